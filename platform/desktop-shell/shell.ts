@@ -1,0 +1,419 @@
+/**
+ * What the host may ask of the desktop shell, and nothing of how the shell does it: no name of a browser, a window
+ * system or a protocol stands here, so that another shell can take this one's place.
+ */
+
+/** Ends a subscription. Calling it again does nothing. */
+export type Unsubscribe = () => void;
+
+/** Something that tells its listeners what happens, in the order in which they were added. */
+export interface EventSource<Events> {
+  on<Name extends keyof Events>(name: Name, listener: (event: Events[Name]) => void): Unsubscribe;
+}
+
+/** An event whose usual consequence a listener can hold back, while it is being told. */
+export interface Preventable {
+  readonly defaultPrevented: boolean;
+  preventDefault(): void;
+}
+
+export interface Rectangle {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+// ---------------------------------------------------------------------------------------------------------- program
+
+export interface ShellOptions {
+  name: string;
+  version: string;
+  /** Holds "dist/index.html", the one document of all app windows, and "assets". */
+  appFolder: string;
+  /**
+   * The source of a function that runs in every app page, at every load, before the page's own scripts. It gets a
+   * `PagePort` and whatever `bridgeSettings` holds, and is the only thing that puts host objects into the page.
+   */
+  bridge: string;
+  bridgeSettings: Record<string, string>;
+  /** The channels on which pages may send; everything else that a page sends is dropped. */
+  channelsFromPages: readonly string[];
+  /** Replaces the folder that the system gives the program for the user's data. */
+  userDataFolder?: string;
+}
+
+/** What the bridge script gets inside a page. */
+export interface PagePort {
+  send(channel: string, data: unknown): void;
+  /** Resolves to the answer of the host's `handleRequests`; rejects with the message of its failure. */
+  request(channel: string, data: unknown): Promise<unknown>;
+  on(channel: string, listener: (data: unknown) => void): Unsubscribe;
+  /** The absolute path of a file or folder that the user dropped on or picked in the page, else "". */
+  getFilePath(file: unknown): Promise<string>;
+}
+
+export interface ShellEvents {
+  /** Another start of the program ended in favour of this one; `argv` is its complete command line. */
+  'second-instance': { argv: string[] };
+  'open-url': Preventable & { url: string };
+  /** Somebody asked the program to quit. Held back, it goes on running. */
+  'quit-requested': Preventable;
+  'about-to-quit': { defaultPrevented: boolean };
+  quit: { exitCode: number };
+  'all-windows-closed': undefined;
+  activated: undefined;
+  'child-process-gone': { type?: string; reason?: string; exitCode?: number; serviceName?: string; name?: string };
+  'graphics-info-updated': undefined;
+  suspend: undefined;
+  resume: undefined;
+  'screen-unlocked': undefined;
+}
+
+export interface DesktopShell extends EventSource<ShellEvents> {
+  readonly name: string;
+  readonly version: string;
+  readonly versions: { readonly shell: string; readonly scriptRuntime: string; readonly webEngine: string };
+  readonly locale: string;
+  /** False while the program runs from its sources. */
+  readonly packaged: boolean;
+  readonly paths: {
+    readonly app: string;
+    readonly userData: string;
+    /** The per-user folder of all applications; `userData` lies in it. */
+    readonly applicationData: string;
+    readonly home: string;
+    readonly temporary: string;
+    readonly downloads: string;
+    readonly executable: string;
+  };
+
+  /** True for the first process on this user-data folder; any other hands its command line over and gets false. */
+  requestSingleInstanceLock(): Promise<boolean>;
+  /** Starts what windows need. Everything below "program" works only after it. */
+  start(): Promise<void>;
+  isReady(): boolean;
+  quit(): void;
+  /** Ends the process at once, without a further event. */
+  exit(code: number): never;
+  graphicsFeatureStatus(): Record<string, string>;
+
+  readonly windows: WindowSystem;
+  readonly pages: PageChannel;
+  readonly views: PageViews;
+  readonly dialogs: Dialogs;
+  readonly system: SystemServices;
+}
+
+// ---------------------------------------------------------------------------------------------------------- windows
+
+export interface WindowOptions {
+  width: number;
+  height: number;
+  minWidth?: number;
+  minHeight?: number;
+  resizable?: boolean;
+  /** Where the window's left upper corner goes; without it the shell chooses. */
+  position?: { x: number; y: number };
+  title: string;
+  /** Whether the page's own title replaces `title`. */
+  titleFollowsPage?: boolean;
+  frame?: 'system' | 'hidden-title-bar' | 'none';
+  /** Where macOS puts its window buttons when the title bar is hidden. */
+  windowButtons?: { x: number; y: number };
+  transparent?: boolean;
+  alwaysOnTop?: boolean;
+  background?: string;
+  /** The location hash of the page document, without "#". */
+  hash?: string;
+  /** Whether the page may hold page views of its own. */
+  embeddedViews?: boolean;
+}
+
+export interface WindowEvents {
+  /** Somebody tries to close the window. Held back, it stays. */
+  close: Preventable;
+  closed: undefined;
+  shown: undefined;
+  minimized: undefined;
+  restored: undefined;
+  maximized: undefined;
+  unmaximized: undefined;
+  focused: undefined;
+}
+
+export interface ShellWindow extends EventSource<WindowEvents> {
+  readonly id: number;
+  readonly page: AppPage;
+  isDestroyed(): boolean;
+  isVisible(): boolean;
+  isFocused(): boolean;
+  isMinimized(): boolean;
+  isMaximized(): boolean;
+  minimize(): void;
+  maximize(): void;
+  unmaximize(): void;
+  restore(): void;
+  show(): void;
+  hide(): void;
+  focus(): void;
+  /** Asks the window to close: "close" can hold it back. */
+  close(): void;
+  getSize(): { width: number; height: number };
+  setSize(width: number, height: number): void;
+  setMinimumSize(width: number, height: number): void;
+  setResizable(resizable: boolean): void;
+  center(): void;
+  setTitle(title: string): void;
+  toggleFullScreen(): void;
+  /** Windows only: draws attention in the task bar until it is told to stop. */
+  flash(on: boolean): void;
+  /** Puts a view over the page at a rectangle in the page's coordinates; again to move it. */
+  placeView(view: PageView, at: Rectangle): void;
+  removeView(view: PageView): void;
+}
+
+/** A key on its way to the page; held back, the page never sees it. */
+export interface KeyInput extends Preventable {
+  type: 'keyDown' | 'rawKeyDown' | 'char';
+  key: string;
+  control: boolean;
+  /** Command on macOS. */
+  meta: boolean;
+  alt: boolean;
+  shift: boolean;
+}
+
+export interface AppPageEvents {
+  'navigation-started': { url: string };
+  'load-finished': { url: string };
+  'load-failed': { code: number; description: string; url: string };
+  unresponsive: { url: string };
+  responsive: { url: string };
+  'process-gone': { reason: string; exitCode: number; url: string };
+  destroyed: undefined;
+  'key-input': KeyInput;
+}
+
+/** The page of an app window. */
+export interface AppPage extends EventSource<AppPageEvents> {
+  readonly url: string;
+  isDestroyed(): boolean;
+  isLoading(): boolean;
+  /** Whether a message sent now reaches the page's scripts. */
+  isLive(): boolean;
+  /** Loads the page document again, from its beginning. */
+  loadDocument(): Promise<void>;
+  reload(): Promise<void>;
+  toggleDeveloperTools(): void;
+  getZoomFactor(): number;
+  /** Lasts until the next navigation. */
+  setZoomFactor(factor: number): void;
+  /** Does nothing when the page is gone. */
+  send(channel: string, data: unknown): void;
+}
+
+export interface Display {
+  id: number;
+  workArea: Rectangle;
+}
+
+export interface WindowSystem {
+  /** Returns at once; the window appears and loads its page by itself. */
+  open(options: WindowOptions): ShellWindow;
+  all(): ShellWindow[];
+  focused(): ShellWindow | null;
+  displays(): Display[];
+  setApplicationMenu(menus: MenuEntry[]): void;
+  /** Windows only. */
+  createTray(tray: { icon: string; tooltip: string; menu: MenuEntry[]; onClick: () => void }): void;
+  setThemeSource(theme: 'system' | 'light' | 'dark'): void;
+}
+
+export type MenuRole =
+  | 'hide'
+  | 'hideOthers'
+  | 'showAll'
+  | 'undo'
+  | 'redo'
+  | 'cut'
+  | 'copy'
+  | 'paste'
+  | 'delete'
+  | 'selectAll'
+  | 'toggleFullScreen'
+  | 'minimize'
+  | 'zoomWindow';
+
+export type MenuEntry =
+  | { separator: true }
+  | { label: string; submenu: MenuEntry[] }
+  | {
+      label: string;
+      /** "CmdOrCtrl+Q": Command on macOS, Control elsewhere. */
+      shortcut?: string;
+      /** False shows the shortcut without claiming the keys. */
+      claimsShortcut?: boolean;
+      action: MenuRole | (() => void);
+    };
+
+// ----------------------------------------------------------------------------------------------------- page channel
+
+export interface PageMessage {
+  channel: string;
+  data: unknown;
+  page: AppPage;
+  window: ShellWindow;
+}
+
+export interface LocalRequest {
+  method: string;
+  /** The part after "app://" up to the first slash. */
+  host: string;
+  path: string;
+  query: URLSearchParams;
+  body: string;
+}
+
+export interface LocalResponse {
+  status: number;
+  headers: Record<string, string>;
+  body: string;
+}
+
+/** How the pages of the app windows, and no others, reach the host. */
+export interface PageChannel {
+  /** Messages of one page arrive in the order in which it sent them. */
+  onMessage(channel: string, listener: (message: PageMessage) => void): Unsubscribe;
+  /** The one handler of the requests on a channel. What it returns, or the message of what it throws, goes back. */
+  handleRequests(channel: string, handler: (data: unknown) => Promise<unknown>): void;
+  /** Answers what pages fetch from `app://`. */
+  serveApp(handler: (request: LocalRequest) => Promise<LocalResponse>): void;
+  /** Tells the file behind an `appfile://` address, or fails, which the page sees as a missing file. */
+  serveFiles(resolve: (url: string) => string): void;
+}
+
+// ------------------------------------------------------------------------------------------------------- page views
+
+export interface PageViewEvents {
+  'did-fail-load': { code: number; description: string; url: string };
+  'render-process-gone': { reason: string; exitCode: number };
+  'did-navigate': { url: string };
+  'did-navigate-in-page': { url: string };
+  'did-start-loading': undefined;
+  'did-stop-loading': undefined;
+  'page-title-set': { title: string };
+  'dom-ready': undefined;
+  /** The page asked for a new window. It never gets one. */
+  'new-window': { url: string };
+  destroyed: undefined;
+}
+
+/** A foreign page, kept apart from the app's own: no bridge, no machine access, storage in memory only. */
+export interface PageView extends EventSource<PageViewEvents> {
+  readonly id: number;
+  readonly type: 'embedded' | 'native';
+  readonly url: string;
+  isDestroyed(): boolean;
+  isLoading(): boolean;
+  canGoBack(): boolean;
+  canGoForward(): boolean;
+  /** Resolves when loading has ended; rejects with the engine's error. */
+  loadUrl(url: string): Promise<void>;
+  stop(): void;
+  reload(options?: { ignoreCache: boolean }): void;
+  goBack(): void;
+  goForward(): void;
+  /** Runs as if the user had acted, waits for a promise and gives its JSON value. */
+  runScript(source: string): Promise<unknown>;
+  capture(): Promise<CapturedImage>;
+  setZoomFactor(factor: number): void;
+  focus(): void;
+  setBackground(colour: string): void;
+  destroy(): void;
+  readonly debugger: DebuggerChannel;
+}
+
+export interface CapturedImage {
+  isEmpty(): boolean;
+  getSize(): { width: number; height: number };
+  toPng(): Buffer;
+  toJpeg(quality: number): Promise<Buffer>;
+}
+
+export interface DebuggerEvents {
+  message: { method: string; params: unknown };
+  detached: { reason: string };
+}
+
+/** The debugging protocol of one page view, for one user at a time. */
+export interface DebuggerChannel extends EventSource<DebuggerEvents> {
+  isAttached(): boolean;
+  attach(version: '1.3'): Promise<void>;
+  sendCommand(method: string, params?: Record<string, unknown>): Promise<unknown>;
+  detach(): void;
+}
+
+export interface PageViews {
+  /** Makes a view that the host places on a window itself. */
+  create(options: { partition: string; background?: string }): PageView;
+  /** Finds a view by its id, embedded ones included. */
+  find(id: number): PageView | null;
+}
+
+// --------------------------------------------------------------------------------------------------------- dialogs
+
+export interface MessageBoxOptions {
+  kind: 'information' | 'warning';
+  title: string;
+  message: string;
+  detail?: string;
+  buttons: string[];
+  defaultButton?: number;
+  cancelButton?: number;
+  /** The box belongs to this window and covers it. */
+  window?: ShellWindow;
+}
+
+export interface FileFilter {
+  name: string;
+  extensions: string[];
+}
+
+export interface OpenResult {
+  canceled: boolean;
+  filePaths: string[];
+}
+
+export interface Dialogs {
+  /** Resolves to the index of the chosen button; closing the box gives `cancelButton`. */
+  showMessage(options: MessageBoxOptions): Promise<number>;
+  showError(title: string, text: string): void;
+  openFiles(options: { title?: string; filters?: FileFilter[]; multiple?: boolean }): Promise<OpenResult>;
+  openFolder(options: { title?: string; canCreate?: boolean }): Promise<OpenResult>;
+  saveFile(options: {
+    title?: string;
+    defaultPath?: string;
+    filters?: FileFilter[];
+  }): Promise<{ canceled: boolean; filePath?: string }>;
+}
+
+// ---------------------------------------------------------------------------------------------------------- system
+
+export interface SystemServices {
+  /** Hands an address to the system. Rejects late, if at all. */
+  openExternal(url: string): Promise<void>;
+  /** Opens a file or folder with its default application: "" on success, else an error text. */
+  openPath(path: string): Promise<string>;
+  revealInFolder(path: string): void;
+  /** The clipboard's first image as JPEG, or null when it holds none. */
+  readClipboardImage(quality: number): Promise<Buffer | null>;
+  notificationsSupported(): boolean;
+  notify(options: { title: string; body: string; silent?: boolean; onClick?: () => void }): void;
+  /** macOS only. */
+  bounceDock(): void;
+  /** Keeps the display awake until `stopSleepBlocker` is called with the answered id. */
+  startSleepBlocker(mode: 'prevent-display-sleep'): number;
+  isSleepBlockerStarted(id: number): boolean;
+  stopSleepBlocker(id: number): void;
+}

@@ -1,0 +1,34 @@
+import { chmodSync } from 'node:fs';
+import type { RolldownOptions } from 'rolldown';
+
+const development = process.env.NODE_ENV === 'development';
+const hostFolder = development ? 'build-dev' : 'build';
+
+/** Packages that bring files of their own (a compiled module, a program) and so stay outside the bundles. */
+const external = ['@photostructure/sqlite', '@vscode/ripgrep'];
+
+export default [
+  bundle('packages/main/core/host.ts', `packages/main/${hostFolder}/host.js`),
+  program('platform/agent-server/halden-server.ts', 'packages/main/resouces/halden-server'),
+  program('platform/agent-server/zarn.ts', 'platform/zarn/bin/zarn'),
+  program('platform/cloud/cloud.ts', 'platform/cloud/build/velmor-cloud'),
+];
+
+function bundle(input: string, file: string): RolldownOptions {
+  return {
+    input,
+    platform: 'node',
+    external,
+    output: { file, format: 'esm', codeSplitting: false, sourcemap: development },
+  };
+}
+
+/** A bundle that the system starts by its path. */
+function program(input: string, file: string): RolldownOptions {
+  const options = bundle(input, file);
+  return {
+    ...options,
+    output: { ...options.output, banner: '#!/usr/bin/env node' },
+    plugins: [{ name: 'executable', writeBundle: () => chmodSync(file, 0o755) }],
+  };
+}

@@ -1,0 +1,44 @@
+import type { Request, Send } from './action.ts';
+
+export type WindowMode = 'login' | 'main';
+export type CloseBehavior = 'auto' | 'tray' | 'quit';
+export type ThemeMode = 'light' | 'dark' | 'system';
+export type Language = 'zh' | 'en';
+
+/** How large a window's page is drawn: `effectiveFactor` is `factor` times `contentFactor`. */
+export interface ZoomFactors {
+  /** The part that the shell applies to the whole page, at most 1.5. */
+  factor: number;
+  /** The part that the page applies to its own content on top. */
+  contentFactor: number;
+  effectiveFactor: number;
+}
+
+export interface WindowActions {
+  'window:minimize': Send;
+  'window:toggleMaximize': Send;
+  'window:close': Send;
+  'window:queryMaximized': Send;
+  'window:setMode': Send<{ mode: WindowMode }>;
+  'window:getZoomFactor': Request<undefined, ZoomFactors>;
+  'app:getCloseBehavior': Request<undefined, { behavior: CloseBehavior }>;
+  'app:setCloseBehavior': Request<{ behavior: CloseBehavior }>;
+  'app:getTheme': Request<undefined, { theme: ThemeMode }>;
+  'app:setTheme': Request<{ theme: ThemeMode }>;
+  'app:getLanguage': Request<undefined, { language: Language }>;
+  'app:setLanguage': Request<{ language: Language }>;
+  'network-online': Send;
+}
+
+export interface DeepLink {
+  url: string;
+  path: '/open';
+  query: Record<string, string>;
+}
+
+export interface WindowMessages {
+  'window:maximizedChanged': { maximized: boolean };
+  'window:zoomFactorChanged': ZoomFactors;
+  'deep-link': DeepLink;
+  logAtWeb: { message: string };
+}

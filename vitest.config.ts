@@ -1,0 +1,41 @@
+import { availableParallelism } from 'node:os';
+import { defineConfig } from 'vitest/config';
+import { ClosingLine } from './scripts/closing-line.ts';
+
+/** Tests that start processes or a browser: they run after the others and leave half the machine to what they start. */
+const processTests = ['**/*.process.test.ts', '**/*.browser.test.ts'];
+const outputs = ['**/node_modules/**', '**/dist/**', '**/build/**', '**/build-dev/**'];
+
+export default defineConfig({
+  test: {
+    reporters: [process.env.CI ? 'dot' : 'default', new ClosingLine()],
+    projects: [
+      {
+        test: {
+          name: 'unit',
+          include: ['{shared,packages,platform,scripts}/**/*.test.ts'],
+          exclude: [...outputs, ...processTests],
+        },
+      },
+      {
+        test: {
+          name: 'pages',
+          environment: 'jsdom',
+          include: ['pages/**/*.test.{ts,tsx}'],
+          exclude: [...outputs, ...processTests],
+        },
+      },
+      {
+        test: {
+          name: 'process',
+          include: processTests,
+          exclude: outputs,
+          sequence: { groupOrder: 1 },
+          maxWorkers: Math.max(1, Math.floor(availableParallelism() / 2)),
+          testTimeout: 30_000,
+          hookTimeout: 30_000,
+        },
+      },
+    ],
+  },
+});
