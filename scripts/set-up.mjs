@@ -1,0 +1,195 @@
+// Brings a fresh machine to the point where the program can start: packages, system programs, build.
+// Each step leaves a stamp and is skipped while the stamp says that nothing changed. Only built-in modules here: on a
+// fresh clone nothing else is there.
+import { execFileSync, spawn } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { accessSync, constants, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+export const root = fileURLToPath(new URL('..', import.meta.url)).replace(/\/$/, '');
+
+const STAMPS = join(root, 'node_modules/.velmor');
+
+/** What the system must bring: the Debian package, what tells that it is there, and what is missing without it. */
+const SYSTEM_PACKAGES = [
+  { name: 'chromium', present: () => findChromium() !== undefined, required: true },
+  {
+    name: 'fonts-noto-cjk',
+    present: () =>
+      ['/usr/share/fonts/opentype/noto', '/usr/share/fonts/noto-cjk', '/usr/share/fonts/google-noto-cjk'].some(
+        existsSync,
+      ),
+  },
+  { name: 'xvfb', present: () => onPath('Xvfb') !== undefined, testsOnly: true },
+  { name: 'git', present: () => onPath('git') !== undefined },
+  { name: 'procps', present: () => onPath('ps') !== undefined, required: true },
+  { name: 'libglib2.0-bin', present: () => onPath('gio') !== undefined },
+  { name: 'xdg-utils', present: () => onPath('xdg-open') !== undefined },
+];
+
+/** What goes into the build. Tests and what the build writes stay out, so that they never cause a new one. */
+const SOURCES = ['shared', 'packages/main', 'platform', 'pages', 'package-lock.json', 'rolldown.config.ts'];
+const NOT_SOURCES = /(^|\/)(node_modules|dist|build|build-dev|bin|halden-server)$|\.test\.tsx?$|\.md$/;
+const OUTPUTS = [
+  'packages/main/dist/index.html',
+  'packages/main/build/host.js',
+  'packages/main/resouces/halden-server',
+  'platform/zarn/bin/zarn',
+  'platform/cloud/build/velmor-cloud',
+];
+
+/** @param {{ forTests?: boolean }} [options] */
+export async function setUp({ forTests = false } = {}) {
+  installPackages();
+  installSystemPackages(forTests);
+  await build();
+}
+
+export function installPackages() {
+  const key = digest([readFileSync(join(root, 'package-lock.json')), process.versions.modules]);
+  if (stamped('packages', key)) return;
+  console.log('Installing packages (once, about half a minute) …');
+  run(
+    'npm',
+    ['ci', '--no-audit', '--no-fund', '--loglevel=error'],
+    'Packages could not be installed. Is the network there?',
+  );
+  stamp('packages', key);
+}
+
+/** @param {boolean} forTests */
+function installSystemPackages(forTests) {
+  const missing = SYSTEM_PACKAGES.filter((each) => (forTests || !each.testsOnly) && !each.present());
+  if (missing.length === 0) return;
+  const names = missing.map((each) => each.name);
+  if (process.getuid?.() === 0 && onPath('apt-get')) {
+    console.log(`Installing ${names.join(', ')} …`);
+    const environment = { DEBIAN_FRONTEND: 'noninteractive' };
+    const failure = `Could not install ${names.join(', ')}. Is the network there?`;
+    run('apt-get', ['update', '-qq'], failure, environment);
+    run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...names], failure, environment);
+    return;
+  }
+  const command = `sudo apt-get install ${names.join(' ')}`;
+  if (missing.some((each) => each.required || (forTests && each.testsOnly))) {
+    fail(
+      `Missing: ${names.join(', ')}. Install with:\n  ${command}\nA Chromium elsewhere can be named in VELMOR_CHROMIUM.`,
+    );
+  }
+  console.warn(`Velmor works better with ${names.join(', ')}: ${command}`);
+}
+
+export async function build() {
+  const key = digest(sourceFiles().flatMap((file) => [file, readFileSync(join(root, file))]));
+  if (stamped('build', key) && OUTPUTS.every((file) => existsSync(join(root, file)))) return;
+  console.log('Building …');
+  const programs = join(root, 'node_modules/.bin');
+  const results = await Promise.all([
+    quietly(join(programs, 'rolldown'), ['-c', 'rolldown.config.ts']),
+    quietly(join(programs, 'vite'), ['build', 'pages', '--logLevel', 'warn']),
+  ]);
+  const failed = results.filter((each) => each.code !== 0);
+  if (failed.length > 0) fail(`The build failed.\n${failed.map((each) => each.output).join('\n')}`);
+  stamp('build', key);
+}
+
+/** The browser that draws the windows: the one named in the settings, else the first on the PATH. */
+export function findChromium() {
+  if (process.env.VELMOR_CHROMIUM)
+    return existsSync(process.env.VELMOR_CHROMIUM) ? process.env.VELMOR_CHROMIUM : undefined;
+  return onPath('chromium') ?? onPath('chromium-browser') ?? onPath('google-chrome');
+}
+
+/** Chromium refuses to run as root with its sandbox, so root, and only root, gives it up. */
+export function chromiumFlags() {
+  const flags = process.env.VELMOR_CHROMIUM_FLAGS ?? '';
+  if (process.getuid?.() !== 0 || flags.includes('--no-sandbox')) return flags;
+  return `${flags} --no-sandbox`.trim();
+}
+
+/** @param {string} program */
+function onPath(program) {
+  for (const folder of (process.env.PATH ?? '').split(delimiter)) {
+    const path = join(folder, program);
+    try {
+      accessSync(path, constants.X_OK);
+      return path;
+    } catch {
+      // Not in this folder: the next one may have it.
+    }
+  }
+  return undefined;
+}
+
+function sourceFiles() {
+  /** @type {string[]} */
+  const files = [];
+  /** @param {string} path */
+  const visit = (path) => {
+    for (const entry of readdirSync(join(root, path), { withFileTypes: true })) {
+      const child = `${path}/${entry.name}`;
+      if (NOT_SOURCES.test(child)) continue;
+      if (entry.isDirectory()) visit(child);
+      else if (entry.isFile()) files.push(child);
+    }
+  };
+  for (const source of SOURCES) {
+    if (/\.\w+$/.test(source)) files.push(source);
+    else visit(source);
+  }
+  return files.sort();
+}
+
+/** @param {(string | Buffer | undefined)[]} parts */
+function digest(parts) {
+  const hash = createHash('sha256');
+  for (const part of parts) hash.update(part ?? '').update('\0');
+  return hash.digest('hex');
+}
+
+/** @param {string} step @param {string} key */
+function stamped(step, key) {
+  try {
+    return readFileSync(join(STAMPS, step), 'utf8') === key;
+  } catch {
+    return false;
+  }
+}
+
+/** @param {string} step @param {string} key */
+function stamp(step, key) {
+  mkdirSync(STAMPS, { recursive: true });
+  writeFileSync(join(STAMPS, step), key);
+}
+
+/** @param {string} command @param {string[]} parameters @param {string} failure @param {Record<string, string>} [environment] */
+function run(command, parameters, failure, environment = {}) {
+  try {
+    execFileSync(command, parameters, {
+      cwd: root,
+      stdio: ['ignore', 'ignore', 'inherit'],
+      env: { ...process.env, ...environment },
+    });
+  } catch {
+    fail(failure);
+  }
+}
+
+/** @param {string} command @param {string[]} parameters @returns {Promise<{ code: number | null, output: string }>} */
+function quietly(command, parameters) {
+  return new Promise((resolve) => {
+    const child = spawn(command, parameters, { cwd: root, stdio: ['ignore', 'pipe', 'pipe'] });
+    let output = '';
+    child.stdout.on('data', (text) => (output += text));
+    child.stderr.on('data', (text) => (output += text));
+    child.on('error', (error) => resolve({ code: 1, output: error.message }));
+    child.on('close', (code) => resolve({ code, output }));
+  });
+}
+
+/** @param {string} message @returns {never} */
+function fail(message) {
+  console.error(message);
+  process.exit(1);
+}

@@ -1,0 +1,59 @@
+// npm start: brings everything that is missing, starts the local cloud and opens the program.
+import { spawn } from 'node:child_process';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { chromiumFlags, root, setUp } from './set-up.mjs';
+
+const CLOUD_START_LIMIT_MS = 10_000;
+
+await setUp();
+
+const cloudOrigin = process.env.VELMOR_CLOUD_ORIGIN ?? 'http://127.0.0.1:18610';
+const cloud = process.env.VELMOR_CLOUD_ORIGIN || (await answers(cloudOrigin)) ? undefined : startCloud();
+if (cloud) await cloudReady();
+
+if (process.getuid?.() === 0) console.warn('Running as root: the browser starts without its sandbox.');
+if (process.platform === 'linux' && !process.env.DISPLAY) {
+  console.warn('There is no display: the program runs without a window. To give it one: xvfb-run -a npm start');
+}
+
+const host = spawn(process.execPath, [join(root, 'packages/main/main.mjs'), ...process.argv.slice(2)], {
+  stdio: 'inherit',
+  env: { ...process.env, VELMOR_CLOUD_ORIGIN: cloudOrigin, VELMOR_CHROMIUM_FLAGS: chromiumFlags() },
+});
+for (const signal of /** @type {const} */ (['SIGINT', 'SIGTERM'])) process.on(signal, () => host.kill(signal));
+host.on('exit', (code) => {
+  cloud?.kill('SIGTERM');
+  process.exitCode = code ?? 1;
+});
+
+function startCloud() {
+  const data = join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'velmor-cloud');
+  const port = new URL(cloudOrigin).port;
+  const program = join(root, 'platform/cloud/build/velmor-cloud');
+  // Its lines, the SMS codes among them, belong to the person at this terminal.
+  return spawn(process.execPath, [program, '--port', port, '--data', data], {
+    stdio: ['ignore', 'inherit', 'inherit'],
+  });
+}
+
+async function cloudReady() {
+  const deadline = Date.now() + CLOUD_START_LIMIT_MS;
+  while (!(await answers(cloudOrigin))) {
+    if (Date.now() > deadline || cloud?.exitCode !== null) {
+      console.error(`The local cloud did not start on ${cloudOrigin}. VELMOR_CLOUD_ORIGIN names another address.`);
+      cloud?.kill();
+      process.exit(1);
+    }
+    await new Promise((resolve) => setTimeout(resolve, 30));
+  }
+}
+
+/** @param {string} origin */
+async function answers(origin) {
+  try {
+    return (await fetch(`${origin}/health`, { signal: AbortSignal.timeout(1000) })).ok;
+  } catch {
+    return false;
+  }
+}
