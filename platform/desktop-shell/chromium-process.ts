@@ -1,0 +1,89 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { accessSync, constants } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { ProtocolClient } from './protocol-client.ts';
+
+const NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'];
+
+/** Switches that every browser of ours gets: no questions, no offers, no traffic of its own. */
+const QUIET_SWITCHES = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-sync',
+  '--disable-breakpad',
+  '--disable-client-side-phishing-detection',
+  '--disable-search-engine-choice-screen',
+  '--disable-infobars',
+  '--disable-session-crashed-bubble',
+  '--hide-crash-restore-bubble',
+  '--metrics-recording-only',
+  '--password-store=basic',
+  '--use-mock-keychain',
+];
+
+export interface ChromiumOptions {
+  /** The folder of the browser's profile; one running browser per folder. */
+  profileFolder: string;
+  switches: string[];
+  environment?: NodeJS.ProcessEnv;
+}
+
+export interface ChromiumProcess {
+  readonly client: ProtocolClient;
+  readonly process: ChildProcess;
+  /** Resolves when the process has ended, also when it could not be started. */
+  readonly ended: Promise<{ exitCode: number | null; signal: NodeJS.Signals | null; error?: Error }>;
+}
+
+/** Finds the installed browser: the setting `VELMOR_CHROMIUM`, else the first known name on the PATH. */
+export function findChromium(environment: NodeJS.ProcessEnv = process.env): string {
+  const chosen = environment.VELMOR_CHROMIUM;
+  if (chosen) {
+    if (isExecutable(chosen)) return chosen;
+    throw new Error(`VELMOR_CHROMIUM names "${chosen}", which is no program that can be started.`);
+  }
+  const folders = (environment.PATH ?? '').split(delimiter).filter((folder) => folder !== '');
+  for (const name of NAMES) {
+    const found = folders.map((folder) => join(folder, name)).find(isExecutable);
+    if (found) return found;
+  }
+  throw new Error('Chromium was not found. Install the package "chromium", or name the program in VELMOR_CHROMIUM.');
+}
+
+/** The command line's beginning for every browser of ours; `VELMOR_CHROMIUM_FLAGS` adds switches of the machine. */
+export function chromiumArguments({ profileFolder, switches, environment = process.env }: ChromiumOptions): string[] {
+  const fromMachine = (environment.VELMOR_CHROMIUM_FLAGS ?? '').split(/\s+/).filter((flag) => flag !== '');
+  return [...QUIET_SWITCHES, ...fromMachine, `--user-data-dir=${profileFolder}`, ...switches];
+}
+
+/**
+ * Starts a browser that only this process can steer and that ends with it, however it ends: the browser leaves as soon
+ * as its pipes close.
+ */
+export function startChromium(options: ChromiumOptions): ChromiumProcess {
+  const environment = options.environment ?? process.env;
+  const child = spawn(findChromium(environment), ['--remote-debugging-pipe', ...chromiumArguments(options)], {
+    env: environment,
+    // The browser's own chatter helps nobody who uses the program.
+    stdio: ['ignore', 'ignore', environment.VELMOR_CHROMIUM_LOG ? 'inherit' : 'ignore', 'pipe', 'pipe'],
+  });
+  const ended = new Promise<Awaited<ChromiumProcess['ended']>>((resolve) => {
+    child.once('exit', (exitCode, signal) => resolve({ exitCode, signal }));
+    child.once('error', (error) => resolve({ exitCode: null, signal: null, error }));
+  });
+  const client = new ProtocolClient(child.stdio[4] as Readable, child.stdio[3] as Writable);
+  return { client, process: child, ended };
+}
+
+function isExecutable(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,228 @@
+import type { Readable, Writable } from 'node:stream';
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.d.ts';
+import type { Unsubscribe } from './shell.ts';
+
+type Commands = ProtocolMapping.Commands;
+type Events = ProtocolMapping.Events;
+
+export type CommandName = keyof Commands;
+export type CommandResult<Name extends CommandName> = Commands[Name]['returnType'];
+export type EventName = keyof Events;
+export type EventPayload<Name extends EventName> = Events[Name][0];
+
+/** What the browser answered instead of a result; `code` is its own number for the kind of failure. */
+export class ProtocolError extends Error {
+  readonly code: number | undefined;
+
+  constructor(method: string, message: string, code?: number) {
+    super(`${method}: ${message}`);
+    this.name = 'ProtocolError';
+    this.code = code;
+  }
+}
+
+interface Waiting {
+  method: string;
+  resolve(result: unknown): void;
+  reject(error: Error): void;
+}
+
+interface Incoming {
+  id?: number;
+  method?: string;
+  params?: unknown;
+  result?: unknown;
+  error?: { code: number; message: string };
+  sessionId?: string;
+}
+
+/** Sends a command and answers the number under which its reply will come. */
+type WriteMessage = (sessionId: string, method: string, params: unknown) => number;
+
+const MESSAGE_END = 0;
+
+/**
+ * Speaks the DevTools protocol with one browser over the two pipes that it inherited. It is itself the session of the
+ * browser; `session` gives those of its targets.
+ */
+export class ProtocolClient {
+  readonly browser: ProtocolSession;
+  private readonly outgoing: Writable;
+  private readonly sessions = new Map<string, ProtocolSession>();
+  private readonly pieces: Buffer[] = [];
+  private lastId = 0;
+  private closedBecause: string | null = null;
+
+  constructor(incoming: Readable, outgoing: Writable) {
+    this.outgoing = outgoing;
+    this.browser = new ProtocolSession(this.write, '');
+    this.sessions.set('', this.browser);
+    incoming.on('data', (chunk: Buffer) => this.read(chunk));
+    incoming.on('close', () => this.close('the browser has ended'));
+    incoming.on('error', () => this.close('the connection to the browser broke'));
+    outgoing.on('error', () => this.close('the connection to the browser broke'));
+  }
+
+  isClosed(): boolean {
+    return this.closedBecause !== null;
+  }
+
+  /**
+   * The session that the browser named in `Target.attachedToTarget`. Taken up inside the listener of that event, it
+   * misses none of the session's own events.
+   */
+  session(id: string): ProtocolSession {
+    const known = this.sessions.get(id);
+    if (known) return known;
+    const session = new ProtocolSession(this.write, id);
+    if (this.closedBecause !== null) session.end(this.closedBecause);
+    else this.sessions.set(id, session);
+    return session;
+  }
+
+  /** Opens one more session with a target. Sessions do not see each other's enabled domains. */
+  async attach(targetId: string): Promise<ProtocolSession> {
+    const { sessionId } = await this.browser.send('Target.attachToTarget', { targetId, flatten: true });
+    return this.session(sessionId);
+  }
+
+  /** Ends every session and fails everything that waits. The browser ends when its pipes close. */
+  close(reason = 'the connection to the browser was closed'): void {
+    if (this.closedBecause !== null) return;
+    this.closedBecause = reason;
+    this.outgoing.end();
+    for (const session of this.sessions.values()) session.end(reason);
+    this.sessions.clear();
+  }
+
+  private readonly write: WriteMessage = (sessionId, method, params) => {
+    this.lastId += 1;
+    const message = { id: this.lastId, method, params, sessionId: sessionId === '' ? undefined : sessionId };
+    this.outgoing.write(`${JSON.stringify(message)}\0`);
+    return this.lastId;
+  };
+
+  private read(chunk: Buffer): void {
+    let start = 0;
+    let end = chunk.indexOf(MESSAGE_END);
+    while (end !== -1) {
+      this.pieces.push(chunk.subarray(start, end));
+      const text =
+        this.pieces.length === 1 ? chunk.toString('utf8', start, end) : Buffer.concat(this.pieces).toString();
+      this.pieces.length = 0;
+      this.dispatch(JSON.parse(text) as Incoming);
+      start = end + 1;
+      end = chunk.indexOf(MESSAGE_END, start);
+    }
+    if (start < chunk.length) this.pieces.push(chunk.subarray(start));
+  }
+
+  private dispatch(message: Incoming): void {
+    const session = this.sessions.get(message.sessionId ?? '');
+    if (message.id !== undefined) {
+      session?.settle(message.id, message.result, message.error);
+      return;
+    }
+    if (message.method === undefined) return;
+    session?.tell(message.method, message.params);
+    if (message.method !== 'Target.detachedFromTarget') return;
+    const { sessionId } = message.params as EventPayload<'Target.detachedFromTarget'>;
+    this.sessions.get(sessionId)?.end('the page is gone');
+    this.sessions.delete(sessionId);
+  }
+}
+
+/** One conversation with the browser or with one of its targets. */
+export class ProtocolSession {
+  readonly id: string;
+  private readonly write: WriteMessage;
+  private readonly waiting = new Map<number, Waiting>();
+  private readonly listeners = new Map<string, Set<(params: never) => void>>();
+  private readonly allListeners = new Set<(method: string, params: unknown) => void>();
+  private readonly endListeners = new Set<(reason: string) => void>();
+  private endedBecause: string | null = null;
+
+  constructor(write: WriteMessage, id: string) {
+    this.write = write;
+    this.id = id;
+  }
+
+  isEnded(): boolean {
+    return this.endedBecause !== null;
+  }
+
+  /** Rejects with a `ProtocolError` when the browser refuses or the session ends first. There is no time limit. */
+  send<Name extends CommandName>(method: Name, ...params: Commands[Name]['paramsType']): Promise<CommandResult<Name>> {
+    return this.sendRaw(method, params[0]) as Promise<CommandResult<Name>>;
+  }
+
+  /** Like `send`, for commands whose names come from outside. */
+  sendRaw(method: string, params?: unknown): Promise<unknown> {
+    if (this.endedBecause !== null) return Promise.reject(new ProtocolError(method, this.endedBecause));
+    return new Promise((resolve, reject) => {
+      this.waiting.set(this.write(this.id, method, params), { method, resolve, reject });
+    });
+  }
+
+  /** Sends a command whose failure only says that the target went away meanwhile. */
+  post<Name extends CommandName>(method: Name, ...params: Commands[Name]['paramsType']): void {
+    this.send(method, ...params).catch(() => undefined);
+  }
+
+  on<Name extends EventName>(name: Name, listener: (params: EventPayload<Name>) => void): Unsubscribe {
+    const listeners = this.listeners.get(name) ?? new Set();
+    this.listeners.set(name, listeners);
+    listeners.add(listener);
+    return () => listeners.delete(listener);
+  }
+
+  onAny(listener: (method: string, params: unknown) => void): Unsubscribe {
+    this.allListeners.add(listener);
+    return () => this.allListeners.delete(listener);
+  }
+
+  /** Told once, when the target, the browser or `detach` ends the session. */
+  onEnd(listener: (reason: string) => void): Unsubscribe {
+    this.endListeners.add(listener);
+    return () => this.endListeners.delete(listener);
+  }
+
+  async detach(browser: ProtocolSession): Promise<void> {
+    if (this.endedBecause === null) await browser.send('Target.detachFromTarget', { sessionId: this.id });
+  }
+
+  /** For the client: a reply has come. */
+  settle(id: number, result: unknown, error: Incoming['error']): void {
+    const waiting = this.waiting.get(id);
+    if (!waiting) return;
+    this.waiting.delete(id);
+    if (error) waiting.reject(new ProtocolError(waiting.method, error.message, error.code));
+    else waiting.resolve(result);
+  }
+
+  /** For the client: an event has come. */
+  tell(method: string, params: unknown): void {
+    for (const listener of [...(this.listeners.get(method) ?? [])]) guarded(() => listener(params as never));
+    for (const listener of [...this.allListeners]) guarded(() => listener(method, params));
+  }
+
+  /** For the client: nothing will come any more. */
+  end(reason: string): void {
+    if (this.endedBecause !== null) return;
+    this.endedBecause = reason;
+    for (const { method, reject } of this.waiting.values()) reject(new ProtocolError(method, reason));
+    this.waiting.clear();
+    for (const listener of [...this.endListeners]) guarded(() => listener(reason));
+  }
+}
+
+/** A listener that throws is the program's fault and reported as such, but the messages after it must still arrive. */
+function guarded(call: () => void): void {
+  try {
+    call();
+  } catch (error) {
+    process.nextTick(() => {
+      throw error;
+    });
+  }
+}
