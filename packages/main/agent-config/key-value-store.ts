@@ -1,0 +1,43 @@
+import { join } from 'node:path';
+import type { Logger } from '../core/host-logger.ts';
+import { JsonDocument } from '../core/json-document.ts';
+
+type Values = Record<string, unknown>;
+
+/** Only the user may read settings and keys. */
+const OWNER_ONLY = 0o600;
+
+/**
+ * Named values in one JSON file of the user-data folder. The file is the only place where they are kept: when the user
+ * clears the app's data, nothing here brings it back.
+ */
+export class KeyValueStore {
+  private readonly document: JsonDocument<Values>;
+
+  constructor(folder: string, name: string, log: Logger) {
+    this.document = new JsonDocument(join(folder, `${name}.json`), { accept: recordOrNull, log, mode: OWNER_ONLY });
+  }
+
+  all(): Values {
+    return this.document.read() ?? {};
+  }
+
+  get(key: string): unknown {
+    const values = this.all();
+    return Object.hasOwn(values, key) ? values[key] : undefined;
+  }
+
+  /** Returns when the value is on the disk. */
+  set(key: string, value: unknown): void {
+    this.document.write({ ...this.all(), [key]: value });
+  }
+
+  delete(key: string): void {
+    const { [key]: removed, ...others } = this.all();
+    if (removed !== undefined) this.document.write(others);
+  }
+}
+
+function recordOrNull(value: unknown): Values | null {
+  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Values) : null;
+}

@@ -1,0 +1,57 @@
+/** How every host module writes its log. A message begins with the module's name in brackets: "[ConfigInjector] …". */
+export interface Logger {
+  info(first: unknown, ...more: unknown[]): void;
+  warn(first: unknown, ...more: unknown[]): void;
+  error(first: unknown, ...more: unknown[]): void;
+  debug(first: unknown, ...more: unknown[]): void;
+}
+
+type Level = keyof Logger;
+
+/** Writes into the log of the published app context. What is logged before there is one is lost. */
+export const hostLogger: Logger = {
+  info: (...values) => write('info', values),
+  warn: (...values) => write('warn', values),
+  error: (...values) => write('error', values),
+  debug: (...values) => write('debug', values),
+};
+
+function write(level: Level, values: unknown[]): void {
+  globalThis.velmor?.logManager?.[level]('main', 'general', values.map(serializeLogValue).join(' '));
+}
+
+/** Connections and whole requests: huge, full of cycles, and they carry credentials. */
+const DROPPED_KEYS = new Set(['config', 'request', 'response', 'socket', 'agent', 'req', 'res']);
+
+/** The text of a logged value. It never throws: a log line must not break what it reports. */
+export function serializeLogValue(value: unknown): string {
+  if (typeof value === 'string') return value;
+  const written = new WeakSet<object>();
+  try {
+    const text: string | undefined = JSON.stringify(value, (key, item: unknown) => {
+      if (DROPPED_KEYS.has(key) || typeof item === 'function') return undefined;
+      if (typeof item === 'bigint') return item.toString();
+      if (typeof item !== 'object' || item === null) return item;
+      if (written.has(item)) return '[Circular]';
+      written.add(item);
+      return item instanceof Error ? errorRecord(item) : item;
+    });
+    return text ?? plainText(value);
+  } catch {
+    return plainText(value);
+  }
+}
+
+function errorRecord(error: Error): object {
+  const { name, message, stack, cause } = error;
+  const knownCause = cause instanceof Error ? { name: cause.name, message: cause.message, stack: cause.stack } : cause;
+  return Object.assign({ name, message, stack, cause: knownCause }, error);
+}
+
+function plainText(value: unknown): string {
+  try {
+    return String(value);
+  } catch {
+    return Object.prototype.toString.call(value);
+  }
+}

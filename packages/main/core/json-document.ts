@@ -1,0 +1,60 @@
+import { readFileSync } from 'node:fs';
+import { replaceFile } from './atomic-write.ts';
+import type { Logger } from './host-logger.ts';
+
+export interface JsonDocumentOptions<Content> {
+  /** Turns the parsed text into the document, or gives null when it is none. */
+  accept: (value: unknown) => Content | null;
+  log: Logger;
+  mode?: number;
+}
+
+/** A JSON file that is always whole and that never loses what it held: not even when it cannot be read. */
+export class JsonDocument<Content> {
+  private unreadable = false;
+
+  constructor(
+    readonly path: string,
+    private readonly options: JsonDocumentOptions<Content>,
+  ) {}
+
+  /** Gives null when there is no file or none that can be read. */
+  read(): Content | null {
+    const wasUnreadable = this.unreadable;
+    this.unreadable = false;
+    try {
+      const content = this.options.accept(JSON.parse(readFileSync(this.path, 'utf8')));
+      if (content !== null) return content;
+      throw new Error('unexpected content');
+    } catch (error) {
+      if (isMissing(error)) return null;
+      this.unreadable = true;
+      if (!wasUnreadable) this.options.log.error(`[JsonDocument] Cannot read ${this.path}:`, reasonOf(error));
+      return null;
+    }
+  }
+
+  /** Fails when the disk does not take the file; the old one then stays as it is. */
+  write(content: Content): void {
+    if (this.unreadable) this.keepUnreadableFile();
+    replaceFile(this.path, JSON.stringify(content, null, 2), this.options.mode);
+  }
+
+  /** Somebody may still repair by hand what we could not read. */
+  private keepUnreadableFile(): void {
+    const copy = `${this.path}.unreadable-${Date.now()}.bak`;
+    replaceFile(copy, readFileSync(this.path), this.options.mode);
+    this.unreadable = false;
+    this.options.log.warn(`[JsonDocument] Kept the unreadable file as ${copy}`);
+  }
+}
+
+export function isMissing(error: unknown): boolean {
+  return error instanceof Error && 'code' in error && error.code === 'ENOENT';
+}
+
+/** The parser quotes the text that it stumbles over, and some of our files hold secrets. */
+function reasonOf(error: unknown): string {
+  if (error instanceof SyntaxError) return 'not valid JSON';
+  return error instanceof Error ? error.message : String(error);
+}
