@@ -1,0 +1,22 @@
+import type { Variables } from './server-environment.ts';
+
+/** Everything that the host hands to this server alone: tokens, keys, and the folders of the isolated home. */
+const OWN_VARIABLES = /^(HALDEN_|ZARN_|PLEXA_|BRANTLE_|VELMOR_|XDG_(CONFIG|DATA|CACHE|STATE)_HOME$)/i;
+
+/**
+ * The environment for programs that the agent starts: without the server's own secrets and without the provider keys
+ * that the configuration names. Give shell commands the user's real home folder: git finds the user's name there.
+ */
+export function childEnvironment(
+  variables: Variables,
+  home: string,
+  providerKeys: Iterable<string> = [],
+): Record<string, string> {
+  const secret = new Set(providerKeys);
+  const kept: Record<string, string> = {};
+  for (const [name, value] of Object.entries(variables)) {
+    if (value !== undefined && !OWN_VARIABLES.test(name) && !secret.has(name)) kept[name] = value;
+  }
+  kept.HOME = home;
+  return kept;
+}

@@ -1,0 +1,58 @@
+import type { McpEntry, WorkFolder } from '../configuration/configuration-contract.ts';
+
+export type McpStatus =
+  'connected' | 'disabled' | 'disconnected' | 'failed' | 'needs_auth' | 'needs_client_registration';
+
+export interface McpServerState extends McpEntry {
+  status: McpStatus;
+  statusError?: string;
+}
+
+/** A tool of a connected server as a model is offered it. */
+export interface McpTool {
+  /** The name under which the model and the permission rules know it. */
+  id: string;
+  server: string;
+  name: string;
+  description: string;
+  inputSchema: Record<string, unknown>;
+}
+
+export interface McpResult {
+  /** The joined text entries, unchanged. */
+  text: string;
+  isError: boolean;
+  images: { mime: string; base64: string }[];
+}
+
+/** The MCP servers of all folders: one connection per folder in use and entry, started when first needed. */
+export interface McpServers {
+  /** Connects what may be connected on its own and lists its tools. A server that fails is left out. */
+  tools(folder: WorkFolder, signal: AbortSignal): Promise<McpTool[]>;
+
+  /** Rejects with the server's own words when the call itself fails, and with the signal's reason when aborted. */
+  call(folder: WorkFolder, tool: McpTool, input: Record<string, unknown>, signal: AbortSignal): Promise<McpResult>;
+
+  /** How every configured entry stands in this folder; connects nothing. @throws ConfigurationInvalid */
+  states(folder: WorkFolder): Promise<McpServerState[]>;
+
+  /** Connects anew what changed and may connect on its own, and resolves when each first attempt has settled. */
+  sync(folder: WorkFolder): Promise<void>;
+
+  /**
+   * Connects on the user's word, which from then on also covers exactly this entry of this workspace.
+   * @throws Refusal `mcp_not_found`, `mcp_disabled`
+   */
+  connect(folder: WorkFolder, name: string): Promise<boolean>;
+
+  disconnect(folder: WorkFolder, name: string): Promise<void>;
+
+  /** Whether at least one tool is listed, waiting up to 30 seconds. @throws Refusal `mcp_tools_not_ready` */
+  waitForTools(folder: WorkFolder, name: string): Promise<boolean>;
+
+  /** The tool ids of one server, none while it is not connected. */
+  toolIds(folder: WorkFolder, name: string): Promise<string[]>;
+
+  /** Ends every server with its descendants, all at once. */
+  stop(): Promise<void>;
+}

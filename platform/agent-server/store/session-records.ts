@@ -1,0 +1,47 @@
+import type { FileDiff } from '@velmor/shared/agent-server/file-diff';
+import type { AgentSession, SessionMessage } from '@velmor/shared/agent-server/session';
+import type { Todo } from '@velmor/shared/agent-server/todo';
+
+/** What the run reads from the store. It changes sessions through the journal, these few matters of its own excepted. */
+export interface SessionRecords {
+  session(sessionID: string): AgentSession | undefined;
+
+  /** The workspace that the session belongs to: its folder as registered. */
+  workspaceOf(sessionID: string): { id: string; directory: string } | undefined;
+
+  /** Oldest first: all of them, the last `limit`, or those after a message. */
+  messages(sessionID: string, range?: { limit?: number; after?: string }): SessionMessage[];
+
+  message(sessionID: string, messageID: string): SessionMessage | undefined;
+
+  /** The agent's own list; the one that pages get has no open ones once the session is idle. */
+  todos(sessionID: string): Todo[];
+
+  /**
+   * Notes what a file tool did, for the diff of the turn. `before` null means a new file, `after` null a deleted one.
+   * What a sub-agent changes belongs to its parent's turn as well: note it there too.
+   */
+  recordFileChange(sessionID: string, change: FileChange): void;
+
+  diff(sessionID: string, userMessageID?: string): FileDiff[];
+
+  /** The summary that stands for the older messages when the model is asked. */
+  summary(sessionID: string): ContextSummary | undefined;
+
+  setSummary(sessionID: string, summary: ContextSummary): void;
+}
+
+export interface FileChange {
+  /** The user message whose turn this is. */
+  userMessageID: string;
+  /** Absolute path. */
+  file: string;
+  before: string | null;
+  after: string | null;
+}
+
+export interface ContextSummary {
+  /** The last message that the summary covers. */
+  lastMessageID: string;
+  text: string;
+}

@@ -1,0 +1,19 @@
+import type { ModelChoice } from './session.ts';
+
+export type PromptPart =
+  | { type: 'text'; text: string; synthetic?: true }
+  | { type: 'file'; url: string; filename: string; mime: string }
+  | { type: 'agent'; name: string };
+
+/** What a prompt says and how it wants to be answered. */
+export interface PromptBody {
+  /** Chosen by the caller, so that posting the same prompt twice starts one run. */
+  messageID?: string;
+  parts: PromptPart[];
+  model?: ModelChoice;
+  agent?: string;
+  /** Added to the system prompt of this run only. */
+  system?: string;
+  /** Tool names; false takes the tool away for this run. */
+  tools?: Record<string, boolean>;
+}

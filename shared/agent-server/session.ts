@@ -1,0 +1,59 @@
+import type { MessageInfo, MessagePart } from './message.ts';
+import type { PermissionRule } from './permission.ts';
+import type { Todo } from './todo.ts';
+
+/** A model by its provider's name and its key in that provider's list. */
+export interface ModelChoice {
+  providerID: string;
+  modelID: string;
+}
+
+export interface SessionActivity {
+  type: 'idle' | 'busy';
+}
+
+/** How the last run of a session ended. */
+export type RunOutcome = 'completed' | 'failed' | 'interrupted';
+
+/** One conversation with the agent. */
+export interface AgentSession {
+  id: string;
+  /** "" while the session has none. */
+  title: string;
+  /** The folder that the agent works in: the workspace folder or one inside it. */
+  directory: string;
+  /** The session that this one was started by (sub-agent) or copied from (fork). */
+  parentID?: string;
+  /** Who made the session when it was not the user: "cron", "digital-employee", "agent-team". */
+  source?: string;
+  /** The agent of the last prompt. */
+  agent?: string;
+  model?: ModelChoice;
+  permission: PermissionRule[];
+  time: {
+    created: number;
+    /** Moves with every message. */
+    updated: number;
+    /** End of the last run. */
+    completed?: number;
+  };
+  /** Absent before the first prompt: "idle" would tell the host that the work is done. */
+  status?: SessionActivity;
+  outcome?: RunOutcome;
+  /** Why the last run failed or was interrupted. */
+  error?: string;
+}
+
+export interface SessionMessage {
+  info: MessageInfo;
+  parts: MessagePart[];
+}
+
+/** What a page shows when it opens a session. */
+export interface SessionSnapshot {
+  session: AgentSession;
+  status: SessionActivity;
+  /** The last messages, oldest first. */
+  messages: SessionMessage[];
+  todos: Todo[];
+}

@@ -1,0 +1,14 @@
+/** A folder that the agent server works in, as it lists it. */
+export interface AgentWorkspace {
+  /** "ws_" and the first 12 hexadecimal digits of the SHA-256 of `path`. */
+  id: string;
+  name: string;
+  /** Only when the user gave the workspace a name of its own. */
+  displayName?: string;
+  /** The folder as registered: absolute and resolved, symbolic links not followed. */
+  path: string;
+  directory: string;
+  workspaceType: 'local';
+  preset?: string;
+  opencode: { directory: string };
+}
