@@ -1,0 +1,26 @@
+import type { Translated } from '../translated.ts';
+import type { configRecovery as zh } from '../zh/config-recovery.ts';
+
+export const configRecovery: Translated<typeof zh> = {
+  globalLabel: 'Global config',
+  workspaceLabel: 'Workspace config',
+  titleSuffix: 'is invalid, cannot start',
+  attemptHint: 'Attempt {{attempt}} / {{maxAttempts}} to recover. Please choose how to proceed:',
+  fileLabel: 'File:',
+  syntaxError: 'Syntax error',
+  fieldError: 'Field error',
+  surgicalAction: 'Auto-fix (remove invalid fields, keep other config)',
+  openFileAction: 'Open config file (edit manually)',
+  retryAction: 'Fixed, re-check and start',
+  fullResetAction: 'Reset to default config (original file backed up as .broken-*)',
+  cancelAction: 'Cancel (abort startup)',
+  hintPrefix:
+    'Tip: choosing "Reset" will lose custom config in this file (e.g. manually added MCPs). The original file will be kept as',
+  hintCode: '.broken-<timestamp>',
+  hintSuffix: 'for inspection. After fixing, no need to restart the app — the engine will auto-reload.',
+  removedFields: 'Removed invalid fields: {{fields}}',
+  fixedFields: 'Fixed invalid fields',
+  resetToDefault: 'Config has been reset to default (original file backed up as .broken-*)',
+  recoveredWithParts: 'Config recovered: {{parts}}',
+  recovered: 'Config recovered',
+};

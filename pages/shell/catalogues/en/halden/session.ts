@@ -1,0 +1,23 @@
+import type { Translated } from '../../translated.ts';
+import type { session as zh } from '../../zh/halden/session.ts';
+
+export const session: Translated<typeof zh> = {
+  collapseQueue: 'Collapse queue',
+  expandQueue: 'Expand queue',
+  closeQueue: 'Close queue panel',
+  dragToSort: 'Drag to reorder',
+  sendNow: 'Send now',
+  editMessage: 'Edit message...',
+  abort: 'session abort',
+  errInsufficientBalance: 'API balance insufficient. Please recharge first.',
+  errRateLimit: 'Rate limit reached. Please try again later.',
+  errEmptyUsage: 'Model service issue. Please retry.',
+  errUnauthorized: 'API key invalid or expired. Please check configuration.',
+  errModelNotFound: 'Model not found or no access. Please check model configuration.',
+  errContextLength: 'Context too long. Please clear the conversation or start a new session.',
+  errTimeout: 'Request timed out. Please retry.',
+  errNetwork: 'Network issue. Please check your connection.',
+  errProvider: 'Model service issue. Please retry later.',
+  errTool: 'Tool call failed.',
+  errUnknown: 'An error occurred',
+};

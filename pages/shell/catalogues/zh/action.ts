@@ -1,0 +1,3 @@
+export const action = {
+  rename: '重命名',
+} as const;

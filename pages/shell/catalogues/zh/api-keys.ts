@@ -1,0 +1,33 @@
+export const apiKeys = {
+  deleteFailed: '删除失败',
+  configured: '已配置',
+  currentConfig: '当前配置',
+  notConfiguredHint: '尚未配置，请创建 API key 后点击「保存为配置」',
+  createKey: '创建 API key',
+  saveAsConfig: '保存为配置',
+  savedAsConfig: '已保存为当前配置',
+  nameColumn: '名称',
+  keyColumn: 'Key',
+  createDateColumn: '创建日期',
+  deleteCurrentConfig: '确认删除当前配置',
+  deleteCurrentConfigContent:
+    '删除后本地将不再保留当前配置的 {{provider}} API Key，你可以使用任意已创建的 Key 重新配置。',
+  currentConfigDeleted: '当前配置已删除',
+  createFailed: '创建失败，请稍后重试',
+  keyName: '名称',
+  keyNamePlaceholder: '请输入 API key 的名称',
+  deleteKeyTitle: '删除 API key',
+  deleteKeyWarning:
+    '该 API key 将立即被禁用。使用此密钥发出的 API 请求将被拒绝，这可能会导致仍然依赖它的任何系统崩溃。 一旦删除，你将无法再查看或修改此 API key。',
+  saveConfigFailed: '保存配置失败，请重试',
+  saveConfigFailedShort: '保存配置失败',
+  saveConfigHint: '请先复制并妥善保存此密钥，再保存为当前配置。',
+  copyKeyHint:
+    '请将此 API key 保存在安全且易于访问的地方。出于安全原因，你将无法通过 API keys 管理界面再次查看它。如果你丟失了这个 key，将需要重新创建。',
+  plexaDesc: 'Plexa 是一个 AI 模型路由服务，提供 GLM、DeepSeek、MiniMax 等多种模型的统一访问接口。',
+  statusColumn: '状态',
+  disabled: '已禁用',
+  enabled: '可用',
+  providerKeys: '平台 API Keys',
+  keyCount: '{{count}} 个',
+} as const;

@@ -1,0 +1,9 @@
+export const editor = {
+  files: '文件',
+  recentFiles: '最近文件',
+  noFilesFound: '当前项目暂无可引用文件',
+  noMatchingFiles: '没有匹配的文件',
+  searchingFiles: '正在查找项目文件…',
+  addFilesToWorkspace: '在项目文件夹中添加文件后，即可在这里引用',
+  tryAnotherFileName: '试试输入其他文件名',
+} as const;

@@ -1,0 +1,16 @@
+export const login = {
+  phonePlaceholder: '请输入手机号',
+  agreement: '已阅读并同意',
+  userAgreement: '服务协议',
+  privacyPolicy: '隐私政策',
+  and: '和',
+  invalidPhone: '请输入正确的手机号',
+  agreeRequired: '请先阅读并同意相关协议',
+  agreeRequiredDesc: '请先阅读并同意《服务协议》和《隐私政策》',
+  agreeAndContinue: '同意',
+  codePlaceholder: '请输入验证码',
+  getCode: '获取验证码',
+  login: '登录',
+  invalidCode: '请输入6位验证码',
+  verifyCodeSent: '验证码已发送',
+} as const;

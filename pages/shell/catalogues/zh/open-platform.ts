@@ -1,0 +1,3 @@
+export const openPlatform = {
+  title: '开放平台',
+} as const;

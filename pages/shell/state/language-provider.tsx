@@ -1,0 +1,65 @@
+import { createContext, type ReactNode, useContext, useEffect, useMemo, useRef, useState } from 'react';
+import { callHost } from '../base/page-bridge.ts';
+import { i18n, type UiLanguage } from '../base/translation.ts';
+
+interface LanguageChoice {
+  language: UiLanguage;
+  changeLanguage(language: UiLanguage): Promise<void>;
+}
+
+const LanguageContext = createContext<LanguageChoice | null>(null);
+
+/** Brings the stored language into the page and stores what the user chooses. */
+export function LanguageProvider({ children }: { children: ReactNode }) {
+  const [language, setLanguage] = useState<UiLanguage>('zh');
+  const userHasChosen = useRef(false);
+
+  useEffect(() => {
+    void readStoredLanguage().then((stored) => {
+      // The answer may come after the user's own choice, which it must not undo.
+      if (stored === null || userHasChosen.current) return;
+      setLanguage(stored);
+      return i18n.changeLanguage(stored);
+    });
+  }, []);
+
+  const choice = useMemo<LanguageChoice>(
+    () => ({
+      language,
+      async changeLanguage(chosen) {
+        userHasChosen.current = true;
+        setLanguage(chosen);
+        await i18n.changeLanguage(chosen);
+        await storeLanguage(chosen);
+      },
+    }),
+    [language],
+  );
+
+  return <LanguageContext value={choice}>{children}</LanguageContext>;
+}
+
+export function useLanguage(): LanguageChoice {
+  const choice = useContext(LanguageContext);
+  if (choice === null) throw new Error('useLanguage must be used within a LanguageProvider');
+  return choice;
+}
+
+/** Nothing when the host has no answer: the page then stays in Chinese, which needs no message. */
+async function readStoredLanguage(): Promise<UiLanguage | null> {
+  try {
+    const { data } = await callHost('app:getLanguage', {}, { silent: true });
+    return data?.language === 'zh' || data?.language === 'en' ? data.language : null;
+  } catch {
+    return null;
+  }
+}
+
+/** A choice that cannot be stored still holds for as long as the page is open. */
+async function storeLanguage(language: UiLanguage): Promise<void> {
+  try {
+    await callHost('app:setLanguage', { language }, { silent: true });
+  } catch {
+    // As above: the next start uses the language that was stored before.
+  }
+}
