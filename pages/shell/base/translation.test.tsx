@@ -4,6 +4,10 @@ import { i18n, useTranslation } from './translation.ts';
 
 afterEach(() => act(() => i18n.changeLanguage('zh')));
 
+function View() {
+  return <p>{useTranslation().t('common.cancel')}</p>;
+}
+
 // First, while the English texts are not there yet.
 test('the last of several quick switches wins', async () => {
   await act(() => Promise.all([i18n.changeLanguage('en'), i18n.changeLanguage('zh')]));
@@ -11,9 +15,6 @@ test('the last of several quick switches wins', async () => {
 });
 
 test('a page starts in Chinese, and a switch redraws the open views but no text that was kept', async () => {
-  function View() {
-    return <p>{useTranslation().t('common.cancel')}</p>;
-  }
   render(<View />);
   const kept = i18n.t('common.cancel');
   expect(screen.getByText('取消')).toBeTruthy();
