@@ -8,7 +8,16 @@ export interface Logger {
 
 type Level = keyof Logger;
 
-/** Writes into the log of the published app context. What is logged before there is one is lost. */
+/** Where the lines go: the log manager of the running program. */
+export type LogSink = Record<Level, (source: 'main', category: 'general', message: string) => void>;
+
+let sink: LogSink | null = null;
+
+/** From here on the host's log lines are kept. What was logged before is lost. */
+export function publishLogManager(logManager: LogSink | null): void {
+  sink = logManager;
+}
+
 export const hostLogger: Logger = {
   info: (...values) => write('info', values),
   warn: (...values) => write('warn', values),
@@ -17,7 +26,7 @@ export const hostLogger: Logger = {
 };
 
 function write(level: Level, values: unknown[]): void {
-  globalThis.velmor?.logManager?.[level]('main', 'general', values.map(serializeLogValue).join(' '));
+  sink?.[level]('main', 'general', values.map(serializeLogValue).join(' '));
 }
 
 /** Connections and whole requests: huge, full of cycles, and they carry credentials. */

@@ -1,0 +1,87 @@
+import type { ActionResult } from '../action-message.ts';
+import type { PlainRequest, Request } from './action.ts';
+
+/** The answer of a cloud service. A failure to reach it has the code -1 and no words: the caller finds them. */
+export interface CloudResult<Data = unknown> extends ActionResult<Data> {
+  /** Only on a failure, and only when an answer arrived. */
+  httpStatus?: number;
+}
+
+export interface CurrentUser {
+  phone: string;
+  username: string;
+  /** The session token. */
+  token: string;
+  /** The address of a picture, or "". */
+  avatar: string;
+}
+
+export interface LoginReply {
+  phone?: string;
+  username?: string;
+  avatar?: string;
+  session_id?: string;
+}
+
+/** A model of the cloud chat, with whatever else the service says about it. */
+export interface ChatModel {
+  model: string;
+  [key: string]: unknown;
+}
+
+export interface ImageFile {
+  filePath: string;
+  fileSize: number;
+  /** Without a dot. */
+  fileExtension: string;
+  originalName: string;
+}
+
+/** A request that goes to the cloud as it is, and whose answer comes back as it is. */
+type CloudRequest<Params, Data = unknown> = PlainRequest<Params, CloudResult<Data>>;
+type Fields = Record<string, unknown>;
+
+export interface AccountActions {
+  getVerifyCode: CloudRequest<{ phone: string }>;
+  verifyCode: CloudRequest<{ phone: string; code: string }, LoginReply>;
+  getUserInfo: Request<undefined, { userInfo: CurrentUser | null; isVisitor: boolean }>;
+  editUserInfo: CloudRequest<{ username?: string; avatar?: string }, { username?: string; avatar?: string }>;
+  /** Lets the user choose a picture. Without a choice there is no data. */
+  uploadAvatar: CloudRequest<undefined, { avatar_url: string }>;
+  logout: Request;
+  /** Ends the session although the agent is at work. */
+  'logout:force': Request;
+  'logout:check-running': Request<undefined, { running: boolean }>;
+
+  getModelList: CloudRequest<undefined, ChatModel[]>;
+  openBrowser: Request<{ url: string }, unknown>;
+  fetchFileMeta: CloudRequest<{ key: string }>;
+  cfileDownload: CloudRequest<
+    { fileKey: string; originalName: string; [key: string]: unknown },
+    { filePath: string; [key: string]: unknown }
+  >;
+  clipboardUpload: Request<undefined, ImageFile>;
+  /** Answers `needsCopy` when the file's bytes are wanted in a second call. */
+  writePastedFile: Request<
+    { filename: string; workspacePath: string; sourcePath?: string; buffer?: Uint8Array },
+    { filePath: string; isTemp: boolean } | { needsCopy: true }
+  >;
+  deletePastedFile: Request<{ filePath: string }>;
+
+  /** The cloud keys of the account; the keys of model providers are another matter. */
+  getApiKeyList: CloudRequest<Fields | undefined>;
+  createApiKey: CloudRequest<Fields>;
+  deleteApiKey: CloudRequest<Fields>;
+  updateApiKey: CloudRequest<Fields>;
+
+  /** Told by the host to itself after a login, which waits for the answer. */
+  'user:loggedIn': PlainRequest<{ userInfo: CurrentUser }, unknown>;
+}
+
+type Nothing = Record<string, never>;
+
+export interface AccountMessages {
+  'auth:loggedOut': Nothing;
+  'auth:sessionExpired': Nothing;
+  chatModelListUpdated: { modelList: ChatModel[] };
+}
