@@ -1,0 +1,22 @@
+import type { ShellWindow } from '@velmor/desktop-shell';
+import type { GlobalManager } from '../agent-config/global-manager.ts';
+import type { UserManager } from '../agent-config/user-manager.ts';
+import type { LogManager } from './log-manager.ts';
+
+/** What every host module may reach without being handed it. */
+export interface AppContext {
+  /** The main window of the moment; null while there is none. */
+  readonly win: ShellWindow | null;
+  readonly userManager: UserManager;
+  readonly globalManager: GlobalManager;
+  readonly logManager: LogManager;
+}
+
+declare global {
+  /** Absent until the host is ready. */
+  var velmor: AppContext | undefined;
+}
+
+export function publishAppContext(context: AppContext): void {
+  globalThis.velmor = context;
+}

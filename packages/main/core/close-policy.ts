@@ -1,0 +1,117 @@
+import type { Dialogs, Preventable, ShellWindow } from '@velmor/desktop-shell';
+import type { CloseBehavior } from '@velmor/shared/actions/window';
+
+/** The agent's work in one workspace folder, as far as leaving the program would touch it. */
+export interface SessionActivity {
+  readonly runningSessionIds: readonly string[];
+  readonly pendingApprovalSessionIds: readonly string[];
+}
+
+export interface ActivitySummary {
+  runningCount: number;
+  /** Sessions that wait for the user's approval. */
+  pendingCount: number;
+  hasBlockingActivity: boolean;
+}
+
+export function summarizeActivity(records: readonly SessionActivity[]): ActivitySummary {
+  let runningCount = 0;
+  let pendingCount = 0;
+  for (const record of records) {
+    runningCount += record.runningSessionIds.length;
+    pendingCount += record.pendingApprovalSessionIds.length;
+  }
+  return { runningCount, pendingCount, hasBlockingActivity: runningCount + pendingCount > 0 };
+}
+
+export interface ClosePolicyNeeds {
+  dialogs: Pick<Dialogs, 'showMessage'>;
+  mainWindow(): ShellWindow | null;
+  loadCloseBehavior(): CloseBehavior;
+  isQuitting(): boolean;
+  /** Leaves the program, without a further question. */
+  quit(): void;
+}
+
+/** Decides what closing the main window and quitting mean while the agent works. */
+export class ClosePolicy {
+  /** The user has once agreed that the program goes on in the background while something waits for approval. */
+  private backgroundAccepted = false;
+  private closeBoxOpen = false;
+  private quitBoxOpen = false;
+  private activity: () => readonly SessionActivity[] = () => [];
+
+  constructor(private readonly needs: ClosePolicyNeeds) {}
+
+  /** Where it is known what the agent does in every workspace. */
+  setActivitySource(source: () => readonly SessionActivity[]): void {
+    this.activity = source;
+  }
+
+  /** For every attempt to close the main window: it is hidden rather than closed while the program goes on. */
+  handleMainWindowClose(event: Preventable, window: ShellWindow): void {
+    if (this.needs.isQuitting()) return;
+    event.preventDefault();
+
+    const behavior = this.needs.loadCloseBehavior();
+    const activity = summarizeActivity(this.activity());
+    if (behavior === 'quit' || (behavior === 'auto' && !activity.hasBlockingActivity)) {
+      this.needs.quit();
+    } else if (behavior === 'auto' && activity.pendingCount > 0 && !this.backgroundAccepted) {
+      void this.askBeforeHiding(window, activity.pendingCount);
+    } else {
+      window.hide();
+    }
+  }
+
+  /** For the user's own wish to quit, from the menu or the tray. */
+  async quitWithConfirmation(): Promise<void> {
+    if (this.needs.isQuitting() || this.quitBoxOpen) return;
+    const activity = summarizeActivity(this.activity());
+    if (activity.hasBlockingActivity && !(await this.confirmQuit(activity))) return;
+    this.needs.quit();
+  }
+
+  private async askBeforeHiding(window: ShellWindow, pendingCount: number): Promise<void> {
+    if (this.closeBoxOpen) return;
+    this.closeBoxOpen = true;
+    try {
+      const answer = await this.needs.dialogs.showMessage({
+        kind: 'information',
+        title: '任务等待确认',
+        message: `有 ${pendingCount} 个任务正在等待你的确认`,
+        detail: '转入后台后任务不会中断，可重新打开Velmor继续处理。',
+        buttons: ['转入后台', '取消'],
+        defaultButton: 0,
+        cancelButton: 1,
+        window,
+      });
+      if (answer !== 0 || window.isDestroyed()) return;
+      this.backgroundAccepted = true;
+      window.hide();
+    } finally {
+      this.closeBoxOpen = false;
+    }
+  }
+
+  private async confirmQuit({ runningCount, pendingCount }: ActivitySummary): Promise<boolean> {
+    const window = this.needs.mainWindow();
+    this.quitBoxOpen = true;
+    try {
+      const answer = await this.needs.dialogs.showMessage({
+        kind: 'warning',
+        title: '退出Velmor',
+        message: '仍有任务尚未结束',
+        detail: `运行中 ${runningCount} 个，等待确认 ${pendingCount} 个。退出会中断这些任务。`,
+        buttons: ['继续退出', '取消'],
+        defaultButton: 1,
+        cancelButton: 1,
+        // A box that belongs to a hidden window would never be seen.
+        ...(window?.isVisible() && { window }),
+      });
+      return answer === 0;
+    } finally {
+      this.quitBoxOpen = false;
+    }
+  }
+}

@@ -1,0 +1,28 @@
+import { join } from 'node:path';
+import type { WorkspaceState } from '../agent-config/workspace-state.ts';
+import type { Logger } from './host-logger.ts';
+
+const DEFAULT_WORKSPACE = 'defaultTask';
+
+export function defaultWorkspaceFolder(home: string): string {
+  return join(home, 'velmor-workspaces', DEFAULT_WORKSPACE);
+}
+
+/** Sees to it that there is always a workspace to begin in, also after the user has removed it. */
+export function ensureDefaultWorkspace(
+  state: Pick<WorkspaceState, 'bootstrap' | 'hasCreatedWorkspace' | 'getDefaultLocalWorkspace' | 'createWorkspace'>,
+  home: string,
+  log: Logger,
+): void {
+  const folder = defaultWorkspaceFolder(home);
+  const firstRun = state.bootstrap().workspaces.length === 0 && !state.hasCreatedWorkspace();
+  if (!firstRun && state.getDefaultLocalWorkspace(folder)) return;
+  try {
+    state.createWorkspace(folder, DEFAULT_WORKSPACE);
+    log.info(
+      firstRun ? '[Main] Created default workspace for first-time user' : '[Main] Recreated missing default workspace',
+    );
+  } catch (error) {
+    log.error(`[Main] Failed to ${firstRun ? 'create' : 'recreate'} default workspace:`, error);
+  }
+}

@@ -1,0 +1,115 @@
+import type { DesktopShell } from '@velmor/desktop-shell';
+import { AppSettings, settingsStoreName } from '../agent-config/app-settings.ts';
+import { KeyValueStore } from '../agent-config/key-value-store.ts';
+import { ActionDispatcher, attachActionDispatcher } from './action-dispatcher.ts';
+import { publishAppContext } from './app-context.ts';
+import { getAppInfo } from './app-info.ts';
+import { resolveAppFile } from './appfile-handler.ts';
+import { applicationMenu } from './application-menu.ts';
+import { ClosePolicy } from './close-policy.ts';
+import { CrashHandlers } from './crash-handlers.ts';
+import { DeepLinkRouter, showDeepLink } from './deep-link-router.ts';
+import { hostLogger as log, publishLogManager } from './host-logger.ts';
+import { LocalAppInterface } from './local-app-interface.ts';
+import { LogManager, registerLogActions } from './log-manager.ts';
+import { MainWindow } from './main-window.ts';
+import { NetworkRecovery } from './network-recovery.ts';
+import { PageAddressing } from './page-addressing.ts';
+import { PowerEvents } from './power-events.ts';
+import { ProcessLifecycleCleanup } from './process-lifecycle-cleanup.ts';
+import { QuitHandlers } from './quit-handlers.ts';
+import { ReadySequence } from './ready-sequence.ts';
+import { useSystemProxy } from './system-proxy.ts';
+import { TaskNotifier } from './task-notifier.ts';
+import { createTray } from './tray.ts';
+import { registerWindowActions } from './window-actions.ts';
+
+/** What the start of the process goes on with, once every module has registered. */
+export interface Host {
+  deepLinks: DeepLinkRouter;
+  mainWindow: MainWindow;
+  ready: ReadySequence;
+  quitHandlers: QuitHandlers;
+}
+
+/**
+ * The host's modules, in the order in which they register. Everything the program does begins with a line here: an
+ * action that pages can ask for, a step of the start, a stop of the clean-up. Nothing runs yet.
+ */
+export function registerModules(shell: DesktopShell): Host {
+  const actions = new ActionDispatcher();
+  const ready = new ReadySequence();
+  const cleanup = new ProcessLifecycleCleanup(log);
+  const recovery = new NetworkRecovery(log);
+  const settings = new AppSettings(
+    new KeyValueStore(shell.paths.userData, settingsStoreName(shell.packaged), log),
+    log,
+  );
+  const logManager = () => globalThis.velmor?.logManager;
+  const recordLifecycle = (event: string) => logManager()?.lifecycle(event);
+
+  const quitHandlers = new QuitHandlers(shell, cleanup, log, () => logManager()?.destroy());
+  const quit = () => quitHandlers.quit();
+  const isQuitting = () => quitHandlers.isQuitting();
+
+  const closePolicy = new ClosePolicy({
+    dialogs: shell.dialogs,
+    mainWindow: () => mainWindow.current,
+    loadCloseBehavior: () => settings.loadCloseBehavior(),
+    isQuitting,
+    quit,
+  });
+  const pages = new PageAddressing(shell.windows, () => mainWindow.current, log);
+  const mainWindow: MainWindow = new MainWindow({
+    shell,
+    settings,
+    pages,
+    log,
+    isQuitting,
+    recordLifecycle,
+    closePolicy,
+  });
+  const deepLinks = new DeepLinkRouter((link) => showDeepLink(link, mainWindow, pages));
+  const localInterface = new LocalAppInterface();
+  const taskNotifier = new TaskNotifier(shell, log);
+  const powerEvents = new PowerEvents(recovery, recordLifecycle);
+
+  registerLogActions(actions, logManager);
+  registerWindowActions(actions, settings, shell.windows);
+  cleanup.addStep('destroying-views', 'taskCompletionNotifier.stop', () => taskNotifier.stop());
+
+  ready.addPreparation(useSystemProxy);
+  ready.add('main-window', () => {
+    shell.windows.setThemeSource(settings.loadThemeMode());
+    shell.pages.serveFiles(resolveAppFile);
+    mainWindow.createMainWindow().page.on('load-finished', () => deepLinks.setReady());
+  });
+  ready.add('local-interface', () => shell.pages.serveApp((request) => localInterface.handle(request)));
+  ready.add('app-context', () => {
+    attachActionDispatcher(actions, shell.pages);
+    const logManager = startLog(shell);
+    new CrashHandlers(logManager, log, shell.dialogs).install();
+    publishAppContext({
+      logManager,
+      get win() {
+        return mainWindow.current;
+      },
+    });
+  });
+  ready.add('power-events', () => powerEvents.wire(shell, actions));
+  ready.add('menus', () => {
+    shell.windows.setApplicationMenu(applicationMenu(shell, mainWindow, closePolicy));
+    if (process.platform === 'win32') createTray(shell, mainWindow, closePolicy);
+  });
+
+  return { deepLinks, mainWindow, ready, quitHandlers };
+}
+
+function startLog(shell: DesktopShell): LogManager {
+  const logManager = new LogManager(shell.paths.userData, getAppInfo(shell));
+  logManager.boot();
+  logManager.cleanupZarnServerLogs();
+  publishLogManager(logManager);
+  log.info(`日志目录: ${logManager.getLogDirectory()}`);
+  return logManager;
+}

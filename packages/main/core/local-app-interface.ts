@@ -1,0 +1,55 @@
+import type { LocalRequest, LocalResponse } from '@velmor/desktop-shell';
+
+export type LocalHandler = (request: LocalRequest) => Promise<LocalResponse>;
+
+/** An endpoint's answer: a record with status 200, or one with a status of its own. */
+export class LocalReply {
+  constructor(
+    readonly status: number,
+    readonly data: unknown,
+  ) {}
+}
+
+/** Endpoints of one host, by method and path: `'GET /bootstrap'`. */
+export type LocalRoutes = Record<`${'GET' | 'POST'} /${string}`, (request: LocalRequest) => unknown>;
+
+/** The small web server behind `app://`, for the pages alone. Each subject is a host of its own. */
+export class LocalAppInterface {
+  private readonly hosts = new Map<string, LocalHandler>();
+
+  addHost(name: string, handler: LocalHandler): void {
+    this.hosts.set(name, handler);
+  }
+
+  handle(request: LocalRequest): Promise<LocalResponse> {
+    const handler = this.hosts.get(request.host);
+    return handler ? handler(request) : Promise.resolve(notFound());
+  }
+}
+
+/** A host that speaks JSON, failures included. */
+export function jsonHost(routes: LocalRoutes): LocalHandler {
+  const endpoints = new Map(Object.entries(routes));
+  return async (request) => {
+    const endpoint = endpoints.get(`${request.method} ${request.path}`);
+    if (!endpoint) return json(404, { error: 'Not found' });
+    try {
+      const answer = await endpoint(request);
+      return answer instanceof LocalReply ? json(answer.status, answer.data) : json(200, answer);
+    } catch (error) {
+      return json(500, { error: String(error) });
+    }
+  };
+}
+
+export function json(status: number, data: unknown): LocalResponse {
+  return {
+    status,
+    headers: { 'Content-Type': 'application/json', 'Access-Control-Allow-Origin': '*' },
+    body: JSON.stringify(data),
+  };
+}
+
+export function notFound(): LocalResponse {
+  return { status: 404, headers: {}, body: 'Not Found' };
+}

@@ -1,0 +1,12 @@
+// Starts the host program. It is small and plain, so that it can still speak when the program itself does not load.
+const isDev = process.env.NODE_ENV === 'development';
+const bundle = isDev ? 'build-dev/host.js' : 'build/host.js';
+
+try {
+  await import(new URL(bundle, import.meta.url).href);
+} catch (error) {
+  console.error(`[entry] 加载 ${bundle} 失败: ${error instanceof Error ? error.message : error}`);
+  console.error(`[entry] NODE_ENV=${process.env.NODE_ENV}, isDev=${isDev}`);
+  console.error('[entry] 构建可能尚未完成，或构建目录已损坏，请重新构建后再启动。');
+  process.exit(1);
+}
