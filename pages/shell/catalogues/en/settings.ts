@@ -17,13 +17,13 @@ export const settings: Translated<typeof zh> = {
   },
   closeBehavior: {
     label: 'When closing the main window',
-    auto: 'Automatic',
-    tray: 'Minimize to tray',
-    quit: 'Quit the app',
+    auto: 'Keep running for tasks (recommended)',
+    tray: 'Always keep running',
+    quit: 'Always quit',
   },
   version: {
     label: 'Version',
-    checkUpdate: 'Check for updates',
+    checkUpdate: 'Check for Updates',
     checking: 'Checking...',
   },
 };

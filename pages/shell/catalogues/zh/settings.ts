@@ -1,6 +1,6 @@
 export const settings = {
   title: '设置',
-  system: '系统',
+  system: '系统设置',
   theme: {
     label: '色彩方案',
     light: '浅色',
@@ -14,12 +14,12 @@ export const settings = {
   },
   closeBehavior: {
     label: '关闭主窗口时',
-    auto: '自动',
-    tray: '最小化到托盘',
-    quit: '退出程序',
+    auto: '有任务时后台运行（推荐）',
+    tray: '始终在后台运行',
+    quit: '始终退出应用',
   },
   version: {
-    label: '版本',
+    label: '版本信息',
     checkUpdate: '检查更新',
     checking: '检查中...',
   },

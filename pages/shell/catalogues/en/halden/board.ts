@@ -1,0 +1,34 @@
+import type { Translated } from '../../translated.ts';
+import type { board as zh } from '../../zh/halden/board.ts';
+
+export const board: Translated<typeof zh> = {
+  create: 'Board',
+  defaultName: 'New Board',
+  untitled: 'Untitled board',
+  invalid: 'This is not a valid Velmor board',
+  busy: 'The board is being updated; retry shortly',
+  conflict: 'The board revision changed; local edits were not overwritten',
+  externalConflict: 'The Agent or another program updated this board while local edits were pending',
+  invalidWebpageUrl: 'Enter a valid http or https URL',
+  invalidWebpagePath: 'The HTML path is invalid or outside this workspace',
+  webpageNotFound: 'HTML file not found: {{path}}',
+  fileType: 'Board',
+  exportExcalidraw: 'Export',
+  exportPng: 'PNG image',
+  exportSketchFile: 'Board file',
+  pngFileType: 'PNG image',
+  rename: 'Rename board file',
+  fileNameRequired: 'File name is required',
+  fileNameInvalid: 'File name contains invalid characters',
+  fileNameExists: 'A file with this name already exists',
+  preserveAndReload: 'Keep copy and load latest',
+  recoveryCreated: 'Local edits were saved to recovery copy: {{path}}',
+  status: {
+    loading: 'Loading',
+    saved: 'Saved',
+    dirty: 'Unsaved',
+    saving: 'Saving',
+    conflict: 'Conflict',
+    error: 'Save failed',
+  },
+};

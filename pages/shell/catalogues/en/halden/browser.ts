@@ -1,0 +1,52 @@
+import type { Translated } from '../../translated.ts';
+import type { browser as zh } from '../../zh/halden/browser.ts';
+
+export const browser: Translated<typeof zh> = {
+  title: 'Browser',
+  back: 'Back',
+  forward: 'Forward',
+  reload: 'Reload',
+  addressBar: 'Search or enter URL',
+  openExternal: 'Open in external browser',
+  loading: 'Loading...',
+  newTab: 'New tab',
+  navigationFailed: 'The page failed to load. Check the URL and try again.',
+  error: {
+    title: "This site can't be reached",
+    description: 'The page could not be loaded. Check the address or try again later.',
+    descriptionWithAddress: "We couldn't connect to {{address}}. Check the address or try again later.",
+    reason: {
+      dns: "The server's IP address could not be found.",
+      refused: 'The server refused the connection.',
+      timeout: 'The server took too long to respond.',
+      offline: 'The network connection was interrupted.',
+      certificate: "There is a problem with this site's security certificate.",
+      generic: 'A network error occurred while loading the page.',
+    },
+    retry: 'Reload',
+    editAddress: 'Edit address',
+  },
+  editor: {
+    edit: 'Edit',
+    exitEdit: 'Exit',
+    title: 'Edit HTML element',
+    pickHint: 'Click text to edit',
+    pickFailed: 'Could not select a page element',
+    applyFailed: 'The change could not be applied',
+    saveFailed: 'Failed to save HTML',
+    cancelFailed: 'Failed to cancel editing',
+    deleteFailed: 'Failed to delete element',
+    textColor: 'Stroke',
+    fillColor: 'Fill',
+    typography: 'Typography',
+    size: 'Size',
+    weight: 'Weight',
+    lineHeight: 'Line height',
+    letterSpacing: 'Letter spacing',
+  },
+  floating: {
+    expand: 'Click to expand',
+    clickToExpand: 'Click to expand to sidebar',
+    close: 'Close floating window',
+  },
+};

@@ -1,0 +1,13 @@
+import type { Translated } from '../../translated.ts';
+import type { config as zh } from '../../zh/halden/config.ts';
+
+export const config: Translated<typeof zh> = {
+  title: 'Project configuration',
+  description: 'Edit current workspace .zarn/zarn.jsonc. Reload engine after saving to apply changes.',
+  reload: 'Reload',
+  save: 'Save',
+  saved: 'Saved to current workspace .zarn/zarn.jsonc, reload engine as needed',
+  readFailed: 'Read failed',
+  jsonInvalid: 'JSON Invalid: {{msg}}',
+  unsaved: 'Unsaved',
+};

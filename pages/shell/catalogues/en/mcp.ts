@@ -1,0 +1,17 @@
+import type { Translated } from '../translated.ts';
+import type { mcp as zh } from '../zh/mcp.ts';
+
+export const mcp: Translated<typeof zh> = {
+  enterName: 'Enter MCP name',
+  installing: 'Installing MCP',
+  addServer: 'Add MCP Server',
+  settings: 'Settings',
+  noInstalled: 'No MCP Server installed',
+  from: 'From',
+  detail: 'Detail',
+  plaza: 'MCP Plaza',
+  myMcp: 'My MCP',
+  localFilePath: 'Local file path',
+  configContent: 'Config content',
+  ignoreFailed: 'Failed to ignore',
+};

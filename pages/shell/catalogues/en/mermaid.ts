@@ -1,0 +1,11 @@
+import type { Translated } from '../translated.ts';
+import type { mermaid as zh } from '../zh/mermaid.ts';
+
+export const mermaid: Translated<typeof zh> = {
+  title: 'Flow diagram',
+  interactionHint: 'Drag or zoom to explore',
+  renderFailed: '⚠️ Diagram render failed',
+  viewSource: 'View source',
+  copySource: 'Copy source',
+  download: 'Download',
+};

@@ -1,0 +1,8 @@
+import type { Translated } from '../translated.ts';
+import type { sessionDiff as zh } from '../zh/session-diff.ts';
+
+export const sessionDiff: Translated<typeof zh> = {
+  tooLargeStatsOnly: 'Content too large, only stats shown',
+  linesOmitted: '... {{count}} lines omitted',
+  changedFiles: '{{count}} files changed this turn',
+};

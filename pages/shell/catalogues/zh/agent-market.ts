@@ -1,0 +1,17 @@
+export const agentMarket = {
+  title: '智能体市场',
+  back: '返回',
+  officialMarket: '前往 Brantle 官网市场',
+  officialText: '官网市场',
+  refresh: '刷新',
+  loadFailed: '加载失败',
+  noApps: '暂无已发布的智能体',
+  appNotOpen: '该应用未开启 WebApp 访问，请联系管理员',
+  openFailed: '打开应用失败：',
+  fetchFailed: '获取应用列表失败',
+  noDescription: '暂无描述',
+  count: '共 {{count}} 个智能体',
+  workflow: '工作流',
+  chatflow: '对话流',
+  agent: '智能体',
+} as const;

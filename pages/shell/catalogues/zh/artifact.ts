@@ -1,0 +1,16 @@
+export const artifact = {
+  openInBrowser: '在浏览器中打开',
+  copyPath: '复制路径',
+  showInFinder: '在访达中显示',
+  round: '第 {{n}} 轮',
+  selectSession: '选择一个会话',
+  noMatch: '无匹配的产物',
+  empty: '暂无产物',
+  readFailed: '读取文件失败',
+  autoAppearHint: 'Agent 产物将在对话过程中自动出现',
+  autoShowHint: 'Agent 生成的文件将自动显示在这里',
+  clearFilter: '清除筛选',
+  lineCount: '{{n}} 行',
+  count: '{{n}} 个产物',
+  tooLargeHint: '文件过大，无法预览',
+} as const;

@@ -1,0 +1,17 @@
+export const assistantThinking = {
+  done: '已完成思考',
+  thinking: '正在思考',
+  thought: '思考',
+  reasoning: '推理',
+  text: '文本',
+  tool: '工具',
+  file: '文件',
+  visualWidget: '可视化',
+  toolGroup: '调用了 {{count}} 个工具',
+  viewAllArtifacts: '查看全部产物（{{count}}）',
+  deleteGroup: '删除分组（共 {{count}} 条）',
+  deleteGroupConfirmMessage: '确定删除这 {{count}} 条消息？',
+  seconds: '{{s}}秒',
+  minutes: '{{m}}分钟',
+  minSec: ' {{m}}分 {{s}}秒',
+} as const;

@@ -1,0 +1,16 @@
+export const fileOps = {
+  setWorkingDirFailed: '设置工作目录失败',
+  readFailed: '读取文件失败',
+  createFailed: '创建文件失败',
+  modifyFailed: '修改文件失败',
+  deleteFailed: '删除文件失败',
+  renameFailed: '重命名文件失败',
+  moveFailed: '移动文件失败',
+  copyFailed: '复制文件失败',
+  listFailed: '列出目录失败',
+  getInfoFailed: '获取文件信息失败',
+  mkdirFailed: '创建目录失败',
+  searchFailed: '搜索文件失败',
+  uploadFailed: '文件上传失败',
+  previewFailed: '文件预览失败',
+} as const;

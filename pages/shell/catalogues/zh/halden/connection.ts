@@ -1,0 +1,3 @@
+export const connection = {
+  failed: '连接失败',
+} as const;

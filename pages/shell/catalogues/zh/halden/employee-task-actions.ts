@@ -1,0 +1,13 @@
+export const employeeTaskActions = {
+  saveOnly: '保存任务',
+  execute: '执行任务',
+  continue: '继续执行',
+  retry: '重试交付',
+  reopen: '重新开启',
+  ready: '标记待处理',
+  cancelTask: '取消任务',
+  management: '任务操作',
+  taskExperience: '本任务经验',
+  noExperience: '暂无经验记录',
+  description: '任务描述（可选）',
+} as const;

@@ -1,0 +1,16 @@
+export const shareWorkspace = {
+  title: '该工作区已开启共享',
+  sharingWarning: '该工作区正在共享，移除将同时关闭共享并断开已连接的设备，操作无法撤销。',
+  confirmRemove: '确定要移除此工作区吗？',
+  closeShareAndRemove: '关闭共享并移除',
+  loginRequired: '登录后使用共享工作台',
+  loginRequiredDesc: '共享工作台可以把当前工作区的会话、配置和进度同步给团队成员，需要登录Velmor账号后才能使用。',
+  afterLogin: '登录后可：',
+  inviteMembers: '邀请成员协作当前工作区',
+  syncSessions: '同步会话历史和 Agent 配置',
+  managePermissions: '管理访问权限和令牌',
+  goLogin: '去登录',
+  serverUrlHint: 'server 地址',
+  clientTokenHint: '客户端访问令牌（collaborator scope）',
+  directoryHint: '工作区目录路径',
+} as const;

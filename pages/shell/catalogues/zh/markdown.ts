@@ -1,0 +1,3 @@
+export const markdown = {
+  renderingChart: '正在渲染图表…',
+} as const;

@@ -1,0 +1,3 @@
+export const messageList = {
+  scrollToBottom: '滚动到底部',
+} as const;

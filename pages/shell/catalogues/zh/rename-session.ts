@@ -1,0 +1,3 @@
+export const renameSession = {
+  placeholder: '输入新的会话标题',
+} as const;

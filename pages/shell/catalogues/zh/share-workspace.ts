@@ -1,0 +1,15 @@
+export const shareWorkspace = {
+  access: '访问控制',
+  accessDesc: '设置谁能访问你的工作区',
+  back: '返回',
+  chooseMethod: '选择共享方式',
+  close: '关闭',
+  publicTemplate: '公开模板',
+  publicTemplateDesc: '通过公开模板共享配置给任何人',
+  teamTemplate: '团队模板',
+  teamTemplateDesc: '通过内部模板共享给团队成员',
+  template: '模板',
+  templateDesc: '创建可复用的工作区模板',
+  title: '共享工作台',
+  workspace: '工作区',
+} as const;

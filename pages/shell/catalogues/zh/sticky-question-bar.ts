@@ -1,0 +1,3 @@
+export const stickyQuestionBar = {
+  scrollToQuestion: '滚动到提问',
+} as const;

@@ -1,0 +1,3 @@
+export const summary = {
+  cite: '引用',
+} as const;

@@ -1,0 +1,18 @@
+export const time = {
+  today: '今天',
+  yesterday: '昨天',
+  justNow: '刚刚',
+  minutesAgo: '{{count}}分钟前',
+  hoursAgo: '{{count}}小时前',
+  daysAgo: '{{count}}天前',
+  dayBeforeYesterday: '前天',
+  daysAgo3: '3天前',
+  daysAgo4: '4天前',
+  daysAgo5: '5天前',
+  daysAgo6: '6天前',
+  lastWeek: '上周',
+  weeksAgo2: '2周前',
+  weeksAgo3: '3周前',
+  weeksAgo4: '4周前',
+  lastMonth: '上个月',
+} as const;

@@ -1,0 +1,18 @@
+export const toolCall = {
+  error: '错误',
+  input: '输入',
+  output: '输出',
+  readFile: '读取文件',
+  writeFile: '写入文件',
+  editFile: '编辑文件',
+  applyPatch: '应用补丁',
+  runCommand: '执行命令',
+  searchCode: '搜索代码',
+  findFiles: '查找文件',
+  listFiles: '列出文件',
+  fetchWeb: '读取网页',
+  loadSkill: '加载技能',
+  delegateTask: '委派任务',
+  readTodo: '查看待办事项',
+  updateTodo: '更新待办事项',
+} as const;

@@ -1,0 +1,18 @@
+export const user = {
+  title: '账户管理',
+  username: '用户名',
+  login: '登录',
+  logout: '退出登录',
+  logoutConfirm: '是否确认登出？',
+  logoutWithRunningTasks: '确认退出？',
+  logoutRunningTasksDesc: '当前有进行中的任务，强制退出将中断这些任务。',
+  forceLogout: '强制退出',
+  deleteAccount: '注销账号',
+  notLoggedIn: '未登录',
+  visitor: '访客',
+  inputUsername: '请输入用户名',
+  profileTitle: '个人信息',
+  balance: '账户余额',
+  balanceTip: '让你的工作不中断...',
+  recharge: '立即充值',
+} as const;
