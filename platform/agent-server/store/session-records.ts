@@ -1,4 +1,5 @@
 import type { FileDiff } from '@velmor/shared/agent-server/file-diff';
+import type { PromptBody } from '@velmor/shared/agent-server/prompt';
 import type { AgentSession, SessionMessage } from '@velmor/shared/agent-server/session';
 import type { Todo } from '@velmor/shared/agent-server/todo';
 
@@ -10,12 +11,19 @@ export interface SessionRecords {
   workspaceOf(sessionID: string): { id: string; directory: string } | undefined;
 
   /** Oldest first: all of them, the last `limit`, or those after a message. */
-  messages(sessionID: string, range?: { limit?: number; after?: string }): SessionMessage[];
+  messages(sessionID: string, range?: MessageRange): SessionMessage[];
 
   message(sessionID: string, messageID: string): SessionMessage | undefined;
 
+  lastUserMessageID(sessionID: string): string | undefined;
+
   /** The agent's own list; the one that pages get has no open ones once the session is idle. */
   todos(sessionID: string): Todo[];
+
+  /** Keeps how a published user message wants to be answered, for a later retry. */
+  recordPrompt(sessionID: string, messageID: string, wishes: PromptWishes): void;
+
+  promptWishes(sessionID: string, messageID: string): PromptWishes | undefined;
 
   /**
    * Notes what a file tool did, for the diff of the turn. `before` null means a new file, `after` null a deleted one.
@@ -23,12 +31,24 @@ export interface SessionRecords {
    */
   recordFileChange(sessionID: string, change: FileChange): void;
 
+  /** What changed in one turn, or since the session began. */
   diff(sessionID: string, userMessageID?: string): FileDiff[];
 
   /** The summary that stands for the older messages when the model is asked. */
   summary(sessionID: string): ContextSummary | undefined;
 
   setSummary(sessionID: string, summary: ContextSummary): void;
+}
+
+export interface MessageRange {
+  limit?: number;
+  /** The id of the message after which to begin. */
+  after?: string;
+}
+
+export interface PromptWishes extends Pick<PromptBody, 'model' | 'agent' | 'system' | 'tools'> {
+  /** Whether the prompt came with the host token. */
+  trusted: boolean;
 }
 
 export interface FileChange {

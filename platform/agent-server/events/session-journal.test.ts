@@ -1,0 +1,149 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { AgentEvent, GlobalEventEnvelope } from '@velmor/shared/agent-server/event';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { SessionStore } from '../store/session-store.ts';
+import { EventHub } from './event-hub.ts';
+import { SessionJournal } from './session-journal.ts';
+
+let folder: string;
+let store: SessionStore;
+let journal: SessionJournal;
+let sent: GlobalEventEnvelope[];
+let sessionID: string;
+const log = { info: vi.fn(), warn: vi.fn(), error: vi.fn() };
+const workspace = { id: 'ws_1', directory: '/work' };
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  folder = mkdtempSync(join(tmpdir(), 'journal-'));
+  store = new SessionStore(join(folder, 'sessions.db'));
+  const hub = new EventHub();
+  journal = new SessionJournal(store, hub, log);
+  sent = [];
+  hub.listen(({ envelope }) => sent.push(envelope));
+  sessionID = journal.createSession({ workspace, directory: '/work/tree' }).id;
+});
+
+afterEach(() => {
+  journal.close();
+  store.close();
+  rmSync(folder, { recursive: true });
+  vi.useRealTimers();
+});
+
+const types = () => sent.map(({ payload }) => payload.type);
+const text = (id: string, value: string) => ({
+  part: { id, messageID: 'msg_1', sessionID, type: 'text', text: value } as const,
+});
+const delta = (partID: string, value: string) => ({ messageID: 'msg_1', partID, field: 'text', delta: value }) as const;
+
+function publishMessage() {
+  const time = { created: journal.nextMessageTime(sessionID) };
+  journal.publish(sessionID, 'message.updated', { info: { id: 'msg_1', sessionID, role: 'user', time, agent: 'a' } });
+}
+
+test('a run opens and closes in the order that its readers rely on', () => {
+  journal.beginRun(sessionID, { agent: 'velmor' });
+  journal.endRun(sessionID, { outcome: 'failed', error: { name: 'APIError', data: { message: 'rate limit' } } });
+  expect(types()).toEqual([
+    'session.created',
+    'session.status',
+    'session.updated',
+    'session.updated',
+    'session.status',
+    'session.idle',
+  ]);
+  expect(sent.at(-1)).toEqual({
+    directory: '/work/tree',
+    payload: { type: 'session.idle', properties: { sessionID, directory: '/work', outcome: 'failed' } },
+  });
+  expect(store.session(sessionID)).toMatchObject({ outcome: 'failed', error: 'rate limit', status: { type: 'idle' } });
+});
+
+test('whoever hears of an event finds it in the store', () => {
+  const seen: unknown[] = [];
+  const hub = new EventHub();
+  const observed = new SessionJournal(store, hub, log);
+  hub.listen(({ envelope }) => {
+    const event = envelope.payload as AgentEvent;
+    if (event.type === 'message.part.updated') seen.push(store.message(sessionID, 'msg_1')?.parts.length);
+  });
+  observed.together(() => {
+    publishMessage();
+    observed.publish(sessionID, 'message.part.updated', text('prt_1', 'a'));
+    observed.publish(sessionID, 'message.part.updated', text('prt_2', 'b'));
+    expect(seen).toEqual([]);
+  });
+  expect(seen).toEqual([2, 2]);
+});
+
+test('what fails half-way is neither stored nor sent', () => {
+  sent.length = 0;
+  expect(() =>
+    journal.together(() => {
+      publishMessage();
+      throw new Error('no');
+    }),
+  ).toThrow('no');
+  expect(sent).toEqual([]);
+  expect(store.messages(sessionID)).toEqual([]);
+});
+
+test('deltas are joined, keep their place among other events and add up to the stored text', () => {
+  publishMessage();
+  journal.publish(sessionID, 'message.part.updated', text('prt_1', 'a'));
+  sent.length = 0;
+  journal.publish(sessionID, 'message.part.delta', delta('prt_1', 'b'));
+  journal.publish(sessionID, 'message.part.delta', delta('prt_1', 'c'));
+  journal.publish(sessionID, 'message.part.delta', delta('prt_1', 'd'));
+  expect(sent.map(({ payload }) => payload.properties)).toMatchObject([{ delta: 'b' }]);
+  vi.advanceTimersByTime(30);
+  expect(sent.map(({ payload }) => payload.properties)).toMatchObject([{ delta: 'b' }, { delta: 'cd' }]);
+  journal.publish(sessionID, 'message.part.delta', delta('prt_1', 'e'));
+  journal.publish(sessionID, 'message.part.updated', text('prt_2', 'x'));
+  expect(types()).toEqual(['message.part.delta', 'message.part.delta', 'message.part.delta', 'message.part.updated']);
+  expect(store.message(sessionID, 'msg_1')?.parts).toMatchObject([{ text: 'abcde' }, { text: 'x' }]);
+  vi.advanceTimersByTime(100);
+  expect(vi.getTimerCount()).toBe(0);
+});
+
+test('text for a removed part ends nothing', () => {
+  publishMessage();
+  journal.publish(sessionID, 'message.part.updated', text('prt_1', 'a'));
+  journal.publish(sessionID, 'message.removed', { messageID: 'msg_1' });
+  journal.publish(sessionID, 'message.part.delta', delta('prt_1', 'b'));
+  journal.publish(sessionID, 'message.part.delta', delta('prt_1', 'c'));
+  vi.advanceTimersByTime(30);
+  expect(types().at(-1)).toBe('message.removed');
+});
+
+test('a reader that comes late hears of a run that has just ended, unless the next one has begun', () => {
+  const ended = () => journal.recentlyEnded('ws_1').map(({ payload }) => payload.type);
+  journal.beginRun(sessionID, { agent: 'velmor' });
+  journal.endRun(sessionID, { outcome: 'completed' });
+  expect(ended()).toEqual(['session.idle']);
+  expect(journal.recentlyEnded('ws_2')).toEqual([]);
+  journal.beginRun(sessionID, { agent: 'velmor' });
+  expect(ended()).toEqual([]);
+  journal.endRun(sessionID, { outcome: 'completed' });
+  vi.advanceTimersByTime(3001);
+  expect(ended()).toEqual([]);
+});
+
+test("a fork's events do not name its parent, a sub-agent's do", () => {
+  const session = store.session(sessionID);
+  if (!session) throw new Error('no session');
+  const fork = journal.forkSession(session);
+  const child = journal.createSession({ workspace, directory: '/work', parentID: sessionID });
+  const parents = sent.map(({ payload }) =>
+    payload.type === 'session.created' ? payload.properties.info.parentID : '',
+  );
+  expect(parents).toEqual([undefined, undefined, sessionID]);
+  expect(fork.parentID).toBe(sessionID);
+  expect(child.parentID).toBe(sessionID);
+  sent.length = 0;
+  journal.deleteSession(sessionID);
+  expect(sent.map(({ payload }) => payload.properties)).toMatchObject([{ sessionID: child.id }, { sessionID }]);
+});

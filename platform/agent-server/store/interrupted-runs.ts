@@ -1,0 +1,30 @@
+import type { SessionStore } from './session-store.ts';
+
+const INTERRUPTED = 'The run was interrupted';
+
+/**
+ * Closes every run that a killed process left open, as if the user had stopped it: no tool call, message or session may
+ * look busy for ever. Answers how many there were.
+ */
+export function settleInterruptedRuns(store: SessionStore, now = Date.now()): number {
+  return store.transaction(() => {
+    const open = store.openRuns();
+    for (const sessionID of open) {
+      settleLastTurn(store, sessionID, now);
+      store.closeRun(sessionID, 'interrupted', INTERRUPTED, now);
+    }
+    return open.length;
+  });
+}
+
+function settleLastTurn(store: SessionStore, sessionID: string, now: number): void {
+  for (const { info, parts } of store.messages(sessionID, { after: store.lastUserMessageID(sessionID) })) {
+    for (const part of parts) {
+      if (part.type !== 'tool' || (part.state.status !== 'pending' && part.state.status !== 'running')) continue;
+      store.putPart(sessionID, { ...part, state: { ...part.state, status: 'error', error: INTERRUPTED } });
+    }
+    if (info.role !== 'assistant' || info.time.completed !== undefined) continue;
+    const error = { name: 'MessageAbortedError', data: { message: INTERRUPTED } } as const;
+    store.putMessage(sessionID, { ...info, error, time: { ...info.time, updated: now, completed: now } });
+  }
+}
