@@ -15,6 +15,8 @@ export interface Account {
   avatar: string;
   sessions: string[];
   routerKeys: RouterKey[];
+  /** Keys for programs of the user's own, with whatever fields they were given. */
+  apiKeys: { id: string; apiKey: string; [field: string]: unknown }[];
   balance: number;
 }
 
@@ -118,6 +120,7 @@ export class Accounts {
       avatar: '',
       sessions: [],
       routerKeys: [this.newRouterKey('Velmor', true)],
+      apiKeys: [],
       balance: FIRST_BALANCE,
     };
   }

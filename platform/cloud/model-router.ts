@@ -3,9 +3,11 @@ import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import { bearer } from './account-routes.ts';
 import type { Accounts } from './accounts.ts';
 import { builtInReply } from './built-in-model.ts';
-import { ChatRequest, estimateTokens, streamEvents, textOf, wholeAnswer } from './chat-completion.ts';
+import { ChatRequest, estimateTokens, type ModelReply, streamEvents, textOf, wholeAnswer } from './chat-completion.ts';
 import type { ConnectedModel } from './connected-model.ts';
+import { eventStream } from './event-stream.ts';
 import { STANDARD_MODELS } from './model-catalogue.ts';
+import type { ScriptedReplies } from './scripted-replies.ts';
 
 /**
  * The program chooses the error card and whether to try again from these words, and it would also read a status
@@ -32,7 +34,11 @@ export function routerError(code: RouterError): Response {
   return Response.json({ error: { message: text, type, code: code.replaceAll(' ', '_') } }, { status });
 }
 
-export function modelRouterRoutes(accounts: Accounts, connected: ConnectedModel | undefined): Hono {
+export function modelRouterRoutes(
+  accounts: Accounts,
+  connected: ConnectedModel | undefined,
+  scripted: ScriptedReplies,
+): Hono {
   const routes = new Hono();
 
   routes.get('/v1/models', async (c) => {
@@ -51,6 +57,10 @@ export function modelRouterRoutes(accounts: Accounts, connected: ConnectedModel 
     const { data: request } = ChatRequest.safeParse(await c.req.json().catch(() => undefined));
     if (!request) return routerError('invalid request');
 
+    const planned = scripted.take(request);
+    if (planned?.error) return routerError(planned.error);
+    if (planned) return answer(request, planned, planned.delayMs);
+
     if (connected) {
       return connected.complete(request, c.req.raw.signal).catch(() => routerError('upstream unavailable'));
     }
@@ -59,22 +69,13 @@ export function modelRouterRoutes(accounts: Accounts, connected: ConnectedModel 
     const length = request.messages.reduce((sum, message) => sum + estimateTokens(textOf(message)), 0);
     if (length > model.context_length) return routerError('maximum context length');
 
-    const reply = builtInReply(request);
-    return request.stream ? eventStream(streamEvents(request, reply)) : c.json(wholeAnswer(request, reply));
+    return answer(request, builtInReply(request));
   });
 
   return routes;
 }
 
-/** Sends one event after the other, as fast as the reader takes them. */
-export function eventStream(events: Iterator<string>): Response {
-  const encoder = new TextEncoder();
-  const body = new ReadableStream<Uint8Array>({
-    pull(controller) {
-      const { value, done } = events.next();
-      if (done) controller.close();
-      else controller.enqueue(encoder.encode(value));
-    },
-  });
-  return new Response(body, { headers: { 'Content-Type': 'text/event-stream', 'Cache-Control': 'no-cache' } });
+function answer(request: ChatRequest, reply: ModelReply, delayMs = 0): Response {
+  if (request.stream) return eventStream(streamEvents(request, reply), delayMs);
+  return Response.json(wholeAnswer(request, reply));
 }
