@@ -1,0 +1,47 @@
+import { readClipboardImage } from './clipboard-image.ts';
+import type { SystemServices } from './shell.ts';
+import { SystemBus } from './system-bus.ts';
+import { Notifications } from './system-notifications.ts';
+import { openExternal, openPath, revealInFolder } from './system-opening.ts';
+import { type PowerEvent, watchPower } from './system-power.ts';
+import { SleepBlocker } from './system-sleep-blocker.ts';
+
+export interface SystemServicesOptions {
+  /** What the desktop calls the program that a notification or a request comes from. */
+  programName: string;
+  /** Turns an image of any type that the browser reads into a JPEG. */
+  toJpeg(image: Buffer, type: string, quality: number): Promise<Buffer>;
+  onPowerEvent(event: PowerEvent): void;
+  environment?: NodeJS.ProcessEnv;
+}
+
+/** Reaches the desktop around the program. On a machine without one every call succeeds and does nothing. */
+export function createSystemServices(options: SystemServicesOptions): SystemServices & { stop(): void } {
+  const { programName, toJpeg, onPowerEvent, environment = process.env } = options;
+  const sessionBus = SystemBus.session();
+  const systemBus = SystemBus.system();
+  const notifications = new Notifications(sessionBus, programName);
+  const sleepBlocker = new SleepBlocker(sessionBus, programName);
+  const stopWatchingPower = watchPower(systemBus, onPowerEvent);
+
+  return {
+    openExternal: (url) => openExternal(url, environment),
+    openPath: (path) => openPath(path, environment),
+    revealInFolder: (path) => void revealInFolder(path, sessionBus, environment),
+    async readClipboardImage(quality) {
+      const image = await readClipboardImage(environment.DISPLAY);
+      return image && toJpeg(image.data, image.type, quality);
+    },
+    notificationsSupported: () => notifications.isSupported(),
+    notify: (notification) => void notifications.show(notification),
+    bounceDock: () => undefined,
+    startSleepBlocker: () => sleepBlocker.start(),
+    isSleepBlockerStarted: (id) => sleepBlocker.isStarted(id),
+    stopSleepBlocker: (id) => sleepBlocker.stop(id),
+    stop() {
+      stopWatchingPower();
+      sessionBus.close();
+      systemBus.close();
+    },
+  };
+}
