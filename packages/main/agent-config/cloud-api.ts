@@ -42,7 +42,7 @@ export class CloudApi {
   ) {}
 
   /** The account joins after the client, since it signs in through it. */
-  useSession(session: CloudSession): void {
+  setSession(session: CloudSession): void {
     this.session = session;
   }
 

@@ -1,3 +1,4 @@
+import type { EventEmitter } from 'node:events';
 import type { Dialogs } from '@velmor/desktop-shell';
 import type { Logger } from './host-logger.ts';
 import type { LogManager } from './log-manager.ts';
@@ -40,9 +41,9 @@ export class CrashHandlers {
     private readonly dialogs: Pick<Dialogs, 'showError'>,
   ) {}
 
-  install(): void {
-    process.on('uncaughtException', (error) => this.report(UNCAUGHT, error));
-    process.on('unhandledRejection', (reason) => this.report(UNHANDLED, reason));
+  install(program: Pick<EventEmitter, 'on'> = process): void {
+    program.on('uncaughtException', (error) => this.report(UNCAUGHT, error));
+    program.on('unhandledRejection', (reason) => this.report(UNHANDLED, reason));
   }
 
   private report({ tag, advice }: typeof UNCAUGHT, reason: unknown): void {

@@ -1,6 +1,7 @@
 import type { DesktopShell } from '@velmor/desktop-shell';
 import { AppSettings, settingsStoreName } from '../agent-config/app-settings.ts';
 import { KeyValueStore } from '../agent-config/key-value-store.ts';
+import { openWorkspaceState, type WorkspaceState } from '../agent-config/workspace-state.ts';
 import { ActionDispatcher, attachActionDispatcher } from './action-dispatcher.ts';
 import { publishAppContext } from './app-context.ts';
 import { getAppInfo } from './app-info.ts';
@@ -9,6 +10,7 @@ import { applicationMenu } from './application-menu.ts';
 import { ClosePolicy } from './close-policy.ts';
 import { CrashHandlers } from './crash-handlers.ts';
 import { DeepLinkRouter, showDeepLink } from './deep-link-router.ts';
+import { ensureDefaultWorkspace } from './default-workspace.ts';
 import { hostLogger as log, publishLogManager } from './host-logger.ts';
 import { LocalAppInterface } from './local-app-interface.ts';
 import { LogManager, registerLogActions } from './log-manager.ts';
@@ -19,7 +21,7 @@ import { PowerEvents } from './power-events.ts';
 import { ProcessLifecycleCleanup } from './process-lifecycle-cleanup.ts';
 import { QuitHandlers } from './quit-handlers.ts';
 import { ReadySequence } from './ready-sequence.ts';
-import { useSystemProxy } from './system-proxy.ts';
+import { applySystemProxy } from './system-proxy.ts';
 import { TaskNotifier } from './task-notifier.ts';
 import { createTray } from './tray.ts';
 import { registerWindowActions } from './window-actions.ts';
@@ -45,6 +47,12 @@ export function registerModules(shell: DesktopShell): Host {
     new KeyValueStore(shell.paths.userData, settingsStoreName(shell.packaged), log),
     log,
   );
+  // Opened on first use: a second start of the program, which ends at once, must not touch the list.
+  let workspaceState: WorkspaceState | undefined;
+  const getWorkspaceState = () => {
+    workspaceState ??= openWorkspaceState(shell.paths.userData, shell.paths.home, log);
+    return workspaceState;
+  };
   const logManager = () => globalThis.velmor?.logManager;
   const recordLifecycle = (event: string) => logManager()?.lifecycle(event);
 
@@ -78,12 +86,13 @@ export function registerModules(shell: DesktopShell): Host {
   registerWindowActions(actions, settings, shell.windows);
   cleanup.addStep('destroying-views', 'taskCompletionNotifier.stop', () => taskNotifier.stop());
 
-  ready.addPreparation(useSystemProxy);
+  ready.addPreparation(applySystemProxy);
   ready.add('main-window', () => {
     shell.windows.setThemeSource(settings.loadThemeMode());
     shell.pages.serveFiles(resolveAppFile);
     mainWindow.createMainWindow().page.on('load-finished', () => deepLinks.setReady());
   });
+  ready.add('workspaces', () => ensureDefaultWorkspace(getWorkspaceState(), shell.paths.home, log));
   ready.add('local-interface', () => shell.pages.serveApp((request) => localInterface.handle(request)));
   ready.add('app-context', () => {
     attachActionDispatcher(actions, shell.pages);

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { createDesktopShell, type DesktopShell } from '@velmor/desktop-shell';
+import { serviceOrigins } from '../agent-config/service-origins.ts';
 import { type Host, registerModules } from './entry.ts';
 import { messageOf } from './error-message.ts';
 import { CHANNELS_FROM_PAGES, installPageBridge } from './page-bridge.ts';
@@ -16,7 +17,7 @@ const shell = createDesktopShell({
   version,
   appFolder,
   bridge: installPageBridge.toString(),
-  bridgeSettings: { MCP_API_PREFIX: process.env.VELMOR_CLOUD_ORIGIN ?? '' },
+  bridgeSettings: { MCP_API_PREFIX: serviceOrigins().mcpApi },
   channelsFromPages: CHANNELS_FROM_PAGES,
 });
 

@@ -1,3 +1,4 @@
+import type { EventEmitter } from 'node:events';
 import { writeSync } from 'node:fs';
 import type { DesktopShell, Preventable } from '@velmor/desktop-shell';
 import { messageOf } from './error-message.ts';
@@ -42,7 +43,7 @@ export class QuitHandlers {
     this.installRequest = source;
   }
 
-  install(): void {
+  install(program: Pick<EventEmitter, 'on'> = process): void {
     this.shell.on('quit-requested', (event) => this.onBeforeQuit(event));
     this.shell.on('about-to-quit', ({ defaultPrevented }) => {
       this.log.info('[ProcessLifecycle] will-quit', { defaultPrevented, ...this.installState() });
@@ -54,7 +55,7 @@ export class QuitHandlers {
       // Elsewhere the dock or the tray brings the program back.
       if (process.platform !== 'darwin' && process.platform !== 'win32') this.shell.quit();
     });
-    for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => this.onSignal(signal));
+    for (const signal of ['SIGINT', 'SIGTERM'] as const) program.on(signal, () => this.onSignal(signal));
   }
 
   private onBeforeQuit(event: Preventable): void {
@@ -83,9 +84,10 @@ export class QuitHandlers {
       await this.cleanup.run();
       this.log.info('[ProcessLifecycle] cleanup complete; calling app.exit(0)', this.installState());
       this.closeLog();
-    } finally {
-      this.shell.exit(0);
+    } catch {
+      // The log could not be closed, and there is no other place to say so.
     }
+    this.shell.exit(0);
   }
 
   /** A signal leaves no time for the clean-up: whoever sent it may follow up with SIGKILL. */

@@ -1,0 +1,36 @@
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { openWorkspaceState } from '../agent-config/workspace-state.ts';
+import { defaultWorkspaceFolder, ensureDefaultWorkspace } from './default-workspace.ts';
+import { hostLogger } from './host-logger.ts';
+
+let home: string;
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'velmor-home-'));
+});
+afterEach(() => rmSync(home, { recursive: true, force: true }));
+
+/** What a start of the program does, with a list that it reads anew. */
+function start() {
+  const state = openWorkspaceState(join(home, 'data'), home, hostLogger);
+  ensureDefaultWorkspace(state, home, hostLogger);
+  return state.bootstrap().workspaces.map((workspace) => workspace.name);
+}
+
+test('there is always one workspace to begin in', () => {
+  expect(start()).toEqual(['defaultTask']);
+  expect(start()).toEqual(['defaultTask']);
+
+  const state = openWorkspaceState(join(home, 'data'), home, hostLogger);
+  state.createWorkspace(join(home, 'project'), 'project');
+  rmSync(defaultWorkspaceFolder(home), { recursive: true });
+  expect(start()).toEqual(['project', 'defaultTask']);
+  expect(existsSync(defaultWorkspaceFolder(home))).toBe(true);
+});
+
+test('a home folder that refuses the workspace does not stop the start', () => {
+  writeFileSync(join(home, 'velmor-workspaces'), 'a file in the way');
+  expect(start()).toEqual([]);
+});
