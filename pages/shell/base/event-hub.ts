@@ -1,0 +1,49 @@
+import type { PageMessages } from '@velmor/shared/actions/host-actions';
+
+type Listener<Params> = (params: Params) => unknown;
+
+/**
+ * Tells the page's views what happens: every message of the host arrives here under its action's name. A message may
+ * have any number of listeners, which run one after another and may answer.
+ */
+export class EventHub<Events> {
+  #listeners = new Map<string, Listener<never>[]>();
+
+  on<Name extends keyof Events & string>(name: Name, listener: Listener<Events[Name]>): void {
+    const listeners = this.#listeners.get(name);
+    if (listeners) listeners.push(listener);
+    else this.#listeners.set(name, [listener]);
+  }
+
+  off<Name extends keyof Events & string>(name: Name, listener: Listener<Events[Name]>): void {
+    // A new list, so that a round of calls that is under way still reaches everybody it set out to reach.
+    const left = (this.#listeners.get(name) ?? []).filter((registered) => registered !== listener);
+    if (left.length > 0) this.#listeners.set(name, left);
+    else this.#listeners.delete(name);
+  }
+
+  once<Name extends keyof Events & string>(name: Name, listener: Listener<Events[Name]>): void {
+    const wrapper: Listener<Events[Name]> = (params) => {
+      this.off(name, wrapper);
+      void listener(params);
+    };
+    this.on(name, wrapper);
+  }
+
+  /** Resolves to the listeners' answers in order, to nothing when nobody listens; fails with the first that fails. */
+  async emit<Name extends keyof Events & string>(name: Name, params: Events[Name]): Promise<unknown[] | undefined> {
+    const listeners = this.#listeners.get(name) as Listener<Events[Name]>[] | undefined;
+    if (!listeners) return undefined;
+    const answers: unknown[] = [];
+    for (const listener of listeners) answers.push(await listener(params));
+    return answers;
+  }
+}
+
+/** What travels over the page's hub: the host's messages, and the page-wide spinner. */
+export interface PageEvents extends PageMessages {
+  showLoading: { msg: string };
+  hideLoading: undefined;
+}
+
+export const eventHub = new EventHub<PageEvents>();

@@ -1,0 +1,19 @@
+/** The one ring that says "working". It takes the accent's colour and carries no text: that stands beside it. */
+export function Spinner({ size = 16 }: { size?: number }) {
+  return (
+    <svg
+      aria-hidden="true"
+      className="shrink-0 animate-spin text-accent-ink"
+      width={size}
+      height={size}
+      viewBox={`0 0 ${size} ${size}`}
+      fill="none"
+      stroke="currentColor"
+      strokeWidth="2"
+      strokeLinecap="round"
+    >
+      <circle cx={size / 2} cy={size / 2} r={size / 2 - 1} opacity="0.25" />
+      <path d={`M${size / 2} 1a${size / 2 - 1} ${size / 2 - 1} 0 0 1 ${size / 2 - 1} ${size / 2 - 1}`} />
+    </svg>
+  );
+}

@@ -1,0 +1,128 @@
+import type { ChatModel } from '@velmor/shared/actions/account';
+import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useRef, useState } from 'react';
+import { accountClient } from '../base/account-client.ts';
+import { eventHub } from '../base/event-hub.ts';
+import { Spinner } from '../kit/spinner.tsx';
+
+const SMALL_SCREEN_BELOW = 800;
+export const SIDEBAR_MIN_WIDTH = 200;
+const SIDEBAR_MAX_WIDTH = 400;
+
+export type AppMode = 'work' | 'chat';
+
+interface LayoutState {
+  /** Which surface the main frame shows. */
+  appMode: AppMode;
+  setAppMode(mode: AppMode): void;
+  smallScreen: boolean;
+  sideOpen: boolean;
+  setSideOpen(open: boolean): void;
+  sidebarWidth: number;
+  setSidebarWidth(width: number): void;
+  /** The models of the cloud chat, and the one that answers there. */
+  modelList: ChatModel[];
+  model: ChatModel | undefined;
+  setModel(model: ChatModel): void;
+  /** Covers the whole page with a spinner. */
+  setIsLoading(loading: boolean): void;
+}
+
+const LayoutContext = createContext<LayoutState | null>(null);
+
+/** How this window is laid out, for as long as its page lives. */
+export function LoginOpenProvider({ children }: { children: ReactNode }) {
+  const [appMode, setAppMode] = useState<AppMode>('work');
+  const [sidebarWidth, setWidth] = useState(250);
+  const screen = useScreen();
+  const models = useChatModels();
+  const [loadingTip, setLoadingTip] = useState<string | null>(null);
+
+  useEffect(() => {
+    const show = ({ msg }: { msg: string }) => setLoadingTip(msg);
+    const hide = () => setLoadingTip(null);
+    eventHub.on('showLoading', show);
+    eventHub.on('hideLoading', hide);
+    return () => {
+      eventHub.off('showLoading', show);
+      eventHub.off('hideLoading', hide);
+    };
+  }, []);
+
+  const state = useMemo<LayoutState>(
+    () => ({
+      appMode,
+      setAppMode,
+      sidebarWidth,
+      setSidebarWidth: (width) => setWidth(Math.max(SIDEBAR_MIN_WIDTH, Math.min(SIDEBAR_MAX_WIDTH, Math.round(width)))),
+      setIsLoading: (loading) => setLoadingTip(loading ? '' : null),
+      ...screen,
+      ...models,
+    }),
+    [appMode, sidebarWidth, screen, models],
+  );
+
+  return (
+    <LayoutContext value={state}>
+      {children}
+      {loadingTip !== null && (
+        <div className="fixed inset-0 z-1000 grid place-content-center justify-items-center gap-3 bg-surface/80 text-row text-ink-2">
+          <Spinner size={32} />
+          {loadingTip}
+        </div>
+      )}
+    </LayoutContext>
+  );
+}
+
+export function useLayout(): LayoutState {
+  const state = useContext(LayoutContext);
+  if (state === null) throw new Error('useLayout must be used within a LoginOpenProvider');
+  return state;
+}
+
+/** A window that becomes narrow closes its sidebar, one that becomes wide opens it; in between the user decides. */
+function useScreen() {
+  const [smallScreen, setSmallScreen] = useState(isSmallScreen);
+  const [sideOpen, setSideOpen] = useState(!smallScreen);
+  const wasSmall = useRef(smallScreen);
+
+  useEffect(() => {
+    const follow = () => {
+      const small = isSmallScreen();
+      if (small === wasSmall.current) return;
+      wasSmall.current = small;
+      setSmallScreen(small);
+      setSideOpen(!small);
+    };
+    window.addEventListener('resize', follow);
+    return () => window.removeEventListener('resize', follow);
+  }, []);
+
+  return useMemo(() => ({ smallScreen, sideOpen, setSideOpen }), [smallScreen, sideOpen]);
+}
+
+const isSmallScreen = () => window.innerWidth < SMALL_SCREEN_BELOW;
+
+function useChatModels() {
+  const [modelList, setModelList] = useState<ChatModel[]>([]);
+  const [model, setModel] = useState<ChatModel>();
+
+  const replace = useCallback((list: ChatModel[]) => {
+    setModelList(list);
+    setModel((selected) => list.find((entry) => entry.model === selected?.model) ?? list[0]);
+  }, []);
+
+  useEffect(() => {
+    const update = (pushed: { modelList: ChatModel[] }) => {
+      const named = pushed.modelList.filter((entry) => entry.model.trim() !== '');
+      if (named.length > 0) replace(named);
+    };
+    eventHub.on('chatModelListUpdated', update);
+    void accountClient.getModelList().then(({ code, data }) => {
+      if (code === 0) replace(data ?? []);
+    });
+    return () => eventHub.off('chatModelListUpdated', update);
+  }, [replace]);
+
+  return useMemo(() => ({ modelList, model, setModel }), [modelList, model]);
+}

@@ -1,0 +1,85 @@
+import type { CurrentUser } from '@velmor/shared/actions/account';
+import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useRef, useState } from 'react';
+import { accountClient } from '../base/account-client.ts';
+import { eventHub } from '../base/event-hub.ts';
+import { useTranslation } from '../base/translation.ts';
+
+/** Whoever uses the page. A guest has no phone and no token. */
+export type PageUser = Omit<CurrentUser, 'phone'> & { phone: string | null };
+
+interface UserState {
+  /** True until the host has said for the first time who is signed in. */
+  userLoading: boolean;
+  userInfo: PageUser;
+  isVisitor: boolean;
+  setUserInfo(user: CurrentUser): void;
+  resetUserInfo(): void;
+  /** Asks the host who is signed in. Resolves to whether somebody is. */
+  updateUserInfo(): Promise<boolean>;
+}
+
+const UserContext = createContext<UserState | null>(null);
+
+/** The page's copy of the signed-in user. */
+export function UserProvider({ children }: { children: ReactNode }) {
+  const { t } = useTranslation();
+  const [user, setUser] = useState<CurrentUser | null>(null);
+  const [userLoading, setUserLoading] = useState(true);
+  // A later load or a sign-out makes the answer to an earlier load worthless.
+  const latestLoad = useRef(0);
+
+  const settle = useCallback((settled: CurrentUser | null) => {
+    latestLoad.current += 1;
+    setUser(settled);
+    setUserLoading(false);
+  }, []);
+  const resetUserInfo = useCallback(() => settle(null), [settle]);
+
+  const updateUserInfo = useCallback(async () => {
+    latestLoad.current += 1;
+    const load = latestLoad.current;
+    const loaded = await readUser();
+    if (load !== latestLoad.current) return false;
+    settle(loaded);
+    return loaded !== null;
+  }, [settle]);
+
+  useEffect(() => {
+    eventHub.on('auth:loggedOut', resetUserInfo);
+    eventHub.on('auth:sessionExpired', resetUserInfo);
+    void updateUserInfo();
+    return () => {
+      eventHub.off('auth:loggedOut', resetUserInfo);
+      eventHub.off('auth:sessionExpired', resetUserInfo);
+    };
+  }, [resetUserInfo, updateUserInfo]);
+
+  const state = useMemo<UserState>(
+    () => ({
+      userLoading,
+      userInfo: user ?? { phone: null, username: t('user.visitor'), token: '', avatar: '' },
+      isVisitor: user === null,
+      setUserInfo: setUser,
+      resetUserInfo,
+      updateUserInfo,
+    }),
+    [userLoading, user, t, resetUserInfo, updateUserInfo],
+  );
+  return <UserContext value={state}>{children}</UserContext>;
+}
+
+export function useLoginOpen(): UserState {
+  const state = useContext(UserContext);
+  if (state === null) throw new Error('useLoginOpen must be used within a UserProvider');
+  return state;
+}
+
+async function readUser(): Promise<CurrentUser | null> {
+  try {
+    const { code, data } = await accountClient.getUserInfo();
+    return code === 0 && data?.userInfo?.phone && !data.isVisitor ? data.userInfo : null;
+  } catch {
+    // Without an answer nobody can be taken for signed in; the login view is the way on.
+    return null;
+  }
+}
