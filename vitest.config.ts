@@ -13,7 +13,7 @@ export default defineConfig({
       {
         test: {
           name: 'unit',
-          include: ['{shared,packages,platform,scripts}/**/*.test.ts'],
+          include: ['{shared,packages,platform,scripts,tests}/**/*.test.ts'],
           exclude: [...outputs, ...processTests],
         },
       },

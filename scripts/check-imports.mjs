@@ -14,6 +14,7 @@ const MAY_IMPORT = {
   'platform/agent-server': ['shared'],
   'platform/cloud': ['shared'],
   scripts: ['shared', 'packages', 'platform'],
+  tests: ['shared', 'packages', 'platform', 'scripts'],
   'pages/shell/base': ['shared', 'pages/shell/catalogues'],
   'pages/shell/catalogues': [],
   'pages/shell/kit': ['shared', 'pages/shell/base'],
@@ -60,7 +61,7 @@ let broken = 0;
 for (const file of files) {
   const room = roomOf(file);
   // Tests drive the program from outside, so they may reach for any part that they start.
-  if (room === undefined || /\.test\.tsx?$/.test(file)) continue;
+  if (room === undefined || /\.(test|bench)\.tsx?$/.test(file)) continue;
   const allowed = [room, .../** @type {string[]} */ (MAY_IMPORT[room])];
   const text = readFileSync(file, 'utf8');
   for (const match of text.matchAll(IMPORT)) {

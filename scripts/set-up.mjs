@@ -30,7 +30,8 @@ const SYSTEM_PACKAGES = [
 
 /** What goes into the build. Tests and what the build writes stay out, so that they never cause a new one. */
 const SOURCES = ['shared', 'packages/main', 'platform', 'pages', 'package-lock.json', 'rolldown.config.ts'];
-const NOT_SOURCES = /(^|\/)(node_modules|dist|build|build-dev|bin|halden-server)$|\.test\.tsx?$|\.md$/;
+const NOT_SOURCES =
+  /(^|\/)(node_modules|dist|build|build-dev|bin|halden-server)$|\.(test|bench)\.tsx?$|(^|\/)README\.md$/;
 const OUTPUTS = [
   'packages/main/dist/index.html',
   'packages/main/build/host.js',
