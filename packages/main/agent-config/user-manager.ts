@@ -54,7 +54,6 @@ export class UserManager {
       token: () => this.currentUser?.token ?? null,
       expired: () => this.clearUserInfo(),
     });
-    void this.loadUserInfo();
   }
 
   /** The stored user is there when this returns, the newest profile when its promise resolves. */

@@ -15,6 +15,8 @@ export interface AppContext {
 declare global {
   /** Absent until the host is ready. */
   var velmor: AppContext | undefined;
+  /** For whoever debugs the host: writes a text into the log of the main window's page. */
+  var logAtWeb: ((message: string) => void) | undefined;
 }
 
 export function publishAppContext(context: AppContext): void {

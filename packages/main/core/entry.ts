@@ -1,6 +1,12 @@
 import type { DesktopShell } from '@velmor/desktop-shell';
+import { registerAccountActions } from '../agent-config/account-actions.ts';
 import { AppSettings, settingsStoreName } from '../agent-config/app-settings.ts';
+import { CloudApi } from '../agent-config/cloud-api.ts';
+import { GlobalManager } from '../agent-config/global-manager.ts';
 import { KeyValueStore } from '../agent-config/key-value-store.ts';
+import { openSecureStorage } from '../agent-config/secure-storage.ts';
+import { serviceOrigins } from '../agent-config/service-origins.ts';
+import { UserManager } from '../agent-config/user-manager.ts';
 import { openWorkspaceState, type WorkspaceState } from '../agent-config/workspace-state.ts';
 import { ActionDispatcher, attachActionDispatcher } from './action-dispatcher.ts';
 import { publishAppContext } from './app-context.ts';
@@ -82,6 +88,26 @@ export function registerModules(shell: DesktopShell): Host {
   const taskNotifier = new TaskNotifier(shell, log);
   const powerEvents = new PowerEvents(recovery, recordLifecycle);
 
+  const origins = serviceOrigins();
+  const secrets = openSecureStorage(shell.paths.userData, log);
+  const cloudApi = new CloudApi(origins.account, log);
+  const userManager = new UserManager({
+    userDataFolder: shell.paths.userData,
+    cloudApi,
+    secrets,
+    // No key is fetched yet, so there is none to take away.
+    routerKey: {
+      isPlexaKeyAutoProvisioned: () => false,
+      isPlexaKeyUserModified: () => false,
+      resetPlexaAutoConfigFlags: () => {},
+    },
+    actions,
+    windows: shell.windows,
+    log,
+  });
+  const globalManager = new GlobalManager({ cloudApi, shell, pages, recovery, webOrigin: origins.web, log });
+
+  registerAccountActions(actions, userManager, globalManager, cloudApi, { isBusy: () => false, stop: async () => {} });
   registerLogActions(actions, logManager);
   registerWindowActions(actions, settings, shell.windows);
   cleanup.addStep('destroying-views', 'taskCompletionNotifier.stop', () => taskNotifier.stop());
@@ -100,10 +126,14 @@ export function registerModules(shell: DesktopShell): Host {
     new CrashHandlers(logManager, log, shell.dialogs).install();
     publishAppContext({
       logManager,
+      userManager,
+      globalManager,
       get win() {
         return mainWindow.current;
       },
     });
+    globalThis.logAtWeb = (message) => pages.sendToMainWindow('logAtWeb', { message });
+    void userManager.loadUserInfo();
   });
   ready.add('power-events', () => powerEvents.wire(shell, actions));
   ready.add('menus', () => {
