@@ -1,0 +1,10 @@
+/** A string in either kind of quotes (an open one runs to the end), a line comment, or a block comment. */
+const STRING_OR_COMMENT = /"[^"\\]*(?:\\.[^"\\]*)*"?|'[^'\\]*(?:\\.[^'\\]*)*'?|\/\/[^\r\n]*|\/\*.*?(?:\*\/|$)/gs;
+const STRING_OR_TRAILING_COMMA = /"[^"\\]*(?:\\.[^"\\]*)*"?|,(?=\s*[}\]])/gs;
+
+/** Makes plain JSON of JSON with comments and trailing commas. Host and agent read their configuration files with it. */
+export function stripJsonComments(text: string): string {
+  return text
+    .replace(STRING_OR_COMMENT, (found) => (found.startsWith('/') ? '' : found))
+    .replace(STRING_OR_TRAILING_COMMA, (found) => (found === ',' ? '' : found));
+}
