@@ -20,3 +20,10 @@ export function childEnvironment(
   kept.HOME = home;
   return kept;
 }
+
+/** The values that must appear in no output, as far as their names give them away. */
+export function secretValues(variables: Variables): string[] {
+  return Object.entries(variables).flatMap(([name, value]) =>
+    value && /(_TOKEN|_KEY|_SECRET|_PASSWORD)$|^VELMOR_MCP_INPUT_/i.test(name) ? [value] : [],
+  );
+}
