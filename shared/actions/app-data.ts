@@ -1,0 +1,20 @@
+import type { Request } from './action.ts';
+
+interface CleanupEntry {
+  /** Relative to the user-data folder. */
+  name: string;
+  path: string;
+  sizeBytes: number;
+  category: 'auto-safe' | 'needs-confirm';
+  description: string;
+}
+
+/** What the program keeps on this machine: removing it, and sending its logs along with a report. */
+export interface AppDataActions {
+  'app:get-cleanup-inventory': Request<undefined, CleanupEntry[]>;
+  'app:cleanup-data': Request<
+    { targets: string[]; quitAfter?: boolean },
+    { name: string; success: boolean; error?: string }[]
+  >;
+  'feedback:submit': Request<{ content: string }, { success: boolean; fileKey?: string }>;
+}

@@ -1,0 +1,26 @@
+import type { UntypedRequests } from './action.ts';
+
+export type McpActions = UntypedRequests<
+  | 'mcp:listGlobal'
+  | 'mcp:installGlobal'
+  | 'mcp:installWorkspace'
+  | 'mcp:removeGlobal'
+  | 'mcp:removeWorkspace'
+  | 'mcp:listConfigNames'
+  | 'mcp:inspectGlobal'
+  | 'mcp:callGlobalTool'
+  | 'mcp:listPending'
+  | 'mcp:removePending'
+  | 'mcp:restorePending'
+  | 'mcp:listMarket'
+  | 'mcp:installMarket'
+  | 'mcp:listInputs'
+  | 'mcp:saveInputs'
+  | 'mcp:clearInputs'
+  | 'mcp:applyInputs'
+  | 'mcp:connectCli'
+  | 'mcp:cliState'
+  | 'mcp:cancelCli'
+  | 'mcp:disconnectCli'
+  | 'fetchMcpMarketplace'
+>;

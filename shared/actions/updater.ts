@@ -1,0 +1,37 @@
+import type { PlainRequest } from './action.ts';
+
+/** Checking and installing give the reason of a failure as `message`, downloading as `msg`. */
+type Outcome = { code: number; message?: string; msg?: string };
+
+interface AppVersion {
+  version: string;
+  platform: 'mac' | 'win' | 'linux';
+  arch: 'x64' | 'arm64';
+  updateChannel: string;
+  updateReleasePath: string;
+  runtimeVersion: string;
+  scriptEngineVersion: string;
+  webEngineVersion: string;
+}
+
+export interface UpdaterActions {
+  checkForUpdate: PlainRequest<{ manual?: boolean }, Outcome>;
+  getAppVersion: PlainRequest<undefined, { code: number; data: AppVersion }>;
+  downloadUpdate: PlainRequest<undefined, Outcome>;
+  restartUpdate: PlainRequest<undefined, Outcome>;
+  cancelUpdate: PlainRequest<undefined, Outcome>;
+  installUpdate: PlainRequest<undefined, Outcome>;
+}
+
+export interface UpdaterMessages {
+  'updater:menu-check': Record<string, never>;
+  'updater:update-available': { version: string };
+  'updater:update-not-available': { version: string };
+  'updater:download-progress': { percent: number; transferred: number; total: number; bytesPerSecond: number };
+  'updater:download-paused': { reason: string };
+  'updater:error': { message: string };
+  'updater:update-downloaded': { version: string };
+  'updater:install-progress': {
+    stage: 'stopping-services' | 'closing-browser' | 'destroying-views' | 'finalizing' | 'installing';
+  };
+}
