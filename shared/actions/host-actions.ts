@@ -8,6 +8,7 @@ import type { CloudChatActions, CloudChatMessages } from './cloud-chat.ts';
 import type { CronActions, CronMessages } from './cron.ts';
 import type { DigitalEmployeeActions, DigitalEmployeeMessages } from './digital-employee.ts';
 import type { FileOpsActions } from './file-ops.ts';
+import type { HaldenActions, HaldenMessages } from './halden.ts';
 import type { LocalFileActions } from './local-file.ts';
 import type { LogActions } from './log.ts';
 import type { McpActions } from './mcp.ts';
@@ -36,7 +37,8 @@ export interface HostActions
     LocalFileActions,
     McpActions,
     SkillActions,
-    UpdaterActions {}
+    UpdaterActions,
+    HaldenActions {}
 
 /** Every message that the host sends to its pages, with its parameters. */
 export interface PageMessages
@@ -45,4 +47,5 @@ export interface PageMessages
     CloudChatMessages,
     CronMessages,
     DigitalEmployeeMessages,
-    UpdaterMessages {}
+    UpdaterMessages,
+    HaldenMessages {}

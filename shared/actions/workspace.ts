@@ -43,3 +43,10 @@ export interface WorkspaceListResult {
   /** The one whose agent runs. */
   watchedId: string | null;
 }
+
+/** A folder that a cloud drive keeps in step. Placeholder files make all but "dropbox" unfit for a workspace. */
+export interface CloudSyncFolder {
+  kind: 'onedrive' | 'gdrive' | 'dropbox' | 'icloud';
+  /** The environment variable that names the drive's folder, when that is how it was recognised. */
+  envSource?: string;
+}

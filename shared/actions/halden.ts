@@ -1,0 +1,102 @@
+import type { PlainRequest, Request, Send } from './action.ts';
+import type { ListedWorkspace, PermissionMode } from './workspace.ts';
+
+/** What a page needs to talk to the agent server itself. */
+export interface ServiceConnectionInfo {
+  baseUrl: string;
+  port: number;
+  /** The bearer token of every call; new with every start. */
+  token: string;
+  /** For the header "X-Halden-Host-Token" of the managing calls; new with every start. */
+  hostToken: string;
+  /** The active workspace, or "" while none is known. */
+  workspaceId: string;
+  /** Where the active workspace's routes begin; `baseUrl` while none is known. */
+  workspaceUrl: string;
+}
+
+/** The running agent server as the host knows it. */
+export interface ServiceInfo extends ServiceConnectionInfo {
+  running: true;
+  pid: number | null;
+}
+
+type OfWorkspace = { workspaceId: string };
+type OfSession = OfWorkspace & { sessionId: string };
+type OfMcpEntry = { workspacePath: string; name: string };
+type Nothing = Record<string, never>;
+
+export interface HaldenActions {
+  'halden:start': Request<{ workspacePath: string; port?: number }, ServiceInfo>;
+  'halden:stop': Request;
+  'halden:getInfo': Request<undefined, ServiceInfo>;
+  /** Without a path: the server that runs or is on its way, else a new one on the first workspace. */
+  'halden:ensureStarted': Request<{ workspacePath?: string } | undefined, ServiceConnectionInfo>;
+  /** `info` is null when the server was never started. */
+  'halden:restartEngine': PlainRequest<
+    undefined,
+    { ok: true; info: ServiceInfo | null } | { ok: false; error: string }
+  >;
+
+  'halden:getPermissionMode': Request<OfWorkspace, { permissionMode: PermissionMode }>;
+  'halden:updatePermissionMode': Request<OfWorkspace & { mode: PermissionMode }, { permissionMode: PermissionMode }>;
+
+  /** 409 when the workspace has five pins already. */
+  'halden:pinSession': Request<OfSession & { title: string; timeUpdated: number }, { workspaces: ListedWorkspace[] }>;
+  'halden:unpinSession': Request<OfSession, { workspaces: ListedWorkspace[] }>;
+  'halden:patchPinnedSnapshot': Request<OfSession & { title?: string; timeUpdated?: number }>;
+
+  /** The display stays awake until every call of the first has had its call of the second. */
+  'halden:preventDisplaySleep': Request<undefined, { refCount: number }>;
+  'halden:allowDisplaySleep': Request<undefined, { refCount: number }>;
+
+  /** The name under which phones see this machine. */
+  'halden:getDesktopName': Request<undefined, string>;
+  'halden:setDesktopName': Request<{ name: string }>;
+  'halden:openConfigFile': Send<{ filePath: string }>;
+  /** Does nothing: the agent server has no window. */
+  'halden:closeWindow': Request;
+
+  // Sharing a workspace with a phone.
+  'halden:getWorkspacesWithProxy': Request<undefined, unknown>;
+  'halden:enableMobileProxy': Request<OfWorkspace, unknown>;
+  'halden:disableMobileProxy': Request<OfWorkspace>;
+  'halden:getMobileProxyInfo': Request<OfWorkspace, unknown>;
+  'halden:regenerateMobileToken': Request<OfWorkspace, { mobileToken: string }>;
+  'halden:enableRemoteAccess': Request<OfWorkspace, unknown>;
+  'halden:disableRemoteAccess': Request<OfWorkspace>;
+  'halden:getRemoteAccessStatus': Request<OfWorkspace, unknown>;
+  'halden:revokeRemoteSessions': Request<OfWorkspace>;
+
+  // Repairing the agent's configuration, and upgrading presets.
+  'halden:diagnoseWorkspace': Request<{ workspacePath: string }, { wasFixed: boolean }>;
+  'halden:configErrorResolve': Send<{ requestId: string; choice: 'surgical' | 'retry' | 'full-reset' | 'cancel' }>;
+  'halden:presetUpgradeResolve': Send<{ requestId: string; choice: 'upgrade' | 'skip' | 'later' }>;
+  'halden:presetUpgradeRetry': Send<OfWorkspace>;
+
+  // Authorising remote MCP servers.
+  'halden:mcpAuthorize': Request<OfMcpEntry & { scope: string }>;
+  'halden:mcpAuthorizeCancel': Request<OfMcpEntry>;
+  'halden:mcpRevoke': Request<OfMcpEntry & { scope: string }, { revoked: boolean }>;
+}
+
+export interface HaldenMessages {
+  /** After every start and every change of the active workspace. */
+  haldenServiceUpdated: ServiceConnectionInfo;
+  /**
+   * The server that the pages were told of has died, or a restart has not brought it back. The host starts none by
+   * itself: a page that wants one asks for "halden:ensureStarted". Sent once for each server, and never after a stop.
+   */
+  haldenServiceLost: Nothing;
+  /** After the restart that follows a login. */
+  haldenProvidersChanged: Nothing;
+  /** The server has restarted with new keys, at the same address and with the same tokens. */
+  haldenEvent: { type: 'zarnRestarted' };
+
+  haldenSharingRestored: Nothing;
+  haldenConfigErrorAsk: unknown;
+  haldenConfigAutoFixed: unknown;
+  haldenConfigRecovered: unknown;
+  haldenPresetUpgradeAsk: unknown;
+  haldenPresetUpgradeResult: unknown;
+}
