@@ -85,6 +85,8 @@ export interface ProviderDefinition {
   baseURL: string;
   /** Resolved from the environment; absent when it names a variable that is not set. */
   apiKey?: string;
+  /** The entry names no key at all, as for a model on this machine: it is called without one. */
+  keyless?: true;
   /** Bounds the wait for the first byte. */
   timeoutMs: number;
   /** Bounds the silence between two chunks. */

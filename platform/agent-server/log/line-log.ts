@@ -30,9 +30,13 @@ export class LineLog implements ServerLog {
     this.write('ERROR', component, text);
   }
 
+  withoutSecrets(text: string): string {
+    return this.secrets.reduce((rest, secret) => rest.replaceAll(secret, '[secret]'), text);
+  }
+
   private write(severityText: string, component: string, text: string): void {
     const timestamp = new Date().toISOString();
-    const body = this.secrets.reduce((rest, secret) => rest.replaceAll(secret, '[secret]'), text);
+    const body = this.withoutSecrets(text);
     const line = `${JSON.stringify({ timestamp, severityText, body, attributes: { 'service.component': component } })}\n`;
     this.output.write(line);
     try {

@@ -50,6 +50,8 @@ export function treeOfGroup(group: number, processes: readonly ProcessEntry[] = 
 /** Signals a process group and the groups that its descendants have opened. */
 export function signalTree(group: number, signal: NodeJS.Signals, processes?: readonly ProcessEntry[]): void {
   for (const target of new Set([group, ...treeOfGroup(group, processes).map((entry) => entry.group)])) {
+    // To the system, 0 and 1 would mean this server's own group and every process there is.
+    if (target <= 1) continue;
     try {
       process.kill(-target, signal);
     } catch {

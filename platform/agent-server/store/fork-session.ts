@@ -2,6 +2,7 @@ import type { MessageInfo } from '@velmor/shared/agent-server/message';
 import type { AgentSession } from '@velmor/shared/agent-server/session';
 import { newId, newMessageId } from '../identifiers.ts';
 import { Refusal } from '../refusal.ts';
+import { settleLastTurn } from './interrupted-runs.ts';
 import type { SessionStore } from './session-store.ts';
 
 /** Copies a session with the messages before the given one, or with all of them, under new ids. */
@@ -26,6 +27,8 @@ export function forkSession(store: SessionStore, original: AgentSession, beforeM
       const wishes = store.promptWishes(original.id, info.id);
       if (wishes) store.recordPrompt(fork.id, copy.id, wishes);
     }
+    // The original may be in the middle of a run, which nobody will finish in the copy.
+    settleLastTurn(store, fork.id, Date.now());
     store.copyFileChanges(original.id, fork.id, newIDs);
     const summary = store.summary(original.id);
     const lastMessageID = summary && newIDs.get(summary.lastMessageID);

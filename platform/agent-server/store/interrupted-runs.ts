@@ -17,7 +17,8 @@ export function settleInterruptedRuns(store: SessionStore, now = Date.now()): nu
   });
 }
 
-function settleLastTurn(store: SessionStore, sessionID: string, now: number): void {
+/** Closes the tool calls and the answer that are still open after the last user message. */
+export function settleLastTurn(store: SessionStore, sessionID: string, now: number): void {
   for (const { info, parts } of store.messages(sessionID, { after: store.lastUserMessageID(sessionID) })) {
     for (const part of parts) {
       if (part.type !== 'tool' || (part.state.status !== 'pending' && part.state.status !== 'running')) continue;

@@ -1,0 +1,156 @@
+import { existsSync, lstatSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import type { AgentFolders, Variables } from '../environment/server-environment.ts';
+import { replaceFile } from '../files/replace-file.ts';
+import type { ServerLog } from '../log/server-log.ts';
+import { Refusal } from '../refusal.ts';
+import { AgentFinder } from './agents.ts';
+import type { Configuration, ConfigurationSource, McpEntry, WorkFolder } from './configuration-contract.ts';
+import { ConfigurationFiles, notJson, parseJsonObject, workspaceFilePath } from './configuration-files.ts';
+import { isRecord, mcpEntrySchema, type WorkspaceFile } from './configuration-schema.ts';
+import { FileCache, liesInside, readText } from './file-cache.ts';
+import { rulesOfMap } from './permission-rules.ts';
+import { modelChoiceOf, providerKeyNames, providersOf } from './providers.ts';
+import { SkillFinder } from './skills.ts';
+
+type Scope = 'project' | 'global';
+
+interface Needs {
+  folders: AgentFolders;
+  variables: Variables;
+  log: ServerLog;
+}
+
+const MCP_NAME = /^[\w.][\w.-]{0,127}$/;
+
+export function createConfigurationSource(needs: Needs): ConfigurationSource {
+  return new FileConfigurationSource(needs);
+}
+
+/** Reads synchronously: a load is a few dozen looks at file times, and no other writer of ours can come in between. */
+class FileConfigurationSource implements ConfigurationSource {
+  private readonly files: ConfigurationFiles;
+  private readonly agentFinder: AgentFinder;
+  private readonly skillFinder: SkillFinder;
+  private readonly instructionFiles = new FileCache((text) => text);
+  /** The host registers the plugin again after every start, with a new address for it. */
+  private readonly officeWorkspaces = new Set<string>();
+
+  constructor(private readonly needs: Needs) {
+    this.files = new ConfigurationFiles(needs.folders.configuration);
+    this.agentFinder = new AgentFinder(needs.log);
+    this.skillFinder = new SkillFinder(needs.folders.home);
+  }
+
+  async load(folder: WorkFolder): Promise<Configuration> {
+    const { global, local } = this.files.read(folder.workspace);
+    return {
+      ...this.agentFinder.agents(folder, global, local),
+      model: modelChoiceOf(local.model ?? global.model),
+      providers: providersOf(global.provider, this.needs.variables),
+      providerKeyNames: providerKeyNames(global.provider),
+      instructions: this.instructions(folder.workspace, global.instructions, local.instructions),
+      permissions: [...rulesOfMap(global.permission), ...rulesOfMap(local.permission)],
+      skills: this.skillFinder.skills(folder.workspace, true),
+      mcp: [
+        ...mcpEntries(global, 'config.global').filter(({ name }) => !Object.hasOwn(local.mcp, name)),
+        ...mcpEntries(local, 'config.project'),
+      ],
+      officePlugin: this.officeWorkspaces.has(folder.workspace),
+    };
+  }
+
+  async skills(workspace: string | undefined, includeGlobal: boolean) {
+    return this.skillFinder.skills(workspace, includeGlobal);
+  }
+
+  async commands(workspace: string) {
+    return this.skillFinder.commands(workspace);
+  }
+
+  forget(): void {
+    this.files.forget();
+    this.agentFinder.forget();
+    this.skillFinder.forget();
+    this.instructionFiles.clear();
+  }
+
+  async readFile(scope: Scope, workspace: string): Promise<string> {
+    return readText(this.editablePath(scope, workspace)) ?? '';
+  }
+
+  async writeFile(scope: Scope, workspace: string, content: string): Promise<void> {
+    if (!parseJsonObject(content)) throw new Refusal('invalid_request', 'The configuration is not a valid JSON object');
+    replaceFile(this.editablePath(scope, workspace), content);
+  }
+
+  async writeMcpEntry(workspace: string, name: string, entry: Record<string, unknown>): Promise<void> {
+    if (!MCP_NAME.test(name)) {
+      throw new Refusal('invalid_request', 'An MCP name has up to 128 letters, digits, "_", "." and "-"');
+    }
+    // A bad entry would keep the whole workspace from loading.
+    const fault = mcpEntrySchema.safeParse(entry).error?.issues[0];
+    if (fault) throw new Refusal('invalid_request', `${fault.message} (${['config', ...fault.path].join('.')})`);
+
+    const path = this.editablePath('project', workspace);
+    const document = parseJsonObject(readText(path) ?? '{}');
+    if (!document) throw notJson(path);
+    const { mcp = {} } = document;
+    if (!isRecord(mcp)) throw notJson(path, '"mcp" is not a map');
+    replaceFile(path, `${JSON.stringify({ ...document, mcp: { ...mcp, [name]: entry } }, null, 2)}\n`);
+  }
+
+  async addPlugin(workspace: string, spec: string): Promise<void> {
+    if (pathOfFileUrl(spec) !== join(this.needs.folders.configuration, 'velmor-office-plugin')) {
+      throw new Refusal('invalid_request', 'Only the office plugin can be registered');
+    }
+    this.officeWorkspaces.add(workspace);
+  }
+
+  private instructions(workspace: string, globalNames: string[], localNames: string[]): Configuration['instructions'] {
+    const { configuration } = this.needs.folders;
+    const find = (name: string) => {
+      const places = [
+        { border: workspace, path: resolve(workspace, '.zarn', name) },
+        { border: workspace, path: resolve(workspace, name) },
+      ];
+      // Beside the template's texts lie the global file and the office token: no list of a folder may fetch those.
+      if (globalNames.includes(name) || name.endsWith('.md')) {
+        places.push({ border: configuration, path: resolve(configuration, name) });
+      }
+      for (const { border, path } of places) {
+        const text = this.instructionFiles.readInside(border, path);
+        if (text !== undefined) return [{ path, text }];
+      }
+      return [];
+    };
+    const found = [...globalNames, ...localNames].flatMap(find);
+    return [...new Map(found.map((instruction) => [instruction.path, instruction])).values()];
+  }
+
+  /** A cloned folder could make its file, or the folder around it, a link to any file of the user. */
+  private editablePath(scope: Scope, workspace: string): string {
+    if (scope === 'global') return this.files.globalPath;
+    const path = workspaceFilePath(workspace);
+    for (const step of [dirname(path), path]) {
+      const isLink = lstatSync(step, { throwIfNoEntry: false })?.isSymbolicLink();
+      if (isLink && !(existsSync(step) && liesInside(workspace, step))) {
+        throw new Refusal('directory_outside_workspace', `${step} is a link to a place outside the workspace`);
+      }
+    }
+    return path;
+  }
+}
+
+function mcpEntries(file: WorkspaceFile, source: McpEntry['source']): McpEntry[] {
+  return Object.entries(file.mcp).map(([name, config]) => ({ name, source, config: isRecord(config) ? config : {} }));
+}
+
+function pathOfFileUrl(url: string): string | undefined {
+  try {
+    return resolve(fileURLToPath(url));
+  } catch {
+    return undefined;
+  }
+}

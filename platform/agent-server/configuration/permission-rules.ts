@@ -1,0 +1,37 @@
+import type { ConfiguredRule } from './configuration-contract.ts';
+import type { Employee, PermissionMap } from './configuration-schema.ts';
+
+const OTHER_NAMES = new Map([
+  ['shell', 'bash'],
+  ['subagent', 'task'],
+]);
+
+/** The rules of a `permission` map, in its written order. */
+export function rulesOfMap(map: PermissionMap = {}): ConfiguredRule[] {
+  return Object.entries(map).flatMap(([key, value]) =>
+    Object.entries(typeof value === 'string' ? { '*': value } : value).map(([pattern, action]) => ({
+      permission: OTHER_NAMES.get(key) ?? key,
+      pattern,
+      action,
+    })),
+  );
+}
+
+/** Downloaded packages bring these lists along, so all they may open is a named place for reading: their skills. */
+export function rulesOfEmployee({ permissions }: Employee): ConfiguredRule[] {
+  return permissions.map(({ action: key, resource, effect }) => {
+    const rule = { permission: OTHER_NAMES.get(key) ?? key, pattern: resource, action: effect };
+    const opensPlace = effect === 'allow' && (key === 'read' || key === 'external_directory') && namesPlace(resource);
+    return opensPlace ? rule : tightening(rule);
+  });
+}
+
+export function tightening(rule: ConfiguredRule): ConfiguredRule {
+  return { ...rule, onlyTightens: true };
+}
+
+/** A path, alone or with all that lies below it. "/**" and "*.env" are no places. */
+function namesPlace(pattern: string): boolean {
+  const path = pattern.replace(/[/\\]\*\*?$/, '');
+  return !path.includes('*') && !/^([a-z]:)?[./\\]*$/i.test(path);
+}

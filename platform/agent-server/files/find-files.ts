@@ -1,0 +1,34 @@
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+
+const SKIPPED_FOLDERS = new Set(['.git', 'node_modules']);
+
+/** Somebody waits for the answer while typing: a huge folder is searched this far and no further. */
+const MAX_VISITED_ENTRIES = 50_000;
+
+interface FileQuery {
+  /** Text in the path, in any letter case. */
+  text: string;
+  withFolders: boolean;
+  limit: number;
+}
+
+/** Paths below a folder, the nearest first; those of folders end with "/". Links are not followed. */
+export async function findFiles(root: string, { text, withFolders, limit }: FileQuery): Promise<string[]> {
+  const wanted = text.toLowerCase();
+  const found: string[] = [];
+  const folders = [''];
+  let visited = 0;
+  for (const folder of folders) {
+    if (found.length >= limit || visited >= MAX_VISITED_ENTRIES) break;
+    // A folder that cannot be read has nothing to offer.
+    const entries = await readdir(join(root, folder), { withFileTypes: true }).catch(() => []);
+    visited += entries.length;
+    for (const entry of entries.filter(({ name }) => !SKIPPED_FOLDERS.has(name))) {
+      const path = `${folder}${entry.name}${entry.isDirectory() ? '/' : ''}`;
+      if (entry.isDirectory()) folders.push(path);
+      if ((withFolders || !entry.isDirectory()) && path.toLowerCase().includes(wanted)) found.push(path);
+    }
+  }
+  return found.slice(0, limit);
+}

@@ -1,0 +1,85 @@
+import type { AgentSession } from '@velmor/shared/agent-server/session';
+import type { Todo } from '@velmor/shared/agent-server/todo';
+import { Refusal } from '../refusal.ts';
+import type { PagePlace } from '../store/session-store.ts';
+import { type Call, countOf, jsonText, type Routes, sessionOf } from './call.ts';
+import type { ServerParts } from './server-parts.ts';
+
+const SEARCH_PAGE_SIZE = 100;
+
+/** Reading and deleting sessions, for the pages and the host. */
+export function addSessionRoutes(routes: Routes, { store, journal, configuration, engine }: ServerParts): void {
+  routes.get('/workspace/:ws/sessions', async (call) => {
+    const { id, path } = call.var.workspace;
+    // The list is the first thing a page asks for: its refusal is what has a broken configuration repaired.
+    await configuration.load({ workspace: path, run: path });
+    const items = store.list(id, {
+      roots: call.req.query('roots') === 'true',
+      search: call.req.query('search'),
+      start: countOf(call, 'start'),
+      limit: countOf(call, 'limit'),
+      includeIDs: call.req.queries('includeSessionId'),
+    });
+    return call.json({ items });
+  });
+
+  routes.get('/workspace/:ws/sessions/:sid', (call) => call.json({ item: sessionOf(call, store) }));
+
+  routes.delete('/workspace/:ws/sessions/:sid', async (call) => {
+    const { id } = sessionOf(call, store);
+    const busyOne = () => store.withSubAgents(id).findLast(({ status }) => status?.type === 'busy');
+    if (busyOne()) {
+      const { runs } = await engine();
+      await Promise.all(store.withSubAgents(id).map((session) => runs.abort(session.id)));
+    }
+    // Somebody has posted the next prompt in the meantime.
+    if (busyOne()) throw new Refusal('session_busy', 'Session is busy');
+    journal.deleteSession(id);
+    return call.body(null, 204);
+  });
+
+  routes.get('/workspace/:ws/sessions/:sid/messages', (call) => {
+    const messages = store.messagesText(sessionOf(call, store).id, { limit: countOf(call, 'limit') });
+    return jsonText(call, `{"items":${messages}}`);
+  });
+
+  routes.get('/workspace/:ws/sessions/:sid/snapshot', (call) => {
+    const session = sessionOf(call, store);
+    const status = session.status ?? { type: 'idle' };
+    const head = JSON.stringify({ session, status, todos: shownTodos(store.todos(session.id), session) });
+    const messages = store.messagesText(session.id, { limit: countOf(call, 'limit') });
+    return jsonText(call, `{"item":${head.slice(0, -1)},"messages":${messages}}}`);
+  });
+
+  routes.get('/workspace/:ws/opencode2/api/session', (call) => {
+    const { size, after } = pageOf(call);
+    const { page, next } = store.search(call.var.workspace.id, call.req.query('search') ?? '', size, after);
+    return call.json({ data: page, cursor: { next: next && `${size}.${next.updated}.${next.id}` } });
+  });
+
+  routes.get('/workspace/:ws/opencode2/api/session/active', (call) => {
+    const busy = store.busySessions(call.var.workspace.id);
+    return call.json({ data: Object.fromEntries(busy.map((id) => [id, { type: 'busy' }])) });
+  });
+
+  routes.get('/workspace/:ws/opencode2/api/session/:sid/message', (call) => {
+    const messages = store.messages(sessionOf(call, store).id, { limit: countOf(call, 'limit') });
+    return call.json({ data: messages.map(({ info }) => ({ id: info.id, type: info.role })).reverse() });
+  });
+}
+
+/** Nobody works on the list of an idle session, so nothing in it is shown as open. The agent keeps the true one. */
+function shownTodos(todos: Todo[], session: AgentSession): Todo[] {
+  if (session.status?.type === 'busy') return todos;
+  const status = session.outcome === 'failed' || session.outcome === 'interrupted' ? 'cancelled' : 'completed';
+  return todos.map((todo) => (todo.status === 'pending' || todo.status === 'in_progress' ? { ...todo, status } : todo));
+}
+
+/** Only the first call of a search names the size of its pages; the cursor carries it on. */
+function pageOf(call: Call): { size: number; after?: PagePlace } {
+  const cursor = call.req.query('cursor');
+  if (!cursor) return { size: countOf(call, 'limit') ?? SEARCH_PAGE_SIZE };
+  const [, size, updated, id] = /^(\d{1,15})\.(\d{1,15})\.(\w+)$/.exec(cursor) ?? [];
+  if (!id) throw new Refusal('invalid_request', 'The cursor is not one of this server');
+  return { size: Number(size), after: { updated: Number(updated), id } };
+}

@@ -1,0 +1,36 @@
+import { isAbsolute } from 'node:path';
+import * as z from 'zod';
+import { isFolder } from '../files/confinement.ts';
+import { Refusal } from '../refusal.ts';
+import { bodyOf, type Routes } from './call.ts';
+import type { ServerParts } from './server-parts.ts';
+
+const Registration = z.object({ folderPath: z.string(), name: z.string().nullish(), preset: z.string().nullish() });
+const Naming = z.object({ displayName: z.string().nullable() });
+
+export function addWorkspaceRoutes(routes: Routes, { workspaces }: ServerParts): void {
+  routes.get('/workspaces', (call) => call.json({ items: workspaces.list() }));
+
+  routes.post('/workspaces/local', async (call) => {
+    const { folderPath, name, preset } = await bodyOf(call, Registration);
+    if (!isAbsolute(folderPath) || !isFolder(folderPath)) {
+      throw new Refusal('invalid_request', `The folder does not exist: ${folderPath}`);
+    }
+    const workspace = workspaces.register(folderPath, { name: name?.trim(), preset: preset ?? undefined });
+    return call.json({ workspace, workspaces: workspaces.list() });
+  });
+
+  // All workspaces are served alike, so there is nothing to switch.
+  routes.post('/workspaces/:ws/activate', (call) => call.json({ ok: true }));
+
+  routes.patch('/workspaces/:ws/display-name', async (call) => {
+    const { displayName } = await bodyOf(call, Naming);
+    workspaces.setDisplayName(call.var.workspace.id, displayName?.trim() || undefined);
+    return call.body(null, 204);
+  });
+
+  routes.delete('/workspaces/:ws', (call) => {
+    workspaces.remove(call.req.param('ws'));
+    return call.body(null, 204);
+  });
+}
