@@ -3,6 +3,9 @@ import type { Variables } from './server-environment.ts';
 /** Everything that the host hands to this server alone: tokens, keys, and the folders of the isolated home. */
 const OWN_VARIABLES = /^(HALDEN_|ZARN_|PLEXA_|BRANTLE_|VELMOR_|XDG_(CONFIG|DATA|CACHE|STATE)_HOME$)/i;
 
+/** Shorter values are settings such as "1", and blanking them would only garble a text. */
+const MIN_SECRET_LENGTH = 8;
+
 /**
  * The environment for programs that the agent starts: without the server's own secrets and without the provider keys
  * that the configuration names. Give shell commands the user's real home folder: git finds the user's name there.
@@ -24,6 +27,13 @@ export function childEnvironment(
 /** The values that must appear in no output, as far as their names give them away. */
 export function secretValues(variables: Variables): string[] {
   return Object.entries(variables).flatMap(([name, value]) =>
-    value && /(_TOKEN|_KEY|_SECRET|_PASSWORD)$|^VELMOR_MCP_INPUT_/i.test(name) ? [value] : [],
+    value && /(_TOKEN|_KEY|_SECRET|_PASSWORD)$|^VELMOR_(MCP_INPUT|PROVIDER_KEY)_/i.test(name) ? [value] : [],
   );
+}
+
+/** For the text of a foreign error, which may repeat anything. */
+export function withoutSecrets(text: string, secrets: Iterable<string>): string {
+  return [...secrets]
+    .filter((secret) => secret.length >= MIN_SECRET_LENGTH)
+    .reduce((rest, secret) => rest.replaceAll(secret, '[secret]'), text);
 }

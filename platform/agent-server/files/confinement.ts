@@ -32,7 +32,7 @@ export function isFolder(path: string): boolean {
 }
 
 /** A missing path is judged by the part of it that exists, so a refusal does not tell what exists outside. */
-function realPathOf(path: string): string {
+export function realPathOf(path: string): string {
   try {
     return realpathSync.native(path);
   } catch {

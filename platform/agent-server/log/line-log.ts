@@ -1,22 +1,16 @@
 import { appendFileSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { withoutSecrets } from '../environment/child-environment.ts';
 import type { ServerLog } from './server-log.ts';
-
-/** Shorter values are settings such as "1", and blanking them would only garble the lines. */
-const MIN_SECRET_LENGTH = 8;
 
 /** Writes each line as JSON for the host and appends it to the file of the day. */
 export class LineLog implements ServerLog {
-  private readonly secrets: string[];
-
   /** `secrets` are blanked out: the text of a foreign error may repeat anything. */
   constructor(
     private readonly folder: string,
     private readonly output: { write(line: string): unknown },
-    secrets: readonly string[],
-  ) {
-    this.secrets = secrets.filter((secret) => secret.length >= MIN_SECRET_LENGTH);
-  }
+    private readonly secrets: readonly string[],
+  ) {}
 
   info(component: string, text: string): void {
     this.write('INFO', component, text);
@@ -31,7 +25,7 @@ export class LineLog implements ServerLog {
   }
 
   withoutSecrets(text: string): string {
-    return this.secrets.reduce((rest, secret) => rest.replaceAll(secret, '[secret]'), text);
+    return withoutSecrets(text, this.secrets);
   }
 
   private write(severityText: string, component: string, text: string): void {

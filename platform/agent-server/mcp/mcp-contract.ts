@@ -33,7 +33,11 @@ export interface McpServers {
   /** Rejects with the server's own words when the call itself fails, and with the signal's reason when aborted. */
   call(folder: WorkFolder, tool: McpTool, input: Record<string, unknown>, signal: AbortSignal): Promise<McpResult>;
 
-  /** How every configured entry stands in this folder; connects nothing. @throws ConfigurationInvalid */
+  /**
+   * How every configured entry stands in this folder. Asking counts as use: the pages offer only connected servers, so
+   * what may be connected on its own is, as far as that goes quickly.
+   * @throws ConfigurationInvalid
+   */
   states(folder: WorkFolder): Promise<McpServerState[]>;
 
   /** Connects anew what changed and may connect on its own, and resolves when each first attempt has settled. */

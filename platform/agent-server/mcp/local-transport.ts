@@ -1,0 +1,94 @@
+import { ReadBuffer, serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js';
+import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
+import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js';
+import { listProcesses, signalTree } from '../processes/process-table.ts';
+import type { StartedProgram } from '../processes/start-program.ts';
+import { atMost } from '../waiting.ts';
+
+/** The time to end in good order. The whole agent server has five seconds. */
+const GRACE_MS = 1000;
+const KEPT_ERROR_CHARACTERS = 800;
+/** A screenshot comes as one line. */
+const MAX_MESSAGE_BYTES = 64 * 1024 * 1024;
+
+/**
+ * Talks to a program over its standard streams. The library's own transport ends only the direct child, which for
+ * `npx` or a shell script is not the server.
+ */
+export class LocalTransport implements Transport {
+  onclose?: () => void;
+  onerror?: (error: Error) => void;
+  onmessage?: (message: JSONRPCMessage) => void;
+
+  private complaints = '';
+  private readonly buffer = new ReadBuffer({ maxBufferSize: MAX_MESSAGE_BYTES });
+  private readonly streamsClosed: Promise<unknown>;
+  private closing: Promise<void> | undefined;
+
+  constructor(private readonly program: StartedProgram) {
+    const { child } = program;
+    this.streamsClosed = new Promise((resolve) => child.once('close', resolve));
+    child.stderr.setEncoding('utf8').on('data', (text: string) => {
+      this.complaints = (this.complaints + text).slice(-KEPT_ERROR_CHARACTERS);
+    });
+    // Writing fails when the program has gone, and its exit tells that.
+    child.stdin.on('error', () => undefined);
+    child.once('exit', () => void this.close());
+    child.once('error', (error) => {
+      this.complaints = error.message;
+      void this.close();
+    });
+  }
+
+  async start(): Promise<void> {
+    this.program.child.stdout.on('data', (chunk: Buffer) => this.receive(chunk));
+  }
+
+  async send(message: JSONRPCMessage): Promise<void> {
+    this.program.child.stdin.write(serializeMessage(message));
+  }
+
+  close(): Promise<void> {
+    this.closing ??= this.end();
+    return this.closing;
+  }
+
+  /** The end of what an ended program wrote to standard error: mostly the only word on why it ended. */
+  lastWords(): string {
+    return this.closing === undefined ? '' : this.complaints.trim();
+  }
+
+  private async end(): Promise<void> {
+    const { child, forget } = this.program;
+    if (child.pid !== undefined) {
+      // Listed while the parents live: afterwards nothing leads to a descendant that has left the group.
+      const processes = listProcesses();
+      child.stdin.end();
+      signalTree(child.pid, 'SIGTERM', processes);
+      await atMost(GRACE_MS, this.streamsClosed);
+      signalTree(child.pid, 'SIGKILL', processes);
+      child.kill('SIGKILL');
+    }
+    for (const stream of child.stdio) stream?.destroy();
+    forget();
+    this.onclose?.();
+  }
+
+  private receive(chunk: Buffer): void {
+    try {
+      this.buffer.append(chunk);
+    } catch {
+      this.complaints = 'It sent a message of more than 64 MiB';
+      void this.close();
+    }
+    for (;;) {
+      try {
+        const message = this.buffer.readMessage();
+        if (!message) return;
+        this.onmessage?.(message);
+      } catch {
+        // Many a server greets on standard output before it speaks the protocol.
+      }
+    }
+  }
+}

@@ -1,0 +1,215 @@
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { SSEClientTransport, SseError } from '@modelcontextprotocol/sdk/client/sse.js';
+import { StreamableHTTPClientTransport, StreamableHTTPError } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
+import {
+  CallToolResultSchema,
+  ListToolsResultSchema,
+  ToolListChangedNotificationSchema,
+} from '@modelcontextprotocol/sdk/types.js';
+import type { McpEntry } from '../configuration/configuration-contract.ts';
+import { type McpSettings, mcpEntrySchema } from '../configuration/configuration-schema.ts';
+import type { ServerLog } from '../log/server-log.ts';
+import { version } from '../package.json';
+import type { ChildProcesses } from '../processes/child-processes.ts';
+import { startProgram } from '../processes/start-program.ts';
+import { unlessAborted } from '../waiting.ts';
+import type { AccessTokens } from './access-tokens.ts';
+import type { EntryVariables } from './entry-variables.ts';
+import { LocalTransport } from './local-transport.ts';
+import type { McpResult, McpTool } from './mcp-contract.ts';
+import { resultOf, toolOf } from './mcp-records.ts';
+
+const REQUEST_TIMEOUT_MS = 30_000;
+/** The user's "connect" must be answered within a minute, whatever the entry's own limit. */
+const ATTEMPT_TIMEOUT_MS = 55_000;
+const MAX_TOOL_PAGES = 16;
+const MAX_ERROR_CHARACTERS = 1000;
+
+export type ConnectionState =
+  | { is: 'connecting' | 'connected' | 'closed' }
+  /** "lost" was connected before. */
+  | { is: 'failed' | 'needs_auth' | 'lost'; error: string; since: number };
+
+export interface ConnectionNeeds {
+  /** Working folder of a local server. */
+  folder: string;
+  variables: EntryVariables;
+  children: ChildProcesses;
+  tokens: AccessTokens;
+  log: ServerLog;
+}
+
+/** The server turned a call away before it looked at it, so the call may be made again on a new connection. */
+export class StaleConnection extends Error {}
+
+/** One attempt to reach the server of one entry, and the connection if it succeeds. It is never opened twice. */
+export class McpConnection {
+  state: ConnectionState = { is: 'connecting' };
+  tools: McpTool[] = [];
+  runningCalls = 0;
+  /** Resolves when the attempt has ended, in whatever way. */
+  readonly settled: Promise<void>;
+
+  private readonly ending = new AbortController();
+  private line: { client: Client; transport: Transport } | undefined;
+  private timeout = REQUEST_TIMEOUT_MS;
+
+  /** Begins when the one before it has ended: two of one server in a folder would get in each other's way. */
+  constructor(
+    readonly entry: McpEntry,
+    private readonly needs: ConnectionNeeds,
+    private readonly predecessorEnded?: Promise<void>,
+  ) {
+    this.settled = this.attempt();
+  }
+
+  /** @throws StaleConnection, the server's own words, or the signal's reason */
+  async call(name: string, input: Record<string, unknown>, signal: AbortSignal): Promise<McpResult> {
+    const request = { method: 'tools/call', params: { name, arguments: input } } as const;
+    this.runningCalls += 1;
+    try {
+      return resultOf(
+        await unlessAborted(signal, (own) =>
+          this.client().request(request, CallToolResultSchema, { signal: own, timeout: this.timeout }),
+        ),
+      );
+    } catch (error) {
+      signal.throwIfAborted();
+      const status = httpStatusOf(error);
+      // The token has expired, or the server has restarted and forgotten us.
+      if (status !== 401 && status !== 404) throw new Error(this.explain(error));
+      this.fail('lost', error);
+      throw new StaleConnection(this.explain(error));
+    } finally {
+      this.runningCalls -= 1;
+    }
+  }
+
+  /** For a connected server. When it does not answer, the list stays as it was. */
+  async refreshTools(): Promise<void> {
+    const tools = await this.listTools().catch(() => this.tools);
+    if (this.state.is === 'connected') this.tools = tools;
+  }
+
+  /** Resolves when a local server has ended with all its descendants. */
+  async close(): Promise<void> {
+    this.state = { is: 'closed' };
+    await Promise.all([this.hangUp(), this.predecessorEnded]);
+  }
+
+  private async attempt(): Promise<void> {
+    const limit = setTimeout(
+      () => this.fail('failed', new Error('The server did not answer in time')),
+      ATTEMPT_TIMEOUT_MS,
+    );
+    try {
+      const tools = await unlessAborted(this.ending.signal, () => this.open());
+      this.ending.signal.throwIfAborted();
+      this.tools = tools;
+      this.state = { is: 'connected' };
+    } catch (error) {
+      this.fail(httpStatusOf(error) === 401 ? 'needs_auth' : 'failed', error);
+    } finally {
+      clearTimeout(limit);
+    }
+  }
+
+  private async open(): Promise<McpTool[]> {
+    await this.predecessorEnded;
+    const settings = settingsOf(this.entry);
+    this.timeout = settings.timeout ?? REQUEST_TIMEOUT_MS;
+    await (settings.type === 'local' ? this.openLocal(settings) : this.openRemote(settings));
+    return this.client().getServerCapabilities()?.tools ? this.listTools() : [];
+  }
+
+  private openLocal({ command: [program, ...args], environment }: McpSettings & { type: 'local' }): Promise<void> {
+    const { variables, children, folder } = this.needs;
+    const command = [program, ...args.map((text) => variables.resolve(text))] as const;
+    const options = { cwd: folder, env: variables.environment(environment) };
+    return this.shakeHands(() => new LocalTransport(startProgram(children, command, options)));
+  }
+
+  private async openRemote({ url, headers: written, oauth }: McpSettings & { type: 'remote' }): Promise<void> {
+    const { variables, tokens } = this.needs;
+    const headers = new Headers(variables.resolveAll(written));
+    const token = oauth !== false && !headers.has('Authorization') && (await tokens.tokenFor(this.entry.name, url));
+    if (token) headers.set('Authorization', `Bearer ${variables.handOut(token)}`);
+    const options = {
+      requestInit: { headers },
+      // A redirect would carry the headers to an address that the user has never seen.
+      fetch: (address: string | URL, init?: RequestInit) => fetch(address, { ...init, redirect: 'error' }),
+    };
+    try {
+      await this.shakeHands(() => new StreamableHTTPClientTransport(new URL(url), options));
+    } catch (error) {
+      const status = httpStatusOf(error);
+      if (status !== 404 && status !== 405) throw error;
+      await this.shakeHands(() => new SSEClientTransport(new URL(url), options));
+    }
+  }
+
+  private async shakeHands(newTransport: () => Transport): Promise<void> {
+    this.ending.signal.throwIfAborted();
+    const line = { client: new Client({ name: 'halden-server', version }), transport: newTransport() };
+    this.line = line;
+    await line.client.connect(line.transport, { timeout: this.timeout });
+    line.client.setNotificationHandler(ToolListChangedNotificationSchema, () => this.refreshTools());
+    line.client.onclose = () => this.fail('lost', new Error('The server has ended'));
+    // The older transport would open its stream again by itself, as a stranger who never said hello.
+    line.client.onerror = (error) => error instanceof SseError && this.fail('lost', error);
+  }
+
+  /** Asked without the client's own method, which refuses a whole server for one output schema that it cannot compile. */
+  private async listTools(): Promise<McpTool[]> {
+    const tools: McpTool[] = [];
+    let cursor: string | undefined;
+    for (let pages = 0; pages < MAX_TOOL_PAGES; pages += 1) {
+      const request = { method: 'tools/list', params: { cursor } } as const;
+      const page = await this.client().request(request, ListToolsResultSchema, { timeout: this.timeout });
+      tools.push(...page.tools.map((tool) => toolOf(this.entry.name, tool)));
+      if (!page.nextCursor || page.nextCursor === cursor) break;
+      cursor = page.nextCursor;
+    }
+    return tools;
+  }
+
+  private client(): Client {
+    if (!this.line) throw new Error('The server is not connected');
+    return this.line.client;
+  }
+
+  private fail(kind: 'failed' | 'needs_auth' | 'lost', error: unknown): void {
+    if (this.ending.signal.aborted) return;
+    const is = kind === 'lost' && this.state.is === 'connecting' ? 'failed' : kind;
+    this.state = { is, error: this.explain(error), since: Date.now() };
+    // What the server said is for the user alone: the log goes out with diagnostics.
+    this.needs.log.info('mcp', `${this.entry.name}: ${is}`);
+    void this.hangUp();
+  }
+
+  private async hangUp(): Promise<void> {
+    this.ending.abort();
+    this.tools = [];
+    await this.line?.transport.close();
+  }
+
+  private explain(error: unknown): string {
+    const transport = this.line?.transport;
+    // `fetch` says only that it failed; the reason is its cause.
+    const reasons = error instanceof Error ? [error.message, error.cause instanceof Error && error.cause.message] : [];
+    const texts = [...reasons, transport instanceof LocalTransport && transport.lastWords()];
+    return this.needs.variables.withoutSecrets(texts.filter(Boolean).join(': ')).slice(0, MAX_ERROR_CHARACTERS);
+  }
+}
+
+/** An entry with a dot in its name passes the check of the file, so it may be a bad one. */
+function settingsOf({ config }: McpEntry): McpSettings {
+  const { data, error } = mcpEntrySchema.safeParse(config);
+  if (data) return data;
+  throw new Error(error.issues.map(({ message, path }) => `${message} (${path.join('.')})`).join('; '));
+}
+
+function httpStatusOf(error: unknown): number | undefined {
+  return error instanceof StreamableHTTPError || error instanceof SseError ? error.code : undefined;
+}

@@ -1,0 +1,227 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { WorkFolder } from '../configuration/configuration-contract.ts';
+import { createConfigurationSource } from '../configuration/configuration-source.ts';
+import { CredentialStore, mcpIntegrationId } from '../credentials/credential-store.ts';
+import { agentFolders, type Variables } from '../environment/server-environment.ts';
+import { ChildRegister } from '../processes/child-register.ts';
+import { livingProcesses, localEntry, notedProcesses, RemoteMcpServer } from '../testing/mcp-fixtures.ts';
+import { until, writeTestFile } from '../testing/running-server.ts';
+import type { McpServers } from './mcp-contract.ts';
+import { createMcpServers } from './mcp-servers.ts';
+
+const SECRETS = {
+  HALDEN_TOKEN: 'secret-of-the-server',
+  PLEXA_API_KEY: 'secret-of-the-router',
+  VELMOR_PROVIDER_KEY_OWN: 'secret-of-an-endpoint',
+  OTHER_PROVIDER: 'secret-of-another-endpoint',
+  VELMOR_BROWSER_TOKEN: 'secret-of-the-browser',
+  BRANTLE_SSO_TOKEN: 'secret-of-the-account',
+  VELMOR_MCP_INPUT_A1: 'secret-typed-in',
+};
+
+let root: string;
+let pids: string;
+let folder: WorkFolder;
+let worktree: WorkFolder;
+let variables: Variables;
+let mcp: McpServers;
+let remote: RemoteMcpServer;
+
+beforeEach(async () => {
+  root = realpathSync(mkdtempSync(join(tmpdir(), 'mcp-')));
+  pids = join(root, 'pids');
+  folder = { workspace: join(root, 'workspace'), run: join(root, 'workspace') };
+  worktree = { ...folder, run: join(folder.workspace, 'worktree') };
+  mkdirSync(worktree.run, { recursive: true });
+  variables = { ...SECRETS, PATH: process.env.PATH, HOME: root, XDG_DATA_HOME: join(root, 'data') };
+  const folders = agentFolders(variables);
+  const log = { info: vi.fn(), warn: vi.fn(), error: vi.fn() };
+  const configuration = createConfigurationSource({ folders, variables, log });
+  const children = new ChildRegister(join(root, 'children'), log);
+  mcp = createMcpServers({ folders, variables, configuration, children, log });
+  remote = await RemoteMcpServer.start();
+});
+
+afterEach(async () => {
+  vi.useRealTimers();
+  await Promise.all([mcp.stop(), remote.close()]);
+  rmSync(root, { recursive: true });
+});
+
+function configure(entries: object): void {
+  const provider = { other: { options: { apiKey: '{env:OTHER_PROVIDER}' } } };
+  writeTestFile(join(agentFolders(variables).configuration, 'zarn.jsonc'), { provider, mcp: entries });
+}
+
+async function call(id: string, where = folder, signal = new AbortController().signal) {
+  const tool = (await mcp.tools(where, signal)).find((candidate) => candidate.id === id);
+  if (!tool) throw new Error(`No tool ${id}: ${JSON.stringify(await mcp.states(where))}`);
+  return mcp.call(where, tool, {}, signal);
+}
+
+async function look(server: string, where = folder) {
+  return JSON.parse((await call(`${server}_look`, where)).text);
+}
+
+describe('a local server', () => {
+  test('runs once for each folder, in that folder', async () => {
+    configure({ local: localEntry(pids) });
+    const seen = await Promise.all([look('local'), look('local'), look('local', worktree)]);
+    expect(seen.map((one) => one.folder)).toEqual([folder.run, folder.run, worktree.run]);
+    expect(notedProcesses(pids)).toHaveLength(2);
+  });
+
+  test.each([
+    ['plain', []],
+    ['velmor-browser', [SECRETS.VELMOR_BROWSER_TOKEN]],
+    ['brantle-forge', [SECRETS.BRANTLE_SSO_TOKEN]],
+  ])('named %s sees only the secrets that are its own', async (name, own) => {
+    configure({ [name]: localEntry(pids) });
+    const { environment } = await look(name);
+    expect(Object.values(environment).filter((value) => String(value).startsWith('secret-'))).toEqual(own);
+    expect(environment).toMatchObject({ HOME: root, XDG_DATA_HOME: variables.XDG_DATA_HOME });
+  });
+
+  test('gets the variables that its entry names', async () => {
+    const reference = '{env:VELMOR_MCP_INPUT_A1}';
+    configure({ local: { ...localEntry(pids, `--key=${reference}`), environment: { KEY: reference } } });
+    expect(await look('local')).toMatchObject({
+      words: ['--key=secret-typed-in'],
+      environment: { KEY: 'secret-typed-in' },
+    });
+  });
+
+  test('is not started when its entry names a secret that is not for it, or a variable that is not set', async () => {
+    const names = [...Object.keys(SECRETS).filter((name) => !name.includes('MCP_INPUT')), 'UNSET'];
+    configure(Object.fromEntries(names.map((name) => [name, localEntry(pids, `{env:${name}}`)])));
+    expect(await mcp.states(folder)).toMatchObject(
+      names.map((name) => ({ status: 'failed', statusError: expect.stringContaining(name) })),
+    );
+    expect(notedProcesses(pids)).toEqual([]);
+  });
+
+  test('that fails says why, without its secrets, and leaves the others at work', async () => {
+    configure({
+      good: localEntry(pids),
+      missing: { type: 'local', command: ['no-such-program'] },
+      rude: { type: 'local', command: ['sh', '-c', 'echo "bad key $0" >&2', '{env:VELMOR_MCP_INPUT_A1}'] },
+      mute: { type: 'local', command: ['sleep', '600'], timeout: 100 },
+      'bad.entry': { type: 'local' },
+      off: { ...localEntry(pids), enabled: false },
+    });
+    await mcp.sync(folder);
+    expect(await mcp.states(folder)).toMatchObject([
+      { status: 'connected' },
+      { status: 'failed', statusError: expect.stringContaining('no-such-program') },
+      { status: 'failed', statusError: expect.stringContaining('bad key [secret]') },
+      { status: 'failed', statusError: expect.stringContaining('timed out') },
+      { status: 'failed', statusError: expect.stringContaining('command') },
+      { status: 'disabled' },
+    ]);
+    expect(await mcp.connect(folder, 'missing')).toBe(false);
+    await expect(mcp.waitForTools(folder, 'missing')).rejects.toMatchObject({ code: 'mcp_tools_not_ready' });
+    await expect(mcp.connect(folder, 'off')).rejects.toMatchObject({ code: 'mcp_disabled' });
+    await expect(mcp.connect(folder, 'unknown')).rejects.toMatchObject({ code: 'mcp_not_found' });
+  });
+
+  test('may refuse, be interrupted and die; the next call finds a new one', async () => {
+    configure({ local: localEntry(pids) });
+    expect(await call('local_refuse')).toEqual({ isError: true, text: 'Not\ntoday', images: [] });
+    await expect(call('local_hang', folder, AbortSignal.timeout(50))).rejects.toMatchObject({ name: 'TimeoutError' });
+    await expect(call('local_die')).rejects.toThrow('Connection closed');
+    await look('local');
+    expect(notedProcesses(pids)).toHaveLength(2);
+  });
+
+  test('may announce new tools, whose names are made fit for a provider', async () => {
+    configure({ local: localEntry(pids) });
+    await call('local_grow');
+    const id = await until(async () => (await mcp.toolIds(folder, 'local')).find((one) => one.includes('very')));
+    expect(id).toMatch(/^local_a_[a-z]{47}_[0-9a-f]{8}$/);
+    expect((await call(id)).isError).toBe(false);
+  });
+
+  test.each<[string, () => unknown]>([
+    ['the stop', () => mcp.stop()],
+    ['a disconnect', () => mcp.disconnect(folder, 'local').then(() => mcp.states(worktree))],
+    ['ten idle minutes', () => vi.advanceTimersByTime(600_000)],
+    [
+      'the removal of its entry',
+      () => {
+        configure({});
+        return mcp.sync(worktree);
+      },
+    ],
+  ])('ends with all its descendants after %s', async (_, end) => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+    configure({ local: localEntry(pids, 'stubborn') });
+    await look('local', worktree);
+    expect(livingProcesses(pids)).toHaveLength(2);
+    await end();
+    await until(() => livingProcesses(pids).length === 0);
+  });
+
+  test('follows a changed entry, and the old one has ended when the new one answers', async () => {
+    configure({ local: localEntry(pids, 'stubborn') });
+    await look('local');
+    configure({ local: localEntry(pids, 'second') });
+    expect((await look('local')).words).toEqual(['second']);
+    expect(livingProcesses(pids)).toHaveLength(1);
+  });
+});
+
+describe('a remote server', () => {
+  function signIn(value: object) {
+    const url = `${remote.origin}/mcp`;
+    const metadata = { serverUrl: url, issuer: remote.origin, client: { client_id: 'velmor' } };
+    const credential = { integrationID: mcpIntegrationId('far', url), label: 'far', activate: true };
+    new CredentialStore(variables).add({ ...credential, value: { type: 'oauth', metadata, ...value } });
+  }
+
+  test.each(['/mcp', '/sse'])('at %s gets the account token when it is the app’s own', async (path) => {
+    configure({ pellum: remote.entry(path, { headers: { Authorization: 'Bearer {env:BRANTLE_SSO_TOKEN}' } }) });
+    expect((await call('pellum_whoami')).text).toBe(`Bearer ${SECRETS.BRANTLE_SSO_TOKEN}`);
+  });
+
+  test('is not followed to another address', async () => {
+    configure({ far: remote.entry('/moved') });
+    expect(await mcp.connect(folder, 'far')).toBe(false);
+    expect(remote.requests.map(({ path }) => path)).toEqual(['/moved']);
+  });
+
+  test('needs a sign-in until the database holds a token that it takes', async () => {
+    configure({ far: remote.entry('/mcp') });
+    remote.wantedToken = 'the-right-token';
+    signIn({ access: 'the-wrong-token' });
+    expect(await mcp.states(folder)).toMatchObject([
+      { status: 'needs_auth', statusError: expect.stringContaining('Bearer [secret]') },
+    ]);
+    signIn({ access: 'the-right-token' });
+    await mcp.sync(folder);
+    expect(await mcp.states(folder)).toMatchObject([{ status: 'connected' }]);
+  });
+
+  test.each([
+    ['an expired token', {}, { expires: 1 }],
+    ['the token of another address', {}, { metadata: { serverUrl: 'https://other.example/mcp' } }],
+    ['a token when the entry says so', { oauth: false }, {}],
+  ])('is not sent %s', async (_, entry, value) => {
+    configure({ far: remote.entry('/mcp', entry) });
+    signIn({ access: 'token', ...value });
+    expect((await call('far_whoami')).text).toBe('nobody');
+  });
+
+  test('gets a refreshed token: one for all folders, and again when it runs out in the middle of the work', async () => {
+    configure({ far: remote.entry('/mcp') });
+    signIn({ access: 'access-0', refresh: 'refresh-0', expires: 1 });
+    const answers = await Promise.all([call('far_whoami'), call('far_whoami', worktree)]);
+    expect(answers.map(({ text }) => text)).toEqual(['Bearer access-1', 'Bearer access-1']);
+
+    vi.setSystemTime(Date.now() + 2 * 3600_000);
+    remote.wantedToken = 'none that it has';
+    expect((await call('far_whoami')).text).toBe('Bearer access-2');
+  });
+});

@@ -1,0 +1,203 @@
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { ConfigurationSource, McpEntry, WorkFolder } from '../configuration/configuration-contract.ts';
+import { CredentialStore } from '../credentials/credential-store.ts';
+import type { AgentFolders, Variables } from '../environment/server-environment.ts';
+import { realPathOf } from '../files/confinement.ts';
+import type { ServerLog } from '../log/server-log.ts';
+import type { ChildProcesses } from '../processes/child-processes.ts';
+import { Refusal } from '../refusal.ts';
+import { atMost, unlessAborted } from '../waiting.ts';
+import { AccessTokens } from './access-tokens.ts';
+import { EntryVariables } from './entry-variables.ts';
+import { type Connector, FolderServers } from './folder-servers.ts';
+import { McpConnection, StaleConnection } from './mcp-connection.ts';
+import type { McpResult, McpServerState, McpServers, McpTool } from './mcp-contract.ts';
+import { TrustedEntries } from './trusted-entries.ts';
+
+const IDLE_MS = 10 * 60_000;
+/** For a sync, and for the first tool of a server. */
+const WAIT_MS = 30_000;
+const TOOL_POLL_MS = 500;
+
+interface Needs {
+  folders: AgentFolders;
+  variables: Variables;
+  configuration: ConfigurationSource;
+  children: ChildProcesses;
+  log: ServerLog;
+}
+
+/** A folder as its configuration stands at this moment. */
+interface FolderInUse {
+  servers: FolderServers;
+  entries: readonly McpEntry[];
+  connector: Connector;
+}
+
+export function createMcpServers(needs: Needs): McpServers {
+  return new ServersOfAllFolders(needs);
+}
+
+class ServersOfAllFolders implements McpServers {
+  private readonly folders = new Map<string, { servers: FolderServers; idleTimer: NodeJS.Timeout }>();
+  /** Servers that nobody wants any more and that have not ended yet. */
+  private readonly leaving = new Set<Promise<void>>();
+  private readonly trusted: TrustedEntries;
+  private readonly tokens: AccessTokens;
+  private stopped = false;
+
+  constructor(private readonly needs: Needs) {
+    this.trusted = new TrustedEntries(join(needs.folders.server, 'trusted-mcp'));
+    this.tokens = new AccessTokens(new CredentialStore(needs.variables), needs.log);
+  }
+
+  async tools(folder: WorkFolder, signal: AbortSignal): Promise<McpTool[]> {
+    const { servers, entries } = await unlessAborted(signal, () => this.visitAndWait(folder));
+    // Providers refuse a name that comes twice. The first keeps it, and global entries come first.
+    const byId = new Map<string, McpTool>();
+    for (const tool of entries.flatMap(({ name }) => servers.get(name)?.tools ?? [])) {
+      if (!byId.has(tool.id)) byId.set(tool.id, tool);
+    }
+    return [...byId.values()];
+  }
+
+  async call(
+    folder: WorkFolder,
+    tool: McpTool,
+    input: Record<string, unknown>,
+    signal: AbortSignal,
+  ): Promise<McpResult> {
+    const attempt = async () => {
+      const connection = await unlessAborted(signal, () => this.connected(folder, tool.server));
+      return connection
+        .call(tool.name, input, signal)
+        .finally(() => this.folders.get(keyOf(folder))?.idleTimer.refresh());
+    };
+    return attempt().catch((error) => (error instanceof StaleConnection ? attempt() : Promise.reject(error)));
+  }
+
+  async states(folder: WorkFolder): Promise<McpServerState[]> {
+    const { servers, entries } = await this.visitAndWait(folder);
+    return entries.map((entry) => servers.stateOf(entry));
+  }
+
+  async sync(folder: WorkFolder): Promise<void> {
+    const { servers, connector } = await this.visit(folder);
+    // A sync is the only sign that the user may have signed in.
+    for (const { entry, state } of servers.connections)
+      if (state.is === 'needs_auth') servers.connect(entry, connector);
+    await atMost(WAIT_MS, Promise.all([...servers.connections.map(({ settled }) => settled), ...this.leaving]));
+  }
+
+  async connect(folder: WorkFolder, name: string): Promise<boolean> {
+    const { servers, entries, connector } = await this.visit(folder);
+    const entry = entries.find((candidate) => candidate.name === name);
+    if (!entry) throw new Refusal('mcp_not_found', `There is no MCP server named ${name}`);
+    if (entry.config.enabled === false) throw new Refusal('mcp_disabled', `The MCP server ${name} is switched off`);
+    this.trusted.add(folder.workspace, entry);
+    // Anew, for the sake of a new token or a new version, unless that would cut something off.
+    const present = servers.get(name);
+    const atWork =
+      present?.state.is === 'connecting' || (present?.state.is === 'connected' && present.runningCalls > 0);
+    const connection = atWork ? present : servers.connect(entry, connector);
+    await connection.settled;
+    return connection.state.is === 'connected';
+  }
+
+  /** In the workspace's worktrees too: it follows a sign-out. The closed connection keeps its place, so none follows. */
+  async disconnect(folder: WorkFolder, name: string): Promise<void> {
+    const affected = [...this.folders.values()].filter(({ servers }) => servers.workspace === folder.workspace);
+    await Promise.all(affected.map(({ servers }) => servers.get(name)?.close()));
+  }
+
+  async waitForTools(folder: WorkFolder, name: string): Promise<boolean> {
+    const deadline = Date.now() + WAIT_MS;
+    for (;;) {
+      const connection = await this.connected(folder, name, deadline);
+      if (connection.tools.length > 0) return true;
+      if (Date.now() >= deadline) return false;
+      // Not every server announces the tools that it finds after its start.
+      await atMost(deadline - Date.now(), Promise.all([delay(TOOL_POLL_MS), connection.refreshTools()]));
+    }
+  }
+
+  async toolIds(folder: WorkFolder, name: string): Promise<string[]> {
+    const { servers } = await this.visitAndWait(folder);
+    return servers.get(name)?.tools.map(({ id }) => id) ?? [];
+  }
+
+  async stop(): Promise<void> {
+    this.stopped = true;
+    for (const key of this.folders.keys()) this.leave(key);
+    await Promise.all(this.leaving);
+  }
+
+  /** A living connection is taken as it is: a run goes on with what it began with, whatever became of the files. */
+  private async connected(folder: WorkFolder, name: string, deadline = Date.now() + WAIT_MS): Promise<McpConnection> {
+    const present = this.folders.get(keyOf(folder))?.servers.get(name);
+    const connection = present?.state.is === 'connected' ? present : (await this.visit(folder)).servers.get(name);
+    if (connection) await atMost(deadline - Date.now(), connection.settled);
+    if (connection?.state.is === 'connected') return connection;
+    const reason = connection && 'error' in connection.state ? `: ${connection.state.error}` : '';
+    throw new Refusal('mcp_tools_not_ready', `The MCP server ${name} is not connected${reason}`);
+  }
+
+  private async visitAndWait(folder: WorkFolder): Promise<FolderInUse> {
+    const inUse = await this.visit(folder);
+    await inUse.servers.started();
+    return inUse;
+  }
+
+  /** Reads the folder's configuration and begins to connect what may be connected on its own. */
+  private async visit(folder: WorkFolder): Promise<FolderInUse> {
+    const { configuration, children, log } = this.needs;
+    const { mcp: entries, providerKeyNames } = await configuration.load(folder);
+    if (this.stopped) throw new Refusal('shutting_down', 'The agent server is stopping');
+    const connector: Connector = (entry, predecessorEnded) => {
+      const variables = new EntryVariables(entry, this.needs.variables, providerKeyNames);
+      const needs = { folder: folder.run, variables, children, tokens: this.tokens, log };
+      return new McpConnection(entry, needs, predecessorEnded);
+    };
+    const servers = this.serversOf(folder);
+    const wanted = entries.filter(
+      (entry) => entry.config.enabled !== false && this.trusted.has(folder.workspace, entry),
+    );
+    this.seeOff(servers.follow(wanted, connector));
+    return { servers, entries, connector };
+  }
+
+  private serversOf(folder: WorkFolder): FolderServers {
+    const key = keyOf(folder);
+    const known = this.folders.get(key);
+    known?.idleTimer.refresh();
+    if (known) return known.servers;
+    const servers = new FolderServers(folder.workspace);
+    const idleTimer = setTimeout(() => {
+      if (servers.connections.some(({ runningCalls }) => runningCalls > 0)) idleTimer.refresh();
+      else this.leave(key);
+    }, IDLE_MS);
+    this.folders.set(key, { servers, idleTimer });
+    return servers;
+  }
+
+  private leave(key: string): void {
+    const known = this.folders.get(key);
+    if (!known) return;
+    this.folders.delete(key);
+    clearTimeout(known.idleTimer);
+    this.seeOff(known.servers.close());
+  }
+
+  private seeOff(ends: Promise<void>[]): void {
+    for (const end of ends) {
+      const noted = end.finally(() => this.leaving.delete(noted));
+      this.leaving.add(noted);
+    }
+  }
+}
+
+/** One folder under two spellings is one folder. */
+function keyOf({ workspace, run }: WorkFolder): string {
+  return `${workspace}\0${realPathOf(run)}`;
+}

@@ -1,0 +1,32 @@
+/** Resolves when the work has ended or the time is up, whichever comes first. The work itself goes on. */
+export async function atMost(ms: number, work: Promise<unknown>): Promise<void> {
+  let timer: NodeJS.Timeout | undefined;
+  const timeUp = new Promise((resolve) => {
+    timer = setTimeout(resolve, ms);
+  });
+  try {
+    await Promise.race([work, timeUp]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/**
+ * Does the work with a signal that follows the given one only until the work is done, and rejects with its reason at
+ * once, also when the work pays no heed.
+ */
+export async function unlessAborted<Result>(
+  signal: AbortSignal,
+  work: (signal: AbortSignal) => Promise<Result>,
+): Promise<Result> {
+  signal.throwIfAborted();
+  const own = new AbortController();
+  const follow = () => own.abort(signal.reason);
+  const aborted = new Promise<never>((_, reject) => own.signal.addEventListener('abort', () => reject(signal.reason)));
+  signal.addEventListener('abort', follow);
+  try {
+    return await Promise.race([aborted, work(own.signal)]);
+  } finally {
+    signal.removeEventListener('abort', follow);
+  }
+}
