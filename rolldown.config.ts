@@ -11,6 +11,10 @@ export default [
   bundle('packages/main/core/host.ts', `packages/main/${hostFolder}/host.js`),
   program('platform/agent-server/halden-server.ts', 'packages/main/resouces/halden-server'),
   program('platform/agent-server/zarn.ts', 'platform/zarn/bin/zarn'),
+  program(
+    'packages/main/agent-config/velmor-artifacts-mcp.ts',
+    'packages/main/resouces/velmor-artifacts/velmor-artifacts-mcp',
+  ),
   program('platform/cloud/cloud.ts', 'platform/cloud/build/velmor-cloud'),
 ];
 

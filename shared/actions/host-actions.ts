@@ -15,6 +15,7 @@ import type { McpActions } from './mcp.ts';
 import type { SkillActions } from './skill.ts';
 import type { UpdaterActions, UpdaterMessages } from './updater.ts';
 import type { WindowActions, WindowMessages } from './window.ts';
+import type { PlexaActions, WorkActions } from './work.ts';
 
 /**
  * Every action that a page can ask of the host, by name. A domain declares its actions in a file of its own in this
@@ -38,6 +39,8 @@ export interface HostActions
     McpActions,
     SkillActions,
     UpdaterActions,
+    WorkActions,
+    PlexaActions,
     HaldenActions {}
 
 /** Every message that the host sends to its pages, with its parameters. */

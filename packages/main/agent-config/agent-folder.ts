@@ -1,5 +1,5 @@
 import { lstatSync, mkdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 
 export const AGENT_FOLDER = '.zarn';
 
@@ -8,15 +8,31 @@ export const AGENT_FOLDER = '.zarn';
  * itself, is a symbolic link: a cloned project could lead our writing to any file of the user.
  */
 export function agentFile(workspace: string, ...segments: string[]): string | null {
-  const names = [AGENT_FOLDER, ...segments];
-  const fileName = names.pop();
+  if (firstLink(workspace, segments)) return null;
+  const path = join(workspace, AGENT_FOLDER, ...segments);
+  mkdirSync(dirname(path), { recursive: true });
+  return path;
+}
+
+/** A path in a workspace's agent folder that is safe to read and to write. Creates nothing, and throws at a link. */
+export function agentPath(workspace: string, ...segments: string[]): string {
+  const link = firstLink(workspace, segments);
+  if (link) throw new Error(`${link} is a symbolic link, which the agent's configuration never follows`);
+  return join(workspace, AGENT_FOLDER, ...segments);
+}
+
+/** Unlike `existsSync`, this also sees a link that leads nowhere. */
+export function isTaken(path: string): boolean {
+  return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+}
+
+function firstLink(workspace: string, segments: string[]): string | null {
   let path = workspace;
-  for (const name of names) {
+  for (const name of [AGENT_FOLDER, ...segments]) {
     path = join(path, name);
     const found = lstatSync(path, { throwIfNoEntry: false });
-    if (found?.isSymbolicLink()) return null;
-    if (!found) mkdirSync(path);
+    if (!found) return null;
+    if (found.isSymbolicLink()) return path;
   }
-  path = join(path, fileName ?? '');
-  return lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ? null : path;
+  return null;
 }

@@ -1,11 +1,9 @@
 import { hostname } from 'node:os';
 import type { CloseBehavior, Language, ThemeMode } from '@velmor/shared/actions/window';
-import type { SelectedModel } from '@velmor/shared/actions/work';
+import type { EndpointConfig, SelectedModel } from '@velmor/shared/actions/work';
+import { isRecord } from '@velmor/shared/is-record';
 import type { Logger } from '../core/host-logger.ts';
 import type { KeyValueStore } from './key-value-store.ts';
-
-/** The settings of a model provider, as the settings page sends them. */
-export type ProviderConfig = Record<string, unknown>;
 
 export const settingsStoreName = (packaged: boolean) => (packaged ? 'work-settings' : 'work-settings-dev');
 
@@ -36,27 +34,27 @@ export class AppSettings {
     this.log.info('[AppSettings] Selected model cleared');
   }
 
-  loadOllamaConfig(): ProviderConfig | null {
+  loadOllamaConfig(): EndpointConfig | null {
     return this.record('ollamaConfig');
   }
 
-  saveOllamaConfig(config: ProviderConfig): void {
+  saveOllamaConfig(config: EndpointConfig): void {
     this.save('ollamaConfig', config, 'Ollama config updated');
   }
 
-  loadOpenAICompatibleConfig(): ProviderConfig | null {
+  loadOpenAICompatibleConfig(): EndpointConfig | null {
     return this.record('openAICompatibleConfig');
   }
 
-  saveOpenAICompatibleConfig(config: ProviderConfig): void {
+  saveOpenAICompatibleConfig(config: EndpointConfig): void {
     this.save('openAICompatibleConfig', config, 'OpenAI compatible config updated');
   }
 
-  loadAnthropicCompatibleConfig(): ProviderConfig | null {
+  loadAnthropicCompatibleConfig(): EndpointConfig | null {
     return this.record('anthropicCompatibleConfig');
   }
 
-  saveAnthropicCompatibleConfig(config: ProviderConfig): void {
+  saveAnthropicCompatibleConfig(config: EndpointConfig): void {
     this.save('anthropicCompatibleConfig', config, 'Anthropic compatible config updated');
   }
 
@@ -160,9 +158,9 @@ export class AppSettings {
     return Object.fromEntries(reportedKeys.filter((key) => key in stored).map((key) => [key, stored[key]]));
   }
 
-  private record(key: string): ProviderConfig | null {
+  private record(key: string): Record<string, unknown> | null {
     const value = this.store.get(key);
-    return typeof value === 'object' && value !== null ? (value as ProviderConfig) : null;
+    return isRecord(value) ? value : null;
   }
 
   private text(key: string): string | null {

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { isRecord } from '@velmor/shared/is-record';
 import type { Logger } from '../core/host-logger.ts';
 import { JsonDocument } from '../core/json-document.ts';
 
@@ -39,5 +40,5 @@ export class KeyValueStore {
 }
 
 function recordOrNull(value: unknown): Values | null {
-  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Values) : null;
+  return isRecord(value) ? value : null;
 }

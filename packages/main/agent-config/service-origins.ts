@@ -24,6 +24,11 @@ export function serviceOrigins(env: NodeJS.ProcessEnv = process.env): ServiceOri
   return Object.fromEntries(origins);
 }
 
+/** The address of the schema of the agent's configuration. */
+export function configSchemaUrl(env: NodeJS.ProcessEnv = process.env): string {
+  return env.VELMOR_SCHEMA_URL || `${serviceOrigins(env).web}/schema/zarn.schema.json`;
+}
+
 function originOf(setting: string, env: NodeJS.ProcessEnv): string | undefined {
   const value = env[setting];
   if (!value) return undefined;

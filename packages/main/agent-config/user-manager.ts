@@ -8,6 +8,7 @@ import { JsonDocument } from '../core/json-document.ts';
 import { sendToPage } from '../core/page-addressing.ts';
 import { setWindowMode } from '../core/window-actions.ts';
 import type { CloudApi } from './cloud-api.ts';
+import { PLEXA_PROVIDER } from './plexa-models.ts';
 import type { SecureStorage } from './secure-storage.ts';
 
 /** The user's file. The session token is not in it, except in one that an earlier version wrote. */
@@ -38,7 +39,6 @@ export interface UserManagerNeeds {
 type Profile = Pick<CurrentUser, 'username' | 'avatar'>;
 
 const SESSION_RECORD = 'account-session';
-const ROUTER = 'plexa-cn';
 
 /** Knows who is signed in, and signs in and out. */
 export class UserManager {
@@ -51,7 +51,7 @@ export class UserManager {
     const { userDataFolder, cloudApi, log } = needs;
     this.file = new JsonDocument(join(userDataFolder, 'userInfo.json'), { accept: userInfoOrNull, log });
     cloudApi.setSession({
-      token: () => this.currentUser?.token ?? null,
+      token: () => this.getCurrentUserToken(),
       expired: () => this.clearUserInfo(),
     });
   }
@@ -84,6 +84,10 @@ export class UserManager {
 
   getCurrentUser(): ActionResult<{ userInfo: CurrentUser | null; isVisitor: boolean }> {
     return { code: 0, data: { userInfo: this.currentUser, isVisitor: this.currentUser === null }, msg: '' };
+  }
+
+  getCurrentUserToken(): string | null {
+    return this.currentUser?.token || null;
   }
 
   async editUserInfo(change: Partial<Profile>): Promise<CloudResult<Partial<Profile>>> {
@@ -162,7 +166,7 @@ export class UserManager {
     const autoProvisioned = routerKey.isPlexaKeyAutoProvisioned();
     const userModified = routerKey.isPlexaKeyUserModified();
     if (autoProvisioned && !userModified) {
-      secrets.removeApiKey(ROUTER);
+      secrets.removeApiKey(PLEXA_PROVIDER);
       routerKey.resetPlexaAutoConfigFlags();
       log.info('[UserManager] Auto-provisioned plexa-cn key cleaned on logout');
     } else {

@@ -9,12 +9,12 @@ import type {
   WorkspacePreset,
   WorkspaceRecord,
 } from '@velmor/shared/actions/workspace';
-import { replaceFile } from '../core/atomic-write.ts';
 import { messageOf } from '../core/error-message.ts';
 import type { Logger } from '../core/host-logger.ts';
 import { JsonDocument } from '../core/json-document.ts';
 import { agentFile } from './agent-folder.ts';
 import { isFolder, workspacesToRecover } from './plan-recovery.ts';
+import { createMetadata, METADATA_NAME, resetToDefaultPreset } from './workspace-metadata.ts';
 
 /** The file also keeps what an earlier or later version wrote beside these. */
 interface WorkspaceStateFile {
@@ -29,7 +29,6 @@ interface WorkspaceStateFile {
 export type PresetState = Pick<WorkspaceRecord, 'presetVersion' | 'presetResourceHash' | 'presetLastPromptedVersion'>;
 
 const LIST_NAME = 'velmor-workspaces.json';
-const METADATA_NAME = 'velmorwork.json';
 const MAX_PINS = 5;
 
 /** The user's workspaces: which there are, which one the pages show, which one the agent watches, what is pinned. */
@@ -264,29 +263,22 @@ export class WorkspaceState {
     this.log.info(`[WorkspaceState] Converted ${preset} workspace "${name}" to default`);
   }
 
-  /** Without the version of its last injection, the workspace's agent configuration is built anew. */
   private normalizeWorkspaceMetadata({ workspaceType, path }: WorkspaceRecord): void {
     if (workspaceType !== 'local' || !path) return;
     try {
-      const file = agentFile(path, METADATA_NAME);
-      if (!file || !existsSync(file)) return;
-      const { injectVersion: _, ...metadata } = JSON.parse(readFileSync(file, 'utf8'));
-      writeJsonLine(file, { ...metadata, workspace: { ...metadata.workspace, preset: 'default' } });
+      resetToDefaultPreset(path);
     } catch (error) {
       this.log.warn(`[WorkspaceState] Failed to normalize metadata for ${path}:`, error);
     }
   }
 
-  private writeMetadata({ name, path, preset }: WorkspaceRecord): void {
-    const file = agentFile(path, METADATA_NAME);
-    if (!file) {
-      this.log.warn(`[WorkspaceState] No metadata written, the agent folder is a symbolic link: ${path}`);
+  private writeMetadata(record: WorkspaceRecord): void {
+    if (!agentFile(record.path, METADATA_NAME)) {
+      this.log.warn(`[WorkspaceState] No metadata written, the agent folder is a symbolic link: ${record.path}`);
       return;
     }
-    if (existsSync(file)) return;
-    const workspace = { name, createdAt: Date.now(), preset };
-    writeJsonLine(file, { version: 1, workspace, authorizedRoots: [path], reload: null });
-    this.log.info(`[WorkspaceState] Created workspace metadata: ${file}`);
+    const file = createMetadata(record);
+    if (file) this.log.info(`[WorkspaceState] Created workspace metadata: ${file}`);
   }
 
   /** Takes in the workspaces that a recovery tool has put beside the list. What cannot be taken waits for the next start. */
@@ -349,8 +341,4 @@ function isGone(path: string): boolean {
 function stateOrNull(value: unknown): WorkspaceStateFile | null {
   const workspaces = (value as Partial<WorkspaceStateFile> | null)?.workspaces;
   return Array.isArray(workspaces) ? (value as WorkspaceStateFile) : null;
-}
-
-function writeJsonLine(file: string, content: object): void {
-  replaceFile(file, `${JSON.stringify(content, null, 2)}\n`);
 }

@@ -1,0 +1,25 @@
+import { existsSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+
+/** What tells where the program's own files lie. The desktop shell is one. */
+export interface Installation {
+  readonly packaged: boolean;
+  readonly paths: { readonly app: string; readonly executable: string };
+}
+
+export function resolveResourcesDir({ paths }: Installation): string {
+  return join(paths.app, 'resouces');
+}
+
+/** Holds the template of the agent's configuration. */
+export function configTemplateDir({ paths }: Installation): string {
+  return join(paths.app, 'config');
+}
+
+/** The program that runs our scripts. On macOS the helper does it, which shows no icon in the dock. */
+export function resolveSidecarExecutable({ paths: { executable } }: Installation, platform = process.platform): string {
+  if (platform !== 'darwin') return executable;
+  const helper = `${basename(executable)} Helper`;
+  const path = join(dirname(dirname(executable)), 'Frameworks', `${helper}.app`, 'Contents', 'MacOS', helper);
+  return existsSync(path) ? path : executable;
+}
