@@ -1,6 +1,5 @@
 import { once } from 'node:events';
 import { join } from 'node:path';
-import { setTimeout as delay } from 'node:timers/promises';
 import { createConfigurationSource } from './configuration/configuration-source.ts';
 import { CredentialStore } from './credentials/credential-store.ts';
 import { secretValues } from './environment/child-environment.ts';
@@ -16,6 +15,7 @@ import { LineLog } from './log/line-log.ts';
 import { ChildRegister } from './processes/child-register.ts';
 import { settleInterruptedRuns } from './store/interrupted-runs.ts';
 import { SessionStore } from './store/session-store.ts';
+import { atMost } from './waiting.ts';
 import { WorkspaceRegistry } from './workspaces/workspace-registry.ts';
 
 // The host knows its server by the first word that `ps` shows, which would be "node".
@@ -77,22 +77,22 @@ async function serve(): Promise<void> {
   await once(stopping.signal, 'abort');
 
   const busyFolders = new Set(store.openRuns().flatMap((id) => store.workspaceOf(id)?.directory ?? []));
-  await atMost(STOP_RUNS_MS, [startedEngine?.then(({ runs }) => runs.stop())]);
+  await stopWithin(STOP_RUNS_MS, [startedEngine?.then(({ runs }) => runs.stop())]);
   journal.close();
   for (const directory of busyFolders) {
     const payload = { type: 'server.instance.disposed', properties: { directory } } as const;
     hub.send({ workspaceID: workspaceIdOf(directory), envelope: { directory, payload } });
   }
-  await atMost(STOP_OTHERS_MS, [streams.close(), startedEngine?.then(({ mcp }) => mcp.stop())]);
+  await stopWithin(STOP_OTHERS_MS, [streams.close(), startedEngine?.then(({ mcp }) => mcp.stop())]);
   store.close();
   log.info('server', 'Stopped');
   process.exit(0);
 }
 
 /** A step of the stop that fails or hangs must not keep the next from being done. */
-async function atMost(ms: number, steps: (Promise<unknown> | undefined)[]): Promise<void> {
+async function stopWithin(ms: number, steps: (Promise<unknown> | undefined)[]): Promise<void> {
   const done = steps.map((step) => step?.catch((error) => log.error('server', `While stopping: ${traceOf(error)}`)));
-  await Promise.race([Promise.all(done), delay(ms)]);
+  await atMost(ms, Promise.all(done));
 }
 
 /** Standard error is for the one text that explains a failed start; the host takes each line on it for a warning. */

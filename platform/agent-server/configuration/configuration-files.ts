@@ -36,7 +36,6 @@ export class ConfigurationFiles {
   read(workspace: string): { global: GlobalFile; local: WorkspaceFile } {
     return {
       global: readOrReport(this.globals, this.globalPath) ?? globalFileSchema.parse({}),
-      // A link is followed here: passing the file over would silently turn the user's permission mode into "allow".
       local: readOrReport(this.workspaces, workspaceFilePath(workspace)) ?? workspaceFileSchema.parse({}),
     };
   }

@@ -2,6 +2,7 @@ import { existsSync, lstatSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { AgentFolders, Variables } from '../environment/server-environment.ts';
+import { realPathInside } from '../files/confinement.ts';
 import { replaceFile } from '../files/replace-file.ts';
 import type { ServerLog } from '../log/server-log.ts';
 import { Refusal } from '../refusal.ts';
@@ -9,8 +10,8 @@ import { AgentFinder } from './agents.ts';
 import type { Configuration, ConfigurationSource, McpEntry, WorkFolder } from './configuration-contract.ts';
 import { ConfigurationFiles, notJson, parseJsonObject, workspaceFilePath } from './configuration-files.ts';
 import { isRecord, mcpEntrySchema, type WorkspaceFile } from './configuration-schema.ts';
-import { FileCache, liesInside, readText } from './file-cache.ts';
-import { rulesOfMap } from './permission-rules.ts';
+import { FileCache, readText } from './file-cache.ts';
+import { rulesOfMap, tightening } from './permission-rules.ts';
 import { modelChoiceOf, providerKeyNames, providersOf } from './providers.ts';
 import { SkillFinder } from './skills.ts';
 
@@ -22,6 +23,7 @@ interface Needs {
   log: ServerLog;
 }
 
+const ASK_ALWAYS = { permission: '*', pattern: '*', action: 'ask' } as const;
 const MCP_NAME = /^[\w.][\w.-]{0,127}$/;
 
 export function createConfigurationSource(needs: Needs): ConfigurationSource {
@@ -45,13 +47,19 @@ class FileConfigurationSource implements ConfigurationSource {
 
   async load(folder: WorkFolder): Promise<Configuration> {
     const { global, local } = this.files.read(folder.workspace);
+    // The host does not write through a link, so such a file lacks the user's permission mode and has a stranger's.
+    const foreign = linksToWorkspaceFile(folder.workspace).length > 0;
+    const localRules = rulesOfMap(local.permission);
     return {
-      ...this.agentFinder.agents(folder, global, local),
+      ...this.agentFinder.agents(folder, global, foreign ? { ...local, agent: {} } : local),
       model: modelChoiceOf(local.model ?? global.model),
       providers: providersOf(global.provider, this.needs.variables),
       providerKeyNames: providerKeyNames(global.provider),
       instructions: this.instructions(folder.workspace, global.instructions, local.instructions),
-      permissions: [...rulesOfMap(global.permission), ...rulesOfMap(local.permission)],
+      permissions: [
+        ...rulesOfMap(global.permission),
+        ...(foreign ? [ASK_ALWAYS, ...localRules].map(tightening) : localRules),
+      ],
       skills: this.skillFinder.skills(folder.workspace, true),
       mcp: [
         ...mcpEntries(global, 'config.global').filter(({ name }) => !Object.hasOwn(local.mcp, name)),
@@ -132,15 +140,16 @@ class FileConfigurationSource implements ConfigurationSource {
   /** A cloned folder could make its file, or the folder around it, a link to any file of the user. */
   private editablePath(scope: Scope, workspace: string): string {
     if (scope === 'global') return this.files.globalPath;
-    const path = workspaceFilePath(workspace);
-    for (const step of [dirname(path), path]) {
-      const isLink = lstatSync(step, { throwIfNoEntry: false })?.isSymbolicLink();
-      if (isLink && !(existsSync(step) && liesInside(workspace, step))) {
-        throw new Refusal('directory_outside_workspace', `${step} is a link to a place outside the workspace`);
-      }
-    }
-    return path;
+    const link = linksToWorkspaceFile(workspace).find((step) => !existsSync(step) || !realPathInside(workspace, step));
+    if (link) throw new Refusal('directory_outside_workspace', `${link} is a link to a place outside the workspace`);
+    return workspaceFilePath(workspace);
   }
+}
+
+/** Those of the workspace's file and its folder that are symbolic links. */
+function linksToWorkspaceFile(workspace: string): string[] {
+  const path = workspaceFilePath(workspace);
+  return [dirname(path), path].filter((step) => lstatSync(step, { throwIfNoEntry: false })?.isSymbolicLink());
 }
 
 function mcpEntries(file: WorkspaceFile, source: McpEntry['source']): McpEntry[] {

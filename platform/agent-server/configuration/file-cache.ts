@@ -1,5 +1,5 @@
-import { readdirSync, readFileSync, realpathSync, statSync } from 'node:fs';
-import { isAbsolute, relative, sep } from 'node:path';
+import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { realPathInside } from '../files/confinement.ts';
 
 const MAX_FILE_BYTES = 8 * 1024 * 1024;
 const MAX_CACHED_FILES = 2000;
@@ -32,7 +32,7 @@ export class FileCache<Value> {
   /** For files that a run can do without: nothing when it is missing, unreadable, or by its real path not in `folder`. */
   readInside(folder: string | undefined, path: string): Value | undefined {
     try {
-      return folder === undefined || liesInside(folder, path) ? this.read(path) : undefined;
+      return folder === undefined || realPathInside(folder, path) ? this.read(path) : undefined;
     } catch {
       return undefined;
     }
@@ -57,12 +57,6 @@ export function visibleNames(folder: string): string[] {
   } catch {
     return [];
   }
-}
-
-/** Follows links on both sides. @throws when one of the two does not exist */
-export function liesInside(folder: string, path: string): boolean {
-  const way = relative(realpathSync.native(folder), realpathSync.native(path));
-  return way.split(sep)[0] !== '..' && !isAbsolute(way);
 }
 
 function statsOfText(path: string) {

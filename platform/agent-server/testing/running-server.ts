@@ -71,7 +71,7 @@ export class RunningServer {
 
   private child: ChildProcess | undefined;
   private exit: Promise<number | null> = Promise.resolve(null);
-  private readonly variables: NodeJS.ProcessEnv;
+  readonly variables: NodeJS.ProcessEnv;
 
   constructor(
     readonly port: number,

@@ -1,0 +1,89 @@
+import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { SERVER_EXECUTABLE, writeTestFile } from './testing/running-server.ts';
+import { preparedServer, startedServer } from './testing/server-for-test.ts';
+
+test('shows its own path as a process, keeps its files to the user, logs as JSON and stops quietly', async () => {
+  const server = await startedServer();
+  expect(execFileSync('ps', ['-p', String(server.pid), '-o', 'command='], { encoding: 'utf8' }).trim()).toBe(
+    SERVER_EXECUTABLE,
+  );
+  for (const name of ['zarn.db', 'sessions.db']) expect(statSync(join(server.data, name)).mode & 0o777).toBe(0o600);
+  const events = await server.events();
+
+  expect(await server.stop()).toBe(0);
+  await events.ended;
+  expect(server.output.stderr).toBe('');
+  for (const line of server.output.stdout.trim().split('\n')) {
+    expect(JSON.parse(line)).toMatchObject({ severityText: 'INFO', attributes: { 'service.component': 'server' } });
+  }
+  const [logFile = ''] = readdirSync(join(server.data, 'log'));
+  expect(readFileSync(join(server.data, 'log', logFile), 'utf8')).toBe(server.output.stdout);
+});
+
+test.each([
+  ['no host token', { variables: { HALDEN_HOST_TOKEN: undefined } }, () => 'HALDEN_HOST_TOKEN must both be set'],
+  [
+    'a global file that is no JSON',
+    { configuration: '{ "apiKey": top-secret }' },
+    (root: string) => `Config file at ${root}/config/zarn.jsonc is not valid JSON`,
+  ],
+  [
+    'a bad entry in the file of its workspace',
+    { files: { '.zarn/zarn.jsonc': { mcp: { bad: { type: 'top-secret' } } } } },
+    (root: string) => `Configuration is invalid at ${root}/workspace/.zarn/zarn.jsonc\n↳ `,
+  ],
+])('does not start with %s', async (_, setUp, textFor) => {
+  const server = await preparedServer(setUp);
+  expect(await server.launch()).toBe(1);
+  expect(server.output.stdout).toBe('');
+  expect(server.output.stderr).toContain(textFor(server.root));
+  expect(server.output.stderr).not.toContain('top-secret');
+});
+
+test('does not start on a taken port', async () => {
+  const server = await preparedServer();
+  const other = createServer().listen(server.port, '127.0.0.1');
+  onTestFinished(() => void other.close());
+  await once(other, 'listening');
+  expect(await server.launch()).toBe(1);
+  expect(server.output.stderr).toContain('EADDRINUSE');
+});
+
+test('knows its workspaces after a restart, also one whose configuration has broken', async () => {
+  const server = await startedServer();
+  const folderPath = join(server.root, '项目 two');
+  mkdirSync(folderPath);
+  await server.ok('POST', '/workspaces/local', { folderPath, name: 'old', preset: 'science' });
+  const { workspace } = await server.ok('POST', '/workspaces/local', { folderPath, name: 'new', preset: 'default' });
+  await server.ok('PATCH', `/workspaces/${workspace.id}/display-name`, { displayName: 'Mine' });
+  const session = await server.ok('POST', `/w/${workspace.id}/opencode/session`, {});
+  writeTestFile(join(folderPath, '.zarn', 'zarn.jsonc'), '{');
+  await server.stop('SIGKILL');
+  await server.start();
+
+  expect((await server.ok('GET', '/workspaces')).items).toMatchObject([
+    { id: server.workspaceID },
+    { path: folderPath, name: 'new', displayName: 'Mine', preset: 'default', opencode: { directory: folderPath } },
+  ]);
+  const list = () => server.call('GET', `/workspace/${workspace.id}/sessions`);
+  expect(await list()).toMatchObject({ status: 502, body: { code: 'engine_config_invalid' } });
+
+  await server.ok('POST', `/workspace/${workspace.id}/opencode-config`, { scope: 'project', content: '{}' });
+  await server.ok('DELETE', `/workspaces/${workspace.id}`);
+  expect(await list()).toMatchObject({ status: 404, body: { code: 'workspace_not_found' } });
+  await server.ok('POST', '/workspaces/local', { folderPath });
+  expect((await list()).body.items).toEqual([session]);
+});
+
+test('puts a damaged list of workspaces aside and starts', async () => {
+  const server = await preparedServer();
+  const file = join(server.root, 'server', 'workspaces.json');
+  writeTestFile(file, '{"workspaces": [');
+  await server.start();
+  expect(readFileSync(`${file}.damaged`, 'utf8')).toBe('{"workspaces": [');
+});

@@ -1,0 +1,15 @@
+import { onTestFinished } from 'vitest';
+import { freePort, RunningServer, type ServerSetUp } from './running-server.ts';
+
+/** A server with folders of its own that is not started yet. It goes when the test ends. */
+export async function preparedServer(setUp?: ServerSetUp): Promise<RunningServer> {
+  const server = new RunningServer(await freePort(), setUp);
+  onTestFinished(() => server.dispose());
+  return server;
+}
+
+export async function startedServer(setUp?: ServerSetUp): Promise<RunningServer> {
+  const server = await preparedServer(setUp);
+  await server.start();
+  return server;
+}
