@@ -57,7 +57,7 @@ export interface Configuration {
 
 /**
  * A permission rule with its origin's weight. One that came with a folder or a downloaded package `onlyTightens`: where
- * it matches, the stricter of its action and the one found so far holds.
+ * it matches, the stricter of its action and the one that the user's own rules have given so far holds.
  */
 export interface ConfiguredRule extends PermissionRule {
   onlyTightens?: true;

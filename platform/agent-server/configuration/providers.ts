@@ -39,6 +39,11 @@ export function modelChoiceOf(text = ''): ModelChoice | undefined {
   return providerID && modelID ? { providerID, modelID } : undefined;
 }
 
+/** For a key that the provider's entry does not list. */
+export function unlistedModel(key: string): ModelDefinition {
+  return modelOf(key, { headers: {}, reasoning: false });
+}
+
 function keyOf(written: string | undefined, variables: Variables): Pick<ProviderDefinition, 'apiKey' | 'keyless'> {
   if (!written) return { keyless: true };
   if (referencedVariables(written).some((name) => !variables[name])) return {};

@@ -2,12 +2,12 @@ import { randomBytes } from 'node:crypto';
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 
-/** Writes a file that only its owner may read. Whatever happens meanwhile, a reader finds the old text or the new. */
-export function replaceFile(path: string, text: string): void {
+/** Whatever happens meanwhile, a reader finds the old text or the new. Without a `mode` only the owner may read it. */
+export function replaceFile(path: string, text: string, mode = 0o600): void {
   const temporary = `${path}.${randomBytes(6).toString('hex')}.tmp`;
   mkdirSync(dirname(path), { recursive: true });
   try {
-    writeFileSync(temporary, text, { flag: 'wx', mode: 0o600, flush: true });
+    writeFileSync(temporary, text, { flag: 'wx', mode, flush: true });
     renameSync(temporary, path);
   } catch (error) {
     rmSync(temporary, { force: true });

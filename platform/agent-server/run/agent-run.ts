@@ -1,0 +1,120 @@
+import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
+import type { AgentError } from '@velmor/shared/agent-server/message';
+import { Answer } from './answer.ts';
+import { ModelContext } from './context/model-context.ts';
+import { systemPrompt } from './context/system-prompt.ts';
+import { askModel } from './providers/model-client.ts';
+import type { Finish } from './providers/model-protocol.ts';
+import { agentErrorOf, RunFailure, wordsOf } from './run-failure.ts';
+import type { RunScope } from './run-scope.ts';
+import { Toolbox } from './tools/toolbox.ts';
+
+/** A model that gets nothing to work this often in a row would go on for ever, and nobody may be watching. */
+const MAX_FRUITLESS_STEPS = 12;
+
+export interface RunEnd {
+  /** Absent when the run completed. */
+  error?: AgentError;
+  lastText: string;
+}
+
+/** The loop of one run: ask the model, do what it asks for, ask again, until it answers without a tool call. */
+export class AgentRun {
+  private readonly toolbox: Toolbox;
+  private readonly context: ModelContext;
+  /** The assistant message of the step under way. A failure always has one to stand in. */
+  private answer: Answer;
+  private lastText = '';
+  private usedTools = false;
+  private fruitlessSteps = 0;
+
+  constructor(private readonly scope: RunScope) {
+    this.toolbox = new Toolbox(scope);
+    this.context = new ModelContext(scope);
+    this.answer = new Answer(scope);
+  }
+
+  /** Resolves after the run's last event, and never rejects. */
+  async run(): Promise<RunEnd> {
+    const { signal, withoutSecrets } = this.scope;
+    // The caller hears that the prompt is stored before any work on it begins.
+    await nextTurnOfLoop();
+    let error: AgentError | undefined;
+    try {
+      while (await this.step()) this.answer = new Answer(this.scope);
+    } catch (thrown) {
+      error = agentErrorOf(signal.aborted ? signal.reason : thrown, withoutSecrets);
+    }
+    this.close(error);
+    return { error, lastText: this.lastText };
+  }
+
+  /** Answers whether the model is to be asked again. */
+  private async step(): Promise<boolean> {
+    const { answer } = this;
+    answer.open();
+    const finish = await this.ask();
+    answer.endText();
+    this.lastText = answer.text.trim() || this.lastText;
+
+    const calledTools = answer.calls.length > 0;
+    if (calledTools) await this.runCalls(finish);
+    else this.requireWholeAnswer(finish);
+    this.context.keepWhatIsNotStored(answer);
+    answer.close();
+    return calledTools;
+  }
+
+  private async ask(): Promise<Finish> {
+    const { scope, answer } = this;
+    const { endpoint, agent, signal } = scope;
+    signal.throwIfAborted();
+    const tools = await this.toolbox.offers();
+    const frame = { system: systemPrompt(scope, tools), tools, temperature: agent.temperature };
+    return this.context.askWithin(frame, async (request) => {
+      const finish = await askModel(endpoint, request, signal, (piece) => answer.add(piece));
+      return { finish, tokens: answer.tokens };
+    });
+  }
+
+  private async runCalls(finish: Finish): Promise<void> {
+    const { calls } = this.answer;
+    await this.toolbox.run(calls, finish);
+    this.scope.signal.throwIfAborted();
+    this.usedTools = true;
+    this.fruitlessSteps = calls.every((call) => call.failed) ? this.fruitlessSteps + 1 : 0;
+    if (this.fruitlessSteps >= MAX_FRUITLESS_STEPS) {
+      throw new RunFailure('UnknownError', `The model's tool calls failed ${MAX_FRUITLESS_STEPS} times in a row`);
+    }
+  }
+
+  private requireWholeAnswer(finish: Finish): void {
+    if (finish === 'length') throw new RunFailure('APIError', "The answer was cut off at the model's output limit");
+    if (finish === 'refused') throw new RunFailure('APIError', 'The model declined to go on with this answer');
+    // Some models have nothing to add once their last call has worked.
+    if (this.answer.text.trim() === '' && !this.usedTools) {
+      throw new RunFailure('APIError', 'The provider returned empty output');
+    }
+  }
+
+  private close(error: AgentError | undefined): void {
+    const { journal, sessionID, log, signal } = this.scope;
+    if (error) {
+      if (!signal.aborted)
+        log.warn('run', `The run of ${sessionID} failed: ${error.name} ${error.data.statusCode ?? ''}`);
+      this.evenOnFullDisk(() => this.answer.close(error));
+      this.evenOnFullDisk(() => journal.publish(sessionID, 'session.error', { error }));
+    }
+    const outcome = !error ? 'completed' : signal.aborted ? 'interrupted' : 'failed';
+    this.evenOnFullDisk(() => journal.endRun(sessionID, { outcome, error }));
+  }
+
+  /** A large record that finds no room must not keep the small one from being written that ends the run. */
+  private evenOnFullDisk(write: () => void): void {
+    try {
+      write();
+    } catch (error) {
+      this.scope.log.error('run', `The end of the run of ${this.scope.sessionID} was not stored: ${wordsOf(error)}`);
+    }
+  }
+}

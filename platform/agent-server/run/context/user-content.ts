@@ -1,0 +1,88 @@
+import type { FilePart, MessagePart } from '@velmor/shared/agent-server/message';
+import type { SessionMessage } from '@velmor/shared/agent-server/session';
+import { cutEnd } from '../cut-text.ts';
+import { readsUnasked } from '../permissions/permits.ts';
+import { placeOf, realPathOf, wayInside } from '../permissions/places.ts';
+import type { Image, UserMessage } from '../providers/model-protocol.ts';
+import type { RunScope } from '../run-scope.ts';
+import { imageOf, isText, MAX_IMAGE_BYTES, readPlainFile, seesImages } from '../tools/file-content.ts';
+
+const MAX_INLINED_BYTES = 64 * 1024;
+const MAX_SHOWN_URL_CHARACTERS = 2000;
+
+const ATTACHMENT_MARKER = /<!--vl-attachment path="([^"]*)" filename="[^"]*" mime="[^"]*"-->/g;
+const MCP_MARKER = /<!--vl-mcp name="[^"]*"-->/g;
+
+interface Content {
+  text: string;
+  image?: Image;
+}
+
+/** A stored user message as the model gets it: paths in place of the pages' markers, and the attached files. */
+export function userContent(scope: RunScope, { info, parts }: SessionMessage): UserMessage {
+  const trusted = scope.store.promptWishes(scope.sessionID, info.id)?.trusted ?? false;
+  const contents = parts.map((part) => contentOf(scope, part, trusted));
+  return {
+    role: 'user',
+    text: contents.flatMap(({ text }) => text || []).join('\n') || '(empty message)',
+    images: contents.flatMap(({ image }) => image ?? []),
+  };
+}
+
+function contentOf(scope: RunScope, part: MessagePart, trusted: boolean): Content {
+  if (part.type === 'file') return attachmentOf(scope, part, trusted);
+  if (part.type === 'agent') return { text: `(Use the subagent tool with the agent "${part.name}" for this.)` };
+  if (part.type !== 'text') return { text: '' };
+  // Markers stand directly beside words and beside each other.
+  const text = part.text.replace(ATTACHMENT_MARKER, (_, url: string) => ` ${pathOf(decoded(url))} `);
+  return { text: text.replace(MCP_MARKER, '').trim() };
+}
+
+function attachmentOf(scope: RunScope, { url, filename, mime }: FilePart, trusted: boolean): Content {
+  if (/^https?:/i.test(url)) {
+    const image = mime.startsWith('image/') && seesImages(scope) ? { url } : undefined;
+    return { text: `[Attached: ${cutEnd(url, MAX_SHOWN_URL_CHARACTERS)}]`, image };
+  }
+  const inline = /^data:/i.test(url);
+  const name = inline ? filename : pathOf(url);
+  const bytes = inline ? bytesOfDataUrl(url) : bytesOfFile(scope, name, trusted);
+  const image = bytes && seesImages(scope) ? imageOf(bytes) : undefined;
+  if (image) return { text: `[Attached image: ${name}]`, image };
+  if (!bytes || bytes.length > MAX_INLINED_BYTES || !isText(bytes)) {
+    return { text: `[Attached file, content not included: ${name}]` };
+  }
+  return {
+    text: `<attached-file name=${JSON.stringify(name)}>\n${scope.withoutSecrets(bytes.toString())}\n</attached-file>`,
+  };
+}
+
+/** A phone can name any path. What it may not have read for it is left to the read tool, which asks. */
+function bytesOfFile(scope: RunScope, path: string, trusted: boolean): Buffer | undefined {
+  try {
+    const place = placeOf(path, scope.folder.run, scope.folders.userHome);
+    const inWorkspace = wayInside(realPathOf(scope.folder.workspace), place.real) !== undefined;
+    return trusted || (inWorkspace && readsUnasked(scope, place)) ? readPlainFile(place, MAX_IMAGE_BYTES) : undefined;
+  } catch {
+    // Gone since, or too large: the model gets its path.
+    return undefined;
+  }
+}
+
+function bytesOfDataUrl(url: string): Buffer {
+  const comma = url.indexOf(',');
+  const data = url.slice(comma + 1);
+  return /;base64$/i.test(url.slice(0, comma)) ? Buffer.from(data, 'base64') : Buffer.from(decoded(data));
+}
+
+/** A drive letter stands behind a slash of its own in a URL. */
+function pathOf(url: string): string {
+  return decoded(url.replace(/^(app)?file:\/\//i, '')).replace(/^\/(?=[a-z]:\/)/i, '');
+}
+
+function decoded(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}

@@ -1,0 +1,49 @@
+import type { PermissionAction } from '@velmor/shared/agent-server/permission';
+import type { ConfiguredRule } from '../../configuration/configuration-contract.ts';
+
+const STRICTNESS = { allow: 0, ask: 1, deny: 2 };
+
+/** The rules of one run, in their order: configuration, agent, session. */
+export class PermissionPolicy {
+  constructor(private readonly rules: readonly ConfiguredRule[]) {}
+
+  /**
+   * The last matching rule decides; `forms` are the ways in which the thing asked for can be written. Rules that came
+   * from outside may make exceptions to each other, but never get below what the user's own rules have said.
+   */
+  judge(permission: string, forms: readonly string[]): PermissionAction {
+    let own: PermissionAction = 'allow';
+    let verdict: PermissionAction = 'allow';
+    for (const { pattern, action, onlyTightens } of this.rulesFor(permission)) {
+      if (!forms.some((form) => matchesPattern(pattern, form))) continue;
+      if (!onlyTightens) own = action;
+      verdict = STRICTNESS[action] > STRICTNESS[own] ? action : own;
+    }
+    return verdict;
+  }
+
+  /** Whether no use of a tool could get through. Each pattern, taken as a text, stands for what it matches. */
+  deniesAll(permission: string): boolean {
+    const samples = ['*', ...this.rulesFor(permission).map(({ pattern }) => pattern)];
+    return samples.every((sample) => this.judge(permission, [sample]) === 'deny');
+  }
+
+  private rulesFor(permission: string): ConfiguredRule[] {
+    return this.rules.filter((rule) => rule.permission === '*' || rule.permission === permission);
+  }
+}
+
+/** Stars match any run of characters. No regular expression: a stranger's pattern could keep one busy for years. */
+export function matchesPattern(pattern: string, text: string): boolean {
+  const [first = '', ...middle] = pattern.split('*');
+  const last = middle.pop();
+  if (last === undefined) return text === pattern;
+  if (!text.startsWith(first)) return false;
+  let position = first.length;
+  for (const piece of middle) {
+    const found = text.indexOf(piece, position);
+    if (found < 0) return false;
+    position = found + piece.length;
+  }
+  return text.length - last.length >= position && text.endsWith(last);
+}

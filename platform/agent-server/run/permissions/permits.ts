@@ -1,0 +1,81 @@
+import type { PermissionAction, PermissionRequest } from '@velmor/shared/agent-server/permission';
+import type { RunScope } from '../run-scope.ts';
+import { formsOf, type Place, placeOf, realPathOf, wayInside } from './places.ts';
+
+interface Step {
+  permission: string;
+  subject: string;
+  metadata: PermissionRequest['metadata'];
+  action: PermissionAction;
+}
+
+/** Resolves when the rules or the user allow it, and rejects with words for the model when not. */
+export function permit(
+  scope: RunScope,
+  permission: string,
+  subject: string,
+  metadata: PermissionRequest['metadata'] = {},
+): Promise<void> {
+  return pass(scope, [{ permission, subject, metadata, action: scope.policy.judge(permission, [subject]) }]);
+}
+
+/** For tools that work on a file: a place outside the run's folder is judged as such first, then by the tool's own key. */
+export async function permitFile(scope: RunScope, permission: string, given: string): Promise<Place> {
+  const place = locate(scope, given);
+  await pass(scope, [...stepOutside(scope, place), stepAt(scope, permission, place)]);
+  return requireUnmoved(place);
+}
+
+/** For searches, whose own key judges what is searched for and not where. */
+export async function permitSearch(scope: RunScope, permission: string, pattern: string, given = '.'): Promise<Place> {
+  const place = locate(scope, given);
+  const action = scope.policy.judge(permission, [pattern]);
+  await pass(scope, [
+    ...stepOutside(scope, place),
+    { permission, subject: pattern, metadata: { path: place.path }, action },
+  ]);
+  return requireUnmoved(place);
+}
+
+/** Whether the rules let the agent read a file without a word from the user. */
+export function readsUnasked(scope: RunScope, place: Place): boolean {
+  return stepAt(scope, 'read', place).action === 'allow';
+}
+
+export function locate({ folder, folders }: RunScope, given: string): Place {
+  return placeOf(given, folder.run, folders.userHome);
+}
+
+function stepOutside(scope: RunScope, { path, real }: Place): Step[] {
+  const { run } = scope.folder;
+  if (wayInside(realPathOf(run), real) !== undefined) return [];
+  // A link that looks like a file of the folder is shown and judged as what it is.
+  const shown = wayInside(run, path) === undefined ? path : real;
+  return [stepAt(scope, 'external_directory', { path: shown, real })];
+}
+
+function stepAt({ policy, folder }: RunScope, permission: string, { path, real }: Place): Step {
+  const behindLink = real !== path && policy.judge(permission, formsOf(real, realPathOf(folder.run)));
+  const action = behindLink === 'deny' ? 'deny' : policy.judge(permission, formsOf(path, folder.run));
+  return { permission, subject: path, metadata: { path }, action };
+}
+
+async function pass(scope: RunScope, steps: Step[]): Promise<void> {
+  // The user is not asked about the first step when the second is forbidden anyway.
+  const denied = steps.find(({ action }) => action === 'deny');
+  if (denied) throw new Error(`The permission rules deny "${denied.permission}" for: ${denied.subject}`);
+  for (const { permission, subject, metadata, action } of steps) {
+    if (action === 'allow') continue;
+    if (await scope.requests.askPermission(scope, { permission, patterns: [subject], metadata })) continue;
+    throw new Error(
+      `The user rejected the permission "${permission}" for this call. Do not try to get the same done another way.`,
+    );
+  }
+  scope.signal.throwIfAborted();
+}
+
+/** The user may take minutes, and a command in the background can turn a folder into a link meanwhile. */
+function requireUnmoved(place: Place): Place {
+  if (realPathOf(place.path) !== place.real) throw new Error(`${place.path} leads somewhere else now; call again`);
+  return place;
+}

@@ -1,0 +1,81 @@
+import type { TokenUsage } from '@velmor/shared/agent-server/message';
+import type { ModelDefinition, ProviderDefinition } from '../../configuration/configuration-contract.ts';
+
+export interface ModelEndpoint {
+  provider: ProviderDefinition;
+  model: ModelDefinition;
+}
+
+/** A question to a model, in no provider's words yet. */
+export interface ModelRequest {
+  system: string;
+  tools: readonly ToolOffer[];
+  messages: readonly ModelMessage[];
+  temperature?: number;
+}
+
+export interface ToolOffer {
+  name: string;
+  description: string;
+  inputSchema: Record<string, unknown>;
+}
+
+export type ModelMessage = UserMessage | AssistantMessage;
+
+export interface UserMessage {
+  role: 'user';
+  text: string;
+  images: readonly Image[];
+}
+
+export interface AssistantMessage {
+  role: 'assistant';
+  text: string;
+  /** Only within the run that is under way, like `echoes`: older reasoning is of no use to a model. */
+  reasoning: string;
+  echoes: readonly unknown[];
+  calls: readonly AnsweredCall[];
+}
+
+/** A call never travels without its result: providers refuse a conversation in which one is missing. */
+export interface AnsweredCall {
+  id: string;
+  name: string;
+  input: Record<string, unknown>;
+  result: string;
+  failed: boolean;
+  images: readonly Image[];
+}
+
+export type Image = { mime: string; base64: string } | { url: string };
+
+export type AnswerPiece =
+  | { type: 'text' | 'reasoning'; text: string }
+  | { type: 'call'; name: string; id?: string }
+  /** `call` counts the calls of the answer from 0. */
+  | { type: 'arguments'; call: number; text: string }
+  /** Signed reasoning and the like, which only the protocol that sent it understands. */
+  | { type: 'echo'; value: unknown }
+  | { type: 'usage'; tokens: TokenUsage };
+
+/** Why the model stopped. */
+export type Finish = 'done' | 'length' | 'refused';
+
+/** How one family of providers is spoken to. */
+export interface ModelProtocol {
+  /** Below the provider's base address. */
+  path: string;
+  headers(apiKey: string | undefined): Record<string, string>;
+  body(model: ModelDefinition, request: ModelRequest): object;
+  reader(emit: (piece: AnswerPiece) => void): AnswerReader;
+}
+
+/** Reads the events of one answer. */
+export interface AnswerReader {
+  /** Set once the provider has said that the answer is whole. */
+  readonly finish: Finish | undefined;
+  /** Set once nothing more will come. */
+  readonly ended: boolean;
+  /** @throws when the event reports an error or is none of this protocol */
+  read(data: string): void;
+}

@@ -1,0 +1,191 @@
+import { setMaxListeners } from 'node:events';
+import type { UserMessageInfo } from '@velmor/shared/agent-server/message';
+import type { PermissionResponse } from '@velmor/shared/agent-server/permission';
+import type { PromptBody, PromptPart } from '@velmor/shared/agent-server/prompt';
+import type { QuestionRequest } from '@velmor/shared/agent-server/question';
+import type { AgentSession } from '@velmor/shared/agent-server/session';
+import type { Configuration } from '../configuration/configuration-contract.ts';
+import { secretValues, withoutSecrets } from '../environment/child-environment.ts';
+import { newId, newMessageId } from '../identifiers.ts';
+import { Refusal } from '../refusal.ts';
+import type { PromptWishes } from '../store/session-records.ts';
+import { AgentRun, type RunEnd } from './agent-run.ts';
+import { PermissionPolicy } from './permissions/permission-policy.ts';
+import { UserRequests } from './permissions/user-requests.ts';
+import type { Caller, RunManager } from './run-contract.ts';
+import { RunFailure } from './run-failure.ts';
+import { chooseAgent, chooseEndpoint } from './run-plan.ts';
+import type { RunNeeds, RunPlan, SubAgentTask } from './run-scope.ts';
+
+type Place = Pick<RunPlan, 'workspace' | 'folder' | 'configuration'>;
+
+interface ActiveRun {
+  plan: RunPlan;
+  stopper: AbortController;
+  ended: Promise<RunEnd>;
+}
+
+export function createRunManager(needs: RunNeeds): RunManager {
+  return new Runs(needs);
+}
+
+/** Between the look at whether a session is busy and the start of its run nothing is awaited, so two never start. */
+class Runs implements RunManager {
+  private readonly active = new Map<string, ActiveRun>();
+  private readonly requests: UserRequests;
+  private stopped = false;
+
+  constructor(private readonly needs: RunNeeds) {
+    this.requests = new UserRequests(needs.journal);
+  }
+
+  async prompt(sessionID: string, body: PromptBody, { trusted }: Caller): Promise<void> {
+    const { messageID = newMessageId(), parts, ...wishes } = body;
+    const place = await this.placeOf(sessionID);
+    if (this.needs.store.message(sessionID, messageID)) return;
+    this.requireIdle(sessionID);
+    const plan = this.plan(place, sessionID, messageID, { ...wishes, trusted });
+    this.start(plan, () => this.publishPrompt(plan, parts));
+  }
+
+  async retry(sessionID: string): Promise<'started' | 'nothing_to_retry'> {
+    const { store, journal } = this.needs;
+    const place = await this.placeOf(sessionID);
+    this.requireIdle(sessionID);
+    const userMessageID = store.lastUserMessageID(sessionID);
+    const [last] = store.messages(sessionID, { limit: 1 });
+    if (!userMessageID || last?.info.role !== 'assistant' || !last.info.error) return 'nothing_to_retry';
+
+    const { info, parts } = last;
+    const wishes = store.promptWishes(sessionID, userMessageID) ?? { trusted: false };
+    this.start(this.plan(place, sessionID, userMessageID, { ...wishes, agent: info.agent }), () => {
+      if (parts.length === 0) journal.publish(sessionID, 'message.removed', { messageID: info.id });
+      else journal.publish(sessionID, 'message.updated', { info: { ...info, error: null } });
+    });
+    return 'started';
+  }
+
+  async abort(sessionID: string): Promise<void> {
+    await this.end((plan) => plan.sessionID === sessionID || plan.parent?.sessionID === sessionID);
+  }
+
+  answerPermission(sessionID: string, requestID: string, response: PermissionResponse): void {
+    this.requests.answerPermission(sessionID, requestID, response);
+  }
+
+  openQuestions(workspaceID: string, sessionID?: string): QuestionRequest[] {
+    return this.requests.openQuestions(workspaceID, sessionID);
+  }
+
+  answerQuestion(sessionID: string, requestID: string, answers: string[][]): void {
+    this.requests.answerQuestion(sessionID, requestID, answers);
+  }
+
+  rejectQuestion(sessionID: string, requestID: string): void {
+    this.requests.answerQuestion(sessionID, requestID, null);
+  }
+
+  forgetAnswers(workspaceID: string): void {
+    this.requests.forgetAnswers(workspaceID);
+  }
+
+  async stop(): Promise<string[]> {
+    this.stopped = true;
+    const plans = await this.end(() => true);
+    return [...new Set(plans.map(({ workspace }) => workspace.directory))];
+  }
+
+  private async end(isMeant: (plan: RunPlan) => boolean): Promise<RunPlan[]> {
+    const runs = [...this.active.values()].filter(({ plan }) => isMeant(plan));
+    for (const { stopper } of runs) stopper.abort(new RunFailure('MessageAbortedError', 'The run was aborted'));
+    await Promise.all(runs.map(({ ended }) => ended));
+    return runs.map(({ plan }) => plan);
+  }
+
+  private async placeOf(sessionID: string): Promise<Place> {
+    const { session, workspace } = this.find(sessionID);
+    const folder = { workspace: workspace.directory, run: session.directory };
+    return { workspace, folder, configuration: await this.needs.configuration.load(folder) };
+  }
+
+  private find(sessionID: string): { session: AgentSession; workspace: Place['workspace'] } {
+    const session = this.needs.store.session(sessionID);
+    const workspace = this.needs.store.workspaceOf(sessionID);
+    if (!session || !workspace) throw new Refusal('session_not_found', 'The session does not exist');
+    return { session, workspace };
+  }
+
+  private requireIdle(sessionID: string): void {
+    if (this.stopped) throw new Refusal('shutting_down', 'The agent server is stopping');
+    if (this.active.has(sessionID)) throw new Refusal('session_busy', 'Session is busy');
+  }
+
+  private plan(place: Place, sessionID: string, userMessageID: string, wishes: PromptWishes): RunPlan {
+    const { workspace, folder, configuration } = place;
+    const { session } = this.find(sessionID);
+    const agent = chooseAgent(configuration, wishes.agent);
+    const endpoint = chooseEndpoint(configuration, wishes.model ?? session.model ?? agent.model ?? configuration.model);
+    const policy = new PermissionPolicy([...configuration.permissions, ...agent.permissions, ...session.permission]);
+    return { sessionID, userMessageID, workspace, folder, configuration, agent, endpoint, wishes, policy };
+  }
+
+  /** `opening` publishes what the run starts from; it is stored together with the session's turning busy. */
+  private start(plan: RunPlan, opening: () => void): ActiveRun {
+    const { journal } = this.needs;
+    journal.together(() => {
+      journal.beginRun(plan.sessionID, { agent: plan.agent.name, model: plan.wishes.model });
+      opening();
+    });
+    const stopper = new AbortController();
+    // Every call that runs beside others listens, and every command that stays in the background.
+    setMaxListeners(0, stopper.signal);
+    const secrets = this.secretsOf(plan.configuration);
+    const run = new AgentRun({
+      ...this.needs,
+      ...plan,
+      signal: stopper.signal,
+      requests: this.requests,
+      withoutSecrets: (text) => withoutSecrets(text, secrets),
+      delegate: (task) => this.delegate(plan, task),
+    });
+    const active = { plan, stopper, ended: run.run().finally(() => this.active.delete(plan.sessionID)) };
+    this.active.set(plan.sessionID, active);
+    return active;
+  }
+
+  private publishPrompt({ sessionID, userMessageID: messageID, agent, wishes }: RunPlan, parts: PromptPart[]): void {
+    const { journal, store } = this.needs;
+    const time = { created: journal.nextMessageTime(sessionID) };
+    const info: UserMessageInfo = { id: messageID, sessionID, role: 'user', time, agent: agent.name };
+    journal.publish(sessionID, 'message.updated', { info });
+    store.recordPrompt(sessionID, messageID, wishes);
+    for (const part of parts) {
+      journal.publish(sessionID, 'message.part.updated', { part: { ...part, id: newId('prt'), messageID, sessionID } });
+    }
+  }
+
+  /** A sub-agent is bound by what binds the session above it: its rules, and the tools that its prompt took away. */
+  private delegate(parent: RunPlan, { agent, title, prompt }: SubAgentTask) {
+    const { provider, model } = agent.model ? chooseEndpoint(parent.configuration, agent.model) : parent.endpoint;
+    const { id: sessionID } = this.needs.journal.createSession({
+      workspace: parent.workspace,
+      directory: parent.folder.run,
+      parentID: parent.sessionID,
+      permission: this.find(parent.sessionID).session.permission,
+      model: { providerID: provider.id, modelID: model.key },
+      title,
+    });
+    const wishes = { agent: agent.name, tools: parent.wishes.tools, trusted: false };
+    const plan = { ...this.plan(parent, sessionID, newMessageId(), wishes), parent };
+    const { ended } = this.start(plan, () => this.publishPrompt(plan, [{ type: 'text', text: prompt }]));
+    const answer = ended.then(({ error, lastText }) => {
+      if (error) throw new Error(`The sub-agent did not finish: ${error.data.message}`);
+      return lastText;
+    });
+    return { sessionID, answer };
+  }
+
+  private secretsOf({ providers }: Configuration): string[] {
+    return [...secretValues(this.needs.variables), ...[...providers.values()].flatMap(({ apiKey }) => apiKey ?? [])];
+  }
+}

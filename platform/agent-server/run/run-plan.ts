@@ -1,0 +1,22 @@
+import type { ModelChoice } from '@velmor/shared/agent-server/session';
+import type { AgentDefinition, Configuration } from '../configuration/configuration-contract.ts';
+import { unlistedModel } from '../configuration/providers.ts';
+import { Refusal } from '../refusal.ts';
+import type { ModelEndpoint } from './providers/model-protocol.ts';
+
+/** An unknown name is never replaced by the default: an employee's rules hang on it. */
+export function chooseAgent({ agents, defaultAgent }: Configuration, name = defaultAgent): AgentDefinition {
+  const agent = agents.get(name);
+  if (!agent) throw new Refusal('agent_not_found', `The agent "${name}" does not exist`);
+  return agent;
+}
+
+export function chooseEndpoint({ providers }: Configuration, choice: ModelChoice | undefined): ModelEndpoint {
+  if (!choice) throw new Refusal('no_model', 'No model is selected');
+  const provider = providers.get(choice.providerID);
+  if (!provider) {
+    throw new Refusal('no_model', `The model provider "${choice.providerID}" is not set up; choose another model`);
+  }
+  // Our list may be older than the provider's, who says best which models there are.
+  return { provider, model: provider.models.get(choice.modelID) ?? unlistedModel(choice.modelID) };
+}

@@ -1,0 +1,61 @@
+import type {
+  AgentDefinition,
+  Configuration,
+  ConfigurationSource,
+  WorkFolder,
+} from '../configuration/configuration-contract.ts';
+import type { AgentFolders, Variables } from '../environment/server-environment.ts';
+import type { SessionJournal } from '../events/session-journal.ts';
+import type { ServerLog } from '../log/server-log.ts';
+import type { McpServers } from '../mcp/mcp-contract.ts';
+import type { ChildProcesses } from '../processes/child-processes.ts';
+import type { PromptWishes, SessionRecords } from '../store/session-records.ts';
+import type { PermissionPolicy } from './permissions/permission-policy.ts';
+import type { UserRequests } from './permissions/user-requests.ts';
+import type { ModelEndpoint } from './providers/model-protocol.ts';
+
+/** The other rooms of the server, as far as runs use them. */
+export interface RunNeeds {
+  folders: AgentFolders;
+  variables: Variables;
+  log: ServerLog;
+  children: ChildProcesses;
+  configuration: ConfigurationSource;
+  store: SessionRecords;
+  journal: SessionJournal;
+  mcp: McpServers;
+}
+
+/** A user message and all that is done to answer it. */
+export interface Turn {
+  sessionID: string;
+  userMessageID: string;
+}
+
+/** Who answers a turn, where and under which rules. Fixed at the start: a run goes on with what it began with. */
+export interface RunPlan extends Turn {
+  workspace: { id: string; directory: string };
+  folder: WorkFolder;
+  configuration: Configuration;
+  agent: AgentDefinition;
+  endpoint: ModelEndpoint;
+  wishes: PromptWishes;
+  policy: PermissionPolicy;
+  /** The turn that this run serves as a sub-agent. */
+  parent?: Turn;
+}
+
+/** Everything that the pieces of one run share. */
+export interface RunScope extends RunPlan, Omit<RunNeeds, 'configuration'> {
+  signal: AbortSignal;
+  requests: UserRequests;
+  withoutSecrets(text: string): string;
+  /** Starts a sub-agent in a session of its own. `answer` is its last text, and rejects when its run does not complete. */
+  delegate(task: SubAgentTask): { sessionID: string; answer: Promise<string> };
+}
+
+export interface SubAgentTask {
+  agent: AgentDefinition;
+  title: string;
+  prompt: string;
+}

@@ -1,0 +1,54 @@
+import { accessSync, chmodSync, constants, existsSync, rmSync, statSync } from 'node:fs';
+import { replaceFile } from '../../files/replace-file.ts';
+import type { Place } from '../permissions/places.ts';
+import type { RunScope } from '../run-scope.ts';
+import { isText, readPlainFile } from './file-content.ts';
+import type { ToolCall } from './tool-call.ts';
+
+/** Both versions of a changed file are kept for the diff. */
+const MAX_EDITED_BYTES = 8 * 1024 * 1024;
+const NEW_FILE_MODE = 0o666;
+
+/** null stands for no file. */
+export interface Change {
+  place: Place;
+  before: string | null;
+  after: string | null;
+}
+
+/**
+ * The text of a file that is about to change, null when there is none. Await nothing between this and `applyChange`:
+ * another session may be at work on the same file.
+ */
+export function textBeforeChange(place: Place): string | null {
+  if (!existsSync(place.real)) return null;
+  const bytes = readPlainFile(place, MAX_EDITED_BYTES);
+  // Decoded and written back, it would be ruined; and the diff could not give it back.
+  if (!isText(bytes)) throw new Error(`${place.path} is binary or not in UTF-8, and is left as it is`);
+  // Replacing a file would get past its write protection.
+  accessSync(place.real, constants.W_OK);
+  return bytes.toString();
+}
+
+export function applyChange(scope: RunScope, call: ToolCall, { place, before, after }: Change): void {
+  if (after === null) rmSync(place.real);
+  else if (before === null) replaceFile(place.real, after, NEW_FILE_MODE);
+  else {
+    const { mode } = statSync(place.real);
+    replaceFile(place.real, after);
+    chmodSync(place.real, mode);
+  }
+
+  const file = place.path;
+  for (const { sessionID, userMessageID } of scope.parent ? [scope, scope.parent] : [scope]) {
+    scope.store.recordFileChange(sessionID, { userMessageID, file, before, after });
+  }
+  if (after !== null) call.publishAfterwards('file.edited', { file });
+  const event = after === null ? 'unlink' : before === null ? 'add' : 'change';
+  call.publishAfterwards('file.watcher.updated', { file, event });
+}
+
+/** Models never see carriage returns, so what they write gets the line ends of a file that has them throughout. */
+export function withLineEndsOf(file: string, text: string): string {
+  return file.includes('\r\n') && !/(?<!\r)\n/.test(file) ? text.replace(/\r?\n/g, '\r\n') : text;
+}

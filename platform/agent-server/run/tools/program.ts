@@ -1,0 +1,101 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { setTimeout as delay } from 'node:timers/promises';
+import { childEnvironment } from '../../environment/child-environment.ts';
+import { isFolder } from '../../files/confinement.ts';
+import { listProcesses, signalTree } from '../../processes/process-table.ts';
+import type { RunScope } from '../run-scope.ts';
+
+/** Time to remove a lock file, between the request to end and the kill. */
+const ENDING_MS = 500;
+/** What a program leaves in the background keeps its pipes open, so their end is awaited no longer than this. */
+const LAST_OUTPUT_MS = 100;
+const LEFTOVER_CHECK_MS = 1000;
+
+interface Program {
+  file: string;
+  args: string[];
+  cwd: string;
+  timeoutMs: number;
+  /** Answer "enough" to end the program. */
+  onOutput(text: string, stream: 'stdout' | 'stderr'): 'enough' | undefined;
+}
+
+type Cut = 'timeout' | 'aborted' | 'enough';
+
+/** How it ended by itself, or why it was ended. */
+export type ProgramEnd = { code: number | null; signal: string | null } | Cut;
+
+/**
+ * Runs a program in a process group of its own, without input and without the server's secrets. One that is cut short
+ * is gone, with all that it started, when this resolves.
+ */
+export async function runProgram(scope: RunScope, program: Program): Promise<ProgramEnd> {
+  const { variables, folders, configuration, signal, children } = scope;
+  // The system would report the program as missing.
+  if (!isFolder(program.cwd)) throw new Error(`The folder does not exist: ${program.cwd}`);
+  signal.throwIfAborted();
+  const child = spawn(program.file, program.args, {
+    cwd: program.cwd,
+    env: childEnvironment(variables, folders.userHome, configuration.providerKeyNames),
+    detached: true,
+    stdio: ['ignore', 'pipe', 'pipe'],
+  });
+  const { pid } = child;
+  if (pid === undefined || pid <= 1) throw (await once(child, 'error'))[0];
+  const forget = children.remember(pid);
+  const closed = new Promise((resolve) => child.once('close', resolve));
+  const exited = new Promise<ProgramEnd>((resolve) => child.once('exit', (code, signal) => resolve({ code, signal })));
+
+  const watch = new AbortController();
+  const cut = new Promise<Cut>((resolve) => {
+    const timer = setTimeout(resolve, program.timeoutMs, 'timeout');
+    watch.signal.addEventListener('abort', () => clearTimeout(timer));
+    signal.addEventListener('abort', () => resolve('aborted'), { signal: watch.signal });
+    for (const stream of ['stdout', 'stderr'] as const) {
+      // Read on after the end as well: a server in the background would stall on a full pipe.
+      child[stream].setEncoding('utf8').on('data', (text: string) => {
+        if (!watch.signal.aborted && program.onOutput(text, stream)) resolve('enough');
+      });
+    }
+  });
+
+  const end = await Promise.race([exited, cut]);
+  if (typeof end === 'string') await endTree(pid, closed);
+  await Promise.race([closed, delay(LAST_OUTPUT_MS)]);
+  watch.abort();
+  if (typeof end === 'string') forget();
+  else watchLeftovers(pid, signal, forget);
+  return end;
+}
+
+async function endTree(group: number, closed: Promise<unknown>): Promise<void> {
+  // Descendants in groups of their own can be found only while their parents live.
+  const before = listProcesses();
+  signalTree(group, 'SIGTERM', before);
+  await Promise.race([closed, delay(ENDING_MS)]);
+  signalTree(group, 'SIGKILL');
+  signalTree(group, 'SIGKILL', before);
+}
+
+/** A server that a command started is there for the next command. It goes with an abort of the run, or with us. */
+function watchLeftovers(group: number, signal: AbortSignal, forget: () => void): void {
+  const check = () => {
+    if (signal.aborted) signalTree(group, 'SIGKILL');
+    else if (hasMembers(group)) return;
+    clearInterval(timer);
+    signal.removeEventListener('abort', check);
+    forget();
+  };
+  const timer = setInterval(check, LEFTOVER_CHECK_MS).unref();
+  signal.addEventListener('abort', check);
+  check();
+}
+
+function hasMembers(group: number): boolean {
+  try {
+    return process.kill(-group, 0);
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,92 @@
+import { createReadStream } from 'node:fs';
+import { open } from 'node:fs/promises';
+import * as z from 'zod';
+import { cutEnd } from '../cut-text.ts';
+import { locate, permitFile } from '../permissions/permits.ts';
+import type { Place } from '../permissions/places.ts';
+import type { RunScope } from '../run-scope.ts';
+import {
+  imageMimeOf,
+  imageOf,
+  MAX_IMAGE_BYTES,
+  readPlainFile,
+  seesImages,
+  shortPath,
+  statsOfPlainFile,
+} from './file-content.ts';
+import { defineTool, MAX_OUTPUT_BYTES, type ToolResult } from './tool.ts';
+
+const DEFAULT_LINES = 2000;
+const MAX_LINE_CHARACTERS = 4000;
+const SAMPLE_BYTES = 8192;
+/** Leaves room for the closing note, so that the output is never cut in its middle. */
+const MAX_PAGE_BYTES = MAX_OUTPUT_BYTES - 512;
+
+export const readTool = defineTool({
+  name: 'read',
+  permission: 'read',
+  concurrent: true,
+  description:
+    'Reads a text file or shows you an image (PNG, JPEG, GIF, WebP). Each line comes with its number and a tab in front; ' +
+    'these are not part of the file. A long file comes in pages, and a note at the end says how to go on.',
+  input: z.object({
+    filePath: z.string().min(1).describe('Absolute, or relative to the working folder'),
+    offset: z.number().min(0).optional().describe('The first line to read, counted from 1'),
+    limit: z.number().min(1).optional().describe(`The most lines to read, ${DEFAULT_LINES} by default`),
+  }),
+  async run({ filePath, offset = 1, limit = DEFAULT_LINES }, scope, call) {
+    call.showTitle(shortPath(scope, locate(scope, filePath).path));
+    const place = await permitFile(scope, 'read', filePath);
+    const { size } = statsOfPlainFile(place);
+    const sample = await sampleOf(place);
+    if (imageMimeOf(sample)) return readImage(scope, place);
+    if (sample.includes(0)) {
+      throw new Error(`${place.path} is a binary file (${size} bytes); use a program that knows its format`);
+    }
+    return { output: await readPage(place, Math.max(offset, 1), limit, scope.signal) };
+  },
+});
+
+async function sampleOf({ real }: Place): Promise<Buffer> {
+  const file = await open(real);
+  const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(SAMPLE_BYTES) }).finally(() => file.close());
+  return buffer.subarray(0, bytesRead);
+}
+
+function readImage(scope: RunScope, place: Place): ToolResult {
+  if (!seesImages(scope)) throw new Error(`${place.path} is an image, and this model cannot see images`);
+  const image = imageOf(readPlainFile(place, MAX_IMAGE_BYTES));
+  return { output: `Image: ${place.path}`, images: image && [image] };
+}
+
+async function readPage(place: Place, first: number, limit: number, signal: AbortSignal): Promise<string> {
+  const page: string[] = [];
+  let number = 0;
+  let bytes = 0;
+  for await (const line of linesOf(place, signal)) {
+    number += 1;
+    if (number < first) continue;
+    const note = line.length > MAX_LINE_CHARACTERS ? ' [the line goes on]' : '';
+    const shown = `${number}\t${cutEnd(line, MAX_LINE_CHARACTERS)}${note}`;
+    bytes += Buffer.byteLength(shown) + 1;
+    if (page.length >= limit || bytes > MAX_PAGE_BYTES) {
+      return `${page.join('\n')}\n\n[The file goes on. Read on with offset ${number}.]`;
+    }
+    page.push(shown);
+  }
+  if (number === 0) return '[The file is empty.]';
+  if (page.length === 0) throw new Error(`${place.path} has only ${number} lines`);
+  return page.join('\n');
+}
+
+/** Holds no more of a line than will be shown: a file of gigabytes may be a single one. */
+async function* linesOf({ real }: Place, signal: AbortSignal): AsyncGenerator<string> {
+  let begun = '';
+  const chunks: AsyncIterable<string> = createReadStream(real, { encoding: 'utf8', signal });
+  for await (const chunk of chunks) {
+    const lines = (begun + chunk).split(/\r?\n/);
+    begun = (lines.pop() ?? '').slice(0, MAX_LINE_CHARACTERS + 1);
+    yield* lines;
+  }
+  if (begun !== '') yield begun;
+}
