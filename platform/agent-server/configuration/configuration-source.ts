@@ -49,6 +49,7 @@ class FileConfigurationSource implements ConfigurationSource {
     const { global, local } = this.files.read(folder.workspace);
     // The host does not write through a link, so such a file lacks the user's permission mode and has a stranger's.
     const foreign = linksToWorkspaceFile(folder.workspace).length > 0;
+    const globalRules = rulesOfMap(global.permission);
     const localRules = rulesOfMap(local.permission);
     return {
       ...this.agentFinder.agents(folder, global, foreign ? { ...local, agent: {} } : local),
@@ -56,10 +57,9 @@ class FileConfigurationSource implements ConfigurationSource {
       providers: providersOf(global.provider, this.needs.variables),
       providerKeyNames: providerKeyNames(global.provider),
       instructions: this.instructions(folder.workspace, global.instructions, local.instructions),
-      permissions: [
-        ...rulesOfMap(global.permission),
-        ...(foreign ? [ASK_ALWAYS, ...localRules].map(tightening) : localRules),
-      ],
+      permissions: foreign
+        ? [ASK_ALWAYS, ...globalRules, ...localRules.map(tightening)]
+        : [...globalRules, ...localRules],
       skills: this.skillFinder.skills(folder.workspace, true),
       mcp: [
         ...mcpEntries(global, 'config.global').filter(({ name }) => !Object.hasOwn(local.mcp, name)),
