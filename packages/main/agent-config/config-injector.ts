@@ -25,15 +25,13 @@ import {
 import { replaceGlobalConfig } from './global-config.ts';
 import { CONFIG_INJECT_VERSION, prepareLegacyRebuild, removeLegacyControlChrome } from './legacy-config.ts';
 import { permissionForMode } from './permission-modes.ts';
-import { configTemplateDir, type Installation } from './resource-folders.ts';
+import { configTemplateDir } from './resource-folders.ts';
 import type { ServiceOrigins } from './service-origins.ts';
 import { APP_INSTRUCTIONS_NAME, mergeWorkspaceConfig, normalizeInstructionList } from './workspace-config-merge.ts';
 import { readInjectVersion } from './workspace-metadata.ts';
 import { WorkspaceSupportFiles } from './workspace-support-files.ts';
 
 export interface ConfigInjectorNeeds extends BuiltinMcpNeeds, ModelSources {
-  /** The desktop shell. */
-  installation: Installation & { version: string; paths: { userData: string; home: string } };
   origins: ServiceOrigins;
   schemaUrl: string;
 }

@@ -30,7 +30,12 @@ export class KeyValueStore {
 
   /** Returns when the value is on the disk. */
   set(key: string, value: unknown): void {
-    this.document.write({ ...this.all(), [key]: value });
+    this.update({ [key]: value });
+  }
+
+  /** Sets several values in one write. An undefined one removes its key. */
+  update(values: Values): void {
+    this.document.write({ ...this.all(), ...values });
   }
 
   delete(key: string): void {

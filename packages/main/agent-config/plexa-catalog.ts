@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { fieldsOf, isRecord } from '@velmor/shared/is-record';
 import { replaceFile } from '../core/atomic-write.ts';
 import { messageOf } from '../core/error-message.ts';
@@ -96,8 +97,8 @@ export class PlexaCatalog {
     this.log.info(
       `[PlexaCatalog] startup catalog refresh required (${region}): trying interface data with ${deadlineMs}ms deadline`,
     );
-    const refreshed = await within(deadlineMs, this.tryRefresh(region, 'startup'));
-    if (refreshed !== undefined) {
+    const refreshed = await Promise.race([this.tryRefresh(region, 'startup'), sleep(deadlineMs, null, { ref: false })]);
+    if (refreshed !== null) {
       logSource(refreshed ? 'interface data' : 'local cache; interface refresh failed');
       return;
     }
@@ -197,17 +198,4 @@ function isBelow(version: string, other: string): boolean {
 function numbersOf(version: string): number[] {
   const parts = version.replace(/[-+].*/, '').split('.');
   return parts.map((part) => Number.parseInt(part, 10) || 0);
-}
-
-/** Gives undefined when the time is up first. The work goes on. */
-async function within<Result>(ms: number, work: Promise<Result>): Promise<Result | undefined> {
-  let timer: NodeJS.Timeout | undefined;
-  try {
-    return await Promise.race([
-      work,
-      new Promise<undefined>((resolve) => (timer = setTimeout(resolve, ms, undefined))),
-    ]);
-  } finally {
-    clearTimeout(timer);
-  }
 }

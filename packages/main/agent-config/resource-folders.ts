@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 
-/** What tells where the program's own files lie. The desktop shell is one. */
+/** The program as it lies on this machine. The desktop shell is one. */
 export interface Installation {
   readonly packaged: boolean;
-  readonly paths: { readonly app: string; readonly executable: string };
+  readonly version: string;
+  readonly paths: Readonly<Record<'app' | 'executable' | 'userData' | 'home', string>>;
 }
 
 export function resolveResourcesDir({ paths }: Installation): string {
