@@ -339,6 +339,14 @@ test('calls that a small server does not number are kept apart, and their signat
   expect(JSON.stringify(agent.provider.calls[1]?.body)).toContain('"extra_content":{"signed":"yes"}');
 });
 
+test('an answer is over at its last event, also when the provider keeps the line open', async () => {
+  const agent = await startAgent();
+  agent.provider.reply([{ text: 'All' }, { raw: 'data: [DONE]\n\n' }, 'silence']);
+  expect((await agent.run()).outcome).toBe('completed');
+  await until(() => agent.provider.open === 0);
+  await agent.server.ok('GET', '/health');
+});
+
 test('a model whose calls never work is stopped', async () => {
   const agent = await startAgent();
   agent.provider.otherwise = [{ call: 'nonsense' }];

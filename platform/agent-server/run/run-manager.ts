@@ -66,7 +66,7 @@ class Runs implements RunManager {
   }
 
   async abort(sessionID: string): Promise<void> {
-    await this.end((plan) => plan.sessionID === sessionID || plan.parent?.sessionID === sessionID);
+    await this.end((plan) => plan.sessionID === sessionID);
   }
 
   answerPermission(sessionID: string, requestID: string, response: PermissionResponse): void {
@@ -146,7 +146,7 @@ class Runs implements RunManager {
       signal: stopper.signal,
       requests: this.requests,
       withoutSecrets: (text) => withoutSecrets(text, secrets),
-      delegate: (task) => this.delegate(plan, task),
+      delegate: (task) => this.delegate(plan, stopper.signal, task),
     });
     const active = { plan, stopper, ended: run.run().finally(() => this.active.delete(plan.sessionID)) };
     this.active.set(plan.sessionID, active);
@@ -165,7 +165,7 @@ class Runs implements RunManager {
   }
 
   /** A sub-agent is bound by what binds the session above it: its rules, and the tools that its prompt took away. */
-  private delegate(parent: RunPlan, { agent, title, prompt }: SubAgentTask) {
+  private delegate(parent: RunPlan, signal: AbortSignal, { agent, title, prompt }: SubAgentTask) {
     const { provider, model } = agent.model ? chooseEndpoint(parent.configuration, agent.model) : parent.endpoint;
     const { id: sessionID } = this.needs.journal.createSession({
       workspace: parent.workspace,
@@ -177,7 +177,9 @@ class Runs implements RunManager {
     });
     const wishes = { agent: agent.name, tools: parent.wishes.tools, trusted: false };
     const plan = { ...this.plan(parent, sessionID, newMessageId(), wishes), parent };
-    const { ended } = this.start(plan, () => this.publishPrompt(plan, [{ type: 'text', text: prompt }]));
+    const { ended, stopper } = this.start(plan, () => this.publishPrompt(plan, [{ type: 'text', text: prompt }]));
+    // Also when the sub-agent has finished by then: it may have left commands in the background.
+    signal.addEventListener('abort', () => stopper.abort(signal.reason));
     const answer = ended.then(({ error, lastText }) => {
       if (error) throw new Error(`The sub-agent did not finish: ${error.data.message}`);
       return lastText;

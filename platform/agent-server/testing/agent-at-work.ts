@@ -5,7 +5,7 @@ import type { PermissionResponse } from '@velmor/shared/agent-server/permission'
 import type { RunOutcome, SessionMessage } from '@velmor/shared/agent-server/session';
 import { expect, onTestFinished } from 'vitest';
 import type { EventReader } from './event-reader.ts';
-import { type RunningServer, type ServerSetUp, startServer } from './running-server.ts';
+import { type RunningServer, type ServerSetUp, startServer, writeTestFile } from './running-server.ts';
 import { SCRIPTED_VARIABLES, type ScriptedProvider, type Step, startScriptedProvider } from './scripted-provider.ts';
 import type { Protocol } from './scripted-requests.ts';
 
@@ -44,6 +44,11 @@ export async function startAgent(setUp: AgentSetUp = {}): Promise<AgentAtWork> {
   return new AgentAtWork(provider, server, events, (await server.createSession(setUp.session)).id);
 }
 
+/** Matches the result of a failed call in which the pattern occurs. */
+export function failure(pattern: string): unknown {
+  return expect.stringMatching(new RegExp(`^Error: [^]*${pattern}`));
+}
+
 export class AgentAtWork {
   constructor(
     readonly provider: ScriptedProvider,
@@ -58,6 +63,10 @@ export class AgentAtWork {
 
   read(name: string): string {
     return readFileSync(this.path(name), 'utf8');
+  }
+
+  write(name: string, content: object | string): void {
+    writeTestFile(this.path(name), content);
   }
 
   post(action: string, body: object = {}) {

@@ -19,6 +19,8 @@ const PROTOCOLS = { openai: openAiProtocol, anthropic: anthropicProtocol };
 const MAX_STREAM_CHARACTERS = 128 * 1024 * 1024;
 const MAX_EVENT_CHARACTERS = 8 * 1024 * 1024;
 const MAX_ERROR_CHARACTERS = 64 * 1024;
+/** How long after the model's last event the end of the HTTP answer may take. */
+const LAST_BYTES_MS = 1000;
 
 /** How a connection fails that the provider closed while it lay idle. */
 const STALE_CONNECTION = new Set<unknown>(['ECONNRESET', 'EPIPE', 'UND_ERR_SOCKET']);
@@ -75,10 +77,16 @@ class ModelCall {
     this.allowSilence(this.endpoint.provider.timeoutMs);
     try {
       const { statusCode, body } = await this.post(JSON.stringify(this.protocol.body(this.endpoint.model, request)));
-      const texts = this.textsOf(body);
+      // While we read, the reading reports them; afterwards they no longer matter.
+      body.on('error', () => undefined);
+      const texts = this.textsOf(body.iterator({ destroyOnReturn: false }));
       if (statusCode >= 300) throw providerFailure(await beginningOf(texts), statusCode);
-      return await readStream(texts, this.protocol.reader(emit));
+      const finish = await readStream(texts, this.protocol.reader(emit));
+      // Read to its end, the connection serves the next step and saves it a handshake. Nothing else hangs on that.
+      body.dump({ limit: MAX_ERROR_CHARACTERS, signal: AbortSignal.timeout(LAST_BYTES_MS) }).catch(() => undefined);
+      return finish;
     } catch (error) {
+      this.stopper.abort();
       // An address may carry a name and a password.
       if (error instanceof RunFailure) error.details.metadata = { url: this.url.replace(/\/\/[^/]*@/, '//') };
       throw error;

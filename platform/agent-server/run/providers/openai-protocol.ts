@@ -8,7 +8,7 @@ import type {
   ModelMessage,
   ModelProtocol,
 } from './model-protocol.ts';
-import { eventOf } from './provider-failure.ts';
+import { eventOf, providerFailure } from './provider-failure.ts';
 
 /** Chat completions, as most providers and the model servers for one's own machine speak them. */
 export const openAiProtocol: ModelProtocol = {
@@ -85,6 +85,7 @@ class ChunkReader implements AnswerReader {
     const { choices, usage } = eventOf(data, Chunk);
     const { delta, finish_reason: reason } = choices?.[0] ?? {};
     if (delta) this.readDelta(delta);
+    if (reason === 'error') throw providerFailure(data);
     if (reason) this.finish = FINISHES.get(reason) ?? 'done';
     if (usage) this.readUsage(usage);
   }

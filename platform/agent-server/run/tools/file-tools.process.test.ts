@@ -1,0 +1,161 @@
+import { execFileSync } from 'node:child_process';
+import { chmodSync, readdirSync, readFileSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import { pathToFileURL } from 'node:url';
+import { expect, test } from 'vitest';
+import { failure, startAgent } from '../../testing/agent-at-work.ts';
+
+const HUGE_BYTES = 600_000_000;
+const PICTURE = Buffer.from('\x89PNG\r\n\x1a\n\0\0 and so on', 'latin1');
+
+const read = (filePath: string, more = {}) => ({ call: 'read', input: { filePath, ...more } });
+const write = (filePath: string, content: string) => ({ call: 'write', input: { filePath, content } });
+const edit = (filePath: string, oldString: string, newString: string, more = {}) => ({
+  call: 'edit',
+  input: { filePath, oldString, newString, ...more },
+});
+const patch = (...lines: string[]) => ({ call: 'apply_patch', input: { patch: lines.join('\n') } });
+
+test('reading comes in pages, and what cannot be read or changed says why and stays as it is', async () => {
+  const agent = await startAgent({
+    files: { huge: '一行文字\n'.repeat(100_000), wide: 'x'.repeat(9_000_000), empty: '' },
+  });
+  const latin = Buffer.from('caf\xe9', 'latin1');
+  truncateSync(agent.path('huge'), HUGE_BYTES);
+  writeFileSync(agent.path('binary'), Buffer.from([1, 0, 2]));
+  writeFileSync(agent.path('latin'), latin);
+  execFileSync('mkfifo', [agent.path('pipe')]);
+  symlinkSync('circle', agent.path('circle'));
+
+  const [page = '', ...others] = await agent.results(
+    ...[
+      read('huge'),
+      read('huge', { offset: 99_999, limit: 1 }),
+      read('wide'),
+      read('empty'),
+      read('wide', { offset: 5 }),
+    ],
+    ...['binary', 'pipe', '/dev/zero', '.', 'missing', 'circle'].map((name) => read(name)),
+    ...[
+      edit('huge', '一', '二'),
+      write('huge', ''),
+      edit('latin', 'caf', 'x'),
+      write('pipe', ''),
+      write('latin/below', ''),
+    ],
+  );
+  expect(Buffer.byteLength(page)).toBeLessThan(32 * 1024);
+  expect(page).toMatch(
+    new RegExp(`\\n${page.split('\n').length - 2}\\t一行文字\\n\\n.*offset ${page.split('\n').length - 1}`),
+  );
+  expect(others).toEqual([
+    '99999\t一行文字\n\n[The file goes on. Read on with offset 100000.]',
+    `1\t${'x'.repeat(4000)}… [the line goes on]`,
+    '[The file is empty.]',
+    ...['only 1 lines', 'binary', 'not a regular', 'not a regular', 'is a folder', 'does not exist', 'circle'].map(
+      failure,
+    ),
+    ...['too large', 'too large', 'not in UTF-8', 'not a regular', 'latin'].map(failure),
+  ]);
+  expect([statSync(agent.path('huge')).size, readFileSync(agent.path('latin'))]).toEqual([HUGE_BYTES, latin]);
+});
+
+test('an edit changes exactly what it names, and keeps line ends, mode and link', async () => {
+  const agent = await startAgent({ files: { script: '\uFEFFone\r\n\ttwo\r\nx x\r\n' } });
+  chmodSync(agent.path('script'), 0o751);
+  symlinkSync('script', agent.path('link'));
+  expect(
+    await agent.results(
+      edit('script', 'one\n  two', '1'),
+      edit('script', 'x', 'y'),
+      edit('link', 'one\n\ttwo', "$& and\n$'"),
+      edit('script', 'x', 'y', { replaceAll: true }),
+    ),
+  ).toEqual([
+    failure('other blanks'),
+    failure('occurs 2 times'),
+    expect.stringMatching(/^Edited/),
+    expect.stringMatching(/2 places/),
+  ]);
+  expect(agent.read('script')).toBe("\uFEFF$& and\r\n$'\r\ny y\r\n");
+  expect(statSync(agent.path('script')).mode & 0o777).toBe(0o751);
+  expect(readdirSync(agent.path('.'))).toEqual(['.zarn', 'link', 'script']);
+});
+
+test('a patch asks once for each file, and changes all of them or none', async () => {
+  const agent = await startAgent({ permission: { edit: 'ask' }, files: { a: 'one\r\n', b: 'gone\n' } });
+  const change = ['--- a/a', '+++ b/a', '@@ -1 +1 @@', '-one', '+two', '--- /dev/null', '+++ b/new/c', '@@', '+made'];
+  const remove = (line: string) => ['--- a/b', '+++ /dev/null', '@@', `-${line}`];
+  const results = agent.results(patch(...change, ...remove('other')), patch(...change, ...remove('gone')));
+  for (const name of ['a', 'new/c', 'b']) expect(await agent.permit('always')).toEqual(['edit', agent.path(name)]);
+
+  expect(await results).toEqual([failure('does not match'), expect.stringMatching(/^Edited.*\nCreated.*\nDeleted/)]);
+  expect(readdirSync(agent.path('.'))).toEqual(['.zarn', 'a', 'new']);
+  expect(await agent.server.ok('GET', `${agent.server.agent}/session/${agent.id}/diff`)).toMatchObject([
+    { after: agent.read('a'), status: 'modified' },
+    { after: 'made\n', status: 'added' },
+    { before: 'gone\n', after: null, status: 'deleted' },
+  ]);
+  expect(agent.read('a')).toBe('two\r\n');
+});
+
+test('searches find the files of the project, follow no link and take no switch from a pattern', async () => {
+  const files = {
+    'src/a.ts': 'needle\n',
+    'src/b.md': '--pre=x needle',
+    'node_modules/c.ts': 'needle',
+    many: 'hay\n'.repeat(1e6),
+  };
+  const agent = await startAgent({ files });
+  agent.write('../outside/d.ts', 'needle');
+  symlinkSync('../outside', agent.path('link'));
+  const grep = (pattern: string, more = {}) => ({ call: 'grep', input: { pattern, ...more } });
+  expect(
+    await agent.results(
+      { call: 'glob', input: { pattern: '**/*.ts' } },
+      { call: 'glob', input: { pattern: '*.ts', cwd: 'node_modules' } },
+      { call: 'list', input: { path: 'src' } },
+      ...[grep('ne+dle', { include: '*.ts' }), grep('--pre=x', { cwd: 'src/b.md' }), grep('absent'), grep('hay')],
+      ...[grep('('), grep('x', { cwd: 'missing' }), grep('x', { path: 'src' })],
+    ),
+  ).toEqual([
+    ...['src/a.ts', 'node_modules/c.ts', 'a.ts\nb.md', 'src/a.ts:1:needle', 'src/b.md:1:--pre=x needle', 'No match.'],
+    expect.stringMatching(/many:200:hay\n\n.There are more/),
+    ...[expect.stringContaining('unclosed group'), failure('does not exist'), expect.stringContaining('"path"')],
+  ]);
+});
+
+test.each(['openai', 'anthropic'] as const)('pictures and attached files reach a model of %s', async (protocol) => {
+  const agent = await startAgent({ protocol, files: { 'a b.txt': 'Inlined words', large: 'x'.repeat(70_000) } });
+  writeFileSync(agent.path('picture'), PICTURE);
+  const url = (name: string) => pathToFileURL(agent.path(name)).href;
+  const text = `See<!--vl-attachment path="${encodeURIComponent(url('a b.txt'))}" filename="a" mime="b"-->now<!--vl-mcp name="m"-->`;
+  const urls = [
+    url('a b.txt'),
+    url('large'),
+    `data:image/png;base64,${PICTURE.toString('base64')}`,
+    'data:image/png;base64,AAAA',
+  ];
+  const parts = [
+    { type: 'text', text },
+    ...urls.map((url) => ({ type: 'file', url, filename: 'pasted', mime: 'image/png' })),
+  ];
+  agent.provider.reply([read(url('picture'))], 'Seen');
+  expect((await agent.run('', { parts })).outcome).toBe('completed');
+
+  expect(agent.provider.calls[0]?.prompts[0]?.split('\n')).toEqual([
+    `See ${agent.path('a b.txt')} now`,
+    ...[expect.stringContaining('a b.txt'), 'Inlined words', '</attached-file>'],
+    `[Attached file, content not included: ${agent.path('large')}]`,
+    ...['[Attached image: pasted]', '[Attached file, content not included: pasted]'],
+  ]);
+  const pictures = agent.provider.calls.map(
+    ({ body }) => JSON.stringify(body).split(PICTURE.toString('base64')).length - 1,
+  );
+  expect(pictures).toEqual([1, 2]);
+  expect((await agent.server.snapshot(agent.id)).messages[0]?.parts).toMatchObject(parts);
+
+  agent.provider.reply([read('picture')], 'Blind');
+  const { tools } = await agent.run('Again', { model: { providerID: 'scripted', modelID: 'unlisted' } });
+  expect(tools[0]?.state).toMatchObject({ error: expect.stringContaining('cannot see images') });
+  expect(JSON.stringify(agent.provider.calls.at(-1)?.body)).not.toContain(PICTURE.toString('base64'));
+});
