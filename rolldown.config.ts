@@ -1,5 +1,6 @@
 import { chmodSync } from 'node:fs';
 import type { RolldownOptions } from 'rolldown';
+import { pageScripts } from './platform/desktop-shell/page-script-plugin.ts';
 
 const development = process.env.NODE_ENV === 'development';
 const hostFolder = development ? 'build-dev' : 'build';
@@ -23,6 +24,7 @@ function bundle(input: string, file: string): RolldownOptions {
     input,
     platform: 'node',
     external,
+    plugins: [pageScripts],
     output: { file, format: 'esm', codeSplitting: false, sourcemap: development },
   };
 }

@@ -1,5 +1,6 @@
 import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
+import { pageScripts } from './platform/desktop-shell/page-script-plugin.ts';
 import { ClosingLine } from './scripts/closing-line.ts';
 
 /** Tests that start processes or a browser: they run after the others and leave half the machine to what they start. */
@@ -26,6 +27,7 @@ export default defineConfig({
         },
       },
       {
+        plugins: [pageScripts],
         test: {
           name: 'process',
           include: processTests,

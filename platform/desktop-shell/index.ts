@@ -1,1 +1,3 @@
+export { createDesktopShell } from './desktop-shell.ts';
+export type * from './page-contract.ts';
 export type * from './shell.ts';

@@ -43,16 +43,6 @@ export interface ShellOptions {
   userDataFolder?: string;
 }
 
-/** What the bridge script gets inside a page. */
-export interface PagePort {
-  send(channel: string, data: unknown): void;
-  /** Resolves to the answer of the host's `handleRequests`; rejects with the message of its failure. */
-  request(channel: string, data: unknown): Promise<unknown>;
-  on(channel: string, listener: (data: unknown) => void): Unsubscribe;
-  /** The absolute path of a file or folder that the user dropped on or picked in the page, else "". */
-  getFilePath(file: unknown): Promise<string>;
-}
-
 export interface ShellEvents {
   /** Another start of the program ended in favour of this one; `argv` is its complete command line. */
   'second-instance': { argv: string[] };
@@ -173,7 +163,7 @@ export interface ShellWindow extends EventSource<WindowEvents> {
   removeView(view: PageView): void;
 }
 
-/** A key on its way to the page; held back, the page never sees it. */
+/** A key that is pressed with Control or Command, on its way to the page; held back, the page never sees it. */
 export interface KeyInput extends Preventable {
   type: 'keyDown' | 'rawKeyDown' | 'char';
   key: string;
@@ -207,7 +197,7 @@ export interface AppPage extends EventSource<AppPageEvents> {
   reload(): Promise<void>;
   toggleDeveloperTools(): void;
   getZoomFactor(): number;
-  /** Lasts until the next navigation. */
+  /** A navigation may forget it. */
   setZoomFactor(factor: number): void;
   /** Does nothing when the page is gone. */
   send(channel: string, data: unknown): void;

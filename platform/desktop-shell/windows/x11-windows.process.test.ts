@@ -2,9 +2,9 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { type ChromiumProcess, startChromium } from './chromium-process.ts';
-import type { ProtocolSession } from './protocol-client.ts';
-import { startTestDisplay } from './system-test-display.ts';
+import { type ChromiumProcess, startChromium } from '../chromium/chromium-process.ts';
+import type { ProtocolSession } from '../chromium/protocol-client.ts';
+import { startTestDisplay } from '../test-display.ts';
 import { X11Windows } from './x11-windows.ts';
 
 let display: Awaited<ReturnType<typeof startTestDisplay>>;
@@ -20,7 +20,7 @@ beforeAll(async () => {
   await writeFile(document, '<meta charset="utf-8"><title>报告</title><input autofocus>');
   browser = startChromium({
     profileFolder: folder,
-    switches: ['--ozone-platform=x11', '--disable-gpu', `--app=file://${document}`],
+    switches: ['--ozone-platform=x11', `--app=file://${document}`],
     environment: { ...process.env, DISPLAY: display.name, VELMOR_CHROMIUM_FLAGS: '--no-sandbox' },
   });
   const targetId = await vi.waitUntil(
@@ -44,7 +44,8 @@ afterAll(async () => {
 });
 
 async function mainWindow() {
-  return vi.waitUntil(async () => windows.find(browser.process.pid ?? 0, '报告'), { timeout: 10_000 });
+  const find = async () => (await windows.ofProcess(browser.process.pid ?? 0)).find(({ title }) => title === '报告');
+  return vi.waitUntil(find, { timeout: 10_000 });
 }
 
 async function evaluate(expression: string): Promise<unknown> {

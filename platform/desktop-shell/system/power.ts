@@ -1,4 +1,4 @@
-import type { Unsubscribe } from './shell.ts';
+import type { Unsubscribe } from '../shell.ts';
 import type { SystemBus } from './system-bus.ts';
 
 export type PowerEvent = 'suspend' | 'resume' | 'screen-unlocked';

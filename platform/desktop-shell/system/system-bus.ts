@@ -1,6 +1,6 @@
 import type { EventEmitter } from 'node:events';
 import { Message, type MessageBus, sessionBus, systemBus } from '@jellybrick/dbus-next';
-import type { Unsubscribe } from './shell.ts';
+import type { Unsubscribe } from '../shell.ts';
 
 export interface BusCall {
   destination: string;

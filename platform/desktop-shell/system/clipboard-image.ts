@@ -1,5 +1,5 @@
 import x11, { type XEvent } from 'x11';
-import { X11Connection } from './system-x11.ts';
+import { X11Connection } from './x11-connection.ts';
 
 export interface ClipboardImage {
   type: string;

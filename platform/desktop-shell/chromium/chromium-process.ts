@@ -6,6 +6,18 @@ import { ProtocolClient } from './protocol-client.ts';
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'];
 
+const UNWANTED_FEATURES = [
+  // Each of these keeps a process ready for a page that nobody will open here.
+  'SpareRendererForSitePerProcess',
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+  'BackForwardCache',
+  // And these make offers, or fetch what they need for them.
+  'Translate',
+  'OptimizationHints',
+  'AutofillServerCommunication',
+];
+
 /** Switches that every browser of ours gets: no questions, no offers, no traffic of its own. */
 const QUIET_SWITCHES = [
   '--no-first-run',
@@ -23,9 +35,14 @@ const QUIET_SWITCHES = [
   '--metrics-recording-only',
   '--password-store=basic',
   '--use-mock-keychain',
+  '--disable-extensions',
+  '--disable-component-extensions-with-background-pages',
+  '--disable-hang-monitor',
+  '--disable-gpu',
+  `--disable-features=${UNWANTED_FEATURES.join(',')}`,
 ];
 
-export interface ChromiumOptions {
+interface ChromiumOptions {
   /** The folder of the browser's profile; one running browser per folder. */
   profileFolder: string;
   switches: string[];

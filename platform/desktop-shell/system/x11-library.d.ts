@@ -20,6 +20,9 @@ declare module 'x11' {
     target?: number;
     property?: number;
     time?: number;
+    mode?: number;
+    width?: number;
+    height?: number;
   }
 
   export interface XClient {
@@ -100,7 +103,10 @@ declare module 'x11' {
       options: { display?: string; shm?: false },
       done: (error: Error | undefined, display: { client: XClient; screen: { root: number }[] }) => void,
     ): XClient;
-    eventMask: Record<'PropertyChange' | 'StructureNotify' | 'SubstructureNotify' | 'SubstructureRedirect', number>;
+    eventMask: Record<
+      'FocusChange' | 'PropertyChange' | 'StructureNotify' | 'SubstructureNotify' | 'SubstructureRedirect',
+      number
+    >;
   };
   export default x11;
 }

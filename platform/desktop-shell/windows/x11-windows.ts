@@ -1,11 +1,23 @@
-import x11, { type XClient } from 'x11';
-import { X11Connection } from './system-x11.ts';
+import x11, { type XClient, type XEvent } from 'x11';
+import type { Unsubscribe } from '../shell.ts';
+import { X11Connection } from '../system/x11-connection.ts';
 
-export interface X11Window {
+interface X11Window {
   id: number;
   title: string;
+  /** What its program calls this kind of window. */
+  role: string;
   /** False while the window is taken off the screen by `hide`. */
   mapped: boolean;
+}
+
+export interface X11WindowWatcher {
+  /** In the screen's own pixels. */
+  resized(width: number, height: number): void;
+  focusChanged(focused: boolean): void;
+  /** It may have been minimised, maximised or restored. */
+  stateChanged(): void;
+  titleChanged(): void;
 }
 
 export interface SizeLimits {
@@ -23,6 +35,8 @@ const MINIMUM_SIZE = 1 << 4;
 const MAXIMUM_SIZE = 1 << 5;
 const SIZE_HINT_FIELDS = 18;
 const DECORATIONS = 1 << 1;
+/** Modes of a focus event that only say that somebody holds the keyboard for a moment, as for a drag. */
+const GRAB_MODES = [1, 2];
 
 /**
  * What only the window system can do with the browser's windows. Requests about a window that has gone meanwhile are
@@ -56,8 +70,36 @@ export class X11Windows {
     return found.sort((a, b) => a.id - b.id);
   }
 
-  async find(processId: number, title: string): Promise<X11Window | null> {
-    return (await this.ofProcess(processId)).find((window) => window.title === title) ?? null;
+  async watch(window: number, watcher: X11WindowWatcher): Promise<Unsubscribe> {
+    const [title, ...states] = await Promise.all(
+      ['_NET_WM_NAME', 'WM_STATE', '_NET_WM_STATE'].map((name) => this.display.atom(name)),
+    );
+    const hear = ({ name, wid, atom, mode = 0, width = 0, height = 0 }: XEvent) => {
+      if (wid !== window) return;
+      if (name === 'ConfigureNotify') watcher.resized(width, height);
+      else if (name === 'PropertyNotify' && atom === title) watcher.titleChanged();
+      else if (name === 'PropertyNotify' && states.includes(atom ?? 0)) watcher.stateChanged();
+      else if (name?.startsWith('Focus') && !GRAB_MODES.includes(mode)) watcher.focusChanged(name === 'FocusIn');
+    };
+    this.display.client.on('event', hear);
+    const { StructureNotify, PropertyChange, FocusChange } = x11.eventMask;
+    const eventMask = StructureNotify | PropertyChange | FocusChange;
+    await this.tell((client, done) => client.ChangeWindowAttributes(window, { eventMask }, done));
+    return () => this.display.client.off('event', hear);
+  }
+
+  async isFocused(window: number): Promise<boolean> {
+    const { focus } = await this.display.ask<{ focus: number }>((client, done) => client.GetInputFocus(done));
+    return focus === window;
+  }
+
+  /** Writes nothing when the window has that title already. */
+  async setTitle(window: number, title: string): Promise<void> {
+    if ((await this.text(window, '_NET_WM_NAME')) === title) return;
+    const type = await this.display.atom('UTF8_STRING');
+    for (const name of await Promise.all([this.display.atom('WM_NAME'), this.display.atom('_NET_WM_NAME')])) {
+      await this.tell((client, done) => client.ChangeProperty(0, window, name, type, 8, Buffer.from(title), done));
+    }
   }
 
   show(window: number): Promise<void> {
@@ -159,9 +201,13 @@ export class X11Windows {
       client.GetWindowAttributes(id, done),
     );
     if (attributes.overrideRedirect) return null;
-    const title = (await this.display.property(id, '_NET_WM_NAME')) ?? (await this.display.property(id, 'WM_NAME'));
-    if (!title) return null;
-    return { id, title: title.data.toString(), mapped: attributes.mapState !== 0 };
+    const [title, role] = await Promise.all([this.text(id, '_NET_WM_NAME'), this.text(id, 'WM_WINDOW_ROLE')]);
+    return { id, title, role, mapped: attributes.mapState !== 0 };
+  }
+
+  private async text(window: number, name: string): Promise<string> {
+    const property = await this.display.property(window, name).catch(() => null);
+    return property?.data.toString() ?? '';
   }
 
   /** The window manager changes the state of a window on the screen; of a hidden one, the property is ours to write. */

@@ -1,13 +1,14 @@
 import type { Readable, Writable } from 'node:stream';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.d.ts';
-import type { Unsubscribe } from './shell.ts';
+import { guarded } from '../emitter.ts';
+import type { Unsubscribe } from '../shell.ts';
 
 type Commands = ProtocolMapping.Commands;
 type Events = ProtocolMapping.Events;
 
-export type CommandName = keyof Commands;
-export type CommandResult<Name extends CommandName> = Commands[Name]['returnType'];
-export type EventName = keyof Events;
+type CommandName = keyof Commands;
+type CommandResult<Name extends CommandName> = Commands[Name]['returnType'];
+type EventName = keyof Events;
 export type EventPayload<Name extends EventName> = Events[Name][0];
 
 /** What the browser answered instead of a result; `code` is its own number for the kind of failure. */
@@ -90,7 +91,7 @@ export class ProtocolClient {
   close(reason = 'the connection to the browser was closed'): void {
     if (this.closedBecause !== null) return;
     this.closedBecause = reason;
-    this.outgoing.end();
+    this.outgoing.destroy();
     for (const session of this.sessions.values()) session.end(reason);
     this.sessions.clear();
   }
@@ -213,16 +214,5 @@ export class ProtocolSession {
     for (const { method, reject } of this.waiting.values()) reject(new ProtocolError(method, reason));
     this.waiting.clear();
     for (const listener of [...this.endListeners]) guarded(() => listener(reason));
-  }
-}
-
-/** A listener that throws is the program's fault and reported as such, but the messages after it must still arrive. */
-function guarded(call: () => void): void {
-  try {
-    call();
-  } catch (error) {
-    process.nextTick(() => {
-      throw error;
-    });
   }
 }

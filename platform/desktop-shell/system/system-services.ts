@@ -1,10 +1,10 @@
+import type { SystemServices } from '../shell.ts';
 import { readClipboardImage } from './clipboard-image.ts';
-import type { SystemServices } from './shell.ts';
+import { Notifications } from './notifications.ts';
+import { openExternal, openPath, revealInFolder } from './opening.ts';
+import { type PowerEvent, watchPower } from './power.ts';
+import { SleepBlocker } from './sleep-blocker.ts';
 import { SystemBus } from './system-bus.ts';
-import { Notifications } from './system-notifications.ts';
-import { openExternal, openPath, revealInFolder } from './system-opening.ts';
-import { type PowerEvent, watchPower } from './system-power.ts';
-import { SleepBlocker } from './system-sleep-blocker.ts';
 
 export interface SystemServicesOptions {
   /** What the desktop calls the program that a notification or a request comes from. */

@@ -1,0 +1,70 @@
+/*
+ * What the shell in the host and its scripts in the pages say to each other. Both sides import this file, so it holds
+ * nothing that only one of them has.
+ */
+
+/** The function that the browser puts into a page, for its calls to the host. */
+export const BINDING = 'callShell';
+/** The constant under which the host finds a page's end of the link. It is no member of the page's global object. */
+export const LINK = '__shellLink';
+
+export const FILE_PATH = '/appfile';
+export const BLOCKING_CALL_PATH = '/ask';
+
+/** Where the page server has the file behind an `appfile://` address. */
+export function fileAddress(address: string): string {
+  return `${FILE_PATH}?address=${encodeURIComponent(address)}`;
+}
+
+export interface ChannelMessage {
+  channel: string;
+  data?: unknown;
+}
+
+export interface PressedKey {
+  key: string;
+  control: boolean;
+  meta: boolean;
+  alt: boolean;
+  shift: boolean;
+}
+
+/** What a page calls in the host. */
+export interface HostCalls {
+  send(message: ChannelMessage): void;
+  request(message: ChannelMessage): unknown;
+  fetchApp(request: { url: string; method: string; body: string }): {
+    status: number;
+    headers: Record<string, string>;
+    body: string;
+  };
+  /** The path of the file that the page has lent under this number. */
+  filePath(loan: number): string;
+  openLink(url: string): void;
+  moveWindow(position: { x: number; y: number }): void;
+}
+
+/** What a page calls in the host while it stands still. */
+export interface BlockingCalls {
+  /** True when the host has consumed the key. */
+  offerKey(key: PressedKey): boolean;
+  showBox(box: { kind: 'alert' | 'confirm'; text: string }): boolean;
+}
+
+/** What the host tells a page. */
+export interface PageNotices {
+  answer: { id: number; result?: unknown; error?: string };
+  message: ChannelMessage;
+}
+
+export type ArgumentOf<Call> = Call extends (argument: infer Argument) => unknown ? Argument : never;
+export type ResultOf<Call> = Call extends (argument: never) => infer Result ? Result : never;
+
+/** `id` is 0 when no answer is wanted. Bytes in the argument stand in `bytes`, as base64, and a `BytesMark` in their place. */
+export type CallMessage = [id: number, name: string, argument: unknown, bytes?: string[]];
+
+export interface BytesMark {
+  $bytes: number;
+  /** An `ArrayBuffer`, not a view of one. */
+  whole: boolean;
+}

@@ -1,0 +1,146 @@
+import type { PageTarget } from '../chromium/page-target.ts';
+import type { ProtocolSession } from '../chromium/protocol-client.ts';
+import {
+  type ArgumentOf,
+  BINDING,
+  type BlockingCalls,
+  type BytesMark,
+  type CallMessage,
+  type HostCalls,
+  LINK,
+  type PageNotices,
+  type ResultOf,
+} from './calls.ts';
+import { APP_ORIGIN } from './page-server.ts';
+
+type Handlers<Calls> = {
+  [Name in keyof Calls]?: (argument: ArgumentOf<Calls[Name]>) => ResultOf<Calls[Name]> | Promise<ResultOf<Calls[Name]>>;
+};
+type AnyHandler = (argument: never) => unknown;
+
+const RECEIVE = `(text) => ${LINK}.receive(text)`;
+
+/** The text that runs a page script's `start` before the scripts of a document. The arguments are source text. */
+export function startScript(script: string, ...startArguments: string[]): string {
+  return `const ${LINK} = (() => { ${script}\nreturn pageScript.start(${startArguments.join(', ')}); })();`;
+}
+
+/** The host's end of the line to the document of one window. Frames inside it and foreign documents are not heard. */
+export class PageLink {
+  private readonly handlers = new Map<string, AnyHandler>();
+  private readonly blockingHandlers = new Map<string, AnyHandler>();
+  private document: { session: ProtocolSession; contextId: number } | null = null;
+  private readonly documentListeners = new Set<() => void>();
+  private blockingCalls = 0;
+
+  /** A call without a handler is answered with nothing. */
+  serve(handlers: Handlers<HostCalls>): void {
+    for (const [name, handler] of Object.entries(handlers)) this.handlers.set(name, handler);
+  }
+
+  serveBlocking(handlers: Handlers<BlockingCalls>): void {
+    for (const [name, handler] of Object.entries(handlers)) this.blockingHandlers.set(name, handler);
+  }
+
+  /** Resolves when every further document of the page begins with `script`. */
+  async connect({ id: mainFrame, session }: PageTarget, script: string): Promise<void> {
+    session.on('Runtime.executionContextCreated', ({ context: { id, origin, auxData } }) => {
+      if (auxData?.frameId !== mainFrame || !auxData.isDefault) return;
+      this.dropDocument();
+      if (origin === APP_ORIGIN) this.document = { session, contextId: id };
+    });
+    session.on('Runtime.executionContextsCleared', () => this.dropDocument());
+    session.on('Inspector.targetCrashed', () => this.dropDocument());
+    session.onEnd(() => this.dropDocument());
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      if (name === BINDING && executionContextId === this.document?.contextId) void this.call(readCall(payload));
+    });
+    await Promise.all([
+      session.send('Page.enable'),
+      session.send('Runtime.enable'),
+      session.send('Runtime.addBinding', { name: BINDING }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: script }),
+    ]);
+  }
+
+  hasDocument(): boolean {
+    return this.document !== null;
+  }
+
+  /** Whether the page stands still because it waits for the host. */
+  isBlocked(): boolean {
+    return this.blockingCalls > 0;
+  }
+
+  /** Told whenever a document goes, and with it everything that its scripts knew. */
+  onDocumentGone(listener: () => void): void {
+    this.documentListeners.add(listener);
+  }
+
+  /** Does nothing while the page has no document. */
+  tell<Name extends keyof PageNotices>(name: Name, notice: PageNotices[Name]): void {
+    this.document?.session.post('Runtime.callFunctionOn', {
+      functionDeclaration: RECEIVE,
+      executionContextId: this.document.contextId,
+      arguments: [{ value: JSON.stringify([name, notice]) }],
+    });
+  }
+
+  async answerBlocking(name: string, argument: unknown): Promise<unknown> {
+    this.blockingCalls += 1;
+    try {
+      return await this.blockingHandlers.get(name)?.(argument as never);
+    } finally {
+      this.blockingCalls -= 1;
+    }
+  }
+
+  /** Only the browser knows where a file object of the page lies. */
+  async pathOfLentFile(loan: number): Promise<string> {
+    if (!this.document) return '';
+    const { session, contextId } = this.document;
+    const expression = `${LINK}.lentObject(${Number(loan)})`;
+    const { objectId } = (await session.send('Runtime.evaluate', { expression, contextId })).result;
+    if (!objectId) return '';
+    try {
+      return (await session.send('DOM.getFileInfo', { objectId })).path;
+    } finally {
+      session.post('Runtime.releaseObject', { objectId });
+    }
+  }
+
+  private async call([id, name, argument]: CallMessage): Promise<void> {
+    const handler = this.handlers.get(name);
+    if (id === 0) {
+      await handler?.(argument as never);
+      return;
+    }
+    const asker = this.document;
+    try {
+      const result = await handler?.(argument as never);
+      // The next document counts its calls anew, and would take this answer for one of its own.
+      if (asker === this.document) this.tell('answer', { id, result });
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error);
+      if (asker === this.document) this.tell('answer', { id, error: message });
+    }
+  }
+
+  private dropDocument(): void {
+    if (!this.document) return;
+    this.document = null;
+    for (const listener of this.documentListeners) listener();
+  }
+}
+
+function readCall(payload: string): CallMessage {
+  const message = JSON.parse(payload) as CallMessage;
+  const bytes = message[3];
+  if (!bytes) return message;
+  return JSON.parse(payload, (_key, value: Partial<BytesMark> | null) => {
+    if (typeof value?.$bytes !== 'number') return value;
+    // A copy: small buffers share their memory with others.
+    const copy = new Uint8Array(Buffer.from(bytes[value.$bytes] ?? '', 'base64'));
+    return value.whole ? copy.buffer : copy;
+  }) as CallMessage;
+}

@@ -1,0 +1,169 @@
+import { spawn } from 'node:child_process';
+import { APP_HOST, APP_ORIGIN, EMPTY_DOCUMENT } from '../channel/page-server.ts';
+import type { Display } from '../shell.ts';
+import { type ChromiumProcess, chromiumArguments, findChromium, startChromium } from './chromium-process.ts';
+import { PageTarget } from './page-target.ts';
+import { passCommandLine, prepareProfile } from './profile.ts';
+import type { EventPayload, ProtocolSession } from './protocol-client.ts';
+
+export type Screen = 'x11' | 'wayland' | 'system' | 'none';
+
+export interface AppBrowserOptions {
+  programName: string;
+  profileFolder: string;
+  downloadFolder: string;
+  screen: Screen;
+  pageServer: { port: number; cookie: { name: string; value: string } };
+  /** Opens the debugging protocol to every program of the machine; 0 takes a free port. */
+  debugPort: number | null;
+}
+
+const SCREEN_SWITCHES: Record<Screen, string[]> = {
+  // Every window is born with these bounds, whatever it is opened with: as little as can be seen until it gets its own.
+  x11: ['--ozone-platform=x11', '--window-size=1,1', '--window-position=30000,30000'],
+  wayland: ['--ozone-platform=wayland'],
+  system: [],
+  none: ['--headless=new', '--screen-info={1920x1080}'],
+};
+/** Without it a window gets a bar that warns of our own rule for the host name. */
+const NO_WARNING_BAR = '--test-type';
+const ALLOW = 1;
+const OPEN_TIMEOUT_MS = 30_000;
+
+/** The browser that shows the app's own pages. It has no window until one is asked for, and outlives its last one. */
+export class AppBrowser {
+  version = '';
+  displays: (Display & { scale: number })[] = [];
+  private takePage: ((page: PageTarget) => void) | null = null;
+
+  private constructor(
+    readonly chromium: ChromiumProcess,
+    private readonly options: AppBrowserOptions,
+  ) {}
+
+  /** Rejects when the browser ends before its first answer. */
+  static async start(options: AppBrowserOptions): Promise<AppBrowser> {
+    const { programName, profileFolder, downloadFolder, screen, pageServer, debugPort } = options;
+    await prepareProfile(profileFolder, preferences(downloadFolder));
+    const switches = [
+      ...SCREEN_SWITCHES[screen],
+      '--no-startup-window',
+      NO_WARNING_BAR,
+      `--class=${programName}`,
+      `--host-resolver-rules=MAP ${APP_HOST} 127.0.0.1:${pageServer.port}`,
+      '--autoplay-policy=no-user-gesture-required',
+      '--disable-pinch',
+      ...(debugPort === null ? [] : [`--remote-debugging-port=${debugPort}`]),
+    ];
+    const browser = new AppBrowser(startChromium({ profileFolder, switches }), options);
+    try {
+      await browser.setUp();
+    } catch (error) {
+      browser.stop();
+      throw new Error(startFailureText(), { cause: error });
+    }
+    return browser;
+  }
+
+  get session(): ProtocolSession {
+    return this.chromium.client.browser;
+  }
+
+  /** Opens a window on the empty document. One at a time: the next new page is taken for this one. */
+  async openWindow(size: { width: number; height: number }): Promise<PageTarget> {
+    let timer: NodeJS.Timeout | undefined;
+    const opened = new Promise<PageTarget>((resolve, reject) => {
+      this.takePage = resolve;
+      timer = setTimeout(() => reject(new Error('The browser opened no window.')), OPEN_TIMEOUT_MS);
+    });
+    try {
+      const [page] = await Promise.all([opened, this.askForWindow(size)]);
+      return page;
+    } finally {
+      clearTimeout(timer);
+      this.takePage = null;
+    }
+  }
+
+  async readDisplays(): Promise<void> {
+    const { screenInfos } = await this.session.send('Emulation.getScreenInfos');
+    this.displays = screenInfos.map((screen) => ({
+      id: Number(screen.id),
+      workArea: { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight },
+      scale: screen.devicePixelRatio,
+    }));
+  }
+
+  stop(): void {
+    this.chromium.client.close();
+  }
+
+  private async setUp(): Promise<void> {
+    const { session } = this;
+    session.on('Target.attachedToTarget', (attached) => this.receive(attached));
+    const cookie = { ...this.options.pageServer.cookie, url: APP_ORIGIN, httpOnly: true, sameSite: 'Strict' } as const;
+    const filter = [{ type: 'page' }];
+    session.post('Browser.grantPermissions', {
+      origin: APP_ORIGIN,
+      permissions: ['audioCapture', 'clipboardReadWrite', 'clipboardSanitizedWrite'],
+    });
+    const [{ product }] = await Promise.all([
+      session.send('Browser.getVersion'),
+      session.send('Storage.setCookies', { cookies: [cookie] }),
+      session.send('Target.setDiscoverTargets', { discover: true, filter }),
+      session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter }),
+      // An older browser cannot tell; it then places the windows itself.
+      this.readDisplays().catch(() => undefined),
+    ]);
+    this.version = product.slice(product.indexOf('/') + 1);
+  }
+
+  private async askForWindow(size: { width: number; height: number }): Promise<void> {
+    const { profileFolder, screen } = this.options;
+    if (screen === 'none') {
+      await this.session.send('Target.createTarget', { url: EMPTY_DOCUMENT, newWindow: true, ...size });
+      return;
+    }
+    // The protocol opens only windows with tabs and an address bar. A bare one takes a command line.
+    const switches = [NO_WARNING_BAR, `--app=${EMPTY_DOCUMENT}`];
+    if (await passCommandLine(profileFolder, switches)) return;
+    if (this.session.isEnded()) throw new Error('The browser has ended.');
+    spawn(findChromium(), chromiumArguments({ profileFolder, switches }), { stdio: 'ignore' }).unref();
+  }
+
+  private receive({ sessionId, targetInfo }: EventPayload<'Target.attachedToTarget'>): void {
+    const { client } = this.chromium;
+    const { targetId, type, url, openerId } = targetInfo;
+    if (type !== 'page') return;
+    const page = new PageTarget(client, targetId, client.session(sessionId));
+    if (this.takePage && !openerId && (url === EMPTY_DOCUMENT || url === '')) {
+      this.takePage(page);
+      this.takePage = null;
+      return;
+    }
+    // This browser is no place for the web. Only a developer's tools may open pages of their own in it.
+    const isTool = url.startsWith('devtools:') || (this.options.debugPort !== null && !openerId);
+    if (!isTool) page.close();
+  }
+}
+
+function preferences(downloadFolder: string): object {
+  return {
+    browser: { custom_chrome_frame: false, enable_spellchecking: false },
+    // What the user types into the app's forms, keys and codes among it, is not the browser's to keep.
+    autofill: { profile_enabled: false, credit_card_enabled: false },
+    credentials_enable_service: false,
+    history: { saving_disabled: true },
+    translate: { enabled: false },
+    download: { default_directory: downloadFolder, prompt_for_download: false },
+    profile: { default_content_setting_values: { automatic_downloads: ALLOW } },
+  };
+}
+
+function startFailureText(): string {
+  const advice =
+    process.getuid?.() === 0 && !process.env.VELMOR_CHROMIUM_FLAGS?.includes('--no-sandbox')
+      ? 'It does not run as root with its sandbox: start as another user, or set VELMOR_CHROMIUM_FLAGS=--no-sandbox.'
+      : 'Set VELMOR_CHROMIUM_LOG=1 to see what it says.';
+  return `Chromium ended while it started. ${advice}`;
+}

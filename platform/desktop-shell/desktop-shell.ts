@@ -1,0 +1,192 @@
+import { join } from 'node:path';
+import { HostChannel } from './channel/host-channel.ts';
+import { PageServer } from './channel/page-server.ts';
+import { AppBrowser, type AppBrowserOptions, type Screen } from './chromium/app-browser.ts';
+import { toJpeg } from './chromium/jpeg.ts';
+import { Emitter, PreventableEvent } from './emitter.ts';
+import { version as shellVersion } from './package.json';
+import type { DesktopShell, Dialogs, PageViews, ShellEvents, ShellOptions } from './shell.ts';
+import { SingleInstance } from './single-instance.ts';
+import { createSystemServices } from './system/system-services.ts';
+import { userFolders, userLocale } from './user-folders.ts';
+import { AppWindows } from './windows/app-windows.ts';
+import { X11Windows } from './windows/x11-windows.ts';
+
+/** Links of a page that the system's own programs open. Any other kind could start anything. */
+const OUTSIDE_LINK = /^(https?|mailto):/i;
+const MAX_PORT = 65_535;
+
+/** Makes the shell. It touches nothing on the machine before its lock is asked for. */
+export function createDesktopShell(options: ShellOptions): DesktopShell {
+  return new ChromiumShell(options);
+}
+
+class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
+  readonly name: string;
+  readonly version: string;
+  readonly packaged = process.env.NODE_ENV !== 'development';
+  readonly paths: DesktopShell['paths'];
+  readonly pages: HostChannel;
+  readonly windows: AppWindows;
+  readonly dialogs = {} as Dialogs;
+  readonly views = {} as PageViews;
+  private readonly lock: SingleInstance;
+  private readonly server: PageServer;
+  private browser: AppBrowser | null = null;
+  private x11: X11Windows | null = null;
+  private services: ReturnType<typeof createSystemServices> | null = null;
+  private starting: Promise<void> | null = null;
+  private ended = false;
+
+  constructor(options: ShellOptions) {
+    super();
+    this.name = options.name;
+    this.version = options.version;
+    this.paths = userFolders(options);
+    this.lock = new SingleInstance(this.paths.userData, (argv) => this.emit('second-instance', { argv }));
+    this.pages = new HostChannel(options.channelsFromPages);
+    this.windows = new AppWindows(options, this.pages);
+    this.server = new PageServer({
+      appFolder: options.appFolder,
+      resolveFile: (address) => this.pages.resolveFile(address),
+      answerBlocking: async (pageId, name, argument) =>
+        this.windows.find(pageId)?.page.link.answerBlocking(name, argument),
+    });
+    this.windows.on('opened', ({ window }) => window.page.link.serve({ openLink: (url) => this.openLink(url) }));
+    this.windows.on('all-closed', () => this.ended || this.emit('all-windows-closed'));
+  }
+
+  get versions(): DesktopShell['versions'] {
+    return { shell: shellVersion, scriptRuntime: process.versions.node, webEngine: this.browser?.version ?? '' };
+  }
+
+  get locale(): string {
+    return userLocale();
+  }
+
+  get system(): ReturnType<typeof createSystemServices> {
+    return this.connectToSystem();
+  }
+
+  requestSingleInstanceLock(): Promise<boolean> {
+    return this.lock.acquire(process.argv);
+  }
+
+  start(): Promise<void> {
+    this.starting ??= this.startOnce();
+    return this.starting;
+  }
+
+  isReady(): boolean {
+    return this.browser !== null;
+  }
+
+  quit(): void {
+    const request = new PreventableEvent();
+    this.emit('quit-requested', request);
+    if (request.defaultPrevented) return;
+    for (const window of this.windows.all()) window.close();
+    if (this.windows.all().length > 0) return;
+    this.emit('about-to-quit', { defaultPrevented: false });
+    this.emit('quit', { exitCode: 0 });
+    this.exit(0);
+  }
+
+  exit(code: number): never {
+    this.ended = true;
+    this.lock.release();
+    this.browser?.stop();
+    this.server.stop();
+    this.x11?.close();
+    this.services?.stop();
+    process.exit(code);
+  }
+
+  /** The browsers run without the graphics card. */
+  graphicsFeatureStatus(): Record<string, string> {
+    return { gpu_compositing: 'disabled_software', rasterization: 'disabled_software' };
+  }
+
+  private async startOnce(): Promise<void> {
+    const options: AppBrowserOptions = {
+      programName: this.name,
+      profileFolder: join(this.paths.userData, 'window-profile'),
+      downloadFolder: this.paths.downloads,
+      screen: screenOfMachine(),
+      pageServer: { port: await this.server.listen(), cookie: this.server.cookie },
+      debugPort: debugPortSetting(),
+    };
+    const [browser] = await Promise.all([this.startBrowser(options), this.connectWhileBrowserStarts()]);
+    this.browser = browser;
+    this.windows.start(browser, this.x11);
+    void browser.chromium.ended.then(({ exitCode, signal }) => this.loseBrowser(exitCode, signal));
+    // A turn later, when the host has set up its log.
+    setImmediate(() => this.emit('graphics-info-updated'));
+  }
+
+  private async startBrowser(options: AppBrowserOptions): Promise<AppBrowser> {
+    if (options.screen !== 'none') {
+      try {
+        return await AppBrowser.start(options);
+      } catch (error) {
+        // A `DISPLAY` behind which there is nothing, as containers inherit it, is no display.
+        if (options.screen !== 'x11' || this.x11) throw error;
+      }
+    }
+    const browser = await AppBrowser.start({ ...options, screen: 'none' });
+    console.warn(headlessNotice(this.name, options.debugPort));
+    return browser;
+  }
+
+  private async connectWhileBrowserStarts(): Promise<void> {
+    // The browser is on its way by the next turn.
+    await new Promise(setImmediate);
+    this.x11 = await X11Windows.open();
+    this.connectToSystem();
+  }
+
+  private connectToSystem(): ReturnType<typeof createSystemServices> {
+    this.services ??= createSystemServices({
+      programName: this.name,
+      toJpeg: (image, _type, quality) => this.toJpeg(image, quality),
+      onPowerEvent: (event) => this.emit(event),
+    });
+    return this.services;
+  }
+
+  private async toJpeg(image: Buffer, quality: number): Promise<Buffer> {
+    if (!this.browser) throw new Error('No image can be converted before the shell has started.');
+    return toJpeg(this.browser.chromium.client, image, quality);
+  }
+
+  private openLink(url: string): void {
+    if (OUTSIDE_LINK.test(url)) this.system.openExternal(url).catch((error: Error) => console.warn(error.message));
+  }
+
+  private loseBrowser(exitCode: number | null, signal: NodeJS.Signals | null): void {
+    if (this.ended) return;
+    const reason = signal ? 'killed' : exitCode === 0 ? 'clean-exit' : 'crashed';
+    this.emit('child-process-gone', { type: 'Browser', name: 'windows', reason, exitCode: exitCode ?? undefined });
+  }
+}
+
+function screenOfMachine(): Screen {
+  if (process.platform !== 'linux') return 'system';
+  if (process.env.DISPLAY) return 'x11';
+  return process.env.WAYLAND_DISPLAY ? 'wayland' : 'none';
+}
+
+function debugPortSetting(): number | null {
+  const setting = process.env.VELMOR_DEBUG_PORT;
+  if (!setting) return null;
+  if (/^\d+$/.test(setting) && Number(setting) <= MAX_PORT) return Number(setting);
+  throw new Error(`VELMOR_DEBUG_PORT is "${setting}", which is no port number.`);
+}
+
+function headlessNotice(name: string, debugPort: number | null): string {
+  const howToLook =
+    debugPort === null
+      ? 'To look at it, start it with VELMOR_DEBUG_PORT=9222 and open chrome://inspect in a Chromium on this machine.'
+      : `To look at it, add 127.0.0.1:${debugPort || '<port in DevToolsActivePort>'} to chrome://inspect in a Chromium on this machine.`;
+  return `There is no display: ${name} runs headless. ${howToLook}`;
+}

@@ -1,0 +1,40 @@
+import type { EventSource, Preventable, Unsubscribe } from './shell.ts';
+
+/** The shell's side of an `EventSource`. */
+export class Emitter<Events> implements EventSource<Events> {
+  private readonly listeners = new Map<keyof Events, Set<{ listener: (event: never) => void }>>();
+
+  on<Name extends keyof Events>(name: Name, listener: (event: Events[Name]) => void): Unsubscribe {
+    const subscriptions = this.listeners.get(name) ?? new Set();
+    // Wrapped, so that one function can be added twice and each of its subscriptions ends alone.
+    const subscription = { listener };
+    this.listeners.set(name, subscriptions.add(subscription));
+    return () => void subscriptions.delete(subscription);
+  }
+
+  protected emit<Name extends keyof Events>(
+    name: Name,
+    ...[event]: Events[Name] extends undefined ? [] : [Events[Name]]
+  ): void {
+    for (const { listener } of [...(this.listeners.get(name) ?? [])]) guarded(() => listener(event as never));
+  }
+}
+
+export class PreventableEvent implements Preventable {
+  defaultPrevented = false;
+
+  preventDefault(): void {
+    this.defaultPrevented = true;
+  }
+}
+
+/** A listener that throws is the program's fault and reported as such, but those after it must still be told. */
+export function guarded(call: () => void): void {
+  try {
+    call();
+  } catch (error) {
+    process.nextTick(() => {
+      throw error;
+    });
+  }
+}

@@ -1,0 +1,24 @@
+import type { PagePort } from '../page-contract.ts';
+import { HostLink } from './host-link.ts';
+import { hideBrowser } from './no-browser.ts';
+import { createPagePort } from './page-port.ts';
+import { installSchemes } from './schemes.ts';
+import { dragByRegions, offerKeysToHost, openLinksOutside, showBoxesInShell, stayOnDocument } from './window-rules.ts';
+
+/** Runs in every app page, at every load, before the page's own scripts. */
+export function start(
+  settings: { pageId: number; embeddedViews: boolean },
+  bridge: (port: PagePort) => void,
+): HostLink | null {
+  const link = HostLink.take(settings.pageId);
+  if (!link) return null;
+  offerKeysToHost(link);
+  hideBrowser();
+  stayOnDocument();
+  openLinksOutside(link);
+  showBoxesInShell(link);
+  dragByRegions(link);
+  installSchemes(link);
+  bridge(createPagePort(link));
+  return link;
+}

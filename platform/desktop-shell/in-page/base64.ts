@@ -1,0 +1,17 @@
+/** Not more than a function takes as its arguments. */
+const PIECE_BYTES = 0x8000;
+
+export function toBase64(bytes: Uint8Array): string {
+  let text = '';
+  for (let start = 0; start < bytes.length; start += PIECE_BYTES) {
+    text += Reflect.apply(String.fromCharCode, null, bytes.subarray(start, start + PIECE_BYTES));
+  }
+  return btoa(text);
+}
+
+export function decodeImage(base64: string): Promise<ImageBitmap> {
+  const text = atob(base64);
+  const bytes = new Uint8Array(text.length);
+  for (let index = 0; index < text.length; index += 1) bytes[index] = text.charCodeAt(index);
+  return createImageBitmap(new Blob([bytes]));
+}

@@ -1,0 +1,103 @@
+import { once } from 'node:events';
+import { chmodSync, closeSync, mkdirSync, openSync, rmSync, statSync } from 'node:fs';
+import { connect, createServer, type Server, type Socket } from 'node:net';
+import { join } from 'node:path';
+
+const SOCKET_NAME = 'instance.sock';
+/** The system cuts the path of a socket off a little beyond this. */
+const MAX_SOCKET_PATH_BYTES = 100;
+const TAKEN = 'taken';
+/** A first process that is busy for longer finds the command line when it goes on. */
+const ANSWER_TIMEOUT_MS = 5000;
+const MAX_ATTEMPTS = 5;
+
+/**
+ * Makes one process the owner of a folder. The lock is a socket in it that the owner listens on, so a lock that a
+ * killed process left is known by its silence.
+ */
+export class SingleInstance {
+  private server: Server | null = null;
+  private folderHandle: number | null = null;
+
+  constructor(
+    private readonly folder: string,
+    private readonly onSecondInstance: (argv: string[]) => void,
+  ) {}
+
+  /** False when another process owns the folder; that one has then been given `argv`. */
+  async acquire(argv: string[]): Promise<boolean> {
+    if (this.server) return true;
+    mkdirSync(this.folder, { recursive: true, mode: 0o700 });
+    const path = this.socketPath();
+    for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt += 1) {
+      if (await this.listen(path)) return true;
+      const found = identityOf(path);
+      if (await handOver(path, argv)) return false;
+      // Of two starts that both found the dead socket, the slower one must not remove what the faster one put there.
+      if (found !== null && identityOf(path) === found) rmSync(path, { force: true });
+    }
+    throw new Error(`The lock "${join(this.folder, SOCKET_NAME)}" can be neither taken nor asked. Delete it.`);
+  }
+
+  release(): void {
+    // Closing removes the socket's file at once.
+    this.server?.close();
+    this.server = null;
+    if (this.folderHandle !== null) closeSync(this.folderHandle);
+    this.folderHandle = null;
+  }
+
+  private socketPath(): string {
+    if (process.platform === 'win32') return join('\\\\?\\pipe', this.folder, SOCKET_NAME);
+    const path = join(this.folder, SOCKET_NAME);
+    if (Buffer.byteLength(path) <= MAX_SOCKET_PATH_BYTES || process.platform !== 'linux') return path;
+    this.folderHandle ??= openSync(this.folder, 'r');
+    return `/proc/self/fd/${this.folderHandle}/${SOCKET_NAME}`;
+  }
+
+  private async listen(path: string): Promise<boolean> {
+    const server = createServer({ allowHalfOpen: true }, (socket) => this.hear(socket));
+    try {
+      await once(server.listen(path), 'listening');
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'EADDRINUSE') return false;
+      throw error;
+    }
+    if (process.platform !== 'win32') chmodSync(path, 0o600);
+    this.server = server;
+    return true;
+  }
+
+  private hear(socket: Socket): void {
+    let received = '';
+    socket.setEncoding('utf8');
+    socket.on('data', (text) => (received += text));
+    socket.on('error', () => socket.destroy());
+    socket.on('end', () => {
+      socket.end(TAKEN);
+      // No argument can hold a zero byte.
+      if (received !== '') this.onSecondInstance(received.split('\0'));
+    });
+  }
+}
+
+/** False when nobody listens, or the owner ended before it had read the command line. */
+function handOver(path: string, argv: string[]): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect(path, () => socket.end(argv.join('\0')));
+    const end = (taken: boolean) => {
+      socket.destroy();
+      resolve(taken);
+    };
+    socket.setTimeout(ANSWER_TIMEOUT_MS, () => end(true));
+    socket.on('data', () => end(true));
+    socket.on('error', () => end(false));
+    socket.on('close', () => end(false));
+  });
+}
+
+/** Tells a file from a later one of the same name. */
+function identityOf(path: string): string | null {
+  const stats = statSync(path, { throwIfNoEntry: false, bigint: true });
+  return stats ? `${stats.ino}:${stats.ctimeNs}` : null;
+}

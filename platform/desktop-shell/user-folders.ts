@@ -1,0 +1,43 @@
+import { readFileSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
+import { isAbsolute, join } from 'node:path';
+import type { DesktopShell, ShellOptions } from './shell.ts';
+
+export function userFolders({ name, appFolder, userDataFolder }: ShellOptions): DesktopShell['paths'] {
+  const home = homedir();
+  const applicationData = applicationDataFolder(home);
+  return {
+    app: appFolder,
+    userData: userDataFolder ?? join(applicationData, name),
+    applicationData,
+    home,
+    temporary: tmpdir(),
+    downloads: chosenDownloadFolder(applicationData, home) ?? join(home, 'Downloads'),
+    executable: process.execPath,
+  };
+}
+
+/** The user's language as a tag such as "zh-CN". */
+export function userLocale(): string {
+  // Read from the environment where it stands there: the first use of `Intl` costs the start some milliseconds.
+  const [, language, region] = /^([a-z]{2,3})_([A-Z]{2})/.exec(process.env.LC_ALL || process.env.LANG || '') ?? [];
+  return language ? `${language}-${region}` : Intl.DateTimeFormat().resolvedOptions().locale;
+}
+
+function applicationDataFolder(home: string): string {
+  if (process.platform === 'darwin') return join(home, 'Library', 'Application Support');
+  if (process.platform === 'win32') return process.env.APPDATA ?? join(home, 'AppData', 'Roaming');
+  const chosen = process.env.XDG_CONFIG_HOME;
+  // The XDG rules say that a relative path counts as none.
+  return chosen && isAbsolute(chosen) ? chosen : join(home, '.config');
+}
+
+/** Linux desktops name the folder in the user's language, and note that name in a file. */
+function chosenDownloadFolder(configFolder: string, home: string): string | undefined {
+  try {
+    const list = readFileSync(join(configFolder, 'user-dirs.dirs'), 'utf8');
+    return /^XDG_DOWNLOAD_DIR="(.+)"/m.exec(list)?.[1]?.replace(/^\$HOME/, () => home);
+  } catch {
+    return undefined;
+  }
+}

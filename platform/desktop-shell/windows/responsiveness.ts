@@ -1,0 +1,30 @@
+import type { PageLink } from '../channel/page-link.ts';
+import type { ProtocolSession } from '../chromium/protocol-client.ts';
+import type { Unsubscribe } from '../shell.ts';
+
+/** A page that lets one whole interval pass without an answer counts as hung. */
+const PROBE_INTERVAL_MS = 10_000;
+
+/** Tells when a page stops answering, and when it answers again. Waiting for the user in a box is no hang. */
+export function watchResponsiveness(
+  session: ProtocolSession,
+  link: PageLink,
+  tell: (answers: boolean) => void,
+): Unsubscribe {
+  let probe: 'answered' | 'waiting' | 'overdue' = 'answered';
+  const hearAnswer = () => {
+    if (probe === 'overdue' && link.hasDocument()) tell(true);
+    probe = 'answered';
+  };
+  const timer = setInterval(() => {
+    if (!link.hasDocument() || link.isBlocked() || probe === 'overdue') return;
+    if (probe === 'waiting') {
+      probe = 'overdue';
+      tell(false);
+      return;
+    }
+    probe = 'waiting';
+    session.send('Runtime.evaluate', { expression: '' }).then(hearAnswer, hearAnswer);
+  }, PROBE_INTERVAL_MS);
+  return () => clearInterval(timer);
+}

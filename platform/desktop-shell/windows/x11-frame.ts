@@ -1,0 +1,100 @@
+import type { ProtocolSession } from '../chromium/protocol-client.ts';
+import type { Unsubscribe } from '../shell.ts';
+import { type FrameState, type Size, WindowFrame } from './window-frame.ts';
+import type { SizeLimits, X11Windows } from './x11-windows.ts';
+
+export interface X11Handle {
+  windows: X11Windows;
+  id: number;
+  /** The screen's pixels for one of the page's. */
+  scale: number;
+}
+
+/** A window on an X display. The window manager draws its frame, so its size is that of its page. */
+export class X11Frame extends WindowFrame {
+  private title: string | null = null;
+  private limits: SizeLimits = {};
+  private stopWatching: Unsubscribe | undefined;
+
+  constructor(
+    browser: ProtocolSession,
+    windowId: number,
+    report: (change: Partial<FrameState>) => void,
+    private readonly x11: X11Handle,
+  ) {
+    super(browser, windowId, report);
+  }
+
+  async watch(): Promise<void> {
+    const { windows, id, scale } = this.x11;
+    this.stopWatching = await windows.watch(id, {
+      resized: (width, height) => this.report({ width: Math.round(width / scale), height: Math.round(height / scale) }),
+      focusChanged: (focused) => this.report({ focused }),
+      // Only a lost display fails these, and the browser ends with it.
+      stateChanged: () => void this.readState().catch(() => undefined),
+      titleChanged: () => void this.writeTitle().catch(() => undefined),
+    });
+    this.report({ focused: await windows.isFocused(id) });
+  }
+
+  override async resize(size: Size): Promise<void> {
+    const { limits } = this;
+    // The window manager holds a fixed size against the program too.
+    await this.limitSize({});
+    await this.browser.send('Browser.setWindowBounds', { windowId: this.windowId, bounds: size });
+    await this.limitSize(limits);
+  }
+
+  override minimize(): Promise<void> {
+    return this.x11.windows.minimize(this.x11.id);
+  }
+
+  override restore(): Promise<void> {
+    return this.x11.windows.show(this.x11.id);
+  }
+
+  override setMaximized(maximized: boolean): Promise<void> {
+    return this.x11.windows.setMaximized(this.x11.id, maximized);
+  }
+
+  override hide(): Promise<void> {
+    return this.x11.windows.hide(this.x11.id);
+  }
+
+  override focus(): Promise<void> {
+    return this.x11.windows.focus(this.x11.id);
+  }
+
+  override limitSize(limits: SizeLimits): Promise<void> {
+    this.limits = limits;
+    const scaled = Object.entries(limits).map(([name, length]) => [name, Math.round(length * this.x11.scale)]);
+    return this.x11.windows.limitSize(this.x11.id, Object.fromEntries(scaled));
+  }
+
+  /** The browser writes the document's title whenever that changes; ours then goes over it again. */
+  override keepTitle(title: string): Promise<void> {
+    this.title = title;
+    return this.writeTitle();
+  }
+
+  override async decorate(look: { frameless: boolean; alwaysOnTop: boolean; parent?: WindowFrame }): Promise<void> {
+    const { windows, id } = this.x11;
+    if (look.frameless) await windows.removeFrame(id);
+    if (look.alwaysOnTop) await windows.setAlwaysOnTop(id, true);
+    if (look.parent instanceof X11Frame) await windows.attachTo(id, look.parent.x11.id);
+  }
+
+  override dispose(): void {
+    this.stopWatching?.();
+  }
+
+  private async readState(): Promise<void> {
+    const { windows, id } = this.x11;
+    const [minimized, maximized] = await Promise.all([windows.isMinimized(id), windows.isMaximized(id)]);
+    this.report({ minimized, maximized });
+  }
+
+  private async writeTitle(): Promise<void> {
+    if (this.title !== null) await this.x11.windows.setTitle(this.x11.id, this.title);
+  }
+}
