@@ -32,10 +32,11 @@ export class EventReader {
       const blocks = (rest + text).split('\n\n');
       rest = blocks.pop() ?? '';
       for (const block of blocks) this.all.push({ ...eventOf(block), at });
-      for (const look of this.waiters) look();
+      this.wake();
     });
     // A killed server cuts the stream off; `ended` tells.
     response.on('error', () => undefined);
+    response.once('close', () => this.wake());
     this.ended = new Promise((resolve) => response.once('close', resolve));
   }
 
@@ -43,16 +44,18 @@ export class EventReader {
   next<Type extends AgentEvent['type']>(type: Type, sessionID?: string): Promise<ReadEvent<EventOf<Type>>> {
     return new Promise((resolve, reject) => {
       let seen = 0;
-      const timer = setTimeout(() => {
+      const giveUp = () => {
         this.waiters.delete(look);
+        clearTimeout(timer);
         reject(new Error(`No ${type} came; the last events: ${JSON.stringify(this.all.slice(-6))}`));
-      }, WAIT_MS);
+      };
+      const timer = setTimeout(giveUp, WAIT_MS);
       const look = () => {
         const event = this.all
           .slice(seen)
           .find((one) => one.type === type && concerns(one, sessionID) && !this.taken.has(one));
         seen = this.all.length;
-        if (!event) return;
+        if (!event) return this.response.destroyed && giveUp();
         this.taken.add(event);
         this.waiters.delete(look);
         clearTimeout(timer);
@@ -70,6 +73,10 @@ export class EventReader {
 
   close(): void {
     this.response.destroy();
+  }
+
+  private wake(): void {
+    for (const look of this.waiters) look();
   }
 }
 
