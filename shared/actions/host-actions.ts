@@ -1,4 +1,5 @@
 import type { AccountActions, AccountMessages } from './account.ts';
+import type { ActivityMessages } from './activity.ts';
 import type { AgentTeamActions } from './agent-team.ts';
 import type { AppDataActions } from './app-data.ts';
 import type { BoardActions } from './board.ts';
@@ -47,6 +48,7 @@ export interface HostActions
 export interface PageMessages
   extends WindowMessages,
     AccountMessages,
+    ActivityMessages,
     CloudChatMessages,
     CronMessages,
     DigitalEmployeeMessages,

@@ -4,8 +4,13 @@ import type { Logger } from './host-logger.ts';
 
 const DEFAULT_WORKSPACE = 'defaultTask';
 
+/** Where the folders lie that the program makes for workspaces. */
+export function projectsFolder(home: string): string {
+  return join(home, 'velmor-workspaces');
+}
+
 export function defaultWorkspaceFolder(home: string): string {
-  return join(home, 'velmor-workspaces', DEFAULT_WORKSPACE);
+  return join(projectsFolder(home), DEFAULT_WORKSPACE);
 }
 
 /** Sees to it that there is always a workspace to begin in, also after the user has removed it. */

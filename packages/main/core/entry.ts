@@ -1,13 +1,14 @@
 import type { DesktopShell } from '@velmor/desktop-shell';
+import { createAccount } from '../agent-config/account.ts';
 import { registerAccountActions } from '../agent-config/account-actions.ts';
 import { AppSettings, settingsStoreName } from '../agent-config/app-settings.ts';
-import { CloudApi } from '../agent-config/cloud-api.ts';
-import { GlobalManager } from '../agent-config/global-manager.ts';
 import { KeyValueStore } from '../agent-config/key-value-store.ts';
-import { openSecureStorage } from '../agent-config/secure-storage.ts';
-import { serviceOrigins } from '../agent-config/service-origins.ts';
-import { UserManager } from '../agent-config/user-manager.ts';
+import { registerModelSettingsActions } from '../agent-config/model-settings-actions.ts';
+import { registerPlexaActions } from '../agent-config/plexa-account-api.ts';
 import { openWorkspaceState, type WorkspaceState } from '../agent-config/workspace-state.ts';
+import { registerAgentServer } from '../agent-server/agent-server.ts';
+import { migrateLegacyWorkspaceStore } from '../agent-server/legacy-workspace-import.ts';
+import { inheritedEnvironment } from '../agent-server/process/sidecar-env.ts';
 import { ActionDispatcher, attachActionDispatcher } from './action-dispatcher.ts';
 import { publishAppContext } from './app-context.ts';
 import { getAppInfo } from './app-info.ts';
@@ -17,6 +18,8 @@ import { ClosePolicy } from './close-policy.ts';
 import { CrashHandlers } from './crash-handlers.ts';
 import { DeepLinkRouter, showDeepLink } from './deep-link-router.ts';
 import { ensureDefaultWorkspace } from './default-workspace.ts';
+import { dialogHost } from './dialog-host.ts';
+import type { HostGround } from './host-ground.ts';
 import { hostLogger as log, publishLogManager } from './host-logger.ts';
 import { LocalAppInterface } from './local-app-interface.ts';
 import { LogManager, registerLogActions } from './log-manager.ts';
@@ -88,26 +91,35 @@ export function registerModules(shell: DesktopShell): Host {
   const taskNotifier = new TaskNotifier(shell, log);
   const powerEvents = new PowerEvents(recovery, recordLifecycle);
 
-  const origins = serviceOrigins();
-  const secrets = openSecureStorage(shell.paths.userData, log);
-  const cloudApi = new CloudApi(origins.account, log);
-  const userManager = new UserManager({
-    userDataFolder: shell.paths.userData,
-    cloudApi,
-    secrets,
-    // No key is fetched yet, so there is none to take away.
-    routerKey: {
-      isPlexaKeyAutoProvisioned: () => false,
-      isPlexaKeyUserModified: () => false,
-      resetPlexaAutoConfigFlags: () => {},
-    },
+  const ground: HostGround = {
+    shell,
     actions,
-    windows: shell.windows,
+    ready,
+    cleanup,
+    recovery,
+    powerEvents,
+    localInterface,
+    pages,
+    closePolicy,
+    taskNotifier,
+    settings,
+    workspaces: getWorkspaceState,
     log,
-  });
-  const globalManager = new GlobalManager({ cloudApi, shell, pages, recovery, webOrigin: origins.web, log });
+  };
 
-  registerAccountActions(actions, userManager, globalManager, cloudApi, { isBusy: () => false, stop: async () => {} });
+  const account = createAccount(ground);
+  const { userManager, globalManager } = account;
+  const agentServer = registerAgentServer(ground, account);
+  registerAccountActions(actions, userManager, globalManager, account.cloudApi, agentServer);
+  registerModelSettingsActions(actions, {
+    ...ground,
+    ...account,
+    server: agentServer,
+    installation: shell,
+    sidecarEnv: inheritedEnvironment,
+  });
+  registerPlexaActions(actions, account.plexaAccount);
+  localInterface.addHost('dialog', dialogHost(shell.dialogs));
   registerLogActions(actions, logManager);
   registerWindowActions(actions, settings, shell.windows);
   cleanup.addStep('destroying-views', 'taskCompletionNotifier.stop', () => taskNotifier.stop());
@@ -118,7 +130,15 @@ export function registerModules(shell: DesktopShell): Host {
     shell.pages.serveFiles(resolveAppFile);
     mainWindow.createMainWindow().page.on('load-finished', () => deepLinks.setReady());
   });
-  ready.add('workspaces', () => ensureDefaultWorkspace(getWorkspaceState(), shell.paths.home, log));
+  ready.add('agent-config-schema', () => void account.injector.refreshSchemaCache());
+  ready.add('workspaces', () => {
+    const workspaces = getWorkspaceState();
+    ensureDefaultWorkspace(workspaces, shell.paths.home, log);
+    for (const { path, workspaceType } of workspaces.bootstrap().workspaces) {
+      if (workspaceType === 'local' && path) account.injector.removeLegacyControlChrome(path);
+    }
+    migrateLegacyWorkspaceStore(workspaces, shell.paths.userData, log);
+  });
   ready.add('local-interface', () => shell.pages.serveApp((request) => localInterface.handle(request)));
   ready.add('app-context', () => {
     attachActionDispatcher(actions, shell.pages);

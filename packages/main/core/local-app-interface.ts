@@ -1,4 +1,5 @@
 import type { LocalRequest, LocalResponse } from '@velmor/desktop-shell';
+import { fieldsOf } from '@velmor/shared/is-record';
 
 export type LocalHandler = (request: LocalRequest) => Promise<LocalResponse>;
 
@@ -40,6 +41,15 @@ export function jsonHost(routes: LocalRoutes): LocalHandler {
       return json(500, { error: String(error) });
     }
   };
+}
+
+/** The fields of a request's body. One that is no JSON fails the request. */
+export function bodyOf(request: LocalRequest): Record<string, unknown> {
+  return fieldsOf(JSON.parse(request.body));
+}
+
+export function badRequest(error: string, details?: object): LocalReply {
+  return new LocalReply(400, { error, ...details });
 }
 
 export function json(status: number, data: unknown): LocalResponse {

@@ -1,0 +1,71 @@
+import type { HostGround } from '../core/host-ground.ts';
+import { CloudApi } from './cloud-api.ts';
+import { ConfigInjector } from './config-injector.ts';
+import { GlobalManager } from './global-manager.ts';
+import { KeyValueStore } from './key-value-store.ts';
+import { ModelProviders } from './model-providers.ts';
+import { PlexaAccountApi } from './plexa-account-api.ts';
+import { PlexaAutoConfig, provisionStoreName } from './plexa-auto-config.ts';
+import { PlexaCatalog } from './plexa-catalog.ts';
+import { openSecureStorage } from './secure-storage.ts';
+import { configSchemaUrl, serviceOrigins } from './service-origins.ts';
+import { UserManager } from './user-manager.ts';
+
+export type Account = ReturnType<typeof createAccount>;
+
+/** Puts together who the user is, which models their keys open, and the writer that tells the agent so. */
+export function createAccount({ shell, actions, pages, recovery, settings, log }: HostGround) {
+  const userDataFolder = shell.paths.userData;
+  const origins = serviceOrigins();
+  const secrets = openSecureStorage(userDataFolder, log);
+  const cloudApi = new CloudApi(origins.account, log);
+  const currentUser = () => userManager.getCurrentUser().data?.userInfo;
+  const getCurrentUserToken = () => currentUser()?.token ?? null;
+
+  const catalog = new PlexaCatalog({ routerOrigin: origins.router, userDataFolder, appVersion: shell.version, log });
+  const providers = new ModelProviders({ settings, secrets, catalog, origins });
+  const plexaAccount = new PlexaAccountApi(cloudApi);
+  const routerKey = new PlexaAutoConfig({
+    flags: new KeyValueStore(userDataFolder, provisionStoreName(shell.packaged), log),
+    account: plexaAccount,
+    currentPhone: () => currentUser()?.phone ?? null,
+    secrets,
+    settings,
+    providers,
+    log,
+  });
+  const { windows } = shell;
+  const userManager: UserManager = new UserManager({
+    userDataFolder,
+    cloudApi,
+    secrets,
+    routerKey,
+    actions,
+    windows,
+    log,
+  });
+  const globalManager = new GlobalManager({ cloudApi, shell, pages, recovery, webOrigin: origins.web, log });
+  const injector = new ConfigInjector({
+    installation: shell,
+    schemaUrl: configSchemaUrl(),
+    getCurrentUserToken,
+    origins,
+    settings,
+    catalog,
+    providers,
+    log,
+  });
+
+  return {
+    cloudApi,
+    userManager,
+    globalManager,
+    getCurrentUserToken,
+    secrets,
+    catalog,
+    providers,
+    plexaAccount,
+    routerKey,
+    injector,
+  };
+}

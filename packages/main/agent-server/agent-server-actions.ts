@@ -1,0 +1,209 @@
+import type { SystemServices } from '@velmor/desktop-shell';
+import type { ActionResult } from '@velmor/shared/action-message';
+import type { ServiceInfo } from '@velmor/shared/actions/halden';
+import type { WorkspaceRecord } from '@velmor/shared/actions/workspace';
+import { fieldsOf } from '@velmor/shared/is-record';
+import type { AppSettings } from '../agent-config/app-settings.ts';
+import type { WorkspaceState } from '../agent-config/workspace-state.ts';
+import type { ActionDispatcher } from '../core/action-dispatcher.ts';
+import { messageOf } from '../core/error-message.ts';
+import type { Logger } from '../core/host-logger.ts';
+import { firstText, trimmedText } from '../core/json-texts.ts';
+import { DisplaySleep } from './display-sleep.ts';
+import { connectionOf, type HaldenService } from './halden-service.ts';
+import type { LoginRestart } from './login-restart.ts';
+import { isPermissionMode, type WorkspaceConfiguration } from './workspace-configuration.ts';
+import type { WorkspaceRegistration } from './workspace-registration.ts';
+
+export interface AgentServerActionNeeds {
+  service: HaldenService;
+  workspaces: () => WorkspaceState;
+  configuration: Pick<WorkspaceConfiguration, 'readWorkspacePermissionMode'>;
+  registration: Pick<WorkspaceRegistration, 'registerWorkspaceWithService'>;
+  loginRestart: LoginRestart;
+  applyPermissionMode(workspace: WorkspaceRecord): Promise<void>;
+  settings: Pick<AppSettings, 'loadDesktopName' | 'saveDesktopName'>;
+  system: SystemServices;
+  log: Logger;
+}
+
+/** A request that cannot be carried out as it stands. It is the page's fault, so the log does not hear of it. */
+class Refusal extends Error {
+  constructor(
+    readonly code: number,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+/** The actions whose names begin with "halden:". */
+export function registerAgentServerActions(actions: ActionDispatcher, needs: AgentServerActionNeeds): void {
+  registerServerActions(actions, needs);
+  registerWorkspaceActions(actions, needs);
+  registerDesktopActions(actions, needs);
+}
+
+function registerServerActions(actions: ActionDispatcher, needs: AgentServerActionNeeds): void {
+  const { service, loginRestart, log } = needs;
+  const answering = answeringWith(log);
+
+  actions.on('user:loggedIn', () => loginRestart.onLoggedIn());
+  actions.on(
+    'halden:start',
+    answering('start', '启动 Halden 服务失败', ({ workspacePath, port }) => {
+      const path = required(workspacePath, 'workspacePath is required');
+      return service.start(path, typeof port === 'number' ? port : undefined);
+    }),
+  );
+  actions.on(
+    'halden:ensureStarted',
+    answering('ensureStarted', '启动 Halden 服务失败', async ({ workspacePath }) => {
+      loginRestart.restartIfDue();
+      const path = firstText(workspacePath);
+      if (path) return connectionOf(await service.start(path));
+      return connectionOf((await service.waitForReady()) ?? (await startOnFirstWorkspace(needs)));
+    }),
+  );
+  actions.on(
+    'halden:stop',
+    answering('stop', '停止 Halden 服务失败', () => service.stop().then(() => null)),
+  );
+  actions.on('halden:getInfo', () => success(service.getServiceInfo()));
+  actions.on('halden:restartEngine', async () => {
+    log.info('[HaldenService] restartEngine requested by renderer (corrupted session recovery)');
+    try {
+      return { ok: true, info: await service.restart() };
+    } catch (error) {
+      log.error('[HaldenService] restartEngine failed:', error);
+      return { ok: false, error: messageOf(error) };
+    }
+  });
+  actions.on('halden:closeWindow', () => success(null));
+}
+
+async function startOnFirstWorkspace(needs: AgentServerActionNeeds): Promise<ServiceInfo> {
+  const [first] = needs.workspaces().bootstrap().workspaces;
+  if (!first) throw new Refusal(400, 'No workspaces available');
+  const path = required(first.path, 'First workspace has no path');
+  needs.log.info(`[HaldenBridge] No workspacePath provided, using first workspace: ${path}`);
+  const info = await needs.service.start(path);
+  await needs.registration.registerWorkspaceWithService(info, first);
+  return info;
+}
+
+function registerWorkspaceActions(actions: ActionDispatcher, needs: AgentServerActionNeeds): void {
+  const { workspaces, configuration, applyPermissionMode, log } = needs;
+  const answering = answeringWith(log);
+
+  actions.on(
+    'halden:getPermissionMode',
+    answering('getPermissionMode', '获取权限模式失败', ({ workspaceId }) => {
+      const workspace = workspaces().getWorkspace(required(workspaceId, 'workspaceId is required'));
+      if (!workspace) throw new Refusal(404, 'Workspace not found');
+      return { permissionMode: configuration.readWorkspacePermissionMode(workspace.path) };
+    }),
+  );
+  actions.on(
+    'halden:updatePermissionMode',
+    answering('updatePermissionMode', '更新权限模式失败', async ({ workspaceId, mode: permissionMode }) => {
+      const id = required(workspaceId, 'workspaceId is required');
+      if (!isPermissionMode(permissionMode)) throw new Refusal(400, 'mode must be allow|smart|ask|deny');
+      const workspace = workspaces().getWorkspace(id);
+      if (!workspace?.path) throw new Refusal(404, 'Workspace path not found');
+      workspaces().updatePermissionMode(id, permissionMode);
+      await applyPermissionMode({ ...workspace, permissionMode });
+      log.info(`[HaldenBridge] Permission mode updated: workspace=${workspace.name}, mode=${permissionMode}`);
+      return { permissionMode };
+    }),
+  );
+
+  actions.on(
+    'halden:pinSession',
+    answering('pinSession', '置顶失败', ({ title, timeUpdated, ...ids }) => {
+      const [workspaceId, sessionId] = sessionOf(ids);
+      if (typeof title !== 'string' || typeof timeUpdated !== 'number') {
+        throw new Refusal(400, 'title and timeUpdated are required');
+      }
+      return changePins(() => workspaces().pinSession(workspaceId, { sessionId, title, timeUpdated }));
+    }),
+  );
+  actions.on(
+    'halden:unpinSession',
+    answering('unpinSession', '取消置顶失败', (ids) => {
+      const session = sessionOf(ids);
+      return changePins(() => workspaces().unpinSession(...session));
+    }),
+  );
+  actions.on(
+    'halden:patchPinnedSnapshot',
+    answering('patchPinnedSnapshot', '同步快照失败', ({ title, timeUpdated, ...ids }) => {
+      workspaces().patchPinnedSnapshot(...sessionOf(ids), {
+        title: typeof title === 'string' ? title : undefined,
+        timeUpdated: typeof timeUpdated === 'number' ? timeUpdated : undefined,
+      });
+      return null;
+    }),
+  );
+}
+
+function sessionOf({ workspaceId, sessionId }: Record<string, unknown>): [workspaceId: string, sessionId: string] {
+  const missing = 'workspaceId and sessionId are required';
+  return [required(workspaceId, missing), required(sessionId, missing)];
+}
+
+function changePins<Workspaces>(change: () => { workspaces: Workspaces }): { workspaces: Workspaces } {
+  try {
+    return { workspaces: change().workspaces };
+  } catch (error) {
+    const message = messageOf(error);
+    if (/limit/i.test(message)) throw new Refusal(409, message);
+    throw /not found/i.test(message) ? new Refusal(404, message) : error;
+  }
+}
+
+function registerDesktopActions(actions: ActionDispatcher, { settings, system, log }: AgentServerActionNeeds): void {
+  const answering = answeringWith(log);
+  const displaySleep = new DisplaySleep(system, log);
+
+  actions.on(
+    'halden:preventDisplaySleep',
+    answering('preventDisplaySleep', '启动屏幕常亮失败', () => displaySleep.prevent()),
+  );
+  actions.on(
+    'halden:allowDisplaySleep',
+    answering('allowDisplaySleep', '释放屏幕常亮失败', () => displaySleep.allow()),
+  );
+  actions.on('halden:getDesktopName', () => success(settings.loadDesktopName()));
+  actions.on('halden:setDesktopName', ({ name }) => {
+    settings.saveDesktopName(name);
+    return success(null);
+  });
+  actions.on('halden:openConfigFile', async ({ params }) => {
+    const path = trimmedText(fieldsOf(params).filePath);
+    if (path) log.info(`[HaldenBridge] openConfigFile: ${path} → ${(await system.openPath(path)) || 'ok'}`);
+  });
+}
+
+/** Makes a handler of an operation: what it gives is the data, what it throws the message. */
+function answeringWith(log: Logger) {
+  return <Data>(verb: string, fallback: string, run: (params: Record<string, unknown>) => Data | Promise<Data>) =>
+    async (params: unknown): Promise<ActionResult<Data>> => {
+      try {
+        return success(await run(fieldsOf(params)));
+      } catch (error) {
+        if (error instanceof Refusal) return { code: error.code, data: null, msg: error.message };
+        log.error(`[HaldenBridge] ${verb} error:`, error);
+        return { code: 500, data: null, msg: messageOf(error) || fallback };
+      }
+    };
+}
+
+function success<Data>(data: Data | null): ActionResult<Data> {
+  return { code: 0, data, msg: 'success' };
+}
+
+function required(value: unknown, missing: string): string {
+  if (typeof value !== 'string' || value === '') throw new Refusal(400, missing);
+  return value;
+}

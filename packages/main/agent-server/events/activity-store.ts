@@ -1,0 +1,167 @@
+import { EventEmitter } from 'node:events';
+import type { ActivityDelta, ActivityList, ActivityRecord } from '@velmor/shared/actions/activity';
+import { fieldsOf } from '@velmor/shared/is-record';
+import type { Logger } from '../../core/host-logger.ts';
+import type { EventSource, HostEvent } from './event-dispatcher.ts';
+
+type OfSession = { directory: string; sessionId: string };
+
+interface ActivityEvents {
+  change: [ActivityDelta[]];
+  'sessions-list-changed': [{ directory: string }];
+  'session-deleted': [OfSession];
+  /** A run of the user's own session has ended, not one of a sub-agent. */
+  'session-completed': [OfSession];
+}
+
+const RUNNING = 'runningSessionIds';
+const WAITING = 'pendingApprovalSessionIds';
+const UNREAD = 'idleUnreadSessionIds';
+
+/** Knows for every workspace folder which sessions run, wait for the user, or have finished unseen. */
+export class ActivityStore extends EventEmitter<ActivityEvents> {
+  private readonly folders = new Map<string, FolderActivity>();
+  private scheduledFlush: NodeJS.Immediate | undefined;
+
+  constructor(
+    private readonly source: EventSource,
+    private readonly log: Logger,
+  ) {
+    super();
+  }
+
+  start(): void {
+    this.source.on('event', this.apply);
+    this.log.info('[ActivityStore] start');
+  }
+
+  /** The last change says that nothing runs or waits any more: a server that was killed could not say so itself. */
+  stop(): void {
+    this.source.off('event', this.apply);
+    this.log.info(`[ActivityStore] stop (${this.folders.size} workspaces tracked)`);
+    for (const folder of this.folders.values()) folder.endAll();
+    this.flush();
+    this.folders.clear();
+  }
+
+  snapshot(): ActivityRecord[] {
+    return [...this.folders.values()].map((folder) => structuredClone(folder.record));
+  }
+
+  markSessionRead(directory: string, sessionId: string): void {
+    const folder = this.folders.get(directory);
+    if (folder?.set(UNREAD, sessionId, false)) this.touch(folder);
+  }
+
+  /** Takes a page's word for whether a session runs. That never leads to a notice of completion. */
+  reconcileSessionStatus(directory: string, sessionId: string, running: boolean): void {
+    const folder = this.folderOf(directory);
+    if (folder.set(RUNNING, sessionId, running)) this.touch(folder);
+  }
+
+  private readonly apply = (event: HostEvent): void => {
+    const { type, directory, sessionID } = event;
+    if (!type || !directory) return;
+    const folder = this.folderOf(directory);
+    folder.record.totalEvents += 1;
+    if (type === 'session.created') this.emit('sessions-list-changed', { directory });
+    else if (type === 'server.instance.disposed') folder.endAll();
+    else if (sessionID) this.applyToSession(folder, event);
+    this.touch(folder);
+  };
+
+  private applyToSession(folder: FolderActivity, event: HostEvent): void {
+    const { directory, sessionID: sessionId } = event;
+    switch (event.type) {
+      case 'session.deleted':
+        folder.seenBusy.delete(sessionId);
+        for (const list of [RUNNING, WAITING, UNREAD] as const) folder.set(list, sessionId, false);
+        this.emit('sessions-list-changed', { directory });
+        this.emit('session-deleted', { directory, sessionId });
+        break;
+      case 'session.status':
+        this.applyStatus(folder, sessionId, event.properties.status);
+        break;
+      case 'session.idle':
+        folder.set(RUNNING, sessionId, false);
+        folder.set(UNREAD, sessionId, true);
+        if (folder.seenBusy.delete(sessionId) && event.rootSessionID === sessionId) {
+          this.emit('session-completed', { directory, sessionId });
+        }
+        break;
+      case 'permission.asked':
+      case 'question':
+      case 'question.asked':
+        folder.set(WAITING, sessionId, true);
+        break;
+      case 'permission.replied':
+      case 'question.replied':
+      case 'question.rejected':
+        folder.set(WAITING, sessionId, false);
+    }
+  }
+
+  private applyStatus(folder: FolderActivity, sessionId: string, status: unknown): void {
+    const { type } = fieldsOf(status);
+    if (type === 'busy') {
+      folder.seenBusy.add(sessionId);
+      folder.set(RUNNING, sessionId, true);
+      folder.set(UNREAD, sessionId, false);
+    } else if (type === 'idle') {
+      folder.set(RUNNING, sessionId, false);
+    } else {
+      this.log.warn(`[ActivityStore] session.status with unknown statusType=${JSON.stringify(status)}`);
+    }
+  }
+
+  private folderOf(directory: string): FolderActivity {
+    const folder = this.folders.get(directory) ?? new FolderActivity(directory);
+    this.folders.set(directory, folder);
+    return folder;
+  }
+
+  /** All changes of one turn, and so of one read from the stream, leave together. */
+  private touch(folder: FolderActivity): void {
+    folder.record.lastEventAt = Date.now();
+    if (folder.changed.size > 0) this.scheduledFlush ??= setImmediate(() => this.flush());
+  }
+
+  private flush(): void {
+    clearImmediate(this.scheduledFlush);
+    this.scheduledFlush = undefined;
+    const deltas = [...this.folders.values()].flatMap((folder) => folder.takeDelta() ?? []);
+    if (deltas.length > 0) this.emit('change', deltas);
+  }
+}
+
+class FolderActivity {
+  readonly record: ActivityRecord;
+  readonly seenBusy = new Set<string>();
+  readonly changed = new Set<ActivityList>();
+
+  constructor(directory: string) {
+    this.record = { directory, [RUNNING]: [], [WAITING]: [], [UNREAD]: [], totalEvents: 0, lastEventAt: 0 };
+  }
+
+  /** Puts a session into a list or takes it out. Tells whether that changed the list. */
+  set(list: ActivityList, sessionId: string, member: boolean): boolean {
+    const ids = this.record[list];
+    if (ids.includes(sessionId) === member) return false;
+    this.record[list] = member ? [...ids, sessionId] : ids.filter((id) => id !== sessionId);
+    this.changed.add(list);
+    return true;
+  }
+
+  endAll(): void {
+    for (const list of [RUNNING, WAITING] as const) {
+      for (const sessionId of this.record[list]) this.set(list, sessionId, false);
+    }
+  }
+
+  takeDelta(): ActivityDelta | null {
+    if (this.changed.size === 0) return null;
+    const changed = [...this.changed];
+    this.changed.clear();
+    return { directory: this.record.directory, changed, state: structuredClone(this.record) };
+  }
+}

@@ -1,0 +1,220 @@
+import { once } from 'node:events';
+import { createServer, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { WorkspaceState } from '../../agent-config/workspace-state.ts';
+import { hostLogger as log } from '../../core/host-logger.ts';
+import { AgentEvents } from './agent-events.ts';
+import { wireAgentEvents } from './event-wiring.ts';
+
+const directory = '/projects/报告';
+
+/** The host's side of the events, on a stream that the test writes. */
+async function listen() {
+  const streams: ServerResponse[] = [];
+  const refusals = { status: 0 };
+  const server = createServer((request, response) => {
+    if (refusals.status || request.headers.authorization !== 'Bearer t') {
+      response.writeHead(refusals.status || 401).end();
+      return;
+    }
+    response.flushHeaders();
+    streams.unshift(response);
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const events = new AgentEvents(log);
+  const messages: [string, unknown][] = [];
+  const host = {
+    postPermissionReply: vi.fn(async () => {}),
+    onTaskCompleted: vi.fn(),
+    removePinnedSession: vi.fn(),
+    getWorkspaceByPath: (path: string) => (path === directory ? ({ id: 'ws_1' } as never) : undefined),
+    broadcastToLiveWindows: (action: string, params: unknown) => void messages.push([action, params]),
+  };
+  wireAgentEvents(events, { service: host, pages: host, taskNotifier: host, workspaces: () => host, log });
+  await events.onStart({ baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, token: 't' });
+  onTestFinished(() => {
+    events.onStop();
+    server.close();
+  });
+
+  /** Writes to the stream, and waits until the host has read an event from it and told the pages. */
+  const write = async (text: string | Buffer) => {
+    streams[0]?.write(text);
+    await once(events.globalSse, 'event');
+    await nextTurn();
+  };
+  const send = (...list: [type: string, properties: object][]) => write(list.map((each) => block(...each)).join(''));
+  const told = (action: string) => messages.filter(([name]) => name === action).map(([, params]) => params);
+  return { events, host, streams, refusals, write, send, told };
+}
+
+function block(type: string, properties: object): string {
+  return `data: ${JSON.stringify({ directory, payload: { type, properties } })}\n\n`;
+}
+
+const busy = (sessionID: string): [string, object] => ['session.status', { sessionID, status: { type: 'busy' } }];
+const idle = (sessionID: string): [string, object] => ['session.idle', { sessionID }];
+const child = (id: string, parentID: string): [string, object] => ['session.created', { info: { id, parentID } }];
+const asked = (sessionID: string, id: string, patterns = ['ls']): [string, object] => [
+  'permission.asked',
+  { sessionID, id, permission: 'bash', patterns },
+];
+const question = (sessionID: string, id: string): [string, object] => [
+  'question.asked',
+  { sessionID, id, questions: [] },
+];
+
+afterEach(() => void vi.useRealTimers());
+
+describe('the stream', () => {
+  it('passes on the subscribed session, past nonsense and through a cut in the middle of a letter', async () => {
+    const { events, write, told } = await listen();
+    events.sessionEventBroker.subscribe('a');
+    const last = Buffer.from(block('message.part.delta', { sessionID: 'a', delta: '你好' }));
+    const cut = last.indexOf('好') + 1;
+    const nonsense = 'data: {oops\n\ndata: {"payload": 3}\n\nid: 4\nevent: none\n\n';
+    await write(Buffer.concat([Buffer.from(nonsense + block(...idle('other'))), last.subarray(0, cut)]));
+    await write(last.subarray(cut));
+
+    const payload = { type: 'message.part.delta', properties: { sessionID: 'a', delta: '你好' } };
+    expect(told('sessionEvent')).toEqual([{ sessionID: 'a', payload }]);
+  });
+
+  it('comes back after a cut and after silence, and tells the pages which sessions to read again', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+    const { events, streams, told } = await listen();
+    events.sessionEventBroker.subscribe('a');
+
+    streams[0]?.destroy();
+    await once(events.globalSse, 'disconnected');
+    vi.advanceTimersByTime(500);
+    await once(events.globalSse, 'connected');
+    vi.advanceTimersByTime(45_000 + 500);
+    await once(events.globalSse, 'connected');
+
+    expect(told('sessionEventsReconnected')).toEqual([{ sessionIDs: ['a'] }, { sessionIDs: ['a'] }]);
+  });
+
+  it('gives up after twenty refusals, until the network recovers', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+    const { events, streams, refusals } = await listen();
+    refusals.status = 503;
+    streams[0]?.end();
+    const delays: number[] = [];
+    for (await once(events.globalSse, 'disconnected'); vi.getTimerCount() > 0; ) {
+      const before = Date.now();
+      vi.advanceTimersToNextTimer();
+      delays.push(Date.now() - before);
+      await once(events.globalSse, 'disconnected');
+    }
+    expect(delays).toEqual([500, 1000, 2000, 4000, ...Array(16).fill(5000)]);
+
+    refusals.status = 0;
+    events.globalSse.recoverAfterNetwork();
+    await once(events.globalSse, 'connected');
+  });
+
+  it('stays closed while the machine sleeps', async () => {
+    const { events, streams } = await listen();
+    events.globalSse.pause();
+    events.globalSse.ensureConnected();
+    await events.globalSse.settled();
+    expect(streams).toHaveLength(1);
+
+    events.globalSse.resume();
+    await events.globalSse.settled();
+    expect(streams).toHaveLength(2);
+  });
+});
+
+describe('activity', () => {
+  it('sends the changes of one read as one delta, and notices only the end of a top-level run', async () => {
+    const { events, host, send, told } = await listen();
+    await send(child('sub', 'root'), busy('root'), busy('sub'), idle('sub'), idle('never-busy'));
+    expect(told('workspaceActivityChanged')).toMatchObject([
+      {
+        deltas: [
+          {
+            changed: ['runningSessionIds', 'idleUnreadSessionIds'],
+            state: { directory, runningSessionIds: ['root'], idleUnreadSessionIds: ['sub', 'never-busy'] },
+          },
+        ],
+      },
+    ]);
+    expect(host.onTaskCompleted).not.toHaveBeenCalled();
+    expect(events.isBusy()).toBe(true);
+
+    await send(idle('root'));
+    events.activityStore.markSessionRead(directory, 'sub');
+    expect(host.onTaskCompleted).toHaveBeenCalledOnce();
+    expect(events.activityStore.snapshot()[0]?.idleUnreadSessionIds).toEqual(['never-busy', 'root']);
+    expect(events.isBusy()).toBe(false);
+  });
+
+  it('takes the pin and the open question of a deleted session', async () => {
+    const { host, send, told } = await listen();
+    await send(question('a', 'q1'), question('a', 'q2'), ['question.replied', { sessionID: 'a', requestID: 'q1' }]);
+    await send(['session.deleted', { info: { id: 'a' } }]);
+
+    expect(host.removePinnedSession).toHaveBeenCalledWith('ws_1', 'a');
+    expect(told('workspacePendingQuestionChanged')).toMatchObject([
+      { question: { id: 'q1' } },
+      { question: { id: 'q2' } },
+      { question: null },
+    ]);
+  });
+
+  it.each(['onStop', 'onReplaced'] as const)('takes back what ran and waited, at %s', async (hook) => {
+    const { events, send, told } = await listen();
+    await send(busy('a'), asked('a', 'p'), question('b', 'q'));
+    await events[hook]();
+    await nextTurn();
+
+    expect(told('workspacePendingPermissionChanged').at(-1)).toMatchObject({ sessionID: 'a', permission: null });
+    expect(told('workspacePendingQuestionChanged').at(-1)).toMatchObject({ sessionID: 'b', question: null });
+    expect(told('workspaceActivityChanged').at(-1)).toMatchObject({
+      deltas: [{ state: { runningSessionIds: [], pendingApprovalSessionIds: [] } }],
+    });
+  });
+});
+
+describe('permissions', () => {
+  const replied = (requestID: string): [string, object] => ['permission.replied', { requestID }];
+
+  it.each<[string, [string, object], object[], string[]]>([
+    ['a reply to the second', replied('p2'), [], ['p1']],
+    ['a reply to the first', replied('p1'), [{ permission: { id: 'p2' }, repliedRequestID: 'p1' }], ['p2']],
+    ['the end of the sub-agent', idle('sub'), [], ['p1']],
+    ['the deletion of the sub-agent', ['session.deleted', { sessionID: 'sub' }], [], ['p1']],
+    ['the end of the root', idle('root'), [{ permission: null }], []],
+    ['the same request again', asked('root', 'p1'), [], ['p1', 'p2']],
+  ])('keeps one queue for a session and its sub-agents: %s', async (_, event, changes, left) => {
+    const { events, send, told } = await listen();
+    await send(child('sub', 'root'), asked('root', 'p1'), asked('sub', 'p2'), event);
+
+    const all = [{ permission: { id: 'p1' } }, ...changes].map((change) => ({
+      directory,
+      sessionID: 'root',
+      ...change,
+    }));
+    expect(told('workspacePendingPermissionChanged')).toMatchObject(all);
+    expect(events.pendingPermissionStore.snapshot().map(({ permission }) => permission.id)).toEqual(left);
+  });
+
+  it.each([
+    [['git status'], ['git status'], true],
+    [['git status', 'ls'], ['ls'], true],
+    [['git status'], ['git status', 'rm -r x'], false],
+    [[], [], true],
+    [[], ['rm -r x'], false],
+  ])('a rule for %j answers a request for %j: %s', async (allowed, wanted, answers) => {
+    const { events, host, send } = await listen();
+    events.alwaysAllowStore.addRule(directory, 'bash', allowed);
+    await send(asked('a', 'p', wanted));
+
+    const answer = [WorkspaceState.generateId(directory), 'a', 'p', 'always'];
+    expect(host.postPermissionReply.mock.calls).toEqual(answers ? [answer] : []);
+  });
+});

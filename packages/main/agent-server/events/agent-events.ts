@@ -1,0 +1,67 @@
+import type { Logger } from '../../core/host-logger.ts';
+import type { LifecycleListener } from '../service-bus.ts';
+import { ActivityStore } from './activity-store.ts';
+import { AlwaysAllowStore } from './always-allow-store.ts';
+import { EventDispatcher } from './event-dispatcher.ts';
+import { GlobalSSE } from './global-sse.ts';
+import { PendingPermissionStore } from './pending-permission-store.ts';
+import { PendingQuestionStore } from './pending-question-store.ts';
+import { SessionEventBroker } from './session-event-broker.ts';
+
+/** The event stream and everything that it feeds. They start and stop with the agent server. */
+export class AgentEvents implements LifecycleListener {
+  readonly globalSse: GlobalSSE;
+  readonly activityStore: ActivityStore;
+  readonly sessionEventBroker: SessionEventBroker;
+  readonly pendingQuestionStore: PendingQuestionStore;
+  readonly pendingPermissionStore: PendingPermissionStore;
+  readonly alwaysAllowStore: AlwaysAllowStore;
+  /** In the order in which they see each event. */
+  private readonly readers: { start(): void; stop(): void }[];
+
+  constructor(log: Logger) {
+    this.globalSse = new GlobalSSE(log);
+    const eventDispatcher = new EventDispatcher(this.globalSse, log);
+    this.activityStore = new ActivityStore(eventDispatcher, log);
+    this.sessionEventBroker = new SessionEventBroker(eventDispatcher, log);
+    this.pendingQuestionStore = new PendingQuestionStore(eventDispatcher, log);
+    this.pendingPermissionStore = new PendingPermissionStore(eventDispatcher, log);
+    this.alwaysAllowStore = new AlwaysAllowStore(eventDispatcher, log);
+    this.readers = [
+      eventDispatcher,
+      this.activityStore,
+      this.sessionEventBroker,
+      this.pendingQuestionStore,
+      this.pendingPermissionStore,
+      this.alwaysAllowStore,
+    ];
+  }
+
+  /** Nothing is replayed, so nobody may post a prompt before the stream is open: its first request would be missed. */
+  onStart(server: { baseUrl: string; token: string }): Promise<void> {
+    for (const reader of this.readers) reader.start();
+    this.globalSse.restart(server);
+    return this.globalSse.settled();
+  }
+
+  onReplaced(): Promise<void> {
+    // The old process says this itself, unless it is killed while it stops.
+    for (const { directory } of this.activityStore.snapshot()) {
+      this.globalSse.emit('event', { directory, payload: { type: 'server.instance.disposed' } });
+    }
+    this.globalSse.reconnect();
+    return this.globalSse.settled();
+  }
+
+  onStop(): void {
+    this.globalSse.stop();
+    for (const reader of this.readers.toReversed()) reader.stop();
+  }
+
+  /** Whether some session runs or waits for the user. */
+  isBusy(): boolean {
+    return this.activityStore
+      .snapshot()
+      .some((record) => record.runningSessionIds.length + record.pendingApprovalSessionIds.length > 0);
+  }
+}

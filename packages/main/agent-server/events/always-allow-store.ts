@@ -1,0 +1,80 @@
+import { EventEmitter } from 'node:events';
+import { basename } from 'node:path';
+import type { Logger } from '../../core/host-logger.ts';
+import { firstText, textsOf } from '../../core/json-texts.ts';
+import type { EventSource, HostEvent } from './event-dispatcher.ts';
+
+export interface AlwaysAllowRule {
+  permissionType: string;
+  pattern: string;
+}
+
+/** A request that the user has already allowed for good. */
+export interface CoveredRequest {
+  directory: string;
+  sessionID: string;
+  requestID: string;
+  permissionType: string;
+  patterns: string[];
+}
+
+/** What the user has allowed "always", by folder. The rules outlive the agent server and end with the host. */
+export class AlwaysAllowStore extends EventEmitter<{ match: [CoveredRequest] }> {
+  private readonly keys = new Map<string, Set<string>>();
+
+  constructor(
+    private readonly source: EventSource,
+    private readonly log: Logger,
+  ) {
+    super();
+  }
+
+  start(): void {
+    this.source.on('event', this.match);
+    this.log.info('[AlwaysAllowStore] start');
+  }
+
+  stop(): void {
+    this.source.off('event', this.match);
+    this.log.info(`[AlwaysAllowStore] stop (tracked dirs=${this.keys.size})`);
+  }
+
+  addRule(directory: string, permission: string, patterns: string[]): void {
+    if (!directory || !permission) return;
+    const known = this.keys.get(directory) ?? new Set();
+    this.keys.set(directory, known);
+    for (const key of keysOf(permission, patterns)) {
+      if (!known.has(key)) this.log.info(`[AlwaysAllowStore] +rule ${basename(directory)} ${key}`);
+      known.add(key);
+    }
+  }
+
+  clearDirectory(directory: string): void {
+    const count = this.keys.get(directory)?.size;
+    this.keys.delete(directory);
+    if (count) this.log.info(`[AlwaysAllowStore] clear ${basename(directory)}: ${count} rules`);
+  }
+
+  listByDirectory(directory: string): AlwaysAllowRule[] {
+    return [...(this.keys.get(directory) ?? [])].map((key) => {
+      const colon = key.indexOf(':');
+      return { permissionType: key.slice(0, colon), pattern: key.slice(colon + 1) };
+    });
+  }
+
+  private readonly match = ({ type, directory, sessionID, requestID, properties }: HostEvent): void => {
+    if (type !== 'permission.asked' || !sessionID || !requestID) return;
+    const permissionType = firstText(properties.permission);
+    const patterns = textsOf(properties.patterns);
+    const wanted = keysOf(permissionType, patterns);
+    // Every pattern must be known, or an allowed "git status" would carry an "rm -r" through with it.
+    if (!wanted.every((key) => this.keys.get(directory)?.has(key))) return;
+    this.log.info(`[AlwaysAllowStore] hit ${basename(directory)} ${wanted.join(', ')} (request=${requestID})`);
+    this.emit('match', { directory, sessionID, requestID, permissionType, patterns });
+  };
+}
+
+/** Keys are compared as texts: the "*" of a request without patterns is no wildcard. */
+function keysOf(permission: string, patterns: string[]): string[] {
+  return (patterns.length > 0 ? patterns : ['*']).map((pattern) => `${permission}:${pattern}`);
+}

@@ -1,0 +1,107 @@
+import { EventEmitter } from 'node:events';
+import type { ActivityMessages, PendingPermission, PendingPermissionEntry } from '@velmor/shared/actions/activity';
+import type { Logger } from '../../core/host-logger.ts';
+import { firstText } from '../../core/json-texts.ts';
+import type { EventSource, HostEvent } from './event-dispatcher.ts';
+
+type Change = ActivityMessages['workspacePendingPermissionChanged'];
+
+/**
+ * The open permission requests, in one queue for each root session and its sub-agents. The pages show only the first of
+ * a queue, so they hear of a change when that one is another.
+ */
+export class PendingPermissionStore extends EventEmitter<{ change: [Change] }> {
+  private readonly queues = new Map<string, PendingPermissionEntry[]>();
+
+  constructor(
+    private readonly source: EventSource,
+    private readonly log: Logger,
+  ) {
+    super();
+  }
+
+  start(): void {
+    this.source.on('event', this.apply);
+    this.log.info('[PendingPermissionStore] start');
+  }
+
+  /** Takes back every request: the server that asked is gone, and nobody could answer it. */
+  stop(): void {
+    this.source.off('event', this.apply);
+    this.log.info(`[PendingPermissionStore] stop (tracked=${this.snapshot().length})`);
+    this.remove(() => true);
+  }
+
+  snapshot(): PendingPermissionEntry[] {
+    return structuredClone([...this.queues.values()].flat());
+  }
+
+  listByDirectory(directory: string): PendingPermissionEntry[] {
+    return this.snapshot().filter((entry) => entry.directory === directory);
+  }
+
+  private readonly apply = (event: HostEvent): void => {
+    switch (event.type) {
+      case 'permission.asked':
+        this.add(event);
+        break;
+      case 'permission.replied':
+        this.remove(({ permission }) => permission.id === event.requestID, { repliedRequestID: event.requestID });
+        break;
+      case 'session.idle':
+      case 'session.error':
+      case 'session.deleted':
+        this.removeRequestsOf(event);
+        break;
+      case 'server.instance.disposed':
+        this.remove(({ directory }) => directory === event.directory);
+    }
+  };
+
+  private add({ sessionID, rootSessionID, requestID, directory, properties }: HostEvent): void {
+    if (!sessionID || !requestID) return;
+    if (!directory) {
+      this.log.warn(
+        `[PendingPermissionStore] permission.asked without directory (sessionID=${sessionID}, requestID=${requestID})`,
+      );
+      return;
+    }
+    const queue = this.queues.get(rootSessionID) ?? [];
+    if (queue.some(({ permission }) => permission.id === requestID)) return;
+
+    const permission: PendingPermission = { id: requestID, sessionID, metadata: properties };
+    for (const field of ['tool', 'title', 'description'] as const) {
+      permission[field] = firstText(properties[field]) || undefined;
+    }
+    const entry = { directory, sessionID, displaySessionID: rootSessionID, receivedAt: Date.now(), permission };
+    this.queues.set(rootSessionID, [...queue, entry]);
+    if (queue.length === 0) this.announce(entry);
+  }
+
+  /** A root session takes the requests of its sub-agents with it; a sub-agent only its own, since the others still wait. */
+  private removeRequestsOf({ sessionID, rootSessionID }: HostEvent): void {
+    const count = this.remove((entry) => entry.sessionID === sessionID || entry.displaySessionID === sessionID);
+    if (count === 0) return;
+    this.log.info(`[PendingPermissionStore] clear display=${rootSessionID} target=${sessionID} count=${count}`);
+  }
+
+  /** Gives the number of requests that are gone. */
+  private remove(isOver: (entry: PendingPermissionEntry) => boolean, cause?: Pick<Change, 'repliedRequestID'>): number {
+    let count = 0;
+    for (const [root, queue] of this.queues) {
+      const rest = queue.filter((entry) => !isOver(entry));
+      count += queue.length - rest.length;
+      if (rest.length > 0) this.queues.set(root, rest);
+      else this.queues.delete(root);
+      const [formerHead] = queue;
+      if (formerHead && formerHead !== rest[0]) this.announce(formerHead, cause);
+    }
+    return count;
+  }
+
+  /** Tells what is first now in the queue of this entry. */
+  private announce({ directory, displaySessionID }: PendingPermissionEntry, cause?: Partial<Change>): void {
+    const permission = structuredClone(this.queues.get(displaySessionID)?.[0]?.permission ?? null);
+    this.emit('change', { directory, sessionID: displaySessionID, permission, ...cause });
+  }
+}

@@ -1,0 +1,73 @@
+import { spawnSync } from 'node:child_process';
+import { messageOf } from '../../core/error-message.ts';
+import type { Logger } from '../../core/host-logger.ts';
+
+export interface ListedProcess {
+  pid: number;
+  ppid: number;
+  pgid: number;
+  command: string;
+}
+
+const QUERY_LIMIT_MS = 3000;
+/** Command lines can be long, and a table that is cut off counts as none. */
+const QUERY_LIMIT_BYTES = 64 * 1024 * 1024;
+
+/** The living processes of this moment (not on Windows). Synchronous, so that a signal handler can ask too. */
+export function listProcesses(log: Logger): ListedProcess[] {
+  const table = query(log, 'listProcesses', 'ps', ['-ww', '-eo', 'pid,ppid,pgid,stat,command']);
+  return table.split('\n').flatMap((line) => {
+    const [, pid, ppid, pgid, state, command] = /^\s*(\d+)\s+(\d+)\s+(\d+)\s+(\S+)\s+(.*)$/.exec(line) ?? [];
+    // A process that has ended stays in the table until somebody collects it, which in a container may be never.
+    if (command === undefined || state?.startsWith('Z')) return [];
+    return [{ pid: Number(pid), ppid: Number(ppid), pgid: Number(pgid), command }];
+  });
+}
+
+/** The executable of a process on Windows, or null when there is no such process. */
+export function queryProcessBinary(pid: number, log: Logger): string | null {
+  const script = `(Get-CimInstance Win32_Process -Filter "ProcessId=${pid}").ExecutablePath`;
+  return query(log, `queryProcessBinary(${pid})`, 'powershell.exe', ['-NoProfile', '-Command', script]).trim() || null;
+}
+
+/** The descendants of a group's leader that a signal to the group does not reach. */
+export function escapedDescendants(processes: ListedProcess[], leader: number): ListedProcess[] {
+  const family = new Set([leader]);
+  for (const parent of family) {
+    for (const { pid, ppid } of processes) if (ppid === parent) family.add(pid);
+  }
+  return processes.filter(({ pid, pgid }) => family.has(pid) && pid !== leader && pgid !== leader);
+}
+
+/** For the log. Only the first word of each command: the rest may hold secrets. */
+export function describeProcesses(processes: ListedProcess[]): string {
+  return processes.map(({ pid, command }) => `${pid}(${command.split(' ')[0]})`).join(', ');
+}
+
+/** Signals a process, or the group with the negative id. Tells whether the signal was taken. */
+export function sendSignal(target: number, signal: NodeJS.Signals | 0): boolean {
+  try {
+    return process.kill(target, signal);
+  } catch {
+    return false;
+  }
+}
+
+/** Ends a process with all its descendants on Windows. Tells whether that worked. */
+export function taskkill(pid: number, limitMs: number): boolean {
+  const args = ['/PID', String(pid), '/T', '/F'];
+  return spawnSync('taskkill', args, { stdio: 'ignore', timeout: limitMs, windowsHide: true }).status === 0;
+}
+
+function query(log: Logger, name: string, program: string, args: string[]): string {
+  const { error, status, stdout } = spawnSync(program, args, {
+    encoding: 'utf8',
+    timeout: QUERY_LIMIT_MS,
+    maxBuffer: QUERY_LIMIT_BYTES,
+    windowsHide: true,
+    // In another locale "ps" writes question marks for the letters of a Chinese folder name.
+    env: { ...process.env, LC_ALL: process.platform === 'darwin' ? 'en_US.UTF-8' : 'C.UTF-8' },
+  });
+  if (error) log.warn(`[SidecarRegistry] ${name} failed: ${messageOf(error)}`);
+  return status === 0 ? stdout : '';
+}

@@ -1,0 +1,115 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Logger } from '../../core/host-logger.ts';
+import {
+  describeProcesses,
+  escapedDescendants,
+  type ListedProcess,
+  listProcesses,
+  queryProcessBinary,
+  sendSignal,
+  taskkill,
+} from './process-queries.ts';
+
+export interface RecordedProcess {
+  pid: number;
+  /** The group that it leads; null on Windows. */
+  pgid: number | null;
+  binary: string;
+}
+
+/** What is left of a recorded process. */
+interface Remains {
+  alive: boolean;
+  members: ListedProcess[];
+  escaped: ListedProcess[];
+}
+
+const GRACE_MS = 5000;
+const GROUP_POLL_MS = 100;
+const TASKKILL_AT_EXIT_LIMIT_MS = 3000;
+
+/** Ends what an earlier run left behind, and gives it time to put its things away. Tells whether there was anything. */
+export async function killRecordedProcess(record: RecordedProcess, log: Logger): Promise<boolean> {
+  if (process.platform === 'win32') return killOnWindows(record, GRACE_MS, log);
+  const { pid, pgid, binary } = record;
+  const remains = findRemains(record, log);
+  if (!remains) return false;
+
+  const { alive, members, escaped } = remains;
+  log[alive ? 'info' : 'warn'](
+    alive
+      ? `[SidecarRegistry] Killing ${binary} (pid=${pid}, pgid=${pgid}, group has ${members.length} member(s))`
+      : `[SidecarRegistry] Orchestrator pid=${pid} already dead but ${members.length} orphan(s) remain in pgid=${pgid}: ${describeProcesses(members)}`,
+  );
+  if (escaped.length > 0) {
+    log.info(
+      `[SidecarRegistry] ${escaped.length} detached descendant(s) escaped pgid=${pgid}, killing individually: ${describeProcesses(escaped)}`,
+    );
+  }
+  for (const descendant of escaped) sendSignal(descendant.pid, 'SIGTERM');
+  if (pgid && sendSignal(-pgid, 'SIGTERM')) await waitForEmptyGroup(pgid, log);
+  killNow(record, remains);
+  return true;
+}
+
+/** The same without any waiting, for the last moment of the host. */
+export function killRecordedProcessSync(record: RecordedProcess, log: Logger): boolean {
+  if (process.platform === 'win32') return killOnWindows(record, TASKKILL_AT_EXIT_LIMIT_MS, log);
+  const remains = findRemains(record, log);
+  return remains !== null && killNow(record, remains);
+}
+
+/**
+ * Whether a command line is that of the agent server at this path, which may hold blanks. In its first moments the
+ * server has not given itself its name yet, and stands behind the shell or the interpreter that starts it.
+ */
+export function runsBinary(command: string, binary: string): boolean {
+  return command === binary || command.startsWith(`${binary} `) || command.includes(` ${binary} --host `);
+}
+
+function findRemains({ pid, pgid, binary }: RecordedProcess, log: Logger): Remains | null {
+  const processes = listProcesses(log);
+  const found = processes.find((candidate) => candidate.pid === pid);
+  if (found && !runsBinary(found.command, binary)) {
+    warnOfReuse(pid, found.command.split(' ')[0], binary, log);
+    return null;
+  }
+  const members = processes.filter((candidate) => candidate.pgid === pgid);
+  if (!found && members.length === 0) {
+    log.info(`[SidecarRegistry] PID ${pid} dead, pgid=${pgid} empty, nothing to kill`);
+    return null;
+  }
+  return { alive: found !== undefined, members, escaped: escapedDescendants(processes, pid) };
+}
+
+function killNow({ pid, pgid }: RecordedProcess, { escaped }: Remains): boolean {
+  for (const descendant of escaped) sendSignal(descendant.pid, 'SIGKILL');
+  return sendSignal(pgid ? -pgid : pid, 'SIGKILL');
+}
+
+async function waitForEmptyGroup(pgid: number, log: Logger): Promise<void> {
+  const deadline = Date.now() + GRACE_MS;
+  do {
+    await sleep(GROUP_POLL_MS);
+    // The system counts members that have ended and were not collected; the table does not.
+  } while (Date.now() < deadline && sendSignal(-pgid, 0) && listProcesses(log).some((other) => other.pgid === pgid));
+}
+
+function killOnWindows({ pid, binary }: RecordedProcess, limitMs: number, log: Logger): boolean {
+  const found = queryProcessBinary(pid, log);
+  if (found !== binary) {
+    if (found) warnOfReuse(pid, found, binary, log);
+    else log.info(`[SidecarRegistry] PID ${pid} not running (binary=${binary}), skip`);
+    return false;
+  }
+  log.info(`[SidecarRegistry] Killing orphan ${binary} (pid=${pid})`);
+  const killed = taskkill(pid, limitMs);
+  if (!killed) log.warn(`[SidecarRegistry] taskkill(${pid}) failed`);
+  return killed;
+}
+
+function warnOfReuse(pid: number, found: string | undefined, binary: string, log: Logger): void {
+  log.warn(
+    `[SidecarRegistry] PID ${pid} now points to "${found}", expected "${binary}". Likely PID reuse, skip to avoid killing unrelated process.`,
+  );
+}

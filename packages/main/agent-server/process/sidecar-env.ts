@@ -1,0 +1,69 @@
+import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { win32 } from 'node:path';
+
+export type Environment = Record<string, string>;
+
+const INHERITED_ON_WINDOWS = new Set([
+  ...['PATH', 'PATHEXT', 'SYSTEMROOT', 'SYSTEMDRIVE', 'WINDIR', 'COMSPEC', 'OS', 'TEMP', 'TMP'],
+  ...['APPDATA', 'LOCALAPPDATA', 'PROGRAMFILES', 'PROGRAMFILES(X86)', 'USERPROFILE', 'HOMEDRIVE', 'HOMEPATH', 'HOME'],
+  ...['NUMBER_OF_PROCESSORS', 'PROCESSOR_ARCHITECTURE', 'LANG', 'TERM', 'TZ'],
+]);
+
+const INHERITED_ELSEWHERE = new Set([
+  ...['PATH', 'HOME', 'TMPDIR', 'TMP', 'TEMP', 'TERM', 'COLORTERM', 'SHELL', 'USER', 'LOGNAME', 'TZ'],
+  ...['LANG', 'LC_ALL', 'LC_CTYPE', 'LC_MESSAGES', 'LC_COLLATE', 'LC_NUMERIC', 'LC_TIME', 'LC_MONETARY'],
+  '__CF_USER_TEXT_ENCODING',
+]);
+
+const TOOL_FOLDERS_IN_HOME = [
+  '.nvm/versions/node/v22.14.0/bin',
+  '.nvm/versions/node/v20.18.0/bin',
+  '.nvm/versions/node/v18.20.0/bin',
+  '.local/bin',
+  '.bun/bin',
+  'go/bin',
+  '.cargo/bin',
+  '.rye/shims',
+];
+
+/** What every program of the agent starts with. */
+export function inheritedEnvironment(): Environment {
+  return { ...filterSidecarEnv(process.env), PATH: buildSidecarPath() };
+}
+
+/**
+ * What a child may inherit of the host's environment. No provider key, agent setting or XDG folder may ever join the
+ * lists above: those reach a child only when the host sets them itself.
+ */
+export function filterSidecarEnv(env: NodeJS.ProcessEnv, platform = process.platform): Environment {
+  const kept: Environment = {};
+  for (const [name, value] of Object.entries(env)) {
+    const allowed = platform === 'win32' ? INHERITED_ON_WINDOWS.has(name.toUpperCase()) : INHERITED_ELSEWHERE.has(name);
+    if (allowed && value !== undefined) kept[name] = value;
+  }
+  return kept;
+}
+
+/** A program started from the desktop has not read the user's shell profile, so the usual tool folders go in front. */
+export function buildSidecarPath(env = process.env, home = homedir(), platform = process.platform): string {
+  // An empty entry would stand for the working folder, and let a cloned project bring its own "git".
+  const inherited = env.PATH ? [env.PATH] : [];
+  if (platform === 'win32') return [...windowsToolFolders(env, home).filter(existsSync), ...inherited].join(';');
+  const inHome = TOOL_FOLDERS_IN_HOME.map((folder) => `${home}/${folder}`);
+  return ['/usr/local/bin', '/opt/homebrew/bin', ...inHome, '/usr/bin', ...inherited].join(':');
+}
+
+function windowsToolFolders(env: NodeJS.ProcessEnv, home: string): string[] {
+  const { join } = win32;
+  const local = env.LOCALAPPDATA || join(home, 'AppData', 'Local');
+  return [
+    join(home, '.bun', 'bin'),
+    join(home, 'go', 'bin'),
+    join(home, '.cargo', 'bin'),
+    env.NVM_SYMLINK || join(local, 'nvm'),
+    join(env.APPDATA || join(home, 'AppData', 'Roaming'), 'npm'),
+    join(local, 'pnpm'),
+    join(env.PROGRAMFILES || 'C:\\Program Files', 'nodejs'),
+  ];
+}

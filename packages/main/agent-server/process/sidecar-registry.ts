@@ -1,0 +1,109 @@
+import { randomUUID } from 'node:crypto';
+import { readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { fieldsOf } from '@velmor/shared/is-record';
+import { replaceFile } from '../../core/atomic-write.ts';
+import { messageOf } from '../../core/error-message.ts';
+import type { Logger } from '../../core/host-logger.ts';
+import { isMissing } from '../../core/json-document.ts';
+import { killRecordedProcess, killRecordedProcessSync, type RecordedProcess } from './recorded-process.ts';
+
+interface SidecarRecord extends RecordedProcess {
+  startedAt: number;
+  instanceId: string;
+  meta: object;
+}
+
+interface SidecarPidFile {
+  schemaVersion: 1;
+  appInstanceId: string;
+  records: Record<string, SidecarRecord>;
+}
+
+/**
+ * The host's long-lived children, on disk: a signal handler finds them there, and so does the next start after a host
+ * that was killed. The file exists only while there is a record.
+ */
+export class SidecarRegistry {
+  private readonly file: string;
+  private readonly appInstanceId = randomUUID();
+
+  constructor(
+    userDataFolder: string,
+    private readonly log: Logger,
+  ) {
+    this.file = join(userDataFolder, 'sidecar-pids.json');
+  }
+
+  registerSidecar(name: string, sidecar: RecordedProcess & { meta: object }): void {
+    const record = { ...sidecar, startedAt: Date.now(), instanceId: randomUUID() };
+    this.save({ ...this.read()?.records, [name]: record });
+    this.log.info(`[SidecarRegistry] Registered "${name}" pid=${sidecar.pid} binary=${sidecar.binary}`);
+  }
+
+  clearSidecar(name: string): void {
+    const { [name]: cleared, ...others } = this.read()?.records ?? {};
+    if (!cleared) return;
+    this.save(others);
+    this.log.info(`[SidecarRegistry] Cleared record "${name}"`);
+  }
+
+  /** For the start of the host, before it spawns anything: whatever is recorded then belongs to an earlier run. */
+  async reapOrphans(): Promise<void> {
+    const stored = this.read();
+    if (!stored) {
+      this.log.info('[SidecarRegistry] No PID file, clean start');
+      return;
+    }
+    const orphans = Object.entries(stored.records);
+    this.log.warn(
+      `[SidecarRegistry] Reaping ${orphans.length} orphan(s) from previous run (prevAppInstanceId=${stored.appInstanceId})`,
+    );
+    for (const [name, record] of orphans) {
+      const killed = await killRecordedProcess(record, this.log);
+      this.log.info(`[SidecarRegistry] orphan "${name}" pid=${record.pid} killed=${killed}`);
+    }
+    this.save({});
+  }
+
+  /** Gives the number of processes that it killed. The file stays, in case one of them survives. */
+  killAllSidecarsSync(): number {
+    const records = Object.values(this.read()?.records ?? {});
+    return records.filter((record) => killRecordedProcessSync(record, this.log)).length;
+  }
+
+  private read(): SidecarPidFile | null {
+    try {
+      const { schemaVersion, appInstanceId, records } = fieldsOf(JSON.parse(readFileSync(this.file, 'utf8')));
+      if (schemaVersion === 1 && typeof appInstanceId === 'string' && typeof records === 'object' && records) {
+        const usable = Object.entries(records).filter(([, record]) => namesOneProcess(record));
+        return { schemaVersion, appInstanceId, records: Object.fromEntries(usable) };
+      }
+      this.log.warn(`[SidecarRegistry] PID file schema mismatch, ignoring: ${this.file}`);
+    } catch (error) {
+      if (!isMissing(error)) this.warn('read', error);
+    }
+    return null;
+  }
+
+  private save(records: SidecarPidFile['records']): void {
+    const empty = Object.keys(records).length === 0;
+    const content: SidecarPidFile = { schemaVersion: 1, appInstanceId: this.appInstanceId, records };
+    try {
+      if (empty) rmSync(this.file, { force: true });
+      else replaceFile(this.file, JSON.stringify(content, null, 2));
+    } catch (error) {
+      this.warn(empty ? 'delete' : 'write', error);
+    }
+  }
+
+  private warn(verb: string, error: unknown): void {
+    this.log.warn(`[SidecarRegistry] Failed to ${verb} PID file ${this.file}: ${messageOf(error)}`);
+  }
+}
+
+/** As the target of a signal, 0 means our own group and group 1 every process of the user. */
+function namesOneProcess(record: unknown): boolean {
+  const { pid, pgid, binary } = fieldsOf(record);
+  return Number.isInteger(pid) && Number(pid) > 1 && (pgid === pid || !pgid) && typeof binary === 'string';
+}

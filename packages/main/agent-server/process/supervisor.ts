@@ -1,0 +1,191 @@
+import { existsSync, mkdirSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { Logger } from '../../core/host-logger.ts';
+import { sendSignal } from './process-queries.ts';
+import { waitUntilHealthy } from './server-health.ts';
+import { attachLogParsers, exitCodeText } from './server-output.ts';
+import type { Environment } from './sidecar-env.ts';
+import {
+  killProcess,
+  prepareBinary,
+  releaseService,
+  type SidecarCommand,
+  type SidecarProcess,
+  spawnService,
+} from './sidecar-process.ts';
+import type { SidecarRegistry } from './sidecar-registry.ts';
+
+export interface ServerOptions {
+  serverBin: string;
+  zarnBin: string;
+  workspace: string;
+  port: number;
+  token: string;
+  hostToken: string;
+  env: Environment;
+}
+
+interface HeldServer {
+  process: SidecarProcess;
+  options: ServerOptions;
+  /** Fires when the process has ended, or when nobody wants it any more. */
+  over: AbortController;
+  stopping: boolean;
+}
+
+export const EXITED_EARLY = 'Process exited unexpectedly before server was ready';
+export const STOPPED_EARLY = 'Halden service was stopped before it was ready';
+
+const SIDECAR_NAME = 'halden-server';
+
+/**
+ * Holds the one process of the agent server. Starts, restarts and stops take their turns, so that there are never two;
+ * a stop does not wait long for its turn, because it calls off every start before it.
+ */
+export class Supervisor {
+  private server: HeldServer | null = null;
+  private turns: Promise<unknown> = Promise.resolve();
+  private stopsAsked = 0;
+  private crashListener: () => void = () => {};
+
+  constructor(
+    private readonly registry: Pick<SidecarRegistry, 'registerSidecar' | 'clearSidecar'>,
+    private readonly log: Logger,
+  ) {}
+
+  /** From the spawn on, so also before the server is healthy. */
+  get isRunning(): boolean {
+    return this.server !== null;
+  }
+
+  get pid(): number | null {
+    return this.server?.process.pid ?? null;
+  }
+
+  /** Who hears that the server has ended without being stopped. The supervisor starts no other by itself. */
+  onCrash(listener: () => void): void {
+    this.crashListener = listener;
+  }
+
+  /** Resolves when the new server is healthy. One that is alive but never gets healthy stays until the next stop. */
+  startAll(options: ServerOptions): Promise<void> {
+    void this.stopAll();
+    return this.inTurn((calledOff) => this.startServer(options, calledOff));
+  }
+
+  /** Replaces the process by one with the same port and tokens. False when there is none to replace. */
+  restartZarn(change: Pick<ServerOptions, 'zarnBin' | 'workspace' | 'env'>): Promise<boolean> {
+    return this.inTurn(async (calledOff) => {
+      const options = this.server?.options;
+      if (!options) return false;
+      await this.stopServer();
+      await this.startServer({ ...options, ...change }, calledOff);
+      return true;
+    });
+  }
+
+  /** Never fails. */
+  stopAll(): Promise<void> {
+    this.stopsAsked += 1;
+    this.server?.over.abort(new Error(STOPPED_EARLY));
+    return this.inTurn(() => this.stopServer());
+  }
+
+  /** Resolves when no start or stop is under way or waits for its turn. */
+  async settled(): Promise<void> {
+    for (let awaited: Promise<unknown> | undefined; awaited !== this.turns; ) {
+      awaited = this.turns;
+      await awaited;
+    }
+  }
+
+  private inTurn<Result>(task: (calledOff: () => boolean) => Promise<Result>): Promise<Result> {
+    const { stopsAsked } = this;
+    const result = this.turns.then(() => task(() => this.stopsAsked !== stopsAsked));
+    // The failure is the caller's; the next in line only waits for the end.
+    this.turns = result.catch(() => {});
+    return result;
+  }
+
+  private async startServer(options: ServerOptions, calledOff: () => boolean): Promise<void> {
+    const { serverBin, workspace, port, token } = options;
+    if (calledOff()) throw new Error(STOPPED_EARLY);
+    if (!existsSync(serverBin)) throw new Error(`halden-server binary not found: ${serverBin}`);
+    prepareBinary(serverBin, this.log);
+    mkdirSync(workspace, { recursive: true });
+    this.log.info(`[Supervisor] Starting halden-server on port ${port}, workspace=${workspace}`);
+
+    const server = this.hold(await spawnService('server', commandOf(options), this.log), options);
+    if (calledOff()) throw new Error(STOPPED_EARLY);
+    releaseService(server.process);
+    await waitUntilHealthy(`http://127.0.0.1:${port}`, token, server.over.signal);
+    this.log.info('[Supervisor] halden-server is healthy');
+  }
+
+  private hold(child: SidecarProcess, options: ServerOptions): HeldServer {
+    const server = { process: child, options, over: new AbortController(), stopping: false };
+    this.server = server;
+    attachLogParsers(child, this.log);
+    child.on('exit', (code, signal) => this.handleExit(server, code, signal));
+    child.on('error', (error) => this.log.error('[Supervisor] server process error:', error));
+    this.registry.registerSidecar(SIDECAR_NAME, {
+      pid: child.pid,
+      pgid: process.platform === 'win32' ? null : child.pid,
+      binary: options.serverBin,
+      meta: { workspace: options.workspace, port: options.port },
+    });
+    return server;
+  }
+
+  private async stopServer(): Promise<void> {
+    const { server } = this;
+    if (!server) return;
+    server.stopping = true;
+    await killProcess(server.process, SIDECAR_NAME, this.log);
+    this.forgetServer();
+  }
+
+  private handleExit(server: HeldServer, code: number | null, signal: NodeJS.Signals | null): void {
+    const codeText = exitCodeText(code);
+    this.log.info(`[Supervisor] server exited: code=${codeText}, signal=${signal}`);
+    server.over.abort(new Error(EXITED_EARLY));
+    // A stop clears up by itself. The exit may also come after it has given up, when the records are a successor's.
+    if (server.stopping) return;
+
+    // Once the record is gone, nobody would find the children that it leaves behind.
+    if (process.platform !== 'win32') sendSignal(-server.process.pid, 'SIGKILL');
+    this.forgetServer();
+    if (code !== 0) this.log.warn(`[Supervisor] server crash: server exited with code=${codeText} signal=${signal}`);
+    this.crashListener();
+  }
+
+  private forgetServer(): void {
+    this.server = null;
+    this.registry.clearSidecar(SIDECAR_NAME);
+  }
+}
+
+function commandOf({ serverBin, zarnBin, workspace, port, token, hostToken, env }: ServerOptions): SidecarCommand {
+  // These three would point the server at an agent that somebody else runs.
+  const { HALDEN_OPENCODE_BASE_URL, HALDEN_OPENCODE_USERNAME, HALDEN_OPENCODE_PASSWORD, ...base } = env;
+  return {
+    binary: serverBin,
+    cwd: workspace,
+    args: [
+      ...['--host', '127.0.0.1', '--port', String(port), '--workspace', workspace],
+      ...['--approval', 'auto', '--approval-timeout', '30000'],
+      ...['--opencode-directory', workspace, '--log-format', 'json'],
+    ],
+    env: {
+      ...base,
+      HALDEN_TOKEN: token,
+      HALDEN_HOST_TOKEN: hostToken,
+      HALDEN_MANAGE_OPENCODE: '1',
+      HALDEN_OPENCODE_BIN: zarnBin,
+      HALDEN_MANAGED_OPENCODE_CWD: workspace,
+      HALDEN_EXTENSIONS_PLUGIN_DIR: join(dirname(serverBin), 'halden-plugins'),
+      HALDEN_OPENCODE_DIRECTORY: workspace,
+      HALDEN_APPROVAL_MODE: 'auto',
+    },
+  };
+}

@@ -1,0 +1,38 @@
+import type { ServiceConnectionInfo } from '@velmor/shared/actions/halden';
+
+export type ServerAccess = Pick<ServiceConnectionInfo, 'baseUrl' | 'token' | 'hostToken'>;
+
+export interface ServerRequest {
+  /** GET by default, POST when there is a body. */
+  method?: 'POST' | 'PATCH';
+  body?: object;
+  headers?: Record<string, string>;
+  signal?: AbortSignal;
+}
+
+/** One call to the agent server, with both tokens. They must never follow a redirect to somewhere else. */
+export function requestServer(server: ServerAccess, path: string, request: ServerRequest = {}): Promise<Response> {
+  const { body, method = body ? 'POST' : 'GET', headers, signal } = request;
+  return fetch(server.baseUrl + path, {
+    method,
+    headers: {
+      Authorization: `Bearer ${server.token}`,
+      'X-Halden-Host-Token': server.hostToken,
+      'Content-Type': 'application/json',
+      ...headers,
+    },
+    body: body && JSON.stringify(body),
+    redirect: 'error',
+    signal,
+  });
+}
+
+/** A path whose values are percent-encoded: route`/workspaces/${id}/activate`. */
+export function route(texts: TemplateStringsArray, ...values: string[]): string {
+  return String.raw({ raw: texts }, ...values.map(encodeURIComponent));
+}
+
+/** Reading it also frees the connection. A body that cannot be read counts as empty. */
+export function replyText(response: Response): Promise<string> {
+  return response.text().catch(() => '');
+}
