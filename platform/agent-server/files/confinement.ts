@@ -1,6 +1,9 @@
-import { realpathSync, statSync } from 'node:fs';
+import { readlinkSync, realpathSync, statSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { Refusal } from '../refusal.ts';
+
+/** As many as the system itself follows. */
+const MAX_LINKS = 40;
 
 /**
  * The wanted folder, absolute and with its links kept, when it really is the workspace folder or lies inside it.
@@ -19,8 +22,13 @@ export function folderInside(workspace: string, wanted: string): string {
 /** Where a path leads when all links are followed; undefined when that is outside the workspace. */
 export function realPathInside(workspace: string, path: string): string | undefined {
   const real = realPathOf(resolve(workspace, path));
-  const way = relative(realPathOf(workspace), real);
-  return way === '..' || way.startsWith(`..${sep}`) || isAbsolute(way) ? undefined : real;
+  return wayInside(realPathOf(workspace), real) === undefined ? undefined : real;
+}
+
+/** The way from a folder to a path in it; undefined for a path outside. Links are not looked at. */
+export function wayInside(folder: string, path: string): string | undefined {
+  const way = relative(folder, path);
+  return way.split(sep)[0] === '..' || isAbsolute(way) ? undefined : way || '.';
 }
 
 export function isFolder(path: string): boolean {
@@ -31,11 +39,30 @@ export function isFolder(path: string): boolean {
   }
 }
 
-/** A missing path is judged by the part of it that exists, so a refusal does not tell what exists outside. */
-export function realPathOf(path: string): string {
+/**
+ * Follows all links, also one that dangles: writing to it would create its target. A missing path is judged by the part
+ * of it that exists, so a refusal does not tell what exists outside.
+ */
+export function realPathOf(wanted: string): string {
+  // One allowance for the whole way: links that lead through links would otherwise double the work at every level.
+  let linksLeft = MAX_LINKS;
+  const follow = (path: string): string => {
+    const existing = unlessMissing(() => realpathSync.native(path));
+    if (existing !== undefined || dirname(path) === path) return existing ?? path;
+    const own = join(follow(dirname(path)), basename(path));
+    const target = unlessMissing(() => readlinkSync(own));
+    if (target === undefined) return own;
+    linksLeft -= 1;
+    if (linksLeft >= 0) return follow(resolve(dirname(own), target));
+    return unlessMissing(() => realpathSync.native(own)) ?? own;
+  };
+  return follow(wanted);
+}
+
+function unlessMissing(look: () => string): string | undefined {
   try {
-    return realpathSync.native(path);
+    return look();
   } catch {
-    return dirname(path) === path ? path : join(realPathOf(dirname(path)), basename(path));
+    return undefined;
   }
 }

@@ -3,7 +3,6 @@ import type { AgentError } from '@velmor/shared/agent-server/message';
 import { Answer } from './answer.ts';
 import { ModelContext } from './context/model-context.ts';
 import { systemPrompt } from './context/system-prompt.ts';
-import { askModel } from './providers/model-client.ts';
 import type { Finish } from './providers/model-protocol.ts';
 import { agentErrorOf, RunFailure, wordsOf } from './run-failure.ts';
 import type { RunScope } from './run-scope.ts';
@@ -66,15 +65,11 @@ export class AgentRun {
   }
 
   private async ask(): Promise<Finish> {
-    const { scope, answer } = this;
-    const { endpoint, agent, signal } = scope;
-    signal.throwIfAborted();
+    const { scope } = this;
+    scope.signal.throwIfAborted();
     const tools = await this.toolbox.offers();
-    const frame = { system: systemPrompt(scope, tools), tools, temperature: agent.temperature };
-    return this.context.askWithin(frame, async (request) => {
-      const finish = await askModel(endpoint, request, signal, (piece) => answer.add(piece));
-      return { finish, tokens: answer.tokens };
-    });
+    const frame = { system: systemPrompt(scope, tools), tools, temperature: scope.agent.temperature };
+    return this.context.ask(frame, this.answer);
   }
 
   private async runCalls(finish: Finish): Promise<void> {

@@ -19,6 +19,10 @@ export class Answer {
 
   constructor(private readonly scope: RunScope) {}
 
+  get hasBegun(): boolean {
+    return this.writing !== undefined || this.calls.length > 0;
+  }
+
   open(): void {
     const { journal, sessionID } = this.scope;
     this.created = journal.nextMessageTime(sessionID);

@@ -27,7 +27,7 @@ export interface RunNeeds {
 }
 
 /** A user message and all that is done to answer it. */
-export interface Turn {
+interface Turn {
   sessionID: string;
   userMessageID: string;
 }

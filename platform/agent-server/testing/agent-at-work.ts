@@ -46,7 +46,7 @@ export async function startAgent(setUp: AgentSetUp = {}): Promise<AgentAtWork> {
 
 /** Matches the result of a failed call in which the pattern occurs. */
 export function failure(pattern: string): unknown {
-  return expect.stringMatching(new RegExp(`^Error: [^]*${pattern}`));
+  return expect.stringMatching(new RegExp(`^Error: [^]*(${pattern})`));
 }
 
 export class AgentAtWork {

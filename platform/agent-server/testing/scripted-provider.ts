@@ -119,6 +119,7 @@ async function stream(response: ServerResponse, wire: ReturnType<typeof wireOf>,
     await write(wire.opening());
   }
   for (const step of steps) {
+    if (response.destroyed) return;
     if (step === 'cut') response.destroy();
     if (step === 'end') response.end();
     if (typeof step === 'string') return;

@@ -1,4 +1,3 @@
-import type { TokenUsage } from '@velmor/shared/agent-server/message';
 import type { Answer } from '../answer.ts';
 import { askModel } from '../providers/model-client.ts';
 import type { Finish, ModelRequest } from '../providers/model-protocol.ts';
@@ -17,7 +16,6 @@ const SHARE_AFTER_OVERFLOW = 0.6;
 const BYTES_PER_TOKEN = { assumed: 3.3, least: 1.5, most: 6 };
 
 type Frame = Omit<ModelRequest, 'messages'>;
-type Ask = (request: ModelRequest) => Promise<{ finish: Finish; tokens: TokenUsage }>;
 
 /** Keeps the requests of a run within the model's context. The stored messages stay as they are. */
 export class ModelContext {
@@ -34,23 +32,24 @@ export class ModelContext {
     this.conversation.keep(answer);
   }
 
-  /** Calls `ask` with as much of the conversation as fits. */
-  async askWithin(frame: Frame, ask: Ask): Promise<Finish> {
+  /** Asks the model with as much of the conversation as fits, and writes what it says into `answer`. */
+  async ask(frame: Frame, answer: Answer): Promise<Finish> {
     const request = await this.fitting(frame);
     try {
-      return await this.measured(request, ask);
+      return await this.send(request, answer);
     } catch (error) {
-      if (!(error instanceof RunFailure && error.name === 'ContextOverflowError')) throw error;
+      if (!(error instanceof RunFailure && error.name === 'ContextOverflowError') || answer.hasBegun) throw error;
       // The limit of a user's own endpoint is a guess. Without this, the session would fail at every further prompt.
       this.usableTokens = (sizeOfRequest(request) / this.bytesPerToken) * SHARE_AFTER_OVERFLOW;
       const shorter = await this.fitting(frame);
       if (sizeOfRequest(shorter) >= sizeOfRequest(request)) throw error;
-      return this.measured(shorter, ask);
+      return this.send(shorter, answer);
     }
   }
 
-  private async measured(request: ModelRequest, ask: Ask): Promise<Finish> {
-    const { finish, tokens } = await ask(request);
+  private async send(request: ModelRequest, answer: Answer): Promise<Finish> {
+    const finish = await askModel(this.scope.endpoint, request, this.scope.signal, (piece) => answer.add(piece));
+    const { tokens } = answer;
     const measured = sizeOfRequest(request) / (tokens.input + tokens.cache.read + tokens.cache.write);
     if (measured >= BYTES_PER_TOKEN.least && measured <= BYTES_PER_TOKEN.most) this.bytesPerToken = measured;
     return finish;

@@ -1,8 +1,8 @@
 import type { FilePart, MessagePart } from '@velmor/shared/agent-server/message';
 import type { SessionMessage } from '@velmor/shared/agent-server/session';
+import { realPathInside } from '../../files/confinement.ts';
 import { cutEnd } from '../cut-text.ts';
-import { readsUnasked } from '../permissions/permits.ts';
-import { placeOf, realPathOf, wayInside } from '../permissions/places.ts';
+import { locate, readsUnasked } from '../permissions/permits.ts';
 import type { Image, UserMessage } from '../providers/model-protocol.ts';
 import type { RunScope } from '../run-scope.ts';
 import { imageOf, isText, MAX_IMAGE_BYTES, readPlainFile, seesImages } from '../tools/file-content.ts';
@@ -59,8 +59,8 @@ function attachmentOf(scope: RunScope, { url, filename, mime }: FilePart, truste
 /** A phone can name any path. What it may not have read for it is left to the read tool, which asks. */
 function bytesOfFile(scope: RunScope, path: string, trusted: boolean): Buffer | undefined {
   try {
-    const place = placeOf(path, scope.folder.run, scope.folders.userHome);
-    const inWorkspace = wayInside(realPathOf(scope.folder.workspace), place.real) !== undefined;
+    const place = locate(scope, path);
+    const inWorkspace = realPathInside(scope.folder.workspace, place.real) !== undefined;
     return trusted || (inWorkspace && readsUnasked(scope, place)) ? readPlainFile(place, MAX_IMAGE_BYTES) : undefined;
   } catch {
     // Gone since, or too large: the model gets its path.

@@ -37,6 +37,16 @@ test('every way out of the folder is asked for, under the name of the place it l
   expect([agent.read('../user/key'), existsSync(agent.path('../user/planted'))]).toEqual([PRIVATE, false]);
 });
 
+test('a maze of links neither stalls the server nor leads out unasked', async () => {
+  const agent = await startAgent({ permission: { external_directory: 'deny' } });
+  agent.write('../user/key', PRIVATE);
+  symlinkSync('../user/key', agent.path('key'));
+  symlinkSync('missing/..', agent.path('l0'));
+  for (let level = 1; level < 40; level += 1) symlinkSync(`l${level - 1}/l${level - 1}`, agent.path(`l${level}`));
+  const results = await agent.results(read('l39/key'), read(`${'l0/'.repeat(40)}key`));
+  expect(results).toEqual([failure('does not exist|symbolic links'), failure('rules deny')]);
+});
+
 test('requests come one at a time, and "always" covers exactly what was asked until it is forgotten', async () => {
   const agent = await startAgent({ permission: 'ask', files: { a: 'A' } });
   const results = agent.results(read('a'), read('a'), read('a'), bash('echo *'), bash('echo *'), bash('echo rm'));

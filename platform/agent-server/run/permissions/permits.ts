@@ -1,6 +1,7 @@
 import type { PermissionAction, PermissionRequest } from '@velmor/shared/agent-server/permission';
+import { realPathOf, wayInside } from '../../files/confinement.ts';
 import type { RunScope } from '../run-scope.ts';
-import { formsOf, type Place, placeOf, realPathOf, wayInside } from './places.ts';
+import { formsOf, type Place, placeOf } from './places.ts';
 
 interface Step {
   permission: string;

@@ -1,6 +1,7 @@
 import { isUtf8 } from 'node:buffer';
 import { readFileSync, type Stats, statSync } from 'node:fs';
-import { type Place, wayInside } from '../permissions/places.ts';
+import { wayInside } from '../../files/confinement.ts';
+import type { Place } from '../permissions/places.ts';
 import type { Image } from '../providers/model-protocol.ts';
 import type { RunScope } from '../run-scope.ts';
 

@@ -51,9 +51,15 @@ test('reading comes in pages, and what cannot be read or changed says why and st
     '99999\t一行文字\n\n[The file goes on. Read on with offset 100000.]',
     `1\t${'x'.repeat(4000)}… [the line goes on]`,
     '[The file is empty.]',
-    ...['only 1 lines', 'binary', 'not a regular', 'not a regular', 'is a folder', 'does not exist', 'circle'].map(
-      failure,
-    ),
+    ...[
+      'only 1 lines',
+      'binary',
+      'not a regular',
+      'not a regular',
+      'is a folder',
+      'does not exist',
+      'symbolic links',
+    ].map(failure),
     ...['too large', 'too large', 'not in UTF-8', 'not a regular', 'latin'].map(failure),
   ]);
   expect([statSync(agent.path('huge')).size, readFileSync(agent.path('latin'))]).toEqual([HUGE_BYTES, latin]);
