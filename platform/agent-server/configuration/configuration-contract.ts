@@ -32,7 +32,7 @@ export interface ConfigurationSource {
   writeMcpEntry(workspace: string, name: string, entry: Record<string, unknown>): Promise<void>;
 
   /** Switches on `setup_office`, for the one known plugin folder. @throws Refusal `invalid_request` for any other */
-  addPlugin(workspace: string, spec: string): Promise<void>;
+  addPlugin(spec: string): Promise<void>;
 }
 
 export interface Configuration {
@@ -51,7 +51,7 @@ export interface Configuration {
   mcp: readonly McpEntry[];
   /** Variables that hold provider keys; no program that the agent starts may see them. */
   providerKeyNames: readonly string[];
-  /** Whether the office plugin was switched on for the workspace. */
+  /** Whether the office plugin was switched on, which holds for all workspaces and outlasts the process. */
   officePlugin: boolean;
 }
 

@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { agentFolders } from '../environment/server-environment.ts';
 import { writeTestFile } from '../testing/running-server.ts';
@@ -18,12 +19,15 @@ beforeEach(() => {
 
 afterEach(() => rmSync(root, { recursive: true }));
 
-function load(files: Record<string, object | string>, run = '') {
-  for (const [path, content] of Object.entries(files)) writeTestFile(join(root, path), content);
+function newSource() {
   const variables = { HOME: root, ZARN_CONFIG_DIR: join(root, 'config'), VELMOR_PROVIDER_KEY_A: 'key' };
   const log = { info: vi.fn(), warn: vi.fn(), error: vi.fn() };
-  const source = createConfigurationSource({ folders: agentFolders(variables), variables, log });
-  return source.load({ workspace: join(root, 'workspace'), run: join(root, 'workspace', run) });
+  return createConfigurationSource({ folders: agentFolders(variables), variables, log });
+}
+
+function load(files: Record<string, object | string>, run = '') {
+  for (const [path, content] of Object.entries(files)) writeTestFile(join(root, path), content);
+  return newSource().load({ workspace: join(root, 'workspace'), run: join(root, 'workspace', run) });
 }
 
 test('the workspace’s file lies over the global one, and a worktree’s own is not read', async () => {
@@ -112,4 +116,10 @@ test('instructions come from the three folders and from nowhere else', async () 
     'config/token.json': 'private',
   });
   expect(instructions.map(({ text }) => text)).toEqual(['c', 'a', 'b']);
+});
+
+test('the office plugin stays switched on for the next process', async () => {
+  expect((await load({})).officePlugin).toBe(false);
+  await newSource().addPlugin(pathToFileURL(join(root, 'config', 'velmor-office-plugin')).href);
+  expect((await load({})).officePlugin).toBe(true);
 });

@@ -36,11 +36,12 @@ class FileConfigurationSource implements ConfigurationSource {
   private readonly agentFinder: AgentFinder;
   private readonly skillFinder: SkillFinder;
   private readonly instructionFiles = new FileCache((text) => text);
-  /** The host registers the plugin again after every start, with a new address for it. */
-  private readonly officeWorkspaces = new Set<string>();
+  /** The host registers the plugin with the one workspace that it starts in, and not again after a change of keys. */
+  private readonly officeSwitch: string;
 
   constructor(private readonly needs: Needs) {
     this.files = new ConfigurationFiles(needs.folders.configuration);
+    this.officeSwitch = join(needs.folders.server, 'office-plugin');
     this.agentFinder = new AgentFinder(needs.log);
     this.skillFinder = new SkillFinder(needs.folders.home);
   }
@@ -65,7 +66,7 @@ class FileConfigurationSource implements ConfigurationSource {
         ...mcpEntries(global, 'config.global').filter(({ name }) => !Object.hasOwn(local.mcp, name)),
         ...mcpEntries(local, 'config.project'),
       ],
-      officePlugin: this.officeWorkspaces.has(folder.workspace),
+      officePlugin: existsSync(this.officeSwitch),
     };
   }
 
@@ -109,11 +110,11 @@ class FileConfigurationSource implements ConfigurationSource {
     replaceFile(path, `${JSON.stringify({ ...document, mcp: { ...mcp, [name]: entry } }, null, 2)}\n`);
   }
 
-  async addPlugin(workspace: string, spec: string): Promise<void> {
+  async addPlugin(spec: string): Promise<void> {
     if (pathOfFileUrl(spec) !== join(this.needs.folders.configuration, 'velmor-office-plugin')) {
       throw new Refusal('invalid_request', 'Only the office plugin can be registered');
     }
-    this.officeWorkspaces.add(workspace);
+    replaceFile(this.officeSwitch, '');
   }
 
   private instructions(workspace: string, globalNames: string[], localNames: string[]): Configuration['instructions'] {

@@ -67,7 +67,7 @@ export function addConfigurationRoutes(routes: Routes, { configuration, engine }
   });
 
   routes.post('/workspace/:ws/plugins', async (call) => {
-    await configuration.addPlugin(call.var.workspace.path, (await bodyOf(call, Plugin)).spec);
+    await configuration.addPlugin((await bodyOf(call, Plugin)).spec);
     return call.body(null, 204);
   });
 }

@@ -70,8 +70,15 @@ export class EventStreams {
   }
 
   private write(reader: Reader, bytes: Buffer): void {
-    if (reader.response.writableLength > MAX_BURST_BYTES) this.cutOff(reader);
-    else reader.response.write(bytes);
+    const { response } = reader;
+    if (response.writableLength > MAX_BURST_BYTES) {
+      this.cutOff(reader);
+      return;
+    }
+    // Left to itself, Node holds the bytes back until the run has to wait again, which may be many commits later.
+    response.cork();
+    response.write(bytes);
+    queueMicrotask(() => response.uncork());
   }
 
   private beat(): void {

@@ -1,7 +1,6 @@
 import type { McpEntry, WorkFolder } from '../configuration/configuration-contract.ts';
 
-export type McpStatus =
-  'connected' | 'disabled' | 'disconnected' | 'failed' | 'needs_auth' | 'needs_client_registration';
+type McpStatus = 'connected' | 'disabled' | 'disconnected' | 'failed' | 'needs_auth' | 'needs_client_registration';
 
 export interface McpServerState extends McpEntry {
   status: McpStatus;

@@ -41,7 +41,7 @@ export function processClock(): { epoch: string; now: number } {
 }
 
 /** The members of a process group and everything below them, also what has moved to a group of its own. */
-export function treeOfGroup(group: number, processes: readonly ProcessEntry[] = listProcesses()): ProcessEntry[] {
+function treeOfGroup(group: number, processes: readonly ProcessEntry[] = listProcesses()): ProcessEntry[] {
   const tree = processes.filter((entry) => entry.group === group);
   for (const { pid } of tree) tree.push(...processes.filter((entry) => entry.parent === pid && entry.group !== group));
   return tree;
