@@ -94,13 +94,12 @@ export class ModelSettings {
     return repaired;
   }
 
+  /** The agent needs no word of it: every prompt names its model. */
   setSelectedModel(model: SelectedModel): void {
-    const { settings, providers, server } = this.needs;
+    const { settings, providers } = this.needs;
     if (isLegacyAutoModel(model)) throw new SettingRefused('不支持选择 plexa-cn/auto');
     if (!providers.isConfigured(model.provider)) throw new SettingRefused(`提供商 ${model.provider} 尚未配置 API Key`);
     settings.saveSelectedModel(model);
-    // The agent knows all the router's models; one of another provider it may hear of only now.
-    if (model.provider !== PLEXA_PROVIDER) server.writeGlobalZarnConfigIfChanged();
   }
 
   /** The endpoint's key goes into the encrypted store, and `save` gets all the rest. */

@@ -131,7 +131,8 @@ export class PlexaCatalog {
       await response.body?.cancel();
       throw new Error(`HTTP ${response.status} ${response.statusText}`);
     }
-    const { data } = fieldsOf(await response.json());
+    // The page of a hotel's network is no JSON at all.
+    const { data } = fieldsOf(await response.json().catch(() => null));
     if (!Array.isArray(data)) throw new Error('invalid response shape');
     return data;
   }

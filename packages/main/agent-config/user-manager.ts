@@ -87,7 +87,7 @@ export class UserManager {
   }
 
   getCurrentUserToken(): string | null {
-    return this.currentUser?.token || null;
+    return this.currentUser?.token ?? null;
   }
 
   async editUserInfo(change: Partial<Profile>): Promise<CloudResult<Partial<Profile>>> {
@@ -106,7 +106,7 @@ export class UserManager {
     const origin = { source: 'terminal', timestamp: String(Date.now()), type: 'login' };
     const result = await this.needs.cloudApi.post<LoginReply>('/api/v1/account/msg_login', { ...params, ...origin });
     const { phone, username = '', session_id: token = '', avatar = '' } = result.data ?? {};
-    if (result.code === 0 && phone) {
+    if (result.code === 0 && phone && token) {
       this.authRevision += 1;
       const userInfo = { phone, username, token, avatar };
       this.saveUserInfo(userInfo);
