@@ -19,8 +19,7 @@ export function createAccount({ shell, actions, pages, recovery, settings, log }
   const origins = serviceOrigins();
   const secrets = openSecureStorage(userDataFolder, log);
   const cloudApi = new CloudApi(origins.account, log);
-  const currentUser = () => userManager.getCurrentUser().data?.userInfo;
-  const getCurrentUserToken = () => currentUser()?.token ?? null;
+  const getCurrentUserToken = () => userManager.getCurrentUserToken();
 
   const catalog = new PlexaCatalog({ routerOrigin: origins.router, userDataFolder, appVersion: shell.version, log });
   const providers = new ModelProviders({ settings, secrets, catalog, origins });
@@ -28,7 +27,7 @@ export function createAccount({ shell, actions, pages, recovery, settings, log }
   const routerKey = new PlexaAutoConfig({
     flags: new KeyValueStore(userDataFolder, provisionStoreName(shell.packaged), log),
     account: plexaAccount,
-    currentPhone: () => currentUser()?.phone ?? null,
+    currentPhone: () => userManager.getCurrentUser().data?.userInfo?.phone ?? null,
     secrets,
     settings,
     providers,

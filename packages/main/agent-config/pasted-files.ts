@@ -46,7 +46,7 @@ export function deletePastedFile(filePath: string): ActionResult<null> {
 }
 
 /** The system empties its temporary folder whenever it likes. */
-export function isTemporaryAttachmentPath(path: string): boolean {
+function isTemporaryAttachmentPath(path: string): boolean {
   const fromTemporary = relative(resolve(tmpdir()), resolve(path));
   return fromTemporary !== '..' && !fromTemporary.startsWith(`..${sep}`) && resolve(fromTemporary) !== fromTemporary;
 }

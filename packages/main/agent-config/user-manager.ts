@@ -20,7 +20,7 @@ interface UserInfoFile {
 }
 
 /** The key of the model router that the program may have fetched for the account by itself. */
-export interface ProvisionedRouterKey {
+interface ProvisionedRouterKey {
   isPlexaKeyAutoProvisioned(): boolean;
   isPlexaKeyUserModified(): boolean;
   resetPlexaAutoConfigFlags(): void;

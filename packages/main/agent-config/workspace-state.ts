@@ -321,7 +321,7 @@ export function openWorkspaceState(userDataFolder: string, homeFolder: string, l
   }
 }
 
-export function normalizePreset(preset: unknown): WorkspacePreset {
+function normalizePreset(preset: unknown): WorkspacePreset {
   return preset === 'science' || preset === 'design' ? preset : 'default';
 }
 

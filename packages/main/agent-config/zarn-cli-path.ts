@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process';
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { sidecarPlatformKey } from '../agent-server/process/sidecar-binaries.ts';
 import type { Logger } from '../core/host-logger.ts';
 import type { Installation } from './resource-folders.ts';
 
@@ -26,8 +27,7 @@ export function resolveZarnCliPath(
   const { app, home } = installation.paths;
   const windows = machine.platform === 'win32';
   const binary = windows ? 'zarn.exe' : 'zarn';
-  const system = windows ? 'windows' : machine.platform === 'darwin' ? 'darwin' : 'linux';
-  const inPackage = join('node_modules', `zarn-${system}-${machine.arch === 'arm64' ? 'arm64' : 'x64'}`, 'bin', binary);
+  const inPackage = join('node_modules', `zarn-${sidecarPlatformKey(machine.platform, machine.arch)}`, 'bin', binary);
 
   const sources: [source: string, candidates: () => string[]][] = [
     [installation.packaged ? 'bundled Zarn' : 'platform binary', () => [join(app, inPackage)]],
