@@ -54,6 +54,19 @@ export class TestHome {
       );
   }
 
+  /** The ids of this user's agent servers. */
+  servers(): number[] {
+    return this.processes()
+      .filter(({ command }) => command.includes('/resouces/halden-server'))
+      .map(({ pid }) => pid);
+  }
+
+  /** The server that the host has recorded for its successor. */
+  recordedServer(): number | undefined {
+    const file = contentOf(join(this.userData, 'sidecar-pids.json'));
+    return file.length > 0 ? JSON.parse(file.toString()).records['halden-server']?.pid : undefined;
+  }
+
   /** Ends what still runs here and deletes the home. */
   async remove(): Promise<void> {
     await until('the processes of the home to end', () => {
