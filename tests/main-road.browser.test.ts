@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { startTestDisplay } from '../platform/desktop-shell/system-test-display.ts';
+import { startTestDisplay } from '../platform/desktop-shell/test-display.ts';
 import { startScriptedProvider } from '../platform/agent-server/testing/scripted-provider.ts';
 import { signedInUser } from './new-user.ts';
 import { until } from './until.ts';
@@ -69,7 +69,7 @@ it.each([
   const workspace = await agent.defaultWorkspace();
   await agent.ensureStarted();
 
-  const config = { baseUrl: endpoint.url, enabled: true, apiKey, modelId: 'mine' };
+  const config = { baseUrl: endpoint.url, enabled: true, apiKey, models: ['mine'] };
   expect(await program.request(action, { config })).toMatchObject({ code: 0 });
   const model = { provider, model: `${provider}/mine`, displayName: 'Mine' };
   expect(await program.request('work:setSelectedModel', { model })).toMatchObject({ code: 0 });

@@ -1,6 +1,6 @@
 import type { ServiceConnectionInfo } from '@velmor/shared/actions/halden';
 import type { PermissionMode, WorkspaceListResult, WorkspaceRecord } from '@velmor/shared/actions/workspace';
-import type { SessionEvent, SessionEventType } from '@velmor/shared/agent-server/event';
+import type { SessionEvent, SessionEventProperties, SessionEventType } from '@velmor/shared/agent-server/event';
 import type { AgentSession, SessionSnapshot } from '@velmor/shared/agent-server/session';
 import type { RunningProgram } from './running-program.ts';
 
@@ -88,7 +88,7 @@ export class PageSession {
     const wanted = (heard: { sessionID: string; payload: { type: string } }) =>
       heard.sessionID === this.id && heard.payload.type === type;
     const { payload } = await this.program.hears('sessionEvent', wanted);
-    return (payload as Extract<SessionEvent, { type: Type }>).properties;
+    return payload.properties as SessionEventProperties[Type];
   }
 
   async snapshot(): Promise<SessionSnapshot> {
