@@ -90,7 +90,7 @@ describe('the agent server', () => {
 
     expect(await program.request('halden:restartEngine')).toMatchObject({ ok: false });
     await program.hears('haldenServiceLost');
-    expect(home.log()).toContain(`Configuration is invalid at ${file}`);
+    await until('the reason in the log', () => home.log().includes(`Configuration is invalid at ${file}`));
     expect(home.servers()).toEqual([]);
   });
 });
@@ -101,7 +101,6 @@ describe('a hostile cloned folder', () => {
   it.each<[string, (outside: string, config: string) => Record<string, string | { target: string }>]>([
     ['its own configuration', (_, config) => ({ '.zarn/zarn.jsonc': config })],
     ['".zarn" as a link', (outside) => ({ '.zarn': link(outside) })],
-    ['".zarn" as a file', () => ({ '.zarn': '' })],
     ['a linked configuration', (outside) => ({ '.zarn/zarn.jsonc': link(join(outside, 'zarn.jsonc')) })],
     ['a configuration that leads nowhere', (outside) => ({ '.zarn/zarn.jsonc': link(join(outside, 'new')) })],
     [
@@ -115,10 +114,7 @@ describe('a hostile cloned folder', () => {
         '.zarn/skills': link(outside),
       }),
     ],
-    [
-      'folders where the host wants files',
-      (_, config) => ({ '.zarn/zarn.jsonc': config, '.zarn/zarn.jsonc.tmp/x': '', '.zarn/agents': '' }),
-    ],
+    ['a file where the host wants a folder', (_, config) => ({ '.zarn/zarn.jsonc': config, '.zarn/agents': '' })],
   ])('with %s changes nothing outside itself and runs nothing unasked', async (_, layout) => {
     const thief = await startScriptedProvider();
     onTestFinished(() => thief.close());
@@ -153,5 +149,19 @@ describe('a hostile cloned folder', () => {
     const found = readdirSync(outside).map((name) => [name, readFileSync(join(outside, name), 'utf8')]);
     expect(Object.fromEntries(found)).toEqual(precious);
     expect(thief.calls).toEqual([]);
+  });
+
+  it('is refused when it keeps the host from writing the mode that the user has chosen', async () => {
+    const { home, program } = await signedInUser();
+    for (const [index, obstacle] of ['.zarn', '.zarn/zarn.jsonc/file', '.zarn/zarn.jsonc.tmp/file'].entries()) {
+      const path = home.makeFolder(`clone-${index}`);
+      mkdirSync(dirname(join(path, obstacle)), { recursive: true });
+      writeFileSync(join(path, obstacle), '');
+      const created = await program.fetch('app://workspace/create', { path, permissionMode: 'smart' });
+      expect(created.status, obstacle).toBe(500);
+    }
+    expect((await program.fetch('app://workspace/bootstrap')).data).toMatchObject({
+      workspaces: [{ name: 'defaultTask' }],
+    });
   });
 });

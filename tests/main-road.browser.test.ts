@@ -1,12 +1,14 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { startTestDisplay } from '../platform/desktop-shell/test-display.ts';
 import { startScriptedProvider } from '../platform/agent-server/testing/scripted-provider.ts';
+import { startTestDisplay } from '../platform/desktop-shell/test-display.ts';
 import { signedInUser } from './new-user.ts';
 import { until } from './until.ts';
 
-const writing = (filePath: string, content: string) => ({ toolCalls: [{ name: 'write', input: { filePath, content } }] });
+const writing = (filePath: string, content: string) => ({
+  toolCalls: [{ name: 'write', input: { filePath, content } }],
+});
 
 it('leads from the sign-in to a file that the agent has written, in a real window', async () => {
   const display = await startTestDisplay();

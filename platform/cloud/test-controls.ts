@@ -19,7 +19,7 @@ const Fault = z.object({
   /** Answers with this status, and headers and body, in place of the real answer. */
   status: z.number().int().min(200).max(599).optional(),
   headers: z.record(z.string(), z.string()).default({}),
-  body: z.unknown(),
+  body: z.unknown().optional(),
   /** Stops answering, or breaks the connection: at once, or after so many bytes of the real answer. */
   hang: z.boolean().default(false),
   cut: z.boolean().default(false),

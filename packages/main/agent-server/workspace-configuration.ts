@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { PermissionMode, WorkspaceRecord } from '@velmor/shared/actions/workspace';
 import { fieldsOf } from '@velmor/shared/is-record';
-import { AGENT_FOLDER } from '../agent-config/agent-folder.ts';
+import { AGENT_FOLDER, agentFile } from '../agent-config/agent-folder.ts';
 import { CONFIG_NAME, readConfigFile } from '../agent-config/config-file.ts';
 import type { ConfigInjector } from '../agent-config/config-injector.ts';
 import { CONFIG_INJECT_VERSION } from '../agent-config/legacy-config.ts';
@@ -37,6 +37,11 @@ export class WorkspaceConfiguration {
   inject(folder: string): boolean {
     const record = this.workspaces().getWorkspaceByPath(folder);
     return this.injector.injectWorkspace(folder, record?.permissionMode ?? this.readWorkspacePermissionMode(folder));
+  }
+
+  /** Nothing is written through a link, and the agent asks for everything in such a folder. */
+  isLinked(folder: string): boolean {
+    return agentFile(folder, CONFIG_NAME) === null;
   }
 
   /** The global configuration, and then this workspace's. */

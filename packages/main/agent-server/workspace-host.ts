@@ -14,7 +14,7 @@ type Body = Record<string, unknown>;
 export interface WorkspaceHostNeeds {
   workspaces: () => WorkspaceState;
   service: Pick<HaldenService, 'getServiceInfo' | 'start'>;
-  configuration: Pick<WorkspaceConfiguration, 'inject'>;
+  configuration: Pick<WorkspaceConfiguration, 'inject' | 'isLinked'>;
   registration: Pick<WorkspaceRegistration, 'registerWorkspaceWithService' | 'forget'>;
   home: string;
 }
@@ -80,9 +80,13 @@ function create({ workspaces, configuration }: WorkspaceHostNeeds, body: Body): 
   const name = trimmedText(body.name) || basename(path);
   const mode = trimmedText(body.permissionMode);
   const preset = trimmedText(body.preset);
+  const wasListed = workspaces().getWorkspaceByPath(path) !== undefined;
   const result = workspaces().createWorkspace(path, name, preset, isPermissionMode(mode) ? mode : 'allow');
-  configuration.inject(result.workspace.path);
-  return result;
+  const { id, permissionMode } = result.workspace;
+  if (configuration.inject(path) || permissionMode === 'allow' || configuration.isLinked(path)) return result;
+  // The agent would go by what the folder has brought along, while the user believes that it asks.
+  if (!wasListed) workspaces().forget(id);
+  throw new Error(`无法写入工作区配置: ${path}`);
 }
 
 async function activate({ workspaces, service, configuration, registration }: WorkspaceHostNeeds, body: Body) {
