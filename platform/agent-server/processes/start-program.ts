@@ -18,12 +18,14 @@ export interface StartedProgram {
 export function startProgram(
   children: ChildProcesses,
   [program, ...args]: readonly [string, ...string[]],
-  options: { cwd: string; env: Record<string, string> },
+  { withoutInput, ...options }: { cwd: string; env: Record<string, string>; withoutInput?: true },
 ): StartedProgram {
+  // A closed stream would not do: a shell with a socket for its input takes itself for a remote login.
+  const script = withoutInput ? `${GATE} < /dev/null` : GATE;
   const child =
     process.platform === 'win32'
       ? spawn(program, args, { ...options, windowsHide: true })
-      : spawn('/bin/sh', ['-c', GATE, 'sh', program, ...args], {
+      : spawn('/bin/sh', ['-c', script, 'sh', program, ...args], {
           ...options,
           detached: true,
           stdio: ['pipe', 'pipe', 'pipe', 'pipe'],
@@ -32,5 +34,6 @@ export function startProgram(
   const gate = child.stdio[3];
   // Whoever started the program hears of its failure from the child itself.
   if (gate instanceof Writable) gate.on('error', () => undefined).end('\n');
+  if (withoutInput) child.stdin.destroy();
   return { child, forget };
 }

@@ -1,9 +1,9 @@
-import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { setTimeout as delay } from 'node:timers/promises';
 import { childEnvironment } from '../../environment/child-environment.ts';
 import { isFolder } from '../../files/confinement.ts';
 import { listProcesses, signalTree } from '../../processes/process-table.ts';
+import { startProgram } from '../../processes/start-program.ts';
 import type { RunScope } from '../run-scope.ts';
 
 /** Time to remove a lock file, between the request to end and the kill. */
@@ -35,15 +35,13 @@ export async function runProgram(scope: RunScope, program: Program): Promise<Pro
   // The system would report the program as missing.
   if (!isFolder(program.cwd)) throw new Error(`The folder does not exist: ${program.cwd}`);
   signal.throwIfAborted();
-  const child = spawn(program.file, program.args, {
+  const { child, forget } = startProgram(children, [program.file, ...program.args], {
     cwd: program.cwd,
     env: childEnvironment(variables, folders.userHome, configuration.providerKeyNames),
-    detached: true,
-    stdio: ['ignore', 'pipe', 'pipe'],
+    withoutInput: true,
   });
   const { pid } = child;
   if (pid === undefined || pid <= 1) throw (await once(child, 'error'))[0];
-  const forget = children.remember(pid);
   const closed = new Promise((resolve) => child.once('close', resolve));
   const exited = new Promise<ProgramEnd>((resolve) => child.once('exit', (code, signal) => resolve({ code, signal })));
 
