@@ -66,9 +66,13 @@ export class RunningProgram {
     private readonly cloud: ProgramOptions['cloud'],
   ) {}
 
-  static async start(options: ProgramOptions): Promise<RunningProgram> {
+  static start(options: ProgramOptions): Promise<RunningProgram> {
     for (const earlier of portFiles(options.home)) rmSync(earlier);
     const host = new HostProcess({ ...options, environment: { VELMOR_DEBUG_PORT: '0', ...options.environment } });
+    return RunningProgram.attach(host, options);
+  }
+
+  static async attach(host: HostProcess, options: ProgramOptions): Promise<RunningProgram> {
     try {
       const port = await until('the debug port', () => {
         if (host.process.exitCode !== null) throw new Error('The host has ended.');

@@ -1,0 +1,100 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { findFreePort, isPortFree } from './free-port.ts';
+import { listProcesses } from './process-queries.ts';
+import { filterSidecarEnv } from './sidecar-env.ts';
+import { SidecarRegistry } from './sidecar-registry.ts';
+import { EXITED_EARLY, STOPPED_EARLY, Supervisor } from './supervisor.ts';
+
+/** A server that does what the real one never should: it leaves a child behind, outside its process group. */
+const UNTIDY_SERVER = `#!/usr/bin/env node
+process.title = process.argv[1];
+require('child_process').spawn('sh', ['-c', 'sleep 600; :', process.cwd()], { detached: true, stdio: 'ignore' });
+require('http')
+  .createServer((_, response) => response.end('{"ok":true,"version":"1"}'))
+  .listen(Number(process.argv[process.argv.indexOf('--port') + 1]), '127.0.0.1');`;
+
+async function install(program: string) {
+  const folder = mkdtempSync(join(tmpdir(), 'my 程序-'));
+  const serverBin = join(folder, 'halden-server');
+  writeFileSync(serverBin, program);
+  const log = { info: vi.fn(), warn: vi.fn(), error: vi.fn(), debug: vi.fn() };
+  const supervisor = new Supervisor(new SidecarRegistry(folder, log), log);
+  onTestFinished(async () => {
+    await supervisor.stopAll();
+    rmSync(folder, { recursive: true });
+  });
+  // Far from the ports that programs under test take.
+  const port = await findFreePort(8950);
+  const env = filterSidecarEnv(process.env);
+  const options = { serverBin, zarnBin: '', workspace: folder, port, token: 't', hostToken: 'h', env };
+  const running = () => listProcesses(log).filter(({ command }) => command.includes(folder));
+  return { folder, log, supervisor, options, running, pidFile: join(folder, 'sidecar-pids.json') };
+}
+
+it.each(['a stop', 'the next host'])('%s ends the server and the child that has left its group', async (who) => {
+  const { folder, log, supervisor, options, running, pidFile } = await install(UNTIDY_SERVER);
+  await supervisor.startAll(options);
+  expect(running()).toHaveLength(2);
+  expect(await isPortFree(options.port)).toBe(false);
+
+  await (who === 'a stop' ? supervisor.stopAll() : new SidecarRegistry(folder, log).reapOrphans());
+
+  await expect.poll(running).toEqual([]);
+  expect(existsSync(pidFile)).toBe(false);
+});
+
+it('leaves alone a process that has got the id of a recorded one', async () => {
+  const { folder, log, supervisor, options, running, pidFile } = await install(UNTIDY_SERVER);
+  await supervisor.startAll(options);
+  writeFileSync(pidFile, readFileSync(pidFile, 'utf8').replace(options.serverBin, '/another/halden-server'));
+
+  await new SidecarRegistry(folder, log).reapOrphans();
+
+  expect(running()).toHaveLength(2);
+  expect(log.warn).toHaveBeenCalledWith(expect.stringContaining('Likely PID reuse'));
+});
+
+it('keeps one recorded server through restarts that overlap', async () => {
+  const { supervisor, options, running, pidFile } = await install(UNTIDY_SERVER);
+  await supervisor.startAll(options);
+
+  expect(await Promise.all([supervisor.restartZarn(options), supervisor.restartZarn(options)])).toEqual([true, true]);
+
+  await expect.poll(running).toHaveLength(2);
+  expect(JSON.parse(readFileSync(pidFile, 'utf8')).records['halden-server'].pid).toBe(supervisor.pid);
+});
+
+it('fails at once for a server that ends, and copies its complaints into the log', async () => {
+  const lines = [
+    { severityText: 'info', body: 'quiet' },
+    { severityText: 'warn', body: 'odd', attributes: { 'service.component': 'store' } },
+  ];
+  const script = lines.map((line) => `echo '${JSON.stringify(line)}'`).join('\n');
+  const { log, supervisor, options, pidFile } = await install(`#!/bin/sh\n${script}\necho broken >&2\nexit 1`);
+
+  await expect(supervisor.startAll(options)).rejects.toThrow(EXITED_EARLY);
+
+  const copied = () => log.warn.mock.calls.flat().filter((line) => line.startsWith('[halden-server]'));
+  await expect.poll(() => copied().sort()).toEqual(['[halden-server] [store] odd', '[halden-server] broken']);
+  expect(existsSync(pidFile)).toBe(false);
+});
+
+it('does not let a stop wait for a server that never gets healthy', async () => {
+  const { supervisor, options, running } = await install('#!/bin/sh\nsleep 600; :');
+  const start = expect(supervisor.startAll(options)).rejects.toThrow(STOPPED_EARLY);
+  await expect.poll(() => supervisor.isRunning).toBe(true);
+
+  await Promise.all([supervisor.stopAll(), start]);
+
+  expect(running()).toEqual([]);
+});
+
+it.each([
+  ['linux', { PATH: '/bin', LANG: 'C', path: '/x', OPENAI_API_KEY: 'k', XDG_DATA_HOME: '/d' }, ['PATH', 'LANG']],
+  ['win32', { Path: 'C:', SystemRoot: 'C:', SHELL: 'sh', HALDEN_TOKEN: 't' }, ['Path', 'SystemRoot']],
+] as const)('lets a child on %s inherit nothing but the listed variables', (platform, env, kept) => {
+  expect(Object.keys(filterSidecarEnv(env, platform))).toEqual(kept);
+});

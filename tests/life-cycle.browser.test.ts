@@ -1,0 +1,91 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import { startTestDisplay } from '../platform/desktop-shell/test-display.ts';
+import { newUser, signedInUser } from './new-user.ts';
+import { HostProcess, RunningProgram } from './running-program.ts';
+import { kill, type TestHome } from './test-home.ts';
+import { until } from './until.ts';
+
+const nothingRuns = (home: TestHome) => until('every process to end', () => home.processes().length === 0);
+
+async function onDisplay(): Promise<{ display: string }> {
+  const { name, stop } = await startTestDisplay();
+  onTestFinished(stop);
+  return { display: name };
+}
+
+it.each(['the close button', 'SIGTERM', 'SIGINT'] as const)('ends in good order by %s', async (way) => {
+  const { home, program, agent } = await signedInUser(await onDisplay());
+  await agent.ensureStarted();
+
+  // The page may be gone before it can say that it has sent.
+  if (way === 'the close button') await program.send('window:close').catch(() => {});
+  else program.host.process.kill(way);
+
+  expect(await program.host.ended).toBe(0);
+  await nothingRuns(home);
+});
+
+it('goes on in the background when it is closed while the agent works, and a second start brings it back', async () => {
+  const { home, cloud, program, agent } = await signedInUser(await onDisplay());
+  await cloud.control('POST', 'replies', { toolCalls: [{ name: 'bash', input: { command: 'sleep 600' } }] });
+  const session = await agent.openSession(await agent.defaultWorkspace());
+  await session.prompt('Take your time');
+  await session.event('session.status');
+  const visibility = () => program.page.evaluate('document.visibilityState');
+
+  await program.send('window:close');
+  await until('the window to hide', async () => (await visibility()) === 'hidden');
+  expect(await new HostProcess({ home, cloud }).ended).toBe(0);
+  await until('the window to show', async () => (await visibility()) === 'visible');
+  expect((await session.snapshot()).status).toEqual({ type: 'busy' });
+});
+
+it('hands the page the link of a second start, and no hostile one', async () => {
+  const { home, cloud, start } = await newUser();
+  const { program, agent } = await start();
+  const server = await agent.ensureStarted();
+  const hostile = ['velmor://run?cmd=rm', 'velmor://open/../../etc/passwd', 'velmor://%', '--app=https://evil.example'];
+
+  for (const link of [...hostile, 'velmor://open?from=%3Cscript%3E']) {
+    expect(await new HostProcess({ home, cloud, arguments: [link] }).ended).toBe(0);
+  }
+
+  await program.hears('deep-link');
+  expect(await program.heard('deep-link')).toMatchObject([{ path: '/open', query: { from: '<script>' } }]);
+  expect(program.page.context().pages()).toHaveLength(1);
+  expect(await agent.ensureStarted()).toEqual(server);
+});
+
+it('loads a crashed page again, still signed in and with the same agent server', async () => {
+  const { home, cloud, program, agent } = await signedInUser();
+  await agent.ensureStarted();
+  const server = home.recordedServer();
+
+  for (const { pid, command } of home.processes()) if (command.includes('--type=renderer')) kill(pid);
+
+  await until('the page to be back', () => home.log().includes('[RendererLifecycle] recovery completed'));
+  // The driver has given the page up for good.
+  const again = await RunningProgram.attach(program.host, { home, cloud });
+  expect((await again.request('getUserInfo')).data?.isVisitor).toBe(false);
+  expect(home.servers()).toEqual([server]);
+});
+
+it('starts on damaged files, and keeps a copy of each before it writes', async () => {
+  const { home, start } = await newUser();
+  const damaged = ['work-settings-dev.json', 'config/velmor-workspaces.json', 'userInfo.json'];
+  mkdirSync(join(home.userData, 'config'), { recursive: true });
+  for (const name of [...damaged, 'sidecar-pids.json']) writeFileSync(join(home.userData, name), `{"half of ${name}`);
+
+  const { program, agent } = await start();
+  await program.signIn();
+  expect(await program.request('app:setTheme', { theme: 'dark' })).toMatchObject({ code: 0 });
+  expect(await agent.ensureStarted()).toMatchObject({ workspaceId: (await agent.defaultWorkspace()).id });
+
+  const copies = readdirSync(home.userData, { recursive: true, encoding: 'utf8' }).filter((name) =>
+    name.endsWith('.bak'),
+  );
+  const kept = copies.map((name) => readFileSync(join(home.userData, name), 'utf8'));
+  expect(kept.sort()).toEqual(damaged.map((name) => `{"half of ${name}`).sort());
+});

@@ -1,0 +1,66 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import { HaldenNotReadyError, SessionApiClient } from '../packages/main/agent-server/session-api-client.ts';
+import { startServer } from '../platform/agent-server/testing/running-server.ts';
+import {
+  SCRIPTED_VARIABLES,
+  type Script,
+  startScriptedProvider,
+} from '../platform/agent-server/testing/scripted-provider.ts';
+
+const settings = { loadSelectedModel: () => ({ provider: 'scripted', model: 'scripted/model', displayName: '' }) };
+
+async function connect(...replies: Script[]) {
+  const provider = await startScriptedProvider(...replies);
+  const server = await startServer({ configuration: provider.configuration(), variables: SCRIPTED_VARIABLES });
+  onTestFinished(async () => {
+    await server.dispose();
+    await provider.close();
+  });
+  const access = { baseUrl: server.url, token: server.tokens.client, hostToken: server.tokens.host };
+  const folder = join(server.workspace, '任务 一');
+  mkdirSync(folder);
+  return { client: new SessionApiClient({ getServiceInfo: () => access }, settings), id: server.workspaceID, folder };
+}
+
+it('runs a prompt in a folder with a Chinese name, and waits for its end and no other', async () => {
+  const { client, id, folder } = await connect('Done.', ['silence']);
+  const [quick, slow] = [
+    await client.createSession(id, 'Quick', folder, 'cron'),
+    await client.createSession(id, 'Slow'),
+  ];
+
+  await client.sendPrompt(id, quick.id, 'Go', { directory: folder });
+  expect(await client.waitForSessionIdle(id, quick.id)).toEqual({ idle: true });
+  await client.sendPrompt(id, slow.id, 'Go');
+  expect(await client.waitForSessionIdle(id, slow.id, 100)).toEqual({ idle: false, timedOut: true });
+
+  expect(await client.getSession(id, quick.id)).toMatchObject({ directory: folder, source: 'cron' });
+  expect(await client.getSessionMessages(id, quick.id, 1)).toMatchObject([{ parts: [{ text: 'Done.' }] }]);
+  expect(await client.getSession(id, 'unknown')).toBeNull();
+  await expect(client.sendPrompt(id, slow.id, 'Again')).rejects.toThrow(/^发送 prompt 失败 \(HTTP 409\): .*busy/);
+});
+
+it('appends only the rules that are not in force, and finds an agent', async () => {
+  const { client, id, folder } = await connect();
+  const rule = (pattern: string, action: 'allow' | 'deny') => ({ permission: 'read', pattern, action });
+  const present = [rule('a', 'allow'), rule('b', 'allow'), rule('b', 'deny')];
+  const session = await client.createSession(id, 'Rules', folder, undefined, present);
+
+  await client.ensureSessionResourcePermissions(id, session.id, folder, [rule('a', 'allow'), rule('b', 'allow')]);
+  await client.ensureSessionResourcePermissions(id, 'unknown', folder, present);
+
+  expect((await client.getSession(id, session.id))?.permission).toEqual([...present, rule('b', 'allow')]);
+  await client.ensureSessionAgent(id, folder, 'velmor');
+  await expect(client.ensureSessionAgent(id, '/', 'velmor')).rejects.toThrow('员工 Agent 加载失败 (HTTP 403)');
+});
+
+it('sends nothing without a server or a model', async () => {
+  const stopped = new SessionApiClient({ getServiceInfo: () => null }, settings);
+  await expect(stopped.createSession('ws', 'Title')).rejects.toBeInstanceOf(HaldenNotReadyError);
+
+  const nowhere = { baseUrl: 'http://127.0.0.1:1', token: '', hostToken: '' };
+  const modelless = new SessionApiClient({ getServiceInfo: () => nowhere }, { loadSelectedModel: () => null });
+  await expect(modelless.sendPrompt('ws', 'session', 'Go')).rejects.toThrow('未选择可用模型，请先在设置中选择模型');
+});
