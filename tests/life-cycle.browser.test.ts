@@ -74,7 +74,7 @@ it('loads a crashed page again, still signed in and with the same agent server',
 
 it('starts on damaged files, and keeps a copy of each before it writes', async () => {
   const { home, start } = await newUser();
-  const damaged = ['work-settings-dev.json', 'config/velmor-workspaces.json', 'userInfo.json'];
+  const damaged = ['work-settings.json', 'config/velmor-workspaces.json', 'userInfo.json'];
   mkdirSync(join(home.userData, 'config'), { recursive: true });
   for (const name of [...damaged, 'sidecar-pids.json']) writeFileSync(join(home.userData, name), `{"half of ${name}`);
 

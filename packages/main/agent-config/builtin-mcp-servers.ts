@@ -31,10 +31,10 @@ export const builtinMcpServers: readonly { name: string; build(needs: BuiltinMcp
   },
   {
     name: 'brantle-forge',
-    build: ({ installation, origins }) => {
+    build: ({ installation, origins, log }) => {
       const script = join(resolveResourcesDir(installation), 'brantle-forge', 'forge-mcp');
       const exists = existsSync(script);
-      console.log(`[builtin-mcps] Checking brantle-forge entry: ${script} exists: ${exists}`);
+      log.debug(`[builtin-mcps] Checking brantle-forge entry: ${script} exists: ${exists}`);
       return exists ? scriptEntry(installation, script, { BRANTLE_BASE_URL: origins.brantle }) : null;
     },
   },

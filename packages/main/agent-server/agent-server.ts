@@ -79,10 +79,17 @@ function createEnvironment({ shell, settings }: HostGround, { secrets, getCurren
 
 function createService(ground: HostGround, environment: ServerEnvironment, configuration: WorkspaceConfiguration) {
   const { shell, ready, cleanup, pages, log } = ground;
-  const { app: appFolder, userData: userDataFolder } = shell.paths;
+  const userDataFolder = shell.paths.userData;
   const registry = new SidecarRegistry(userDataFolder, log);
   const supervisor = new Supervisor(registry, log);
-  const launcher = new ServerLauncher({ supervisor, environment, configuration, appFolder, userDataFolder, log });
+  const launcher = new ServerLauncher({
+    supervisor,
+    environment,
+    configuration,
+    installation: shell,
+    userDataFolder,
+    log,
+  });
   const service = new HaldenService(launcher, pages, log);
 
   ready.addPreparation(() =>

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { ServiceInfo } from '@velmor/shared/actions/halden';
+import type { Installation } from '../agent-config/resource-folders.ts';
 import { messageOf } from '../core/error-message.ts';
 import type { Logger } from '../core/host-logger.ts';
 import { migrateLegacyDataFolders } from './legacy-data-folders.ts';
@@ -22,7 +23,7 @@ export interface LauncherNeeds {
   supervisor: Supervisor;
   environment: Pick<ServerEnvironment, 'buildBaseEnv'>;
   configuration: Pick<WorkspaceConfiguration, 'writeAll'>;
-  appFolder: string;
+  installation: Installation;
   userDataFolder: string;
   log: Logger;
 }
@@ -33,10 +34,10 @@ export class ServerLauncher {
 
   /** Resolves when the server is healthy. `signal` tells that it is no longer wanted. */
   async launch(request: StartRequest, signal: AbortSignal): Promise<LaunchedServer> {
-    const { supervisor, appFolder, userDataFolder, log } = this.needs;
+    const { supervisor, installation, userDataFolder, log } = this.needs;
     migrateLegacyDataFolders(userDataFolder, log);
     const prepared = await this.prepare(request.path);
-    const serverBin = getHaldenServerBinPath(appFolder);
+    const serverBin = getHaldenServerBinPath(installation);
     if (!serverBin) throw new Error('halden-server binary not found');
     // The server before this one still has its port.
     await supervisor.settled();
@@ -72,8 +73,8 @@ export class ServerLauncher {
 
   /** A configuration that cannot be written does not keep the server from starting with the one that is there. */
   private async prepare(workspace: string) {
-    const { environment, configuration, appFolder, log } = this.needs;
-    const zarnBin = getOpencodeBinPath(appFolder);
+    const { environment, configuration, installation, log } = this.needs;
+    const zarnBin = getOpencodeBinPath(installation);
     if (!zarnBin) throw new Error('zarn binary not found');
     const env = await environment.buildBaseEnv();
     if (!configuration.writeAll(workspace)) log.warn(`[HaldenService] config injection failed: ${workspace}`);

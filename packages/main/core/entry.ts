@@ -49,7 +49,7 @@ export interface Host {
  */
 export function registerModules(shell: DesktopShell): Host {
   const actions = new ActionDispatcher();
-  const ready = new ReadySequence();
+  const ready = new ReadySequence(throwUncaught);
   const cleanup = new ProcessLifecycleCleanup(log);
   const recovery = new NetworkRecovery(log);
   const settings = new AppSettings(
@@ -128,7 +128,10 @@ export function registerModules(shell: DesktopShell): Host {
   ready.add('main-window', () => {
     shell.windows.setThemeSource(settings.loadThemeMode());
     shell.pages.serveFiles(resolveAppFile);
-    mainWindow.createMainWindow().page.on('load-finished', () => deepLinks.setReady());
+    mainWindow.createMainWindow().page.on('load-finished', () => {
+      deepLinks.setReady();
+      ready.runBackground();
+    });
   });
   ready.add('agent-config-schema', () => void account.injector.refreshSchemaCache());
   ready.add('workspaces', () => {
@@ -162,6 +165,13 @@ export function registerModules(shell: DesktopShell): Host {
   });
 
   return { deepLinks, mainWindow, ready, quitHandlers };
+}
+
+/** Where nobody catches it, a failure reaches the crash handlers, which are in place by the end of the turn. */
+function throwUncaught(failure: unknown): void {
+  queueMicrotask(() => {
+    throw failure;
+  });
 }
 
 function startLog(shell: DesktopShell): LogManager {

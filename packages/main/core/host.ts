@@ -47,13 +47,7 @@ async function run(shell: DesktopShell, { deepLinks, mainWindow, ready, quitHand
   deepLinks.handleArgv(process.argv);
   await Promise.all([shell.start(), ready.prepare()]);
 
-  const failures = ready.run();
+  ready.run();
   windowsAllowed = true;
   shell.on('activated', () => void mainWindow.bringForward());
-  for (const failure of failures) {
-    // Thrown where nobody catches it, each one reaches the crash handlers, which are in place by now.
-    queueMicrotask(() => {
-      throw failure;
-    });
-  }
 }

@@ -1,21 +1,18 @@
-/**
- * What happens once the program may open windows, place by place. The main window comes first, so that the user sees it
- * at once; whatever is slow goes on in the background and is not waited for.
- */
+/** What happens once the program may open windows, place by place. The main window comes first. */
 const PLACES = [
   'main-window',
-  'model-catalogue',
-  'agent-config-schema',
   'workspaces',
   'local-interface',
   'app-context',
-  'agent-server',
   'power-events',
   'updater',
   'menus',
 ] as const;
 
-export type ReadyPlace = (typeof PLACES)[number];
+/** What is slow, or takes the processor from the page, begins when the window shows its page. Nobody waits for it. */
+const BACKGROUND_PLACES = ['model-catalogue', 'agent-config-schema', 'agent-server'] as const;
+
+export type ReadyPlace = (typeof PLACES | typeof BACKGROUND_PLACES)[number];
 
 interface Step {
   place: ReadyPlace;
@@ -25,7 +22,10 @@ interface Step {
 /** The start of the program after its modules have registered. Each module puts its own steps at their places. */
 export class ReadySequence {
   private readonly preparations: (() => Promise<unknown>)[] = [];
-  private readonly steps: Step[] = [];
+  private steps: Step[] = [];
+
+  /** @param onFailure A step that fails does not take the later ones with it. */
+  constructor(private readonly onFailure: (error: unknown) => void) {}
 
   /** The only things that the main window waits for. They run while the shell starts, and catch their own failures. */
   addPreparation(run: () => Promise<unknown>): void {
@@ -41,22 +41,25 @@ export class ReadySequence {
     await Promise.all(this.preparations.map((run) => run()));
   }
 
-  /**
-   * Runs every step in one turn, so that no page can send anything before all of its host is there. Gives the failures:
-   * a step that fails does not take the later ones with it.
-   */
-  run(): unknown[] {
-    const failures: unknown[] = [];
-    for (const place of PLACES) {
-      for (const step of this.steps) {
-        if (step.place !== place) continue;
-        try {
-          step.run();
-        } catch (error) {
-          failures.push(error);
-        }
+  /** All in one turn, so that no page can send anything before all of its host is there. */
+  run(): void {
+    for (const place of PLACES) this.runStepsAt(place);
+  }
+
+  /** Only the first call finds anything to do. */
+  runBackground(): void {
+    for (const place of BACKGROUND_PLACES) this.runStepsAt(place);
+  }
+
+  private runStepsAt(place: ReadyPlace): void {
+    const due = this.steps.filter((step) => step.place === place);
+    this.steps = this.steps.filter((step) => step.place !== place);
+    for (const step of due) {
+      try {
+        step.run();
+      } catch (error) {
+        this.onFailure(error);
       }
     }
-    return failures;
   }
 }

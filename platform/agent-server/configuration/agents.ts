@@ -1,14 +1,9 @@
 import { basename, join } from 'node:path';
+import { fieldsOf } from '@velmor/shared/is-record';
 import { JSON_SCHEMA, loadAll } from 'js-yaml';
 import type { ServerLog } from '../log/server-log.ts';
 import type { AgentDefinition, Configuration, WorkFolder } from './configuration-contract.ts';
-import {
-  agentEntrySchema,
-  agentFileSchema,
-  type GlobalFile,
-  isRecord,
-  type WorkspaceFile,
-} from './configuration-schema.ts';
+import { agentEntrySchema, agentFileSchema, type GlobalFile, type WorkspaceFile } from './configuration-schema.ts';
 import { FileCache, visibleNames } from './file-cache.ts';
 import { splitFrontMatter } from './front-matter.ts';
 import { rulesOfEmployee, rulesOfMap, tightening } from './permission-rules.ts';
@@ -123,8 +118,4 @@ function merged(name: string, below: AgentDefinition | undefined, layer: Layer):
 
 function builtIn(name: string, mode: AgentDefinition['mode'], description: string, role: string): AgentDefinition {
   return { name, description, mode, native: true, hidden: false, prompt: `${role} ${WORKING_HABITS}`, permissions: [] };
-}
-
-function fieldsOf(entry: unknown): Record<string, unknown> {
-  return isRecord(entry) ? entry : {};
 }

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { isRecord } from '@velmor/shared/is-record';
 import { stripJsonComments } from '@velmor/shared/strip-json-comments';
 import type * as z from 'zod';
 import { ConfigurationInvalid } from './configuration-invalid.ts';
@@ -6,7 +7,6 @@ import {
   agentEntrySchema,
   type GlobalFile,
   globalFileSchema,
-  isRecord,
   mcpEntrySchema,
   type WorkspaceFile,
   workspaceFileSchema,

@@ -112,10 +112,6 @@ export type PermissionMap = z.output<typeof permission>;
 export type Employee = z.output<typeof employeeSchema>;
 export type McpSettings = z.output<typeof mcpEntrySchema>;
 
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
 function isWebAddress(text: string): boolean {
   if (!URL.canParse(text)) return false;
   const { protocol, username, password } = new URL(text);

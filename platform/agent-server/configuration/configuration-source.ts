@@ -1,6 +1,7 @@
 import { existsSync, lstatSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { isRecord } from '@velmor/shared/is-record';
 import type { AgentFolders, Variables } from '../environment/server-environment.ts';
 import { realPathInside } from '../files/confinement.ts';
 import { replaceFile } from '../files/replace-file.ts';
@@ -9,7 +10,7 @@ import { Refusal } from '../refusal.ts';
 import { AgentFinder } from './agents.ts';
 import type { Configuration, ConfigurationSource, McpEntry, WorkFolder } from './configuration-contract.ts';
 import { ConfigurationFiles, notJson, parseJsonObject, workspaceFilePath } from './configuration-files.ts';
-import { isRecord, mcpEntrySchema, type WorkspaceFile } from './configuration-schema.ts';
+import { mcpEntrySchema, type WorkspaceFile } from './configuration-schema.ts';
 import { FileCache, readText } from './file-cache.ts';
 import { rulesOfMap, tightening } from './permission-rules.ts';
 import { modelChoiceOf, providerKeyNames, providersOf } from './providers.ts';

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { isRecord } from '@velmor/shared/is-record';
 import type { McpEntry } from '../configuration/configuration-contract.ts';
-import { isRecord } from '../configuration/configuration-schema.ts';
 import { replaceFile } from '../files/replace-file.ts';
 
 /**

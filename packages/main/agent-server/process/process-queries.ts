@@ -1,4 +1,5 @@
 import { spawnSync } from 'node:child_process';
+import { readdirSync, readFileSync } from 'node:fs';
 import { messageOf } from '../../core/error-message.ts';
 import type { Logger } from '../../core/host-logger.ts';
 
@@ -15,9 +16,13 @@ const QUERY_LIMIT_BYTES = 64 * 1024 * 1024;
 
 /** The living processes of this moment (not on Windows). Synchronous, so that a signal handler can ask too. */
 export function listProcesses(log: Logger): ListedProcess[] {
-  const table = query(log, 'listProcesses', 'ps', ['-ww', '-eo', 'pid,ppid,pgid,stat,command']);
-  return table.split('\n').flatMap((line) => {
-    const [, pid, ppid, pgid, state, command] = /^\s*(\d+)\s+(\d+)\s+(\d+)\s+(\S+)\s+(.*)$/.exec(line) ?? [];
+  // Starting "ps" takes ten times as long, and every restart of the agent server waits for this.
+  const lines =
+    process.platform === 'linux'
+      ? readdirSync('/proc').map(procLine)
+      : query(log, 'listProcesses', 'ps', ['-ww', '-eo', 'pid,ppid,pgid,stat,command']).split('\n');
+  return lines.flatMap((line) => {
+    const [, pid, ppid, pgid, state, command] = /^\s*(\d+)\s+(\d+)\s+(\d+)\s+(\S+)\s+(.*)$/s.exec(line) ?? [];
     // A process that has ended stays in the table until somebody collects it, which in a container may be never.
     if (command === undefined || state?.startsWith('Z')) return [];
     return [{ pid: Number(pid), ppid: Number(ppid), pgid: Number(pgid), command }];
@@ -59,6 +64,20 @@ export function taskkill(pid: number, limitMs: number): boolean {
   return spawnSync('taskkill', args, { stdio: 'ignore', timeout: limitMs, windowsHide: true }).status === 0;
 }
 
+/** What "ps" would say about an entry of "/proc"; nothing for one that is no process, or none any more. */
+function procLine(pid: string): string {
+  if (!/^\d+$/.test(pid)) return '';
+  try {
+    const stat = readFileSync(`/proc/${pid}/stat`, 'utf8');
+    // The name before these stands in brackets and may hold anything.
+    const [state, ppid, pgid] = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
+    const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ').trimEnd();
+    return `${pid} ${ppid} ${pgid} ${state} ${command}`;
+  } catch {
+    return '';
+  }
+}
+
 function query(log: Logger, name: string, program: string, args: string[]): string {
   const { error, status, stdout } = spawnSync(program, args, {
     encoding: 'utf8',
@@ -66,7 +85,7 @@ function query(log: Logger, name: string, program: string, args: string[]): stri
     maxBuffer: QUERY_LIMIT_BYTES,
     windowsHide: true,
     // In another locale "ps" writes question marks for the letters of a Chinese folder name.
-    env: { ...process.env, LC_ALL: process.platform === 'darwin' ? 'en_US.UTF-8' : 'C.UTF-8' },
+    env: { ...process.env, LC_ALL: 'en_US.UTF-8' },
   });
   if (error) log.warn(`[SidecarRegistry] ${name} failed: ${messageOf(error)}`);
   return status === 0 ? stdout : '';

@@ -70,7 +70,8 @@ export function runsBinary(command: string, binary: string): boolean {
 function findRemains({ pid, pgid, binary }: RecordedProcess, log: Logger): Remains | null {
   const processes = listProcesses(log);
   const found = processes.find((candidate) => candidate.pid === pid);
-  if (found && !runsBinary(found.command, binary)) {
+  // A process has no command line in the instant in which it becomes another program, or ends.
+  if (found?.command && !runsBinary(found.command, binary)) {
     warnOfReuse(pid, found.command.split(' ')[0], binary, log);
     return null;
   }

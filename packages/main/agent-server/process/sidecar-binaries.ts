@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { type Installation, resolveResourcesDir } from '../../agent-config/resource-folders.ts';
 
 export type PlatformKey = `${'windows' | 'darwin' | 'linux'}-${'x64' | 'arm64'}`;
 
@@ -18,19 +19,15 @@ export function zarnPackageNames(key = sidecarPlatformKey()): string[] {
   return key === 'windows-x64' || key === 'linux-x64' ? [`zarn-${key}-baseline`, `zarn-${key}`] : [`zarn-${key}`];
 }
 
-export function getResoucesDir(appFolder: string): string {
-  return join(appFolder, 'resouces');
-}
-
-export function getHaldenServerBinPath(appFolder: string): string | null {
-  const path = join(getResoucesDir(appFolder), sidecarBinaryName('halden-server'));
+export function getHaldenServerBinPath(installation: Installation): string | null {
+  const path = join(resolveResourcesDir(installation), sidecarBinaryName('halden-server'));
   return existsSync(path) ? path : null;
 }
 
 /** The agent program is an installed package: the app's own, or that of the checkout two levels above it. */
-export function getOpencodeBinPath(appFolder: string, key = sidecarPlatformKey()): string | null {
+export function getOpencodeBinPath({ paths }: Installation, key = sidecarPlatformKey()): string | null {
   const program = key.startsWith('windows-') ? 'zarn.exe' : 'zarn';
-  const candidates = [appFolder, join(appFolder, '..', '..')].flatMap((root) =>
+  const candidates = [paths.app, join(paths.app, '..', '..')].flatMap((root) =>
     zarnPackageNames(key).map((name) => join(root, 'node_modules', name, 'bin', program)),
   );
   return candidates.find((path) => existsSync(path)) ?? null;

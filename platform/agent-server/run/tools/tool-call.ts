@@ -1,6 +1,6 @@
 import type { SessionEventProperties } from '@velmor/shared/agent-server/event';
 import type { ToolMetadata, ToolState } from '@velmor/shared/agent-server/message';
-import { isRecord } from '../../configuration/configuration-schema.ts';
+import { isRecord } from '@velmor/shared/is-record';
 import type { PublishedEventType } from '../../events/session-journal.ts';
 import { newId } from '../../identifiers.ts';
 import { cutEnd, cutMiddle } from '../cut-text.ts';
