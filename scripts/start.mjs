@@ -11,6 +11,7 @@ await setUp();
 const cloudOrigin = process.env.VELMOR_CLOUD_ORIGIN ?? 'http://127.0.0.1:18610';
 const cloud = process.env.VELMOR_CLOUD_ORIGIN || (await answers(cloudOrigin)) ? undefined : startCloud();
 if (cloud) await cloudReady();
+else if (!process.env.VELMOR_CLOUD_ORIGIN) console.log(`The local cloud runs already. Its codes: ${cloudOrigin}/sms`);
 
 if (process.getuid?.() === 0) console.warn('Running as root: the browser starts without its sandbox.');
 if (process.platform === 'linux' && !process.env.DISPLAY) {

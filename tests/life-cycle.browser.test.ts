@@ -2,6 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { startTestDisplay } from '../platform/desktop-shell/test-display.ts';
+import { X11Windows } from '../platform/desktop-shell/windows/x11-windows.ts';
 import { newUser, signedInUser } from './new-user.ts';
 import { HostProcess, RunningProgram } from './running-program.ts';
 import { kill, type TestHome } from './test-home.ts';
@@ -28,17 +29,24 @@ it.each(['the close button', 'SIGTERM', 'SIGINT'] as const)('ends in good order 
 });
 
 it('goes on in the background when it is closed while the agent works, and a second start brings it back', async () => {
-  const { home, cloud, program, agent } = await signedInUser(await onDisplay());
+  const { display } = await onDisplay();
+  const { home, cloud, program, agent } = await signedInUser({ display });
   await cloud.control('POST', 'replies', { toolCalls: [{ name: 'bash', input: { command: 'sleep 600' } }] });
   const session = await agent.openSession(await agent.defaultWorkspace());
   await session.prompt('Take your time');
   await session.event('session.status');
-  const visibility = () => program.page.evaluate('document.visibilityState');
+  const screen = await X11Windows.open(display);
+  onTestFinished(() => screen?.close());
+  const isOnScreen = async () => {
+    const windows = await Promise.all(home.processes().map(({ pid }) => screen?.ofProcess(pid)));
+    return windows.flat().some((window) => window?.mapped);
+  };
+  await until('the window', isOnScreen);
 
   await program.send('window:close');
-  await until('the window to hide', async () => (await visibility()) === 'hidden');
+  await until('the window to hide', async () => !(await isOnScreen()));
   expect(await new HostProcess({ home, cloud }).ended).toBe(0);
-  await until('the window to show', async () => (await visibility()) === 'visible');
+  await until('the window to show', isOnScreen);
   expect((await session.snapshot()).status).toEqual({ type: 'busy' });
 });
 
