@@ -106,7 +106,7 @@ export function registerLogActions(actions: ActionDispatcher, logManager: () => 
 }
 
 /** "2026-12-26 09:05:03.007", in the user's own time. */
-export function formatLocalTimestamp(time: Date): string {
+function formatLocalTimestamp(time: Date): string {
   const clock = [time.getHours(), time.getMinutes(), time.getSeconds()].map((part) => String(part).padStart(2, '0'));
   return `${localDate(time)} ${clock.join(':')}.${String(time.getMilliseconds()).padStart(3, '0')}`;
 }

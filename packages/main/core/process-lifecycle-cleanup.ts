@@ -90,12 +90,7 @@ export class ProcessLifecycleCleanup {
 }
 
 /** Waits for a step, but not longer than the limit; the step itself may go on. Never fails. */
-export async function runStepWithTimeout(
-  log: Logger,
-  name: string,
-  step: () => unknown,
-  limitMs: number,
-): Promise<void> {
+async function runStepWithTimeout(log: Logger, name: string, step: () => unknown, limitMs: number): Promise<void> {
   let timer: NodeJS.Timeout | undefined;
   const timeout = new Promise<void>((resolve) => {
     timer = setTimeout(() => {

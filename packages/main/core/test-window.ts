@@ -97,7 +97,7 @@ export class TestWindow implements ShellWindow {
   }
 }
 
-export class TestPage implements AppPage {
+class TestPage implements AppPage {
   url = 'app-page';
   destroyed = false;
   loading = false;

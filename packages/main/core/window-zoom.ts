@@ -5,7 +5,7 @@ import type { ZoomFactors } from '@velmor/shared/actions/window';
 export type ZoomCommand = 'in' | 'out' | 'reset';
 
 /** The sizes in which the interface can be shown. */
-export const zoomSteps: readonly number[] = [0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.65, 1.8, 2, 2.25];
+const zoomSteps: readonly number[] = [0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.65, 1.8, 2, 2.25];
 
 /** Beyond this the shell's zoom leaves the layout too little room, so the page enlarges its own content instead. */
 const MAX_PAGE_ZOOM = 1.5;

@@ -63,7 +63,7 @@ export function killRecordedProcessSync(record: RecordedProcess, log: Logger): b
  * Whether a command line is that of the agent server at this path, which may hold blanks. In its first moments the
  * server has not given itself its name yet, and stands behind the shell or the interpreter that starts it.
  */
-export function runsBinary(command: string, binary: string): boolean {
+function runsBinary(command: string, binary: string): boolean {
   return command === binary || command.startsWith(`${binary} `) || command.includes(` ${binary} --host `);
 }
 

@@ -9,13 +9,13 @@ export function sidecarPlatformKey(platform: string = process.platform, arch: st
   return `${system}-${arch === 'arm64' ? 'arm64' : 'x64'}`;
 }
 
-export function sidecarBinaryName(name: string, key = sidecarPlatformKey()): string {
+function sidecarBinaryName(name: string, key = sidecarPlatformKey()): string {
   if (key === 'windows-arm64') return `${name}-windows-arm64.exe`;
   return key === 'windows-x64' ? `${name}.exe` : name;
 }
 
 /** In the order of their look-up: a "baseline" package also runs on older processors. */
-export function zarnPackageNames(key = sidecarPlatformKey()): string[] {
+function zarnPackageNames(key = sidecarPlatformKey()): string[] {
   return key === 'windows-x64' || key === 'linux-x64' ? [`zarn-${key}-baseline`, `zarn-${key}`] : [`zarn-${key}`];
 }
 

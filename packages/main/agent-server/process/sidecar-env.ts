@@ -46,7 +46,7 @@ export function filterSidecarEnv(env: NodeJS.ProcessEnv, platform = process.plat
 }
 
 /** A program started from the desktop has not read the user's shell profile, so the usual tool folders go in front. */
-export function buildSidecarPath(env = process.env, home = homedir(), platform = process.platform): string {
+function buildSidecarPath(env = process.env, home = homedir(), platform = process.platform): string {
   // An empty entry would stand for the working folder, and let a cloned project bring its own "git".
   const inherited = env.PATH ? [env.PATH] : [];
   if (platform === 'win32') return [...windowsToolFolders(env, home).filter(existsSync), ...inherited].join(';');
