@@ -2,13 +2,16 @@ import { join } from 'node:path';
 import { HostChannel } from './channel/host-channel.ts';
 import { PageServer } from './channel/page-server.ts';
 import { AppBrowser, type AppBrowserOptions, type Screen } from './chromium/app-browser.ts';
+import type { BrowserEnd } from './chromium/chromium-process.ts';
 import { toJpeg } from './chromium/jpeg.ts';
+import { DialogWindows } from './dialogs/dialog-windows.ts';
 import { Emitter, PreventableEvent } from './emitter.ts';
 import { version as shellVersion } from './package.json';
-import type { DesktopShell, Dialogs, PageViews, ShellEvents, ShellOptions } from './shell.ts';
+import type { DesktopShell, ShellEvents, ShellOptions } from './shell.ts';
 import { SingleInstance } from './single-instance.ts';
 import { createSystemServices } from './system/system-services.ts';
 import { userFolders, userLocale } from './user-folders.ts';
+import { ViewRegistry } from './views/view-registry.ts';
 import { AppWindows } from './windows/app-windows.ts';
 import { X11Windows } from './windows/x11-windows.ts';
 
@@ -28,8 +31,8 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
   readonly paths: DesktopShell['paths'];
   readonly pages: HostChannel;
   readonly windows: AppWindows;
-  readonly dialogs = {} as Dialogs;
-  readonly views = {} as PageViews;
+  readonly dialogs: DialogWindows;
+  readonly views: ViewRegistry;
   private readonly lock: SingleInstance;
   private readonly server: PageServer;
   private browser: AppBrowser | null = null;
@@ -46,6 +49,13 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
     this.lock = new SingleInstance(this.paths.userData, (argv) => this.emit('second-instance', { argv }));
     this.pages = new HostChannel(options.channelsFromPages);
     this.windows = new AppWindows(options, this.pages);
+    this.dialogs = new DialogWindows(this.windows, this.name, this.paths);
+    this.views = new ViewRegistry(this.windows, {
+      profileFolder: join(this.paths.userData, 'view-profile'),
+      appBrowser: () => this.startedBrowser(),
+      chooseFiles: async (multiple) => (await this.dialogs.openFiles({ multiple })).filePaths,
+      onBrowserEnd: (end) => this.reportBrowserEnd('views', end),
+    });
     this.server = new PageServer({
       appFolder: options.appFolder,
       resolveFile: (address) => this.pages.resolveFile(address),
@@ -96,6 +106,7 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
     this.ended = true;
     this.lock.release();
     this.browser?.stop();
+    this.views.stop();
     this.server.stop();
     this.x11?.close();
     this.services?.stop();
@@ -119,7 +130,7 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
     const [browser] = await Promise.all([this.startBrowser(options), this.connectWhileBrowserStarts()]);
     this.browser = browser;
     this.windows.start(browser, this.x11);
-    void browser.chromium.ended.then(({ exitCode, signal }) => this.loseBrowser(exitCode, signal));
+    void browser.chromium.ended.then((end) => this.reportBrowserEnd('windows', end));
     // A turn later, when the host has set up its log.
     setImmediate(() => this.emit('graphics-info-updated'));
   }
@@ -148,25 +159,25 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
   private connectToSystem(): ReturnType<typeof createSystemServices> {
     this.services ??= createSystemServices({
       programName: this.name,
-      toJpeg: (image, _type, quality) => this.toJpeg(image, quality),
+      toJpeg: (image, _type, quality) => toJpeg(this.startedBrowser().chromium.client, image, quality),
       onPowerEvent: (event) => this.emit(event),
     });
     return this.services;
   }
 
-  private async toJpeg(image: Buffer, quality: number): Promise<Buffer> {
-    if (!this.browser) throw new Error('No image can be converted before the shell has started.');
-    return toJpeg(this.browser.chromium.client, image, quality);
+  private startedBrowser(): AppBrowser {
+    if (!this.browser) throw new Error('The shell has not started yet.');
+    return this.browser;
   }
 
   private openLink(url: string): void {
     if (OUTSIDE_LINK.test(url)) this.system.openExternal(url).catch((error: Error) => console.warn(error.message));
   }
 
-  private loseBrowser(exitCode: number | null, signal: NodeJS.Signals | null): void {
+  private reportBrowserEnd(name: string, { exitCode, signal }: BrowserEnd): void {
     if (this.ended) return;
     const reason = signal ? 'killed' : exitCode === 0 ? 'clean-exit' : 'crashed';
-    this.emit('child-process-gone', { type: 'Browser', name: 'windows', reason, exitCode: exitCode ?? undefined });
+    this.emit('child-process-gone', { type: 'Browser', name, reason, exitCode: exitCode ?? undefined });
   }
 }
 

@@ -9,3 +9,13 @@ export interface PagePort {
   /** The absolute path of a file or folder that the user dropped on or picked in the page, else "". */
   getFilePath(file: unknown): Promise<string>;
 }
+
+/**
+ * The element `<page-view src="…" partition="…">`, in windows with `embeddedViews`. Both attributes are read once.
+ * It raises "dom-ready" after every document, and the user's pointer, wheel and key events like any other element.
+ * Hiding or moving it keeps its page; removing it ends the page.
+ */
+export interface PageViewElement {
+  /** The id under which the host finds the view; null until it exists. */
+  getViewId(): number | null;
+}

@@ -1,6 +1,17 @@
+import { readFile } from 'node:fs/promises';
 import { build, type Plugin } from 'rolldown';
 
 const SUFFIX = '?page-script';
+const RAW_SUFFIX = '?raw';
+
+/** Inside a page script, "./file.css?raw" gives the file's text, as it does in the pages. */
+const rawTexts: Plugin = {
+  name: 'raw-texts',
+  async load(id) {
+    if (!id.endsWith(RAW_SUFFIX)) return null;
+    return { code: await readFile(id.slice(0, -RAW_SUFFIX.length), 'utf8'), moduleType: 'text' };
+  },
+};
 
 /**
  * For the bundler and the test runner: importing "./file.ts?page-script" gives that module, with all that it imports,
@@ -13,7 +24,7 @@ export const pageScripts = {
     const { output } = await build({
       input: id.slice(0, -SUFFIX.length),
       platform: 'browser',
-      moduleTypes: { '.css': 'text' },
+      plugins: [rawTexts],
       write: false,
       output: { format: 'iife', name: 'pageScript', minify: true },
     });

@@ -286,6 +286,9 @@ export interface PageChannel {
 // ------------------------------------------------------------------------------------------------------- page views
 
 export interface PageViewEvents {
+  /** The page is about to load another document, by whoever's wish, redirects included. Held back, it stays. */
+  'will-navigate': Preventable & { url: string };
+  /** Of the page itself, not of the frames in it. */
   'did-fail-load': { code: number; description: string; url: string };
   'render-process-gone': { reason: string; exitCode: number };
   'did-navigate': { url: string };
@@ -314,7 +317,7 @@ export interface PageView extends EventSource<PageViewEvents> {
   reload(options?: { ignoreCache: boolean }): void;
   goBack(): void;
   goForward(): void;
-  /** Runs as if the user had acted, waits for a promise and gives its JSON value. */
+  /** Runs as if the user had acted, waits for a promise and gives its JSON value; null when the page leaves first. */
   runScript(source: string): Promise<unknown>;
   capture(): Promise<CapturedImage>;
   setZoomFactor(factor: number): void;

@@ -12,7 +12,7 @@ export function userFolders({ name, appFolder, userDataFolder }: ShellOptions): 
     applicationData,
     home,
     temporary: tmpdir(),
-    downloads: chosenDownloadFolder(applicationData, home) ?? join(home, 'Downloads'),
+    downloads: chosenFolder('DOWNLOAD', applicationData) ?? join(home, 'Downloads'),
     executable: process.execPath,
   };
 }
@@ -32,11 +32,11 @@ function applicationDataFolder(home: string): string {
   return chosen && isAbsolute(chosen) ? chosen : join(home, '.config');
 }
 
-/** Linux desktops name the folder in the user's language, and note that name in a file. */
-function chosenDownloadFolder(configFolder: string, home: string): string | undefined {
+/** Linux desktops name these folders in the user's language, and note the names in a file. */
+export function chosenFolder(kind: 'DESKTOP' | 'DOCUMENTS' | 'DOWNLOAD', configFolder: string): string | undefined {
   try {
     const list = readFileSync(join(configFolder, 'user-dirs.dirs'), 'utf8');
-    return /^XDG_DOWNLOAD_DIR="(.+)"/m.exec(list)?.[1]?.replace(/^\$HOME/, () => home);
+    return new RegExp(`^XDG_${kind}_DIR="(.+)"`, 'm').exec(list)?.[1]?.replace(/^\$HOME/, homedir);
   } catch {
     return undefined;
   }

@@ -2,6 +2,8 @@
  * What the shell in the host and its scripts in the pages say to each other. Both sides import this file, so it holds
  * nothing that only one of them has.
  */
+import type { DialogCalls } from '../dialogs/dialog-calls.ts';
+import type { ViewCalls, ViewNotices } from '../views/view-calls.ts';
 
 /** The function that the browser puts into a page, for its calls to the host. */
 export const BINDING = 'callShell';
@@ -29,8 +31,14 @@ export interface PressedKey {
   shift: boolean;
 }
 
+/** One menu of the bar. Null stands for a separator. */
+export interface ShownMenu {
+  label: string;
+  items: ({ label: string; shortcut?: string } | null)[];
+}
+
 /** What a page calls in the host. */
-export interface HostCalls {
+export interface HostCalls extends DialogCalls, ViewCalls {
   send(message: ChannelMessage): void;
   request(message: ChannelMessage): unknown;
   fetchApp(request: { url: string; method: string; body: string }): {
@@ -42,6 +50,9 @@ export interface HostCalls {
   filePath(loan: number): string;
   openLink(url: string): void;
   moveWindow(position: { x: number; y: number }): void;
+  noteLanguage(tag: string): void;
+  listMenus(nothing: null): ShownMenu[];
+  chooseMenuItem(place: { menu: number; item: number }): void;
 }
 
 /** What a page calls in the host while it stands still. */
@@ -52,7 +63,7 @@ export interface BlockingCalls {
 }
 
 /** What the host tells a page. */
-export interface PageNotices {
+export interface PageNotices extends ViewNotices {
   answer: { id: number; result?: unknown; error?: string };
   message: ChannelMessage;
 }

@@ -28,11 +28,13 @@ const SCREEN_SWITCHES: Record<Screen, string[]> = {
 /** Without it a window gets a bar that warns of our own rule for the host name. */
 const NO_WARNING_BAR = '--test-type';
 const ALLOW = 1;
+const COOKIE_LIFE_S = 400 * 24 * 60 * 60;
 const OPEN_TIMEOUT_MS = 30_000;
 
 /** The browser that shows the app's own pages. It has no window until one is asked for, and outlives its last one. */
 export class AppBrowser {
   version = '';
+  userAgent = '';
   displays: (Display & { scale: number })[] = [];
   private takePage: ((page: PageTarget) => void) | null = null;
 
@@ -101,13 +103,21 @@ export class AppBrowser {
   private async setUp(): Promise<void> {
     const { session } = this;
     session.on('Target.attachedToTarget', (attached) => this.receive(attached));
-    const cookie = { ...this.options.pageServer.cookie, url: APP_ORIGIN, httpOnly: true, sameSite: 'Strict' } as const;
+    // With a date, or the browser would drop it with its last window. The server forgets it long before.
+    const expires = Date.now() / 1000 + COOKIE_LIFE_S;
+    const cookie = {
+      ...this.options.pageServer.cookie,
+      url: APP_ORIGIN,
+      httpOnly: true,
+      sameSite: 'Strict',
+      expires,
+    } as const;
     const filter = [{ type: 'page' }];
     session.post('Browser.grantPermissions', {
       origin: APP_ORIGIN,
       permissions: ['audioCapture', 'clipboardReadWrite', 'clipboardSanitizedWrite'],
     });
-    const [{ product }] = await Promise.all([
+    const [{ product, userAgent }] = await Promise.all([
       session.send('Browser.getVersion'),
       session.send('Storage.setCookies', { cookies: [cookie] }),
       session.send('Target.setDiscoverTargets', { discover: true, filter }),
@@ -115,6 +125,7 @@ export class AppBrowser {
       // An older browser cannot tell; it then places the windows itself.
       this.readDisplays().catch(() => undefined),
     ]);
+    this.userAgent = userAgent;
     this.version = product.slice(product.indexOf('/') + 1);
   }
 

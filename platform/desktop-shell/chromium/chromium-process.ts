@@ -12,6 +12,8 @@ const UNWANTED_FEATURES = [
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',
   'BackForwardCache',
+  // The profile must outlive the last window.
+  'DestroyProfileOnBrowserClose',
   // And these make offers, or fetch what they need for them.
   'Translate',
   'OptimizationHints',
@@ -49,11 +51,16 @@ interface ChromiumOptions {
   environment?: NodeJS.ProcessEnv;
 }
 
+export interface BrowserEnd {
+  exitCode: number | null;
+  signal: NodeJS.Signals | null;
+}
+
 export interface ChromiumProcess {
   readonly client: ProtocolClient;
   readonly process: ChildProcess;
   /** Resolves when the process has ended, also when it could not be started. */
-  readonly ended: Promise<{ exitCode: number | null; signal: NodeJS.Signals | null; error?: Error }>;
+  readonly ended: Promise<BrowserEnd>;
 }
 
 /** Finds the installed browser: the setting `VELMOR_CHROMIUM`, else the first known name on the PATH. */
@@ -88,9 +95,9 @@ export function startChromium(options: ChromiumOptions): ChromiumProcess {
     // The browser's own chatter helps nobody who uses the program.
     stdio: ['ignore', 'ignore', environment.VELMOR_CHROMIUM_LOG ? 'inherit' : 'ignore', 'pipe', 'pipe'],
   });
-  const ended = new Promise<Awaited<ChromiumProcess['ended']>>((resolve) => {
+  const ended = new Promise<BrowserEnd>((resolve) => {
     child.once('exit', (exitCode, signal) => resolve({ exitCode, signal }));
-    child.once('error', (error) => resolve({ exitCode: null, signal: null, error }));
+    child.once('error', () => resolve({ exitCode: null, signal: null }));
   });
   const client = new ProtocolClient(child.stdio[4] as Readable, child.stdio[3] as Writable);
   return { client, process: child, ended };

@@ -1,9 +1,18 @@
 import type { PagePort } from '../page-contract.ts';
 import { HostLink } from './host-link.ts';
+import { installMenuBar } from './menu-bar.ts';
 import { hideBrowser } from './no-browser.ts';
 import { createPagePort } from './page-port.ts';
 import { installSchemes } from './schemes.ts';
-import { dragByRegions, offerKeysToHost, openLinksOutside, showBoxesInShell, stayOnDocument } from './window-rules.ts';
+import { installViews } from './view-elements.ts';
+import {
+  dragByRegions,
+  offerKeysToHost,
+  openLinksOutside,
+  reportLanguage,
+  showBoxesInShell,
+  stayOnDocument,
+} from './window-rules.ts';
 
 /** Runs in every app page, at every load, before the page's own scripts. */
 export function start(
@@ -18,7 +27,10 @@ export function start(
   openLinksOutside(link);
   showBoxesInShell(link);
   dragByRegions(link);
+  reportLanguage(link);
   installSchemes(link);
+  installMenuBar(link);
+  installViews(link, settings.embeddedViews);
   bridge(createPagePort(link));
   return link;
 }

@@ -52,6 +52,15 @@ export function showBoxesInShell(link: HostLink): void {
   window.alert = (text = '') => void link.askBlocking('showBox', { kind: 'alert', text: String(text) });
 }
 
+/** The shell's dialogs speak the language that the page is in. */
+export function reportLanguage(link: HostLink): void {
+  const report = () => link.tell('noteLanguage', document.documentElement.lang);
+  addEventListener('DOMContentLoaded', () => {
+    new MutationObserver(report).observe(document.documentElement, { attributeFilter: ['lang'] });
+    report();
+  });
+}
+
 /** Parts of the page with the style "app-region: drag" move the window, as a title bar does. */
 export function dragByRegions(link: HostLink): void {
   addEventListener('pointerdown', (press) => {

@@ -20,7 +20,6 @@ declare module 'x11' {
     target?: number;
     property?: number;
     time?: number;
-    mode?: number;
     width?: number;
     height?: number;
   }

@@ -4,8 +4,8 @@ import type { FrameState, Position, Size, WindowFrame } from './window-frame.ts'
 import { centredIn, type WindowOpener } from './window-opener.ts';
 import type { WindowPage } from './window-page.ts';
 
-/** Where the views that lie over a window's page are kept. */
-export interface ViewLayer {
+/** Keeps the views that lie over a window's page. */
+interface ViewLayer {
   place(view: PageView, at: Rectangle): void;
   remove(view: PageView): void;
 }
@@ -102,6 +102,7 @@ export class AppWindow extends Emitter<WindowEvents> implements ShellWindow {
 
   hide(): void {
     this.visible = false;
+    this.loseFocus();
     this.steer((frame) => frame.hide());
   }
 

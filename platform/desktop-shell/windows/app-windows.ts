@@ -7,6 +7,7 @@ import { Emitter } from '../emitter.ts';
 import appPageScript from '../in-page/app-page.ts?page-script';
 import type { Display, MenuEntry, ShellOptions, WindowOptions, WindowSystem } from '../shell.ts';
 import { AppWindow } from './app-window.ts';
+import { ApplicationMenu } from './application-menu.ts';
 import { centredIn, WindowOpener } from './window-opener.ts';
 import { type PageContent, WindowPage } from './window-page.ts';
 import type { X11Windows } from './x11-windows.ts';
@@ -20,10 +21,11 @@ interface AppWindowsEvents {
 
 /** All windows of the program: those of the host, and the shell's own dialogs, which the host does not see. */
 export class AppWindows extends Emitter<AppWindowsEvents> implements WindowSystem {
+  theme: ThemeSource = 'system';
   private readonly living = new Map<number, AppWindow>();
   private readonly ofHost = new Set<AppWindow>();
+  private readonly menu = new ApplicationMenu(() => this.all());
   private started: { browser: AppBrowser; opener: WindowOpener } | null = null;
-  private theme: ThemeSource = 'system';
   private lastId = 0;
 
   constructor(
@@ -55,7 +57,11 @@ export class AppWindows extends Emitter<AppWindowsEvents> implements WindowSyste
       queueMicrotask(() => this.ofHost.size === 0 && this.emit('all-closed'));
     });
     this.channel.admit(window, window.page.link);
-    window.page.link.serveBlocking({ offerKey: (key) => window.page.offerKey(key) });
+    window.page.link.serve({
+      listMenus: () => this.menu.shown(),
+      chooseMenuItem: (place) => this.menu.choose(place, window),
+    });
+    window.page.link.serveBlocking({ offerKey: (key) => window.page.offerKey(key) || this.menu.offerKey(key, window) });
     this.emit('opened', { window, options });
     return window;
   }
@@ -92,7 +98,9 @@ export class AppWindows extends Emitter<AppWindowsEvents> implements WindowSyste
     return this.started?.browser.displays.map(({ id, workArea }) => ({ id, workArea })) ?? [];
   }
 
-  setApplicationMenu(_menus: MenuEntry[]): void {}
+  setApplicationMenu(menus: MenuEntry[]): void {
+    this.menu.set(menus);
+  }
 
   createTray(): void {
     throw new Error('This shell cannot put an icon into the tray.');

@@ -5,7 +5,7 @@ import { loadError, loadFailureOf } from '../chromium/load-failure.ts';
 import { addressOf, type PageTarget, type ThemeSource } from '../chromium/page-target.ts';
 import type { EventPayload } from '../chromium/protocol-client.ts';
 import { Emitter, PreventableEvent } from '../emitter.ts';
-import type { AppPage, AppPageEvents } from '../shell.ts';
+import type { AppPage, AppPageEvents, Unsubscribe } from '../shell.ts';
 import { watchResponsiveness } from './responsiveness.ts';
 import type { Size } from './window-frame.ts';
 
@@ -28,6 +28,7 @@ export class WindowPage extends Emitter<AppPageEvents> implements AppPage {
   private waitingForLoad: ((failure?: Error) => void)[] = [];
   private size: Size = { width: 0, height: 0 };
   private zoom = 1;
+  private coveringDialogs = 0;
 
   constructor(
     private readonly content: PageContent,
@@ -127,9 +128,14 @@ export class WindowPage extends Emitter<AppPageEvents> implements AppPage {
     this.target?.session.post('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
   }
 
-  /** While a dialog covers the window. */
-  setIgnoresInput(ignore: boolean): void {
-    this.target?.session.post('Input.setIgnoreInputEvents', { ignore });
+  /** For as long as a dialog covers the window: until the answered function is called. */
+  ignoreInput(): Unsubscribe {
+    const count = (change: number) => {
+      this.coveringDialogs += change;
+      this.target?.session.post('Input.setIgnoreInputEvents', { ignore: this.coveringDialogs > 0 });
+    };
+    count(1);
+    return () => count(-1);
   }
 
   close(): void {

@@ -13,7 +13,7 @@ export interface X11Handle {
 /** A window on an X display. The window manager draws its frame, so its size is that of its page. */
 export class X11Frame extends WindowFrame {
   private title: string | null = null;
-  private limits: SizeLimits = {};
+  private limits: SizeLimits | null = null;
   private stopWatching: Unsubscribe | undefined;
 
   constructor(
@@ -29,20 +29,15 @@ export class X11Frame extends WindowFrame {
     const { windows, id, scale } = this.x11;
     this.stopWatching = await windows.watch(id, {
       resized: (width, height) => this.report({ width: Math.round(width / scale), height: Math.round(height / scale) }),
-      focusChanged: (focused) => this.report({ focused }),
       // Only a lost display fails these, and the browser ends with it.
       stateChanged: () => void this.readState().catch(() => undefined),
-      titleChanged: () => void this.writeTitle().catch(() => undefined),
+      hintsChanged: () => void this.writeHints().catch(() => undefined),
     });
-    this.report({ focused: await windows.isFocused(id) });
+    await this.readState();
   }
 
   override async resize(size: Size): Promise<void> {
-    const { limits } = this;
-    // The window manager holds a fixed size against the program too.
-    await this.limitSize({});
     await this.browser.send('Browser.setWindowBounds', { windowId: this.windowId, bounds: size });
-    await this.limitSize(limits);
   }
 
   override minimize(): Promise<void> {
@@ -66,15 +61,14 @@ export class X11Frame extends WindowFrame {
   }
 
   override limitSize(limits: SizeLimits): Promise<void> {
-    this.limits = limits;
     const scaled = Object.entries(limits).map(([name, length]) => [name, Math.round(length * this.x11.scale)]);
-    return this.x11.windows.limitSize(this.x11.id, Object.fromEntries(scaled));
+    this.limits = Object.fromEntries(scaled);
+    return this.writeHints();
   }
 
-  /** The browser writes the document's title whenever that changes; ours then goes over it again. */
   override keepTitle(title: string): Promise<void> {
     this.title = title;
-    return this.writeTitle();
+    return this.writeHints();
   }
 
   override async decorate(look: { frameless: boolean; alwaysOnTop: boolean; parent?: WindowFrame }): Promise<void> {
@@ -90,11 +84,18 @@ export class X11Frame extends WindowFrame {
 
   private async readState(): Promise<void> {
     const { windows, id } = this.x11;
-    const [minimized, maximized] = await Promise.all([windows.isMinimized(id), windows.isMaximized(id)]);
-    this.report({ minimized, maximized });
+    const [minimized, maximized, focused] = await Promise.all([
+      windows.isMinimized(id),
+      windows.isMaximized(id),
+      windows.isFocused(id),
+    ]);
+    this.report({ minimized, maximized, focused });
   }
 
-  private async writeTitle(): Promise<void> {
-    if (this.title !== null) await this.x11.windows.setTitle(this.x11.id, this.title);
+  /** The browser writes its own whenever the document's title changes or the window moves; ours then go over them. */
+  private async writeHints(): Promise<void> {
+    const { windows, id } = this.x11;
+    if (this.title !== null) await windows.setTitle(id, this.title);
+    if (this.limits) await windows.limitSize(id, this.limits);
   }
 }

@@ -14,10 +14,10 @@ interface X11Window {
 export interface X11WindowWatcher {
   /** In the screen's own pixels. */
   resized(width: number, height: number): void;
-  focusChanged(focused: boolean): void;
-  /** It may have been minimised, maximised or restored. */
+  /** It may have been minimised, maximised or restored, or have got or lost the keyboard. */
   stateChanged(): void;
-  titleChanged(): void;
+  /** Somebody has written its title or its size limits. */
+  hintsChanged(): void;
 }
 
 export interface SizeLimits {
@@ -35,8 +35,6 @@ const MINIMUM_SIZE = 1 << 4;
 const MAXIMUM_SIZE = 1 << 5;
 const SIZE_HINT_FIELDS = 18;
 const DECORATIONS = 1 << 1;
-/** Modes of a focus event that only say that somebody holds the keyboard for a moment, as for a drag. */
-const GRAB_MODES = [1, 2];
 
 /**
  * What only the window system can do with the browser's windows. Requests about a window that has gone meanwhile are
@@ -71,15 +69,15 @@ export class X11Windows {
   }
 
   async watch(window: number, watcher: X11WindowWatcher): Promise<Unsubscribe> {
-    const [title, ...states] = await Promise.all(
-      ['_NET_WM_NAME', 'WM_STATE', '_NET_WM_STATE'].map((name) => this.display.atom(name)),
+    const [title, limits, ...states] = await Promise.all(
+      ['_NET_WM_NAME', 'WM_NORMAL_HINTS', 'WM_STATE', '_NET_WM_STATE'].map((name) => this.display.atom(name)),
     );
-    const hear = ({ name, wid, atom, mode = 0, width = 0, height = 0 }: XEvent) => {
+    const hear = ({ name, wid, atom, width = 0, height = 0 }: XEvent) => {
       if (wid !== window) return;
       if (name === 'ConfigureNotify') watcher.resized(width, height);
-      else if (name === 'PropertyNotify' && atom === title) watcher.titleChanged();
+      else if (name === 'PropertyNotify' && (atom === title || atom === limits)) watcher.hintsChanged();
       else if (name === 'PropertyNotify' && states.includes(atom ?? 0)) watcher.stateChanged();
-      else if (name?.startsWith('Focus') && !GRAB_MODES.includes(mode)) watcher.focusChanged(name === 'FocusIn');
+      else if (name === 'FocusIn' || name === 'FocusOut') watcher.stateChanged();
     };
     this.display.client.on('event', hear);
     const { StructureNotify, PropertyChange, FocusChange } = x11.eventMask;
@@ -175,6 +173,7 @@ export class X11Windows {
     hints[6] = limits.minHeight ?? 1;
     hints[7] = limits.maxWidth ?? unlimited;
     hints[8] = limits.maxHeight ?? unlimited;
+    if (hints.every((hint, index) => hint === known[index])) return;
     await this.setNumbers(window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', hints);
   }
 

@@ -1,0 +1,49 @@
+import type { ChooserContent, MessageContent } from '../dialogs/dialog-calls.ts';
+import dialogStyle from './dialog.css?raw';
+import { draw, styleSheet } from './draw.ts';
+import { FileChooser } from './file-chooser.ts';
+import { HostLink } from './host-link.ts';
+import { icon } from './icons.ts';
+import look from './look.css?raw';
+import { hideBrowser } from './no-browser.ts';
+
+/** Draws a dialog into the empty document of its window. */
+export function start(settings: {
+  pageId: number;
+  title: string;
+  content: MessageContent | ChooserContent;
+}): HostLink | null {
+  const link = HostLink.take(settings.pageId);
+  if (!link) return null;
+  const { title, content } = settings;
+  hideBrowser();
+  addEventListener('keydown', ({ key, isComposing }) => {
+    if (key === 'Escape' && !isComposing) link.tell('cancelDialog', null);
+  });
+  addEventListener('DOMContentLoaded', () => {
+    document.title = title;
+    document.adoptedStyleSheets = [styleSheet(look, dialogStyle)];
+    if (content.type === 'message') drawMessageBox(content, link);
+    else void new FileChooser(content, link).show();
+  });
+  return link;
+}
+
+function drawMessageBox({ kind, message, detail, buttons, defaultButton }: MessageContent, link: HostLink): void {
+  const drawn = buttons.map((label, index) => {
+    const className = index === defaultButton ? 'button main' : 'button';
+    return draw('button', { className, onclick: () => link.tell('pressButton', index) }, label);
+  });
+  const main = drawn.splice(defaultButton, 1);
+  const box = draw(
+    'div',
+    { className: 'message-box', role: 'alertdialog', ariaLabel: message },
+    icon(kind),
+    draw('div', { className: 'text' }, draw('h1', {}, message), detail !== '' && draw('p', {}, detail)),
+    draw('div', { className: 'actions' }, ...drawn, ...main),
+  );
+  document.body.append(box);
+  main[0]?.focus();
+  // Observed and not measured once: the window may not have its width yet.
+  new ResizeObserver(() => link.tell('fitDialog', box.offsetHeight)).observe(box);
+}

@@ -1,0 +1,171 @@
+import { toJpeg } from '../chromium/jpeg.ts';
+import { type PageTarget, scriptValue, type ThemeSource } from '../chromium/page-target.ts';
+import { ProtocolError } from '../chromium/protocol-client.ts';
+import { Emitter, PreventableEvent } from '../emitter.ts';
+import type { CapturedImage, PageView, PageViewEvents } from '../shell.ts';
+import { ViewDebugger } from './debugger-channel.ts';
+import { ViewNavigation } from './view-navigation.ts';
+import { ViewScreen } from './view-screen.ts';
+
+/** How the browser says that a script's page has left or died before the script was done. */
+const PAGE_LEFT = /navigated or closed|context was destroyed|Target crashed/i;
+/** Where width and height stand in a PNG file. */
+const PNG_WIDTH_AT = 16;
+const PNG_HEIGHT_AT = 20;
+
+interface ViewNeeds {
+  openPage(mayLoad: (url: string) => boolean): Promise<PageTarget>;
+  chooseFiles(multiple: boolean): Promise<string[]>;
+}
+
+interface ViewPage {
+  target: PageTarget;
+  navigation: ViewNavigation;
+  screen: ViewScreen;
+}
+
+/** A foreign page. It can be used at once; what is asked of it waits until the browser has made it. */
+export class BrowserView extends Emitter<PageViewEvents & { 'focus-wanted': undefined }> implements PageView {
+  readonly debugger: ViewDebugger;
+  private readonly page: Promise<ViewPage>;
+  private navigation: ViewNavigation | null = null;
+  private destroyed = false;
+
+  constructor(
+    readonly id: number,
+    readonly type: PageView['type'],
+    private readonly needs: ViewNeeds,
+  ) {
+    super();
+    this.page = this.open();
+    const target = this.page.then((page) => page.target);
+    target.catch(() => this.destroy());
+    this.debugger = new ViewDebugger(target);
+  }
+
+  get url(): string {
+    return this.navigation?.url ?? 'about:blank';
+  }
+
+  /** Null when the view could not be made. */
+  screen(): Promise<ViewScreen | null> {
+    return this.page.then(({ screen }) => screen).catch(() => null);
+  }
+
+  isDestroyed(): boolean {
+    return this.destroyed;
+  }
+
+  isLoading(): boolean {
+    return !this.destroyed && (this.navigation?.loading ?? false);
+  }
+
+  canGoBack(): boolean {
+    return this.navigation?.neighbours.back !== undefined;
+  }
+
+  canGoForward(): boolean {
+    return this.navigation?.neighbours.forward !== undefined;
+  }
+
+  async loadUrl(url: string): Promise<void> {
+    await (await this.page).navigation.load(url);
+  }
+
+  stop(): void {
+    this.steer(({ target }) => target.session.post('Page.stopLoading'));
+  }
+
+  reload(options?: { ignoreCache: boolean }): void {
+    this.steer(({ target }) => target.session.post('Page.reload', options));
+  }
+
+  goBack(): void {
+    this.steer(({ navigation }) => navigation.go('back'));
+  }
+
+  goForward(): void {
+    this.steer(({ navigation }) => navigation.go('forward'));
+  }
+
+  async runScript(source: string): Promise<unknown> {
+    const { session } = (await this.page).target;
+    if (session.isEnded()) throw new Error('The page has been closed.');
+    try {
+      const options = { userGesture: true, awaitPromise: true, returnByValue: true };
+      return scriptValue(await session.send('Runtime.evaluate', { expression: source, ...options }));
+    } catch (error) {
+      if (error instanceof ProtocolError && (session.isEnded() || PAGE_LEFT.test(error.message))) return null;
+      throw error;
+    }
+  }
+
+  async capture(): Promise<CapturedImage> {
+    const { client, session } = (await this.page).target;
+    const { data } = await session.send('Page.captureScreenshot', { format: 'png' });
+    const png = Buffer.from(data, 'base64');
+    const lengthAt = (offset: number) => (png.length === 0 ? 0 : png.readUInt32BE(offset));
+    return {
+      isEmpty: () => png.length === 0,
+      getSize: () => ({ width: lengthAt(PNG_WIDTH_AT), height: lengthAt(PNG_HEIGHT_AT) }),
+      toPng: () => png,
+      toJpeg: (quality) => toJpeg(client, png, quality),
+    };
+  }
+
+  setZoomFactor(factor: number): void {
+    this.steer(({ screen }) => screen.setZoom(factor));
+  }
+
+  focus(): void {
+    this.emit('focus-wanted');
+  }
+
+  setBackground(colour: string): void {
+    this.steer(({ target }) => target.setBackground(colour));
+  }
+
+  setTheme(theme: ThemeSource): void {
+    this.steer(({ target }) => target.setTheme(theme));
+  }
+
+  destroy(): void {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    this.steer(({ target }) => target.close());
+    this.emit('destroyed');
+  }
+
+  private async open(): Promise<ViewPage> {
+    const target = await this.needs.openPage((url) => this.mayLoad(url));
+    const { session } = target;
+    session.onEnd(() => this.destroy());
+    // Nobody may be there to answer: a notice is taken, a question refused, and a page may always be left.
+    session.on('Page.javascriptDialogOpening', ({ type }) => {
+      session.post('Page.handleJavaScriptDialog', { accept: type === 'alert' || type === 'beforeunload' });
+    });
+    const screen = new ViewScreen(target, this.needs.chooseFiles);
+    await Promise.all([
+      session.send('Page.enable'),
+      // Only for the reasons of failed loads.
+      session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
+      screen.setUp(),
+    ]);
+    this.navigation = new ViewNavigation(target, (name, event) => {
+      // The compiler cannot see that name and event still belong together.
+      if (!this.destroyed) this.emit(name, ...([event] as never));
+    });
+    return { target, navigation: this.navigation, screen };
+  }
+
+  private mayLoad(url: string): boolean {
+    const attempt = Object.assign(new PreventableEvent(), { url });
+    this.emit('will-navigate', attempt);
+    return !attempt.defaultPrevented;
+  }
+
+  private steer(step: (page: ViewPage) => void): void {
+    // A view that could not be made has told so by its end.
+    this.page.then(step, () => undefined);
+  }
+}

@@ -1,0 +1,60 @@
+import type { PageTarget } from '../chromium/page-target.ts';
+import type { ProtocolSession } from '../chromium/protocol-client.ts';
+import { Emitter } from '../emitter.ts';
+import type { DebuggerChannel, DebuggerEvents } from '../shell.ts';
+
+/** Without its text Enter submits no form and Space types nothing. */
+const TEXTS_OF_KEYS = new Map([
+  ['Enter', '\r'],
+  ['Space', ' '],
+]);
+
+/** A session of its own with a view's page, so that it hears nothing of what the shell does there. */
+export class ViewDebugger extends Emitter<DebuggerEvents> implements DebuggerChannel {
+  private attachment: Promise<ProtocolSession> | null = null;
+
+  constructor(private readonly target: Promise<PageTarget>) {
+    super();
+  }
+
+  isAttached(): boolean {
+    return this.attachment !== null;
+  }
+
+  async attach(): Promise<void> {
+    if (this.attachment) throw new Error('The debugger is already attached to this page.');
+    const attachment = this.target.then(({ client, id }) => client.attach(id));
+    this.attachment = attachment;
+    const isCurrent = () => this.attachment === attachment;
+    try {
+      const session = await attachment;
+      session.onAny((method, params) => isCurrent() && this.emit('message', { method, params }));
+      session.onEnd((reason) => {
+        if (!isCurrent()) return;
+        this.attachment = null;
+        this.emit('detached', { reason });
+      });
+    } catch (error) {
+      if (isCurrent()) this.attachment = null;
+      throw error;
+    }
+  }
+
+  async sendCommand(method: string, params: Record<string, unknown> = {}): Promise<unknown> {
+    if (!this.attachment) throw new Error('The debugger is not attached to this page.');
+    const isKeyDown = method === 'Input.dispatchKeyEvent' && params.type === 'keyDown';
+    const text = isKeyDown ? TEXTS_OF_KEYS.get(String(params.code)) : undefined;
+    return (await this.attachment).sendRaw(method, { text, ...params });
+  }
+
+  /** Also ends an attaching that is still under way. */
+  detach(): void {
+    const { attachment } = this;
+    if (!attachment) return;
+    this.attachment = null;
+    Promise.all([attachment, this.target])
+      .then(([session, { client }]) => session.detach(client.browser))
+      // The page has gone, and its sessions with it.
+      .catch(() => undefined);
+  }
+}

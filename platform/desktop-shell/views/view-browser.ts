@@ -1,0 +1,104 @@
+import { type ChromiumProcess, startChromium } from '../chromium/chromium-process.ts';
+import { PageTarget } from '../chromium/page-target.ts';
+import { prepareProfile } from '../chromium/profile.ts';
+import type { EventPayload, ProtocolSession } from '../chromium/protocol-client.ts';
+
+export interface ViewBrowserOptions {
+  profileFolder: string;
+  userAgent: string;
+  /** Of the user's display, so that pictures are as sharp as the window around them. */
+  scale: number;
+}
+
+/**
+ * The browser of the foreign pages. It has no windows, no debugging port, and neither the name nor the cookie of the
+ * page server; what its pages store stays in memory.
+ */
+export class ViewBrowser {
+  private readonly partitions = new Map<string, Promise<string>>();
+  /** For each of our pages, whether it may load a document. */
+  private readonly gates = new Map<string, (url: string) => boolean>();
+  private readonly popups = new Set<string>();
+  private pagesBeingOpened = 0;
+
+  private constructor(readonly chromium: ChromiumProcess) {}
+
+  static async start({ profileFolder, userAgent, scale }: ViewBrowserOptions): Promise<ViewBrowser> {
+    await prepareProfile(profileFolder, { credentials_enable_service: false });
+    const switches = [
+      '--headless=new',
+      '--no-startup-window',
+      `--screen-info={${1920 * scale}x${1080 * scale} devicePixelRatio=${scale}}`,
+      `--user-agent=${userAgent.replace('HeadlessChrome', 'Chrome')}`,
+      '--deny-permission-prompts',
+      // A request for a window must arise, to be reported.
+      '--disable-popup-blocking',
+      '--disable-background-timer-throttling',
+      '--disable-backgrounding-occluded-windows',
+      '--disable-renderer-backgrounding',
+    ];
+    const browser = new ViewBrowser(startChromium({ profileFolder, switches }));
+    await browser.setUp();
+    return browser;
+  }
+
+  async openPage(partition: string, mayLoad: (url: string) => boolean): Promise<PageTarget> {
+    const { client } = this.chromium;
+    const browserContextId = await this.contextOf(partition);
+    this.pagesBeingOpened += 1;
+    // In a window of its own: of the tabs of one window only one paints.
+    const { targetId } = await this.session
+      .send('Target.createTarget', { url: 'about:blank', browserContextId, newWindow: true })
+      .finally(() => (this.pagesBeingOpened -= 1));
+    this.gates.set(targetId, mayLoad);
+    return new PageTarget(client, targetId, await client.attach(targetId));
+  }
+
+  private get session(): ProtocolSession {
+    return this.chromium.client.browser;
+  }
+
+  private async setUp(): Promise<void> {
+    const { session } = this;
+    session.on('Target.targetCreated', ({ targetInfo: { targetId, type, openerId } }) => {
+      if (type !== 'page' || (this.pagesBeingOpened > 0 && !openerId)) return;
+      this.popups.add(targetId);
+      session.post('Target.closeTarget', { targetId });
+    });
+    session.on('Target.targetDestroyed', ({ targetId }) => {
+      this.gates.delete(targetId);
+      this.popups.delete(targetId);
+    });
+    session.on('Fetch.requestPaused', (paused) => this.pass(paused));
+    session.on('Fetch.authRequired', ({ requestId }) => {
+      session.post('Fetch.continueWithAuth', { requestId, authChallengeResponse: { response: 'CancelAuth' } });
+    });
+    await Promise.all([
+      session.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] }),
+      // Every request, since only one that has been held is asked about when its server wants a password.
+      session.send('Fetch.enable', { handleAuthRequests: true }),
+    ]);
+  }
+
+  private pass({ requestId, request, frameId, resourceType }: EventPayload<'Fetch.requestPaused'>): void {
+    const mayLoad = resourceType === 'Document' ? this.gates.get(frameId) : undefined;
+    // A popup's address is loaded by whoever hears of it; a link that works only once must not be used up before.
+    if (this.popups.has(frameId) || mayLoad?.(request.url) === false) {
+      this.session.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+    } else {
+      this.session.post('Fetch.continueRequest', { requestId });
+    }
+  }
+
+  private contextOf(partition: string): Promise<string> {
+    const context = this.partitions.get(partition) ?? this.createContext();
+    this.partitions.set(partition, context);
+    return context;
+  }
+
+  private async createContext(): Promise<string> {
+    const { browserContextId } = await this.session.send('Target.createBrowserContext', {});
+    await this.session.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId });
+    return browserContextId;
+  }
+}

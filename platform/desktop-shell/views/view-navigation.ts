@@ -1,0 +1,135 @@
+import { loadError, loadFailureOf } from '../chromium/load-failure.ts';
+import { addressOf, type PageTarget } from '../chromium/page-target.ts';
+import type { PageViewEvents } from '../shell.ts';
+
+import { askPage } from './page-functions.ts';
+
+type Tell = <Name extends keyof PageViewEvents>(name: Name, event: PageViewEvents[Name]) => void;
+
+const BLANK = 'about:blank';
+
+/** Follows where the page of a view goes, and tells of it. Frames inside the page are of no concern. */
+export class ViewNavigation {
+  url = BLANK;
+  loading = false;
+  /** The ids of the history's entries before and after the current one. */
+  neighbours: { back?: number; forward?: number } = {};
+  private documentCount = 0;
+  private request: { id: string; url: string } | null = null;
+  private waitingForStop: (() => void)[] = [];
+  /** Events leave in their order, although some wait for the history to be read. */
+  private events: Promise<void> = Promise.resolve();
+
+  constructor(
+    private readonly target: PageTarget,
+    private readonly tell: Tell,
+  ) {
+    this.followDocuments();
+    this.followFailures();
+    target.session.onEnd(() => this.stopWaiting());
+    target.onCrash((crash) => {
+      this.setLoading(false);
+      this.inOrder(() => tell('render-process-gone', crash));
+    });
+  }
+
+  async load(url: string): Promise<void> {
+    const { errorText } = await this.target.session.send('Page.navigate', { url });
+    // After an aborted load the page may be busy with the next one, which is not ours to wait for.
+    if (this.loading && errorText !== 'net::ERR_ABORTED') {
+      await new Promise<void>((resolve) => this.waitingForStop.push(resolve));
+    }
+    await this.events;
+    if (errorText) throw loadError(loadFailureOf(errorText, url));
+    if (this.target.session.isEnded()) throw new Error(`The page was closed while it loaded '${url}'`);
+  }
+
+  go(direction: 'back' | 'forward'): void {
+    const entryId = this.neighbours[direction];
+    if (entryId !== undefined) this.target.session.post('Page.navigateToHistoryEntry', { entryId });
+  }
+
+  private followDocuments(): void {
+    const { id, session } = this.target;
+    session.on('Page.frameStartedLoading', ({ frameId }) => frameId === id && this.setLoading(true));
+    session.on('Page.frameStoppedLoading', ({ frameId }) => frameId === id && this.setLoading(false));
+    session.on('Page.domContentEventFired', () => {
+      this.inOrder(() => this.tell('dom-ready', undefined));
+      void this.followTitle();
+    });
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.id !== id) return;
+      this.documentCount += 1;
+      // The browser's error page is no place that the user went to.
+      this.arrive(addressOf(frame), frame.unreachableUrl ? null : 'did-navigate');
+    });
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId === id) this.arrive(url, 'did-navigate-in-page');
+    });
+    session.on('Page.windowOpen', ({ url }) => this.tell('new-window', { url }));
+    session.on('Page.frameRequestedNavigation', ({ url, disposition }) => {
+      // A click with Control or with the middle button.
+      if (disposition === 'newTab' || disposition === 'newWindow') this.tell('new-window', { url });
+    });
+  }
+
+  private followFailures(): void {
+    const { id, session } = this.target;
+    session.on('Network.requestWillBeSent', ({ requestId, frameId, type, request }) => {
+      if (frameId === id && type === 'Document') this.request = { id: requestId, url: request.url };
+    });
+    session.on('Network.loadingFailed', ({ requestId, errorText }) => {
+      if (this.request?.id !== requestId) return;
+      const failure = loadFailureOf(errorText, this.request.url);
+      this.inOrder(() => this.tell('did-fail-load', failure));
+    });
+  }
+
+  /** The browser tells of no change of a title, so the document is asked for each next one, until it goes. */
+  private async followTitle(): Promise<void> {
+    const document = this.documentCount;
+    let title = await askPage(this.target.session, 'nextTitle', '');
+    // A question that was on its way during a navigation is answered by the next document.
+    while (title !== null && document === this.documentCount) {
+      const event = { title };
+      this.inOrder(() => this.tell('page-title-set', event));
+      title = await askPage(this.target.session, 'nextTitle', title);
+    }
+  }
+
+  private arrive(url: string, event: 'did-navigate' | 'did-navigate-in-page' | null): void {
+    this.inOrder(async () => {
+      await this.readHistory();
+      this.url = url;
+      if (event) this.tell(event, { url });
+    });
+  }
+
+  private async readHistory(): Promise<void> {
+    // It cannot be read when the page has gone on or away; the next arrival reads it again.
+    const history = await this.target.session.send('Page.getNavigationHistory').catch(() => null);
+    if (!history) return;
+    const { entries, currentIndex } = history;
+    // Every view begins on an empty page, which is nothing to go back to.
+    const isAtFirstPage = currentIndex === 1 && entries[0]?.url === BLANK;
+    this.neighbours = {
+      back: isAtFirstPage ? undefined : entries[currentIndex - 1]?.id,
+      forward: entries[currentIndex + 1]?.id,
+    };
+  }
+
+  private setLoading(loading: boolean): void {
+    if (loading === this.loading) return;
+    this.loading = loading;
+    this.inOrder(() => this.tell(loading ? 'did-start-loading' : 'did-stop-loading', undefined));
+    if (!loading) this.stopWaiting();
+  }
+
+  private stopWaiting(): void {
+    for (const resume of this.waitingForStop.splice(0)) resume();
+  }
+
+  private inOrder(step: () => void | Promise<void>): void {
+    this.events = this.events.then(step);
+  }
+}

@@ -1,0 +1,299 @@
+import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import type { PageView, PageViewEvents } from '../index.ts';
+import { eventually, nextEvent, soon, TestShell } from '../test-shell.ts';
+
+const FORM = `<!doctype html><meta charset="utf-8"><title>表单</title><body style="margin: 0; height: 3000px; background: rgb(0 0 255)">
+<form onsubmit="window.sent = field.value; return false"><input id="field" style="width: 200px; height: 40px"></form>
+<a href="/popup" target="_blank" style="display: block; height: 40px">link</a><input type="file" id="file" style="height: 40px">`;
+
+let running: TestShell;
+let origin: string;
+let requested: string[] = [];
+let made: PageView[] = [];
+
+const site = createServer(({ url = '' }, response) => {
+  requested.push(url);
+  if (url === '/cut') response.destroy();
+  else if (url === '/private') response.writeHead(401, { 'WWW-Authenticate': 'Basic' }).end('no entry');
+  else
+    response
+      .writeHead(200, { 'Content-Type': 'text/html' })
+      .end(url === '/framed' ? '<iframe src="/cut"></iframe>' : FORM);
+});
+
+beforeAll(async () => {
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  origin = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
+  running = await TestShell.start('headless');
+  // Nobody pays for the second browser before a view is wanted.
+  expect(existsSync(join(running.shell.paths.userData, 'view-profile'))).toBe(false);
+});
+afterEach(async () => {
+  for (const view of made) view.destroy();
+  made = [];
+  requested = [];
+  await running.closeWindows();
+});
+afterAll(async () => {
+  await running.stop();
+  site.close();
+});
+
+async function openView(path = '/form', partition = 'tabs'): Promise<PageView> {
+  const view = running.shell.views.create({ partition });
+  made.push(view);
+  await view.loadUrl(origin + path);
+  return view;
+}
+
+async function embedView() {
+  const { window, page } = await running.open({ embeddedViews: true });
+  await page.evaluate(`
+    document.body.innerHTML = '<page-view partition="tabs" src="${origin}/form" style="width: 400px; height: 300px"></page-view><p></p>';
+    window.element = document.body.firstChild;
+    window.acts = new Set();
+    for (const type of ['pointerdown', 'wheel', 'keydown']) element.addEventListener(type, () => acts.add(type));
+    new Promise((resolve) => element.addEventListener('dom-ready', resolve));
+  `);
+  const view = running.shell.views.find(await page.evaluate<number>('element.getViewId()'));
+  if (!view) throw new Error('The element has no view.');
+  await soon(async () => expect(await view.runScript('[innerWidth, innerHeight]')).toEqual([400, 300]));
+  return { window, page, view };
+}
+
+/** Waits until the user sees a pure colour in the middle of the view that the page shows. */
+function sees(page: Page, colour: number[]): Promise<unknown> {
+  const pixel = `{
+    const canvas = [...document.querySelectorAll('*')].find((each) => each.shadowRoot).shadowRoot.firstChild;
+    const copy = new OffscreenCanvas(1, 1).getContext('2d');
+    copy.drawImage(canvas, -canvas.width / 2, -canvas.height / 2);
+    [...copy.getImageData(0, 0, 1, 1).data].slice(0, 3).map((part) => Math.round(part / 255));
+  }`;
+  return soon(async () => expect(await page.evaluate(pixel)).toEqual(colour));
+}
+
+function record(view: PageView, ...names: (keyof PageViewEvents)[]): string[] {
+  const events: string[] = [];
+  for (const name of names) view.on(name, () => events.push(name));
+  return events;
+}
+
+test('a view loads, tells of each step, and goes back and forth', async () => {
+  const view = await openView('/one');
+  expect([view.url, view.isLoading(), view.canGoBack()]).toEqual([`${origin}/one`, false, false]);
+  const events = record(view, 'did-start-loading', 'did-navigate', 'dom-ready', 'did-stop-loading');
+  const titles: string[] = [];
+  view.on('did-navigate', () => view.on('page-title-set', ({ title }) => titles.push(title)));
+  await view.loadUrl(`${origin}/two`);
+  expect(events).toEqual(['did-start-loading', 'did-navigate', 'dom-ready', 'did-stop-loading']);
+  await eventually(() => titles.length > 0);
+  await view.runScript(`document.title = 'later'`);
+  await soon(() => expect(titles).toEqual(['表单', 'later']));
+
+  view.goBack();
+  expect(await nextEvent(view, 'did-navigate')).toEqual({ url: `${origin}/one` });
+  expect([view.canGoBack(), view.canGoForward()]).toEqual([false, true]);
+  const inPage = nextEvent(view, 'did-navigate-in-page');
+  await view.runScript(`location.hash = 'part'`);
+  expect(await inPage).toEqual({ url: `${origin}/one#part` });
+});
+
+test('only the page’s own failures are told, and a wish for a password is turned down', async () => {
+  const view = await openView();
+  const onFailure = vi.fn();
+  view.on('did-fail-load', onFailure);
+  await view.loadUrl(`${origin}/framed`);
+  await view.loadUrl(`${origin}/private`);
+  expect(await view.runScript('document.body.innerText')).toBe('no entry');
+  await expect(view.loadUrl(`${origin}/cut`)).rejects.toThrow('ERR_EMPTY_RESPONSE (-324)');
+  expect(onFailure.mock.calls).toEqual([[{ code: -324, description: 'ERR_EMPTY_RESPONSE', url: `${origin}/cut` }]]);
+});
+
+test('the host can refuse a navigation, also from one local file to another', async () => {
+  const [allowed, secret] = ['a.html', 'secret.html'].map((name) => pathToFileURL(running.write(name, name)).href);
+  const view = await openView();
+  view.on('will-navigate', (event) => event.url === secret && event.preventDefault());
+  await view.loadUrl(String(allowed));
+  const failed = nextEvent(view, 'did-fail-load');
+  await view.runScript(`location.href = 'secret.html'`);
+  expect(await failed).toMatchObject({ code: -3, url: secret });
+  expect(await view.runScript('document.body.innerText')).toBe('a.html');
+});
+
+test('scripts give their values and errors, and null when the page leaves; its boxes hold nothing up', async () => {
+  const view = await openView();
+  expect(await view.runScript('Promise.resolve({ active: navigator.userActivation.isActive })')).toEqual({
+    active: true,
+  });
+  await expect(view.runScript('Promise.reject(new Error("坏了"))')).rejects.toThrow('坏了');
+  expect(await view.runScript('[alert(1), confirm(2), prompt(3)]')).toEqual([null, false, null]);
+  expect(await view.runScript(`onbeforeunload = () => 'stay'; new Promise(() => location.assign('/next'))`)).toBeNull();
+  await eventually(() => view.url === `${origin}/next` && !view.isLoading());
+  const waiting = view.runScript('new Promise(() => {})');
+  await view.runScript('0');
+  view.destroy();
+  expect(await waiting).toBeNull();
+  expect(running.shell.views.find(view.id)).toBeNull();
+});
+
+test('a view is a stranger: no bridge, no way to the app, no permissions, and storage only within its partition', async () => {
+  const view = await openView();
+  const probe = `(async () => [typeof port, typeof callShell, navigator.userAgent.includes('Headless'),
+    await new Promise((resolve) => navigator.geolocation.getCurrentPosition(resolve, (error) => resolve(error.code)))])()`;
+  expect(await view.runScript(probe)).toEqual(['undefined', 'undefined', false, 1]);
+  await view.runScript(`document.cookie = 'who=me'`);
+  expect(await (await openView()).runScript('document.cookie')).toBe('who=me');
+  expect(await (await openView('/form', 'other')).runScript('document.cookie')).toBe('');
+  await view.loadUrl('http://velmor.localhost/index.html').catch(() => undefined);
+  expect(await view.runScript('typeof sawPortAtOnce')).toBe('undefined');
+});
+
+test('a wish for a new window is told once, and its address is not fetched', async () => {
+  const { page, view } = await embedView();
+  const urls: string[] = [];
+  view.on('new-window', ({ url }) => urls.push(url.replace(origin, '')));
+  await view.runScript(`void open('/scripted')`);
+  await page.mouse.click(20, 60);
+  await eventually(() => urls.length === 2);
+  await page.mouse.click(20, 60, { button: 'middle' });
+  await eventually(() => urls.length === 3);
+  await view.loadUrl(`${origin}/after`);
+  expect(urls).toEqual(['/scripted', '/popup', '/popup']);
+  expect(requested.filter((url) => urls.includes(url))).toEqual([]);
+});
+
+test('a capture is the visible page, as PNG or JPEG', async () => {
+  const image = await (await openView()).capture();
+  expect([image.isEmpty(), image.getSize()]).toEqual([false, { width: 1280, height: 720 }]);
+  const [coarse, fine] = await Promise.all([image.toJpeg(10), image.toJpeg(95)]);
+  expect(fine.subarray(0, 2).toString('hex')).toBe('ffd8');
+  expect(coarse.length).toBeLessThan(fine.length);
+});
+
+test('the debugger has a session of its own, forgets its domains when detached, and ends with the page', async () => {
+  const view = await openView();
+  const channel = view.debugger;
+  const heard: string[] = [];
+  channel.on('message', ({ method }) => heard.push(method));
+  await expect(channel.sendCommand('Runtime.enable')).rejects.toThrow('not attached');
+  await channel.attach('1.3');
+  await expect(channel.attach('1.3')).rejects.toThrow('already attached');
+  await expect(channel.sendCommand('DOM.getBoxModel', { backendNodeId: 99_999 })).rejects.toThrow('node');
+  await view.loadUrl(`${origin}/again`);
+  expect(heard).toEqual([]);
+  await channel.sendCommand('Runtime.enable');
+  await view.runScript('console.log(1)');
+  await eventually(() => heard.includes('Runtime.consoleAPICalled'));
+
+  channel.detach();
+  heard.length = 0;
+  await channel.attach('1.3');
+  await view.runScript('console.log(2)');
+  await channel.sendCommand('Accessibility.getFullAXTree');
+  expect(heard).toEqual([]);
+  view.destroy();
+  await nextEvent(channel, 'detached');
+  expect(channel.isAttached()).toBe(false);
+});
+
+test('the user works in an embedded view; the agent’s input reaches the page but raises nothing on the element', async () => {
+  const { page, view } = await embedView();
+  await sees(page, [0, 0, 1]);
+  await view.debugger.attach('1.3');
+  for (const type of ['mousePressed', 'mouseReleased']) {
+    await view.debugger.sendCommand('Input.dispatchMouseEvent', { type, x: 20, y: 20, button: 'left', clickCount: 1 });
+  }
+  for (const [key, code, windowsVirtualKeyCode] of [
+    [' ', 'Space', 32],
+    ['Enter', 'Enter', 13],
+  ]) {
+    await view.debugger.sendCommand('Input.dispatchKeyEvent', { type: 'keyDown', key, code, windowsVirtualKeyCode });
+  }
+  await soon(async () => expect(await view.runScript('window.sent')).toBe(' '));
+  expect(await page.evaluate('[...acts]')).toEqual([]);
+
+  await page.mouse.click(100, 20);
+  await page.keyboard.press('Backspace');
+  await page.keyboard.type('Hi');
+  const inputMethod = await page.context().newCDPSession(page);
+  await inputMethod.send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 });
+  await inputMethod.send('Input.insertText', { text: '你' });
+  for (const keys of ['Control+a', 'Control+x']) await page.keyboard.press(keys);
+  await soon(async () => expect(await view.runScript('field.value')).toBe(''));
+  for (const keys of ['Control+v', 'Control+v', 'Enter']) await page.keyboard.press(keys);
+  await soon(async () => expect(await view.runScript('window.sent')).toBe('Hi你Hi你'));
+  await page.mouse.wheel(0, 500);
+  await eventually(() => view.runScript('scrollY > 0'));
+  expect(await page.evaluate('[...acts].sort()')).toEqual(['keydown', 'pointerdown', 'wheel']);
+});
+
+test('a file input that the user clicks shows the open dialog', async () => {
+  const { page, view } = await embedView();
+  await page.mouse.click(20, 95);
+  const dialog = await running.nextDialog();
+  await dialog.getByLabel('路径').fill(running.write('upload.txt', 'x'));
+  await dialog.evaluate(`document.querySelector('.main').click()`);
+  await soon(async () => expect(await view.runScript('file.files[0]?.name')).toBe('upload.txt'));
+});
+
+test('a zoomed view is a wide page drawn smaller, and is hit where it is seen', async () => {
+  const { page, view } = await embedView();
+  view.setZoomFactor(0.5);
+  await soon(async () => expect(await view.runScript('[innerWidth, innerHeight]')).toEqual([800, 600]));
+  await view.runScript('void (onclick = (event) => { window.hit = [event.clientX, event.clientY] })');
+  await page.mouse.click(300, 200);
+  await soon(async () => expect(await view.runScript('window.hit')).toEqual([600, 400]));
+});
+
+test('an element keeps its page while hidden or moved, and ends it when it or its document goes', async () => {
+  const { page, view } = await embedView();
+  await page.evaluate(`element.style.visibility = 'hidden'; document.querySelector('p').append(element)`);
+  await view.runScript(`document.body.style.background = 'rgb(255 0 0)'`);
+  await page.evaluate(`element.style.visibility = ''`);
+  await sees(page, [1, 0, 0]);
+  await page.evaluate('element.remove()');
+  await eventually(() => view.isDestroyed());
+
+  const second = await embedView();
+  await second.window.page.reload();
+  expect(second.view.isDestroyed()).toBe(true);
+});
+
+test('the host lays its own view over a page, where it stays through a reload until it is taken away', async () => {
+  const { window, page } = await running.open();
+  expect(await page.evaluate(`customElements.get('page-view')`)).toBeUndefined();
+  const view = await openView();
+  window.placeView(view, { x: 100, y: 50, width: 320, height: 180 });
+  await soon(async () => expect(await view.runScript('[innerWidth, innerHeight]')).toEqual([320, 180]));
+  await window.page.reload();
+  await sees(page, [0, 0, 1]);
+  await view.runScript('field.focus()');
+  view.focus();
+  await page.waitForFunction('document.activeElement.shadowRoot');
+  await page.keyboard.type('x');
+  await soon(async () => expect(await view.runScript('field.value')).toBe('x'));
+  window.removeView(view);
+  await page.locator('canvas').waitFor({ state: 'detached' });
+  expect(await view.runScript('field.value')).toBe('x');
+});
+
+test('a crashed page says so and loads again; after the death of their browser new views work', async () => {
+  const view = await openView();
+  await view.debugger.attach('1.3');
+  view.debugger.sendCommand('Page.crash').catch(() => undefined);
+  expect((await nextEvent(view, 'render-process-gone')).reason).toBe('crashed');
+  await view.loadUrl(`${origin}/again`);
+
+  const gone = nextEvent(running.shell, 'child-process-gone');
+  view.debugger.sendCommand('Browser.crash').catch(() => undefined);
+  expect(await gone).toMatchObject({ name: 'views' });
+  await eventually(() => view.isDestroyed());
+  expect(await (await openView()).runScript('document.title')).toBe('表单');
+});
