@@ -14,22 +14,18 @@ export function AgreementConfirmDialog({ open, onConfirm, onCancel }: AgreementC
   const confirm = useRef<HTMLButtonElement>(null);
 
   useEffect(() => {
-    if (!open) return;
+    // Closed rather than taken away: so the browser gives the focus back to the button that was pressed.
+    if (!open) return dialog.current?.close();
     dialog.current?.showModal();
     confirm.current?.focus();
   }, [open]);
 
-  if (!open) return null;
   return (
     <dialog
       ref={dialog}
       aria-labelledby="agreement-title"
-      className="m-auto w-80 max-w-[calc(100vw-32px)] rounded-12 bg-surface text-ink-1 shadow-dialog backdrop:bg-scrim"
-      // Escape: the dialog is closed by drawing the view without it.
-      onCancel={(event) => {
-        event.preventDefault();
-        onCancel();
-      }}
+      className="m-auto w-80 max-w-[calc(100%-32px)] animate-fade-in rounded-12 bg-surface text-ink-1 shadow-dialog backdrop:bg-scrim"
+      onCancel={onCancel}
       // Only the layer behind the card is the dialog itself; the card's own clicks come from its content.
       onPointerDown={(event) => event.target === event.currentTarget && onCancel()}
     >

@@ -1,5 +1,8 @@
 import { type ReactNode, useEffect } from 'react';
-import { sendToHost } from '../base/page-bridge.ts';
+import { accountClient } from '../base/account-client.ts';
+import { useHubEvent } from '../base/hub-event.ts';
+import { showHudToast } from '../base/hud-toast.ts';
+import { i18n } from '../base/translation.ts';
 import { useLoginOpen } from '../state/user-provider.tsx';
 import { LoginView } from './login-view.tsx';
 import { PageLoading } from './page-loading.tsx';
@@ -9,8 +12,10 @@ export function AuthGate({ children }: { children: ReactNode }) {
   const { userLoading, isVisitor } = useLoginOpen();
 
   useEffect(() => {
-    if (!userLoading) sendToHost('window:setMode', { mode: isVisitor ? 'login' : 'main' });
+    if (!userLoading) accountClient.setWindowMode(isVisitor ? 'login' : 'main');
   }, [userLoading, isVisitor]);
+
+  useHubEvent('auth:sessionExpired', () => showHudToast(i18n.t('login.sessionExpired')));
 
   if (userLoading) return <PageLoading />;
   return isVisitor ? <LoginView /> : children;

@@ -1,160 +1,121 @@
-import { type ReactNode, useEffect, useState } from 'react';
-import { accountClient } from '../base/account-client.ts';
-import { showHudToast } from '../base/hud-toast.ts';
+import type { ComponentProps, ReactNode } from 'react';
+import { cn } from '../base/class-names.ts';
 import { useTranslation } from '../base/translation.ts';
 import { BrandMark } from '../kit/brand.tsx';
 import { Button } from '../kit/button.tsx';
 import { ExternalLink } from '../kit/external-link.tsx';
 import { TickBox } from '../kit/tick-box.tsx';
-import { useLoginOpen } from '../state/user-provider.tsx';
+import { useWindowZoom } from '../state/window-zoom.ts';
 import { AgreementConfirmDialog } from './agreement-dialog.tsx';
-
-const RESEND_AFTER_SECONDS = 60;
-const CODE_LENGTH = 6;
-const MOBILE_PHONE = /^1[3-9]\d{9}$/;
+import { type LoginField, useLoginForm } from './login-form.ts';
+import { CODE_LENGTH } from './login-rules.ts';
 
 /** Signs in with a phone number and the code that the account service sends to it. */
 export function LoginView() {
-  const { t, i18n } = useTranslation();
-  const { updateUserInfo } = useLoginOpen();
-  const [phone, setPhone] = useState('');
-  const [code, setCode] = useState('');
-  const [agreed, setAgreed] = useState(false);
-  const [agreementOpen, setAgreementOpen] = useState(false);
-  const [sending, setSending] = useState(false);
-  const [signingIn, setSigningIn] = useState(false);
-  const [countdown, setCountdown] = useCountdown();
-
-  /** Says what is missing before the host is asked. */
-  const mayAsk = () => {
-    if (!agreed) setAgreementOpen(true);
-    else if (!MOBILE_PHONE.test(phone)) showHudToast(t('login.invalidPhone'));
-    else return true;
-    return false;
-  };
-
-  const sendCode = async () => {
-    if (!mayAsk()) return;
-    setSending(true);
-    try {
-      const answer = await accountClient.getVerifyCode({ phone });
-      if (answer.code === 0) {
-        setCountdown(RESEND_AFTER_SECONDS);
-        showHudToast(t('login.verifyCodeSent'));
-      }
-    } catch (error) {
-      console.error('[LoginView] getVerifyCode error:', error);
-    } finally {
-      setSending(false);
-    }
-  };
-
-  const signIn = async () => {
-    if (!mayAsk()) return;
-    if (code.length !== CODE_LENGTH) return showHudToast(t('login.invalidCode'));
-    setSigningIn(true);
-    try {
-      const answer = await accountClient.verifyCode({ phone, code });
-      // Only the host knows whether the answer signed somebody in, so the page shows what the host holds.
-      if (answer.code === 0 && !(await updateUserInfo())) showHudToast(t('common.requestFailed'));
-    } catch (error) {
-      console.error('[LoginView] verifyCode error:', error);
-    } finally {
-      setSigningIn(false);
-    }
-  };
-
-  // Chinese sets its words without blanks.
-  const blank = i18n.language === 'en' ? ' ' : '';
+  const { t } = useTranslation();
+  const form = useLoginForm();
+  const { factor } = useWindowZoom();
+  const resting = form.sending || form.countdown > 0;
 
   return (
-    <main className="relative flex h-full select-none flex-col items-center justify-center bg-surface">
+    // Its window is of one size and just holds the form, so the form takes no part in the zoom.
+    <main className="relative flex h-full flex-col items-center justify-center bg-surface" style={{ zoom: 1 / factor }}>
       <div className="drag absolute inset-x-0 top-0 h-8" />
       <div className="flex w-70 flex-col px-5">
         <BrandMark className="self-center" />
-        <h1 className="mt-3 mb-7 text-center text-row font-semibold indent-[0.15em] tracking-[0.15em]">VELMOR</h1>
+        <h1 className="mt-3 mb-7 text-center indent-[0.15em] font-semibold text-row tracking-[0.15em]">VELMOR</h1>
 
-        <Field>
-          <span className="border-line-2 border-r pr-2.5 text-ink-2 leading-4">+86</span>
-          <input
-            className="min-w-0 flex-1 select-text pl-2 outline-none"
+        <div className="flex flex-col gap-3">
+          <Field
+            autoFocus
+            field={form.phone}
+            label={t('login.phonePlaceholder')}
             type="tel"
-            autoComplete="tel-national"
-            aria-label={t('login.phonePlaceholder')}
-            placeholder={t('login.phonePlaceholder')}
-            value={phone}
-            onChange={(event) => setPhone(event.target.value)}
+            before={<span className="mr-2 border-line-2 border-r pr-2.5 text-ink-2 leading-4">+86</span>}
           />
-        </Field>
-        <Field className="mt-3">
-          <input
-            className="min-w-0 flex-1 select-text outline-none"
+          <Field
+            field={form.code}
+            label={t('login.codePlaceholder')}
             inputMode="numeric"
-            autoComplete="one-time-code"
             maxLength={CODE_LENGTH}
-            aria-label={t('login.codePlaceholder')}
-            placeholder={t('login.codePlaceholder')}
-            value={code}
-            onChange={(event) => setCode(event.target.value)}
+            after={
+              <button
+                type="button"
+                className="shrink-0 rounded-4 text-accent-ink text-row tabular-nums aria-disabled:text-ink-3"
+                // Not disabled: that would take the keyboard's focus away.
+                aria-disabled={resting}
+                onClick={resting ? undefined : form.sendCode}
+              >
+                {form.countdown > 0 ? `${form.countdown}s` : t('login.getCode')}
+              </button>
+            }
           />
-          <button
-            type="button"
-            className="shrink-0 rounded-4 text-accent-ink text-row tabular-nums disabled:text-ink-3"
-            disabled={sending || countdown > 0}
-            onClick={sendCode}
-          >
-            {countdown > 0 ? `${countdown}s` : t('login.getCode')}
-          </button>
-        </Field>
+        </div>
 
-        <Button look="primary" size="large" className="mt-4 rounded-8" busy={signingIn} onClick={signIn}>
+        <Button look="primary" size="large" className="mt-4 rounded-8" busy={form.signingIn} onClick={form.signIn}>
           {t('login.login')}
         </Button>
-        <div className="mt-4 flex gap-2 text-cap text-ink-3">
-          <TickBox
-            className="mt-px"
-            aria-label={t('login.agreement')}
-            checked={agreed}
-            onChange={(event) => setAgreed(event.target.checked)}
-          />
-          <p>
-            {t('login.agreement')}
-            <ExternalLink to="/legal/terms">{t('login.userAgreement')}</ExternalLink>
-            {blank + t('login.and') + blank}
-            <ExternalLink to="/legal/privacy">{t('login.privacyPolicy')}</ExternalLink>
-          </p>
-        </div>
+        <Agreement agreed={form.agreed} onChange={form.setAgreed} />
       </div>
 
       <AgreementConfirmDialog
-        open={agreementOpen}
+        open={form.agreementOpen}
         onConfirm={() => {
-          setAgreed(true);
-          setAgreementOpen(false);
+          form.setAgreed(true);
+          form.setAgreementOpen(false);
         }}
-        onCancel={() => setAgreementOpen(false)}
+        onCancel={() => form.setAgreementOpen(false)}
       />
     </main>
   );
 }
 
-function Field({ className = '', children }: { className?: string; children: ReactNode }) {
+interface FieldProps extends ComponentProps<'input'> {
+  field: LoginField;
+  label: string;
+  before?: ReactNode;
+  after?: ReactNode;
+}
+
+function Field({ field, label, before, after, ...props }: FieldProps) {
   return (
     <div
-      className={`flex h-10 items-center rounded-8 border border-line-2 px-[11px] text-ui transition-[border-color,box-shadow] focus-within:border-accent focus-within:shadow-[0_0_0_3px_var(--accent-ring)] en:text-row ${className}`}
+      className={cn(
+        'flex h-10 items-center rounded-8 border px-[11px] en:text-row text-ui ring-accent-ring transition-[border-color,box-shadow]',
+        field.invalid ? 'border-bad' : 'border-line-2 has-[input:focus]:border-accent has-[input:focus]:ring-3',
+      )}
     >
-      {children}
+      {before}
+      <input
+        {...props}
+        ref={field.input}
+        className="h-full min-w-0 flex-1 outline-none"
+        autoComplete="off"
+        spellCheck={false}
+        aria-label={label}
+        aria-invalid={field.invalid}
+        placeholder={label}
+        value={field.value}
+        onChange={(event) => field.change(event.target.value)}
+      />
+      {after}
     </div>
   );
 }
 
-/** Seconds that count down to 0 by themselves. */
-function useCountdown() {
-  const [seconds, setSeconds] = useState(0);
-  useEffect(() => {
-    if (seconds === 0) return;
-    const timer = window.setTimeout(() => setSeconds(seconds - 1), 1000);
-    return () => window.clearTimeout(timer);
-  }, [seconds]);
-  return [seconds, setSeconds] as const;
+function Agreement({ agreed, onChange }: { agreed: boolean; onChange: (agreed: boolean) => void }) {
+  const { t, i18n } = useTranslation();
+  // Chinese sets its words without blanks.
+  const blank = i18n.language === 'en' ? ' ' : '';
+  return (
+    <div className="mt-4 flex gap-2 text-cap text-ink-3">
+      <TickBox id="agreed" className="mt-px" checked={agreed} onChange={(event) => onChange(event.target.checked)} />
+      <label htmlFor="agreed">
+        {t('login.agreement')}
+        <ExternalLink to="/legal/terms">{t('login.userAgreement')}</ExternalLink>
+        {blank + t('login.and') + blank}
+        <ExternalLink to="/legal/privacy">{t('login.privacyPolicy')}</ExternalLink>
+      </label>
+    </div>
+  );
 }

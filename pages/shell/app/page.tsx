@@ -1,39 +1,36 @@
-import { lazy, Suspense, useEffect } from 'react';
-import { LanguageProvider, useLanguage } from '../state/language-provider.tsx';
-import { LoginOpenProvider } from '../state/layout-state.tsx';
-import { UserProvider } from '../state/user-provider.tsx';
+import { type ReactNode, useEffect, useState, useSyncExternalStore } from 'react';
+import { AppProviders } from './app-providers.tsx';
 import { AuthGate } from './auth-gate.tsx';
 import { PageLoading } from './page-loading.tsx';
+import { arrangementOf, pathOfHash } from './route-arrangement.ts';
 
-/** The update window and the file preview work without a signed-in user. */
-const OPEN_TO_GUESTS = /^#?\/?(?:update|file-preview)(?:\?|$)/;
-
-// The login view is drawn before anything of the program behind it is read.
-const Workbench = lazy(() => import('./workbench.tsx'));
-
+/** Every window's page. The gate stands before the router and the kit, so that the login view waits for neither. */
 export function Page() {
-  const workbench = (
-    <Suspense fallback={<PageLoading />}>
-      <Workbench />
-    </Suspense>
-  );
+  const bare = useSyncExternalStore(followLocation, () => arrangementOf(pathOfHash(window.location.hash)) === 'bare');
   return (
-    <LanguageProvider>
-      <RootLanguage />
-      <LoginOpenProvider>
-        <UserProvider>
-          {OPEN_TO_GUESTS.test(window.location.hash) ? workbench : <AuthGate>{workbench}</AuthGate>}
-        </UserProvider>
-      </LoginOpenProvider>
-    </LanguageProvider>
+    <AppProviders>
+      {bare ? (
+        <LazyWorkbench />
+      ) : (
+        <AuthGate>
+          <LazyWorkbench />
+        </AuthGate>
+      )}
+    </AppProviders>
   );
 }
 
-/** Fonts, hyphenation and screen readers go by the root's language. */
-function RootLanguage() {
-  const { language } = useLanguage();
+/** Not by `lazy`: React would hold the spinner for 300 ms, several times as long as the reading takes. */
+function LazyWorkbench() {
+  const [view, setView] = useState<ReactNode>(<PageLoading />);
   useEffect(() => {
-    document.documentElement.lang = language;
-  }, [language]);
-  return null;
+    void import('./workbench.tsx').then(({ Workbench }) => setView(<Workbench />));
+  }, []);
+  return view;
+}
+
+/** Unlike "hashchange", this event also tells of the router's own moves. */
+function followLocation(onChange: () => void): () => void {
+  navigation.addEventListener('currententrychange', onChange);
+  return () => navigation.removeEventListener('currententrychange', onChange);
 }

@@ -47,3 +47,6 @@ export interface PageEvents extends PageMessages {
 }
 
 export const eventHub = new EventHub<PageEvents>();
+
+/** The same hub for the two ends of the channel, which pass a message on without knowing its name. */
+export const untypedHub = eventHub as EventHub<object> as EventHub<Record<string, unknown>>;

@@ -1,21 +1,17 @@
 const VISIBLE_MS = 2000;
 
-let top: string | undefined;
 let showing: { toast: HTMLElement; timer: number } | undefined;
 
 /** A short word in the middle of the window. It needs no views, so any code can say it; a new one replaces the last. */
 export function showHudToast(text: string): void {
   if (text === '') return;
-  // Placed once: where the first toast stood, the later ones stand too.
-  top ??= `${window.innerHeight / 2 - 50}px`;
   if (showing) {
     window.clearTimeout(showing.timer);
     showing.toast.remove();
   }
   const toast = document.createElement('div');
   toast.className = 'hud-toast';
-  toast.role = 'status';
-  toast.style.top = top;
+  toast.role = 'alert';
   toast.textContent = text;
   document.body.append(toast);
   showing = { toast, timer: window.setTimeout(() => toast.remove(), VISIBLE_MS) };

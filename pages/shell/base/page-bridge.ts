@@ -1,8 +1,9 @@
-import type { ActionMessage, ActionResult } from '@velmor/shared/action-message';
+import type { ActionResult } from '@velmor/shared/action-message';
 import type { ActionsOf, ReplyOf } from '@velmor/shared/actions/action';
-import type { HostActions } from '@velmor/shared/actions/host-actions';
+import type { HostActions, PageMessages } from '@velmor/shared/actions/host-actions';
 import type { HostBridge, RawChannels } from '@velmor/shared/actions/page-bridge';
-import { type EventHub, eventHub } from './event-hub.ts';
+import { fieldsOf } from '@velmor/shared/is-record';
+import { untypedHub } from './event-hub.ts';
 import { showHudToast } from './hud-toast.ts';
 import { i18n } from './translation.ts';
 
@@ -14,16 +15,20 @@ declare global {
 
 type Requests = ActionsOf<HostActions, 'request'>;
 type Sends = ActionsOf<HostActions, 'send'>;
+/** A streamed action is answered by messages of its own name. */
+type Streams = Sends & keyof PageMessages;
 
 /** An action without parameters may be asked with none or with an empty object. */
 type Params<Name extends keyof HostActions> = undefined extends HostActions[Name]['params']
   ? [params?: NonNullable<HostActions[Name]['params']> | Record<string, never>]
   : [params: HostActions[Name]['params']];
 
-interface CallOptions {
+export interface CallOptions {
   /** A failure shows no toast: the caller says itself what went wrong. */
   silent?: boolean;
 }
+
+export const SILENT: CallOptions = { silent: true };
 
 /**
  * Asks the host to do something. A refusal is shown to the user in its own words and comes back as an answer with its
@@ -34,50 +39,46 @@ export async function callHost<Name extends Requests>(
   ...rest: [...Params<Name>, options?: CallOptions]
 ): Promise<ReplyOf<HostActions[Name]> | ActionResult<null>> {
   const [params = {}, options = {}] = rest as unknown[] as [unknown?, CallOptions?];
-  const [answer] = (await hostBridge?.requestToHost({ action, params })) ?? [];
+  const [answer] = (await window.hostBridge?.requestToHost({ action, params })) ?? [];
   // Parameters and data often carry keys, codes and tokens, so the console gets neither.
-  console.debug('[bridge-ipc]', action, (answer as Partial<ActionResult> | null | undefined)?.code);
-  if (answer === undefined || answer === null || answer === '') {
-    return { code: -1, data: null, msg: i18n.t('common.actionNotRegistered', { action }) };
-  }
-  const { code, noError, msg } = answer as Partial<ActionResult>;
-  if (code !== undefined && code !== 0 && !noError && !options.silent && msg) showHudToast(msg);
+  console.debug('[bridge-ipc]', action, fieldsOf(answer).code);
+  if (!answer) return { code: -1, data: null, msg: i18n.t('common.actionNotRegistered', { action }) };
+  const { code, noError, msg } = fieldsOf(answer);
+  if (code !== 0 && !noError && !options.silent && typeof msg === 'string') showHudToast(msg);
+  // The host's handler is held to the same declaration.
   return answer as ReplyOf<HostActions[Name]>;
 }
 
 /** Tells the host something and waits for nothing. */
 export function sendToHost<Name extends Sends>(action: Name, ...[params = {}]: Params<Name>): void {
-  hostBridge?.sendToHost({ action, params });
+  window.hostBridge?.sendToHost({ action, params });
 }
 
 let lastStreamId = 0;
 
-/**
- * Starts an action that answers in pieces, and hands them out as they come. The host sends each piece as a message of
- * the action's own name, marked with the id of its stream.
- */
-export async function* streamFromHost(action: string, params: object): AsyncGenerator<Record<string, unknown>> {
+/** Starts an action that answers in pieces, and hands them out as they come. Each is marked with its stream's id. */
+export async function* streamFromHost(action: Streams, params: object): AsyncGenerator<Record<string, unknown>> {
   // Two streams of one action may start in the same millisecond.
   lastStreamId = Math.max(Date.now(), lastStreamId + 1);
   const id = lastStreamId;
-  const hub = eventHub as unknown as EventHub<Record<string, StreamChunk>>;
   const waiting: Record<string, unknown>[] = [];
   let finished = false;
   let wake = () => {};
 
-  const take = ({ timestamp, isFinish, ...chunk }: StreamChunk) => {
+  const take = (message: unknown) => {
+    const { timestamp, isFinish, ...chunk } = fieldsOf(message);
     if (timestamp !== id) return;
     waiting.push(chunk);
     if (isFinish === true || chunk.finish === true) {
       finished = true;
-      hub.off(action, take);
+      untypedHub.off(action, take);
     }
     wake();
   };
 
-  hub.on(action, take);
+  untypedHub.on(action, take);
   try {
-    hostBridge?.sendToHost({ action, params: { ...params, timestamp: id } } satisfies ActionMessage);
+    window.hostBridge?.sendToHost({ action, params: { ...params, timestamp: id } });
     while (true) {
       const chunk = waiting.shift();
       if (chunk) yield chunk;
@@ -85,13 +86,6 @@ export async function* streamFromHost(action: string, params: object): AsyncGene
       else await new Promise<void>((resolve) => (wake = resolve));
     }
   } finally {
-    hub.off(action, take);
+    untypedHub.off(action, take);
   }
-}
-
-interface StreamChunk {
-  timestamp: number;
-  isFinish?: boolean;
-  finish?: boolean;
-  [field: string]: unknown;
 }

@@ -1,13 +1,13 @@
 import type { ActionMessage } from '@velmor/shared/action-message';
-import { type EventHub, eventHub } from './event-hub.ts';
+import { eventHub, untypedHub } from './event-hub.ts';
 import { sendToHost } from './page-bridge.ts';
 import { installErrorHooks, rendererLogger } from './page-logger.ts';
 
 /** What every page needs before its first view: the host's messages on the hub, and uncaught errors in the log. */
 export function installPageShell(): void {
   eventHub.on('logAtWeb', ({ message }) => rendererLogger.info(message));
-  hostBridge?.sendToWeb((message) => void emit(message));
-  hostBridge?.requestToWeb((message) => emit(message as ActionMessage));
+  window.hostBridge?.sendToWeb((message) => void emit(message));
+  window.hostBridge?.requestToWeb((message) => emit(message as ActionMessage));
   Object.assign(window, { eventHub });
 
   eventHub.on('deep-link', ({ path }) => {
@@ -17,6 +17,4 @@ export function installPageShell(): void {
   window.addEventListener('online', () => sendToHost('network-online'));
 }
 
-/** The host names its messages itself; the hub's listeners know their form. */
-const emit = ({ action, params }: ActionMessage) =>
-  (eventHub as unknown as EventHub<Record<string, unknown>>).emit(action, params ?? {});
+const emit = ({ action, params }: ActionMessage) => untypedHub.emit(action, params ?? {});

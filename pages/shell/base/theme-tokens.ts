@@ -4,7 +4,7 @@
  */
 
 /** Light, dark. */
-export const colors = {
+const colors = {
   /** Sidebar */
   frame: ['#f4f5f7', '#17191c'],
   /** Content, dialogs */

@@ -15,6 +15,7 @@ import { feedback } from './en/feedback.ts';
 import { fileOps } from './en/file-ops.ts';
 import { filePreview } from './en/file-preview.ts';
 import { floatingQuestionBar } from './en/floating-question-bar.ts';
+import { frame } from './en/frame.ts';
 import { agentTeams as haldenAgentTeams } from './en/halden/agent-teams.ts';
 import { agents as haldenAgents } from './en/halden/agents.ts';
 import { automations as haldenAutomations } from './en/halden/automations.ts';
@@ -102,6 +103,7 @@ export const en: Translated<typeof zh> = {
   tool,
   window,
   login,
+  frame,
   data,
   apiKeys,
   agentMarket,

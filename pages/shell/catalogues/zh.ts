@@ -15,6 +15,7 @@ import { feedback } from './zh/feedback.ts';
 import { fileOps } from './zh/file-ops.ts';
 import { filePreview } from './zh/file-preview.ts';
 import { floatingQuestionBar } from './zh/floating-question-bar.ts';
+import { frame } from './zh/frame.ts';
 import { agentTeams as haldenAgentTeams } from './zh/halden/agent-teams.ts';
 import { agents as haldenAgents } from './zh/halden/agents.ts';
 import { automations as haldenAutomations } from './zh/halden/automations.ts';
@@ -99,6 +100,7 @@ export const zh = {
   tool,
   window,
   login,
+  frame,
   data,
   apiKeys,
   agentMarket,

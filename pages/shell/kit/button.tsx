@@ -20,12 +20,14 @@ interface ButtonProps extends ComponentProps<'button'> {
   icon?: ReactNode;
 }
 
+/** Needs nothing of the kit, so that the login view can have it before the kit is read. */
 export function Button({ look = 'plain', size = 'normal', busy = false, icon, children, ...props }: ButtonProps) {
   return (
     <button
       type="button"
       {...props}
-      disabled={busy || props.disabled}
+      // Not disabled: that would take the keyboard's focus away.
+      onClick={busy ? undefined : props.onClick}
       aria-busy={busy}
       className={cn(
         'inline-flex shrink-0 items-center justify-center gap-1.5 rounded-6 whitespace-nowrap transition-colors',
@@ -35,7 +37,7 @@ export function Button({ look = 'plain', size = 'normal', busy = false, icon, ch
         props.className,
       )}
     >
-      {busy ? <Spinner size={14} /> : icon}
+      {busy ? <Spinner size={14} className="text-current" /> : icon}
       {children}
     </button>
   );

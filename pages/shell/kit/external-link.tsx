@@ -1,6 +1,7 @@
 import type { MouseEvent, ReactNode } from 'react';
 import { accountClient } from '../base/account-client.ts';
 import { cn } from '../base/class-names.ts';
+import { isOpenableLink } from '../base/foreign-links.ts';
 
 interface ExternalLinkProps {
   /** An address, or the path of a page of the maker's own site. */
@@ -10,8 +11,12 @@ interface ExternalLinkProps {
   children: ReactNode;
 }
 
-/** Opens in the system's browser: an app window never leaves its own page. */
+const MIDDLE_BUTTON = 1;
+
+/** Opens in the system's browser: an app window never leaves its own page. What may not be opened is plain text. */
 export function ExternalLink({ to, className, onClick, children }: ExternalLinkProps) {
+  if (!isOpenableLink(to)) return <span className={className}>{children}</span>;
+
   const open = (event: MouseEvent) => {
     event.preventDefault();
     void accountClient.openBrowser({ url: to });
@@ -20,9 +25,10 @@ export function ExternalLink({ to, className, onClick, children }: ExternalLinkP
   return (
     <a
       href={to}
+      draggable={false}
       className={cn('rounded-4 text-accent-ink hover:underline', className)}
       onClick={open}
-      onAuxClick={open}
+      onAuxClick={(event) => event.button === MIDDLE_BUTTON && open(event)}
     >
       {children}
     </a>

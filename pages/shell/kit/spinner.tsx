@@ -1,9 +1,11 @@
-/** The one ring that says "working". It takes the accent's colour and carries no text: that stands beside it. */
-export function Spinner({ size = 16 }: { size?: number }) {
+import { cn } from '../base/class-names.ts';
+
+/** The one ring that says "working". It carries no text: that stands beside it. */
+export function Spinner({ size = 16, className }: { size?: number; className?: string }) {
   return (
     <svg
       aria-hidden="true"
-      className="shrink-0 animate-spin text-accent-ink"
+      className={cn('shrink-0 animate-spin text-accent-ink', className)}
       width={size}
       height={size}
       viewBox={`0 0 ${size} ${size}`}

@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useRef, useState } from 'react';
-import { callHost } from '../base/page-bridge.ts';
+import { callHost, SILENT } from '../base/page-bridge.ts';
 import { i18n, type UiLanguage } from '../base/translation.ts';
 
 interface LanguageChoice {
@@ -22,6 +22,11 @@ export function LanguageProvider({ children }: { children: ReactNode }) {
       return i18n.changeLanguage(stored);
     });
   }, []);
+
+  // Fonts and screen readers go by the root's language.
+  useEffect(() => {
+    document.documentElement.lang = language;
+  }, [language]);
 
   const choice = useMemo<LanguageChoice>(
     () => ({
@@ -48,7 +53,7 @@ export function useLanguage(): LanguageChoice {
 /** Nothing when the host has no answer: the page then stays in Chinese, which needs no message. */
 async function readStoredLanguage(): Promise<UiLanguage | null> {
   try {
-    const { data } = await callHost('app:getLanguage', {}, { silent: true });
+    const { data } = await callHost('app:getLanguage', {}, SILENT);
     return data?.language === 'zh' || data?.language === 'en' ? data.language : null;
   } catch {
     return null;
@@ -58,7 +63,7 @@ async function readStoredLanguage(): Promise<UiLanguage | null> {
 /** A choice that cannot be stored still holds for as long as the page is open. */
 async function storeLanguage(language: UiLanguage): Promise<void> {
   try {
-    await callHost('app:setLanguage', { language }, { silent: true });
+    await callHost('app:setLanguage', { language }, SILENT);
   } catch {
     // As above: the next start uses the language that was stored before.
   }

@@ -1,7 +1,7 @@
 import type { ChatModel } from '@velmor/shared/actions/account';
 import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useRef, useState } from 'react';
 import { accountClient } from '../base/account-client.ts';
-import { eventHub } from '../base/event-hub.ts';
+import { useHubEvent } from '../base/hub-event.ts';
 import { Spinner } from '../kit/spinner.tsx';
 
 const SMALL_SCREEN_BELOW = 800;
@@ -37,16 +37,8 @@ export function LoginOpenProvider({ children }: { children: ReactNode }) {
   const models = useChatModels();
   const [loadingTip, setLoadingTip] = useState<string | null>(null);
 
-  useEffect(() => {
-    const show = ({ msg }: { msg: string }) => setLoadingTip(msg);
-    const hide = () => setLoadingTip(null);
-    eventHub.on('showLoading', show);
-    eventHub.on('hideLoading', hide);
-    return () => {
-      eventHub.off('showLoading', show);
-      eventHub.off('hideLoading', hide);
-    };
-  }, []);
+  useHubEvent('showLoading', ({ msg }) => setLoadingTip(msg));
+  useHubEvent('hideLoading', () => setLoadingTip(null));
 
   const state = useMemo<LayoutState>(
     () => ({
@@ -112,16 +104,16 @@ function useChatModels() {
     setModel((selected) => list.find((entry) => entry.model === selected?.model) ?? list[0]);
   }, []);
 
+  useHubEvent('chatModelListUpdated', (pushed) => {
+    // The list is the cloud's, and the host passes it on unread.
+    const named = (pushed.modelList ?? []).filter((entry) => entry.model?.trim());
+    if (named.length > 0) replace(named);
+  });
+
   useEffect(() => {
-    const update = (pushed: { modelList: ChatModel[] }) => {
-      const named = pushed.modelList.filter((entry) => entry.model.trim() !== '');
-      if (named.length > 0) replace(named);
-    };
-    eventHub.on('chatModelListUpdated', update);
     void accountClient.getModelList().then(({ code, data }) => {
       if (code === 0) replace(data ?? []);
     });
-    return () => eventHub.off('chatModelListUpdated', update);
   }, [replace]);
 
   return useMemo(() => ({ modelList, model, setModel }), [modelList, model]);

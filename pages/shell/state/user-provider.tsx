@@ -1,14 +1,14 @@
 import type { CurrentUser } from '@velmor/shared/actions/account';
 import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useRef, useState } from 'react';
 import { accountClient } from '../base/account-client.ts';
-import { eventHub } from '../base/event-hub.ts';
+import { useSignOut } from '../base/hub-event.ts';
 import { useTranslation } from '../base/translation.ts';
 
 /** Whoever uses the page. A guest has no phone and no token. */
-export type PageUser = Omit<CurrentUser, 'phone'> & { phone: string | null };
+type PageUser = Omit<CurrentUser, 'phone'> & { phone: string | null };
 
 interface UserState {
-  /** True until the host has said for the first time who is signed in. */
+  /** True until the host has first said who is signed in. Later loads leave the view, and what is typed in it, alone. */
   userLoading: boolean;
   userInfo: PageUser;
   isVisitor: boolean;
@@ -44,15 +44,10 @@ export function UserProvider({ children }: { children: ReactNode }) {
     return loaded !== null;
   }, [settle]);
 
+  useSignOut(resetUserInfo);
   useEffect(() => {
-    eventHub.on('auth:loggedOut', resetUserInfo);
-    eventHub.on('auth:sessionExpired', resetUserInfo);
     void updateUserInfo();
-    return () => {
-      eventHub.off('auth:loggedOut', resetUserInfo);
-      eventHub.off('auth:sessionExpired', resetUserInfo);
-    };
-  }, [resetUserInfo, updateUserInfo]);
+  }, [updateUserInfo]);
 
   const state = useMemo<UserState>(
     () => ({

@@ -16,4 +16,9 @@ export const login: Translated<typeof zh> = {
   login: 'Login',
   invalidCode: 'Please enter 6-digit code',
   verifyCodeSent: 'Verification code sent',
+  wrongCode: 'The code is wrong or has expired',
+  tooOften: 'Too many requests. Please try again later.',
+  noNetwork: 'No connection. Please check your network.',
+  serviceUnavailable: 'Login is unavailable. Please try again later.',
+  sessionExpired: 'Your login has expired. Please log in again.',
 };

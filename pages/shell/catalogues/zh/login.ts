@@ -13,4 +13,9 @@ export const login = {
   login: '登录',
   invalidCode: '请输入6位验证码',
   verifyCodeSent: '验证码已发送',
+  wrongCode: '验证码错误或已过期',
+  tooOften: '操作过于频繁，请稍后再试',
+  noNetwork: '网络连接异常，请检查网络',
+  serviceUnavailable: '登录服务暂时不可用，请稍后再试',
+  sessionExpired: '登录已过期，请重新登录',
 } as const;

@@ -1,0 +1,41 @@
+import { Blocks, Bot, Download, FileText, KeyRound, ListChecks, MessageCircle, Settings } from 'lucide-react';
+import { Navigate, type RouteObject } from 'react-router';
+import { RootLayout } from './root-layout.tsx';
+import { FailedPage, MissingPage, PlannedPage } from './vacant-pages.tsx';
+
+const chat = <PlannedPage icon={MessageCircle} title="nav.chat" />;
+const tasks = <PlannedPage icon={ListChecks} title="work.allTasks" />;
+const openPlatform = <PlannedPage icon={KeyRound} title="openPlatform.title" />;
+
+/** A page that is built takes its place by `lazy`, so that a window reads only the code of what it shows. */
+export const appRoutes: RouteObject[] = [
+  {
+    Component: RootLayout,
+    ErrorBoundary: FailedPage,
+    children: [
+      { path: '/', element: chat },
+      { path: '/chat/:id', element: chat },
+      { path: '/mcpMarket', element: <PlannedPage icon={Blocks} title="frame.mcpMarket" /> },
+      { path: '/agentMarket', element: <PlannedPage icon={Bot} title="agentMarket.title" /> },
+      { path: '/update', element: <PlannedPage icon={Download} title="update.update" /> },
+      { path: '/file-preview', element: <PlannedPage icon={FileText} title="frame.filePreview" /> },
+      {
+        path: '/open',
+        children: [
+          { index: true, element: openPlatform },
+          { path: 'api_keys', element: openPlatform },
+        ],
+      },
+      {
+        path: '/work',
+        children: [
+          { index: true, element: <Navigate to="/work/home" replace /> },
+          { path: 'home', element: tasks },
+          { path: 'task/:id', element: tasks },
+          { path: 'settings', element: <PlannedPage icon={Settings} title="settings.title" /> },
+        ],
+      },
+      { path: '*', Component: MissingPage },
+    ],
+  },
+];

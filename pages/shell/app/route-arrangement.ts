@@ -1,0 +1,12 @@
+/** How a route's page stands in its window: alone and open to guests, alone, or beside the sidebar. */
+export type Arrangement = 'bare' | 'full-screen' | 'framed';
+
+export function arrangementOf(path: string): Arrangement {
+  if (path === '/update' || path === '/file-preview') return 'bare';
+  return path.startsWith('/open') || path.startsWith('/work') ? 'full-screen' : 'framed';
+}
+
+/** The path that the router reads from a location hash. The host writes "#update", the router "#/update". */
+export function pathOfHash(hash: string): string {
+  return hash.replace(/^#?\/?/, '/').replace(/[?#].*/, '');
+}

@@ -1,0 +1,18 @@
+import { useEffect, useEffectEvent } from 'react';
+import { eventHub, type PageEvents } from './event-hub.ts';
+
+/** Listens on the page's hub for as long as the view lives. */
+export function useHubEvent<Name extends keyof PageEvents>(name: Name, listener: (params: PageEvents[Name]) => void) {
+  const hear = useEffectEvent(listener);
+  useEffect(() => {
+    const pass = (params: PageEvents[Name]) => hear(params);
+    eventHub.on(name, pass);
+    return () => eventHub.off(name, pass);
+  }, [name]);
+}
+
+/** For whoever holds something of the user: they have left, or the cloud has ended their session. */
+export function useSignOut(forget: () => void): void {
+  useHubEvent('auth:loggedOut', forget);
+  useHubEvent('auth:sessionExpired', forget);
+}

@@ -1,0 +1,106 @@
+import type { ServiceConnectionInfo } from '@velmor/shared/actions/halden';
+import type {
+  ListedWorkspace,
+  PermissionMode,
+  PinnedSession,
+  WorkspaceListResult,
+  WorkspacePreset,
+} from '@velmor/shared/actions/workspace';
+import { fieldsOf } from '@velmor/shared/is-record';
+import { callHost, SILENT } from './page-bridge.ts';
+
+type PinSnapshot = Pick<PinnedSession, 'title' | 'timeUpdated'>;
+
+const WORKSPACE_ID = /^ws_[a-zA-Z0-9]+$/;
+
+export async function ensureHaldenStarted(workspacePath?: string): Promise<ServiceConnectionInfo | null> {
+  const { code, data } = await callHost('halden:ensureStarted', { workspacePath });
+  return code === 0 ? data : null;
+}
+
+/** "allow" also when the host cannot tell; the user has then seen its reason. */
+export async function getPermissionMode(workspaceId: string): Promise<PermissionMode> {
+  const { code, data } = await callHost('halden:getPermissionMode', { workspaceId });
+  return code === 0 && data ? data.permissionMode : 'allow';
+}
+
+export async function updatePermissionMode(workspaceId: string, mode: PermissionMode): Promise<boolean> {
+  return (await callHost('halden:updatePermissionMode', { workspaceId, mode })).code === 0;
+}
+
+/** Shows no toast: the sidebar has its own words for a pin too many. */
+export async function pinSession(workspaceId: string, sessionId: string, { title, timeUpdated }: PinSnapshot) {
+  const params = { workspaceId, sessionId, title, timeUpdated };
+  const { code, msg, data } = await callHost('halden:pinSession', params, SILENT);
+  return { ok: code === 0, code, msg, workspaces: data?.workspaces };
+}
+
+export async function unpinSession(workspaceId: string, sessionId: string) {
+  const { code, data } = await callHost('halden:unpinSession', { workspaceId, sessionId }, SILENT);
+  return { ok: code === 0, workspaces: data?.workspaces };
+}
+
+export async function patchPinnedSnapshot(
+  workspaceId: string,
+  sessionId: string,
+  { title, timeUpdated }: Partial<PinSnapshot>,
+): Promise<void> {
+  await callHost('halden:patchPinnedSnapshot', { workspaceId, sessionId, title, timeUpdated }, SILENT);
+}
+
+export async function fetchWorkspaceBootstrap(): Promise<WorkspaceListResult> {
+  const response = await fetch('app://workspace/bootstrap');
+  if (!response.ok) throw new Error(`bootstrap failed: ${response.status}`);
+  return response.json();
+}
+
+export async function createWorkspaceEntry(
+  path: string,
+  name: string,
+  preset: WorkspacePreset = 'default',
+  permissionMode?: PermissionMode,
+): Promise<WorkspaceListResult & { workspace: ListedWorkspace }> {
+  const response = await post('create', { path, name, preset, permissionMode });
+  if (!response.ok) throw new Error(`create failed: ${response.status} ${await textOf(response)}`);
+  return response.json();
+}
+
+/** Gives the new folder's path. Fails with the host's word for the reason: "invalid_name", "already_exists". */
+export async function createProjectFolder(name: string): Promise<string> {
+  const response = await post('create-project-folder', { name });
+  if (response.ok) return (await response.json()).folder;
+  const { error } = fieldsOf(await response.json().catch(() => null));
+  throw new Error(typeof error === 'string' && error !== '' ? error : `create failed: ${response.status}`);
+}
+
+export async function selectWorkspace(workspaceId: string): Promise<WorkspaceListResult> {
+  const response = await post('select', { workspaceId });
+  if (!response.ok) throw new Error(`select failed: ${response.status}`);
+  return response.json();
+}
+
+export async function renameWorkspaceEntry(
+  workspaceId: string,
+  displayName: string | null,
+): Promise<WorkspaceListResult> {
+  const response = await post('update-display-name', { workspaceId, displayName });
+  if (!response.ok) throw new Error(`update-display-name failed: ${response.status} ${await textOf(response)}`);
+  return response.json();
+}
+
+/** Takes a workspace off the list, by its id or by its folder. The folder itself stays. */
+export async function forgetWorkspace(target: string): Promise<WorkspaceListResult> {
+  const response = await post('forget', WORKSPACE_ID.test(target) ? { workspaceId: target } : { path: target });
+  if (!response.ok) throw new Error(`forget failed: ${response.status}`);
+  return response.json();
+}
+
+function post(route: string, body: object): Promise<Response> {
+  return fetch(`app://workspace/${route}`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify(body),
+  });
+}
+
+const textOf = (response: Response) => response.text().catch(() => '');

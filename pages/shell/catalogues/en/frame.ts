@@ -1,0 +1,14 @@
+import type { Translated } from '../translated.ts';
+import type { frame as zh } from '../zh/frame.ts';
+
+export const frame: Translated<typeof zh> = {
+  appMode: 'Mode',
+  notBuiltYet: 'This page will come in a later version.',
+  workNotBuiltYet: 'Tasks and sessions will come in a later version.',
+  workListHint: 'Your tasks will appear here',
+  chatListHint: 'Your chats will appear here',
+  mcpMarket: 'MCP Market',
+  filePreview: 'File preview',
+  notFound: 'There is no such page',
+  pageFailed: 'Something went wrong on this page',
+};

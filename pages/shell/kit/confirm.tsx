@@ -1,0 +1,39 @@
+import { App } from 'antd';
+import { TriangleAlert } from 'lucide-react';
+import { useTranslation } from '../base/translation.ts';
+
+interface Confirmation {
+  title: string;
+  description?: string;
+  confirmText?: string;
+  /** Something is lost by confirming. */
+  danger?: boolean;
+  /** Resolves to whether it worked. Until then the button spins; after a failure the question stays open. */
+  onConfirm(): Promise<boolean>;
+}
+
+/** Gives a function that asks the user before something is done. */
+export function useConfirm(): (confirmation: Confirmation) => void {
+  const { modal } = App.useApp();
+  const { t } = useTranslation();
+
+  return ({ title, description, confirmText = t('common.confirm'), danger = false, onConfirm }) => {
+    const showBusy = (loading: boolean) => dialog.update({ okButtonProps: { danger, loading } });
+    const run = async (close: () => void) => {
+      showBusy(true);
+      if (await onConfirm().finally(() => showBusy(false))) close();
+    };
+    const dialog = modal.confirm({
+      title,
+      content: description && <p className="text-ink-2">{description}</p>,
+      icon: danger ? <TriangleAlert size={20} className="mt-0.5 mr-3 shrink-0 text-dot-run" /> : null,
+      width: 400,
+      okText: confirmText,
+      okButtonProps: { danger },
+      cancelText: t('common.cancel'),
+      focusable: { autoFocusButton: 'cancel' },
+      // Given a promise, the kit could only be kept open by a rejection, which would end in the log as an error.
+      onOk: (close) => void run(close),
+    });
+  };
+}

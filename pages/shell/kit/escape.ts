@@ -1,0 +1,28 @@
+import { useEffect, useEffectEvent } from 'react';
+
+/** What the kit lays over a page. It closes these by itself. */
+const KIT_LAYER = '[role="dialog"], [role="menu"], [aria-haspopup][aria-expanded="true"]';
+
+/** The layers that are open, the topmost last. */
+const openLayers: object[] = [];
+
+/** Closes a layer of our own on Escape, but only while nothing lies over it. */
+export function useEscape(open: boolean, onEscape: () => void): void {
+  const close = useEffectEvent(onEscape);
+
+  useEffect(() => {
+    if (!open) return;
+    const hear = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented || openLayers.at(-1) !== hear) return;
+      if (event.target instanceof Element && event.target.closest(KIT_LAYER)) return;
+      event.preventDefault();
+      close();
+    };
+    openLayers.push(hear);
+    window.addEventListener('keydown', hear);
+    return () => {
+      openLayers.splice(openLayers.indexOf(hear), 1);
+      window.removeEventListener('keydown', hear);
+    };
+  }, [open]);
+}
