@@ -1,7 +1,7 @@
 import type { ThemeMode } from '@velmor/shared/actions/window';
 import { Dropdown, type MenuProps } from 'antd';
-import { Check, ChevronsUpDown, Globe, Languages, LogOut, type LucideIcon, Monitor, Moon, Sun } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { Check, ChevronsUpDown, LogOut, type LucideIcon, Monitor, Moon, Sun } from 'lucide-react';
+import { type ReactElement, useRef, useState } from 'react';
 import { accountClient } from '../base/account-client.ts';
 import { type UiLanguage, useTranslation } from '../base/translation.ts';
 import { Avatar } from '../kit/avatar.tsx';
@@ -15,9 +15,10 @@ const THEMES: [ThemeMode, LucideIcon][] = [
   ['dark', Moon],
   ['system', Monitor],
 ];
-const LANGUAGES: [UiLanguage, LucideIcon][] = [
-  ['zh', Languages],
-  ['en', Globe],
+/** Each with a letter of its script. */
+const LANGUAGES: [UiLanguage, string][] = [
+  ['zh', '文'],
+  ['en', 'A'],
 ];
 
 /** Who is signed in, and behind that a menu: theme, language, sign-out. */
@@ -27,6 +28,12 @@ export function AccountEntry() {
   const [open, setOpen] = useState(false);
   const entry = useRef<HTMLButtonElement>(null);
 
+  const takeFocusBack: MenuProps['onClick'] = ({ domEvent }) => {
+    // Else the Enter that chose the item would go on to press the entry, and open the menu again.
+    domEvent.preventDefault();
+    entry.current?.focus();
+  };
+
   return (
     <Dropdown
       autoFocus
@@ -35,8 +42,7 @@ export function AccountEntry() {
       placement="topLeft"
       open={open}
       onOpenChange={setOpen}
-      // The item that had the focus goes away with the menu.
-      menu={{ items, onClick: () => entry.current?.focus(), className: 'max-h-[calc(100vh-72px)] overflow-y-auto' }}
+      menu={{ items, onClick: takeFocusBack, className: 'max-h-[calc(100vh-72px)] overflow-y-auto' }}
     >
       <button
         ref={entry}
@@ -61,18 +67,25 @@ function useAccountMenu(): MenuProps['items'] {
   return [
     {
       type: 'group',
-      label: <span className="text-cap">{t('settings.theme.label')}</span>,
-      children: THEMES.map(([theme, icon]) => ({
-        ...choice(theme, icon, t(`settings.theme.${theme}`), theme === themeMode),
+      label: t('settings.theme.label'),
+      children: THEMES.map(([theme, Icon]) => ({
+        ...choice(theme, <Icon size={14} className="text-ink-2" />, t(`settings.theme.${theme}`), theme === themeMode),
         onClick: () => void changeThemeMode(theme),
       })),
     },
     { type: 'divider' },
     {
       type: 'group',
-      label: <span className="text-cap">{t('settings.language.label')}</span>,
-      children: LANGUAGES.map(([offered, icon]) => ({
-        ...choice(offered, icon, t(`settings.language.${offered}`), offered === language),
+      label: t('settings.language.label'),
+      children: LANGUAGES.map(([offered, letter]) => ({
+        ...choice(
+          offered,
+          <span aria-hidden="true" className="w-3.5 text-center text-ink-2">
+            {letter}
+          </span>,
+          t(`settings.language.${offered}`),
+          offered === language,
+        ),
         onClick: () => void changeLanguage(offered),
       })),
     },
@@ -86,13 +99,13 @@ function useAccountMenu(): MenuProps['items'] {
   ];
 }
 
-function choice(key: string, Icon: LucideIcon, label: string, chosen: boolean) {
+function choice(key: string, icon: ReactElement, label: string, chosen: boolean) {
   return {
     key,
     label,
     role: 'menuitemradio',
     'aria-checked': chosen,
-    icon: <Icon size={14} className="text-ink-2" />,
+    icon,
     extra: chosen && <Check size={14} className="text-accent-ink" />,
   };
 }

@@ -14,12 +14,12 @@ import { CODE_LENGTH } from './login-rules.ts';
 export function LoginView() {
   const { t } = useTranslation();
   const form = useLoginForm();
-  const { factor } = useWindowZoom();
+  // Zoomed, the form would not fit its window; to undo the zoom, the style sheet must know it.
+  useWindowZoom();
   const resting = form.sending || form.countdown > 0;
 
   return (
-    // Its window is of one size and just holds the form, so the form takes no part in the zoom.
-    <main className="relative flex h-full flex-col items-center justify-center bg-surface" style={{ zoom: 1 / factor }}>
+    <main data-unzoomed className="relative flex h-full flex-col items-center justify-center bg-surface">
       <div className="drag absolute inset-x-0 top-0 h-8" />
       <div className="flex w-70 flex-col px-5">
         <BrandMark className="self-center" />
@@ -41,7 +41,7 @@ export function LoginView() {
             after={
               <button
                 type="button"
-                className="shrink-0 rounded-4 text-accent-ink text-row tabular-nums aria-disabled:text-ink-3"
+                className="-mr-1 shrink-0 rounded-4 px-1 text-accent-ink text-row tabular-nums aria-disabled:text-ink-3"
                 // Not disabled: that would take the keyboard's focus away.
                 aria-disabled={resting}
                 onClick={resting ? undefined : form.sendCode}

@@ -22,11 +22,11 @@ export function BrandMark(props: SVGProps<SVGSVGElement>) {
 export function BrandWordmark(props: SVGProps<SVGSVGElement>) {
   return (
     <svg role="img" aria-label="Velmor" width="134" height="26" viewBox="0 0 134 26" fill="currentColor" {...props}>
-      <g transform="translate(-12.5 -16.5)">
+      <g transform="translate(-5 -15.5)">
         <path d={FIRST_BLADE} />
         <path d={SECOND_BLADE} opacity="0.5" />
       </g>
-      <text x="38" y="20" fontSize="24" fontWeight="600" letterSpacing="-0.2">
+      <text x="45.5" y="21.5" fontSize="24" fontWeight="600" letterSpacing="-0.2">
         Velmor
       </text>
     </svg>

@@ -27,7 +27,6 @@ export function useConfirm(): (confirmation: Confirmation) => void {
       title,
       content: description && <p className="text-ink-2">{description}</p>,
       icon: danger ? <TriangleAlert size={20} className="mt-0.5 mr-3 shrink-0 text-dot-run" /> : null,
-      width: 400,
       okText: confirmText,
       okButtonProps: { danger },
       cancelText: t('common.cancel'),

@@ -17,8 +17,8 @@ export const login: Translated<typeof zh> = {
   invalidCode: 'Please enter 6-digit code',
   verifyCodeSent: 'Verification code sent',
   wrongCode: 'The code is wrong or has expired',
-  tooOften: 'Too many requests. Please try again later.',
-  noNetwork: 'No connection. Please check your network.',
-  serviceUnavailable: 'Login is unavailable. Please try again later.',
-  sessionExpired: 'Your login has expired. Please log in again.',
+  tooOften: 'Too many requests. Try again later.',
+  noNetwork: 'No connection. Check your network.',
+  serviceUnavailable: 'Login is unavailable. Try again later.',
+  sessionExpired: 'Session expired. Please log in again.',
 };

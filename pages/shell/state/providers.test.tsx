@@ -1,0 +1,130 @@
+import { act, cleanup, renderHook, waitFor } from '@testing-library/react';
+import { afterEach, describe, expect, test, vi } from 'vitest';
+import { untypedHub } from '../base/event-hub.ts';
+import { failure, installTestHost, lateAnswer, success, toasts } from '../base/test-host.ts';
+import { i18n } from '../base/translation.ts';
+import { LanguageProvider, useLanguage } from './language-provider.tsx';
+import { LoginOpenProvider, SIDEBAR_MIN_WIDTH, useLayout } from './layout-state.tsx';
+import { UserProvider, useLoginOpen } from './user-provider.tsx';
+import { HaldenAppProvider, useHaldenApp } from './work-page-state.tsx';
+
+const hostSends = (action: string, params = {}) => act(() => untypedHub.emit(action, params));
+
+afterEach(cleanup);
+
+describe('the user', () => {
+  const signedIn = success({ userInfo: { phone: '13800138000', username: '林' }, isVisitor: false });
+
+  test.each([
+    ['a user without a phone', () => success({ userInfo: { phone: '' }, isVisitor: false })],
+    ['a refusal', () => failure('')],
+    ['a failed request', () => Promise.reject(new Error('Gone'))],
+  ])('is a guest after %s', async (_, getUserInfo) => {
+    installTestHost({ getUserInfo });
+    const { result } = renderHook(useLoginOpen, { wrapper: UserProvider });
+    await waitFor(() => expect(result.current.userLoading).toBe(false));
+    expect(result.current).toMatchObject({ isVisitor: true, userInfo: { phone: null, username: '访客' } });
+  });
+
+  test('stays a guest when the session ends while they are being loaded', async () => {
+    const late = lateAnswer();
+    installTestHost({ getUserInfo: late.handler });
+    const { result } = renderHook(useLoginOpen, { wrapper: UserProvider });
+    await hostSends('auth:sessionExpired');
+    await act(async () => late.give(signedIn));
+    expect(result.current).toMatchObject({ userLoading: false, isVisitor: true });
+  });
+});
+
+describe('the language', () => {
+  afterEach(() => i18n.changeLanguage('zh'));
+
+  test("is the user's choice, though the stored one comes later and the new one cannot be stored", async () => {
+    const late = lateAnswer();
+    installTestHost({ 'app:getLanguage': late.handler, 'app:setLanguage': () => failure('Disk full') });
+    const { result } = renderHook(useLanguage, { wrapper: LanguageProvider });
+    await act(() => result.current.changeLanguage('en'));
+    await act(async () => late.give(success({ language: 'zh' })));
+    expect([result.current.language, i18n.language, document.documentElement.lang]).toEqual(['en', 'en', 'en']);
+    expect(toasts()).toEqual([]);
+  });
+});
+
+describe('the layout', () => {
+  const resize = (width: number) =>
+    act(() => {
+      vi.stubGlobal('innerWidth', width);
+      window.dispatchEvent(new Event('resize'));
+    });
+
+  test('opens and closes the sidebar only where the window crosses 800 pixels', () => {
+    installTestHost();
+    resize(799);
+    const { result } = renderHook(useLayout, { wrapper: LoginOpenProvider });
+    expect(result.current).toMatchObject({ smallScreen: true, sideOpen: false });
+    resize(800);
+    expect(result.current).toMatchObject({ smallScreen: false, sideOpen: true });
+    act(() => result.current.setSideOpen(false));
+    resize(1200);
+    expect(result.current.sideOpen).toBe(false);
+  });
+
+  test.each([
+    [120, SIDEBAR_MIN_WIDTH],
+    [250.5, 251],
+    [512, 400],
+  ])('keeps a sidebar width of %d as %d', (wanted, kept) => {
+    const { result } = renderHook(useLayout, { wrapper: LoginOpenProvider });
+    act(() => result.current.setSidebarWidth(wanted));
+    expect(result.current.sidebarWidth).toBe(kept);
+  });
+
+  test('keeps the chosen chat model for as long as the host offers it', async () => {
+    const models = (...names: string[]) => names.map((model) => ({ model }));
+    installTestHost({ getModelList: () => success(models('a', 'b')) });
+    const { result } = renderHook(useLayout, { wrapper: LoginOpenProvider });
+    await waitFor(() => expect(result.current.model).toEqual({ model: 'a' }));
+    act(() => result.current.setModel({ model: 'b' }));
+
+    const chosen = [];
+    for (const modelList of [undefined, models(' '), models('c', 'b'), models('', 'c')]) {
+      await hostSends('chatModelListUpdated', { modelList });
+      chosen.push(result.current.model?.model);
+    }
+    expect(chosen).toEqual(['b', 'b', 'b', 'c']);
+  });
+});
+
+describe('the full pages of the work area', () => {
+  function renderPages() {
+    const onGotoSession = vi.fn();
+    const { result } = renderHook(useHaldenApp, {
+      wrapper: ({ children }) => <HaldenAppProvider onGotoSession={onGotoSession}>{children}</HaldenAppProvider>,
+    });
+    return { result, pages: result.current, onGotoSession };
+  }
+
+  test('are open one at a time; the extensions remember their tab, the settings do not', () => {
+    const { result, pages, onGotoSession } = renderPages();
+    act(() => pages.openExtensionsPage('mcp'));
+    act(() => pages.openSettings('config'));
+    expect(result.current).toMatchObject({ settingsOpen: true, settingsTab: 'config', extensionsPageOpen: false });
+
+    act(() => pages.openSettings());
+    act(() => pages.openExtensionsPage());
+    act(() => pages.closeSettings());
+    expect(result.current).toMatchObject({ settingsTab: 'agents', extensionsPageOpen: true, extensionSubTab: 'mcp' });
+
+    act(() => pages.gotoSession());
+    expect(result.current.extensionsPageOpen).toBe(false);
+    expect(onGotoSession.mock.calls).toEqual([[null]]);
+  });
+
+  test("stay open over a sign-out, which drops the user's draft", async () => {
+    const { result, pages } = renderPages();
+    act(() => pages.openAutomationsPage());
+    act(() => pages.setAgentTeamDraft({ workspaceId: 'ws_1', slug: 'team', version: '1', displayName: 'Team' }));
+    await hostSends('auth:loggedOut');
+    expect(result.current).toMatchObject({ automationsPageOpen: true, agentTeamDraft: null });
+  });
+});

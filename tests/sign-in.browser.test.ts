@@ -1,0 +1,268 @@
+import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { describe, expect, it, onTestFinished } from 'vitest';
+import { startTestDisplay } from '../platform/desktop-shell/test-display.ts';
+import { newUser } from './new-user.ts';
+import type { RunningCloud } from './running-cloud.ts';
+import { PHONE, type RunningProgram } from './running-program.ts';
+import { kill } from './test-home.ts';
+import { until } from './until.ts';
+
+const LOGIN_WINDOW = '280x440';
+const MAIN_WINDOW = '1100x800';
+/** A toast is gone after two seconds, in which a loaded machine may not get to look. */
+const NOTE_TOASTS = `globalThis.toasts = [];
+  new MutationObserver((changes) => {
+    const added = changes.flatMap((change) => [...change.addedNodes]);
+    toasts.push(...added.filter((node) => node.role === 'alert').map((node) => node.textContent));
+  }).observe(document.body, { childList: true });`;
+
+/** The window as its user knows it: by what it says, and with mouse and keys alone. */
+class Screen {
+  private constructor(readonly page: Page) {}
+
+  static async of({ page }: RunningProgram): Promise<Screen> {
+    await page.evaluate(NOTE_TOASTS);
+    return new Screen(page);
+  }
+
+  readonly button = (name: string) => this.page.getByRole('button', { name, exact: true });
+  readonly phone = () => this.page.getByRole('textbox').first();
+  readonly code = () => this.page.getByRole('textbox').last();
+  readonly account = () => this.button('用户8000');
+
+  shows(text: string): Promise<void> {
+    return this.page.getByText(text, { exact: true }).waitFor();
+  }
+
+  async toasts(text: string): Promise<void> {
+    expect(await until(`the toast "${text}"`, () => this.page.evaluate('toasts.shift()'))).toBe(text);
+  }
+
+  /** Waits until the page itself finds this true. */
+  async finds(expression: string): Promise<void> {
+    await until(expression, () => this.page.evaluate(expression));
+  }
+
+  hasSize(size: string): Promise<void> {
+    return this.finds(`innerWidth + 'x' + innerHeight === '${size}'`);
+  }
+
+  async press(...keys: string[]): Promise<void> {
+    for (const key of keys) await this.page.keyboard.press(key);
+  }
+
+  async askForCode(): Promise<void> {
+    await this.phone().pressSequentially(PHONE);
+    await this.page.getByRole('checkbox').click();
+    await this.button('获取验证码').click();
+  }
+
+  async tryCode(code: string): Promise<void> {
+    await this.code().clear();
+    await this.code().pressSequentially(code);
+    await this.button('登录').click();
+  }
+
+  async signIn(cloud: RunningCloud): Promise<void> {
+    await this.askForCode();
+    await this.toasts('验证码已发送');
+    await this.tryCode(await cloud.codeFor(PHONE));
+    await this.hasSize(MAIN_WINDOW);
+    await this.account().waitFor();
+  }
+
+  async chooseInMenu(item: string): Promise<void> {
+    await this.account().click();
+    await this.page.getByRole('menu').getByText(item, { exact: true }).click();
+    await this.page.getByRole('menu').waitFor({ state: 'hidden' });
+  }
+
+  typed(): Promise<string[]> {
+    return Promise.all([this.phone().inputValue(), this.code().inputValue()]);
+  }
+}
+
+async function atTheLogin() {
+  const user = await newUser();
+  const running = await user.start();
+  return { ...user, ...running, screen: await Screen.of(running.program) };
+}
+
+async function inTheFrame() {
+  const user = await atTheLogin();
+  await user.screen.signIn(user.cloud);
+  return user;
+}
+
+describe('the login view', { timeout: 60_000 }, () => {
+  it('lets a new user in with the keys alone, and the window grows', async () => {
+    const display = await startTestDisplay();
+    onTestFinished(display.stop);
+    const { home, cloud, start } = await newUser();
+    const screen = await Screen.of((await start({ display: display.name })).program);
+    const { keyboard } = screen.page;
+    await screen.hasSize(LOGIN_WINDOW);
+    await screen.finds('document.activeElement.type === "tel"');
+    const read = await screen.page.evaluate('performance.getEntriesByType("resource").map((each) => each.name)');
+    expect(String(read)).toMatch(/assets\/index-/);
+    expect(String(read)).not.toMatch(/workbench|jetbrains/);
+
+    await keyboard.type(PHONE);
+    await screen.press('Tab', 'Tab', 'Enter');
+    await screen.shows('请先阅读并同意相关协议');
+    await screen.press('Escape');
+    await screen.page.getByRole('dialog').waitFor({ state: 'hidden' });
+    expect(await screen.page.getByRole('checkbox').isChecked()).toBe(false);
+    await screen.press('Enter');
+    await screen.finds('document.activeElement.textContent === "同意"');
+    await screen.press('Enter');
+    await screen.finds('document.activeElement.textContent === "获取验证码"');
+    expect(await cloud.control('GET', 'codes')).toEqual([]);
+
+    await screen.press('Enter');
+    await screen.toasts('验证码已发送');
+    await keyboard.type(await cloud.codeFor(PHONE));
+    await screen.press('Tab', 'Tab', 'Enter');
+    await screen.hasSize(MAIN_WINDOW);
+    await screen.account().waitFor();
+    await screen.shows('欢迎使用Velmor');
+
+    await screen.page.evaluate('setTimeout(() => { throw new Error("Nobody caught this"); })');
+    await until("the page's error in the log", () => home.log().includes('Nobody caught this'));
+  });
+
+  it('says that a code is wrong, keeps what is typed, and then takes the right one', async () => {
+    const { cloud, screen } = await atTheLogin();
+    await screen.askForCode();
+    await screen.toasts('验证码已发送');
+    const right = await cloud.codeFor(PHONE);
+    const wrong = right === '000000' ? '111111' : '000000';
+
+    await screen.tryCode(wrong);
+    await screen.toasts('验证码错误或已过期');
+    expect(await screen.typed()).toEqual([PHONE, wrong]);
+
+    await screen.tryCode(right);
+    await screen.account().waitFor();
+  });
+
+  it('says that there is no network, and keeps what is typed', async () => {
+    const { cloud, screen } = await atTheLogin();
+    await cloud.stop();
+
+    await screen.askForCode();
+    await screen.toasts('网络连接异常，请检查网络');
+    await screen.page.getByRole('button', { name: '获取验证码', disabled: false }).waitFor();
+
+    await screen.tryCode('123456');
+    await screen.toasts('网络连接异常，请检查网络');
+    expect(await screen.typed()).toEqual([PHONE, '123456']);
+  });
+
+  it("opens the terms in the system's browser, which is no consent", async () => {
+    const { home, cloud, start } = await newUser();
+    const [programs, opened] = [home.makeFolder('bin'), join(home.folder, 'opened')];
+    writeFileSync(join(programs, 'xdg-open'), `#!/bin/sh\necho "$1" > '${opened}'\n`);
+    chmodSync(join(programs, 'xdg-open'), 0o755);
+    const { page } = (await start({ environment: { PATH: `${programs}:${process.env.PATH}` } })).program;
+
+    await page.getByRole('link', { name: '服务协议' }).click();
+    const address = await until('the browser', () => existsSync(opened) && readFileSync(opened, 'utf8'));
+    expect(address.trim()).toBe(`${cloud.origin}/legal/terms`);
+    expect(await page.getByRole('checkbox').isChecked()).toBe(false);
+  });
+});
+
+describe('the frame', { timeout: 60_000 }, () => {
+  it('has its user, theme, language and zoom again after a restart', async () => {
+    const { program, screen, start } = await inTheFrame();
+    const zoomed = 'getComputedStyle(document.documentElement).getPropertyValue("--velmor-zoom-ratio") === "1.25"';
+    const dark = 'getComputedStyle(document.body).backgroundColor === "rgb(29, 31, 35)"';
+
+    await screen.chooseInMenu('深色');
+    await screen.finds(dark);
+    await screen.chooseInMenu('English');
+    await screen.shows('Welcome to Velmor');
+    await screen.press('Control+=', 'Control+=');
+    await screen.finds(zoomed);
+    await program.stop();
+
+    const again = await Screen.of((await start()).program);
+    await again.shows('Welcome to Velmor');
+    await again.finds(`${dark} && ${zoomed}`);
+    await again.hasSize('880x640');
+    await again.account().press('Enter');
+    const chosen = again.page.getByRole('menuitemradio', { checked: true });
+    await expect.poll(() => chosen.allTextContents(), { timeout: 20_000 }).toEqual(['Dark', 'AEnglish']);
+  });
+
+  it('signs out with the keys alone, to an empty form in a small window without an agent server', async () => {
+    const { home, screen } = await inTheFrame();
+    await screen.account().press('Enter');
+    await screen.finds('document.activeElement.role === "menuitemradio"');
+    await screen.press('End');
+    await screen.finds('document.activeElement.textContent === "退出登录"');
+    await screen.press('Enter');
+    await screen.finds('document.activeElement.textContent === "取消"');
+    await screen.page.getByRole('menu').waitFor({ state: 'hidden' });
+    await screen.press('Tab', 'Enter');
+
+    await screen.hasSize(LOGIN_WINDOW);
+    expect(await screen.typed()).toEqual(['', '']);
+    expect(await screen.page.getByRole('checkbox').isChecked()).toBe(false);
+    await until('the server to end', () => home.servers().length === 0);
+  });
+
+  it('warns before a sign-out that would end a running task', async () => {
+    const { home, cloud, agent, screen } = await inTheFrame();
+    await cloud.control('POST', 'replies', { toolCalls: [{ name: 'bash', input: { command: 'ls' } }] });
+    const session = await agent.openSession(await agent.addWorkspace(home.makeFolder('project'), 'smart'));
+    await session.prompt('List the folder');
+    await session.event('permission.asked');
+
+    await screen.chooseInMenu('退出登录');
+    await screen.shows('当前有进行中的任务，强制退出将中断这些任务。');
+    await screen.button('取消').click();
+    await screen.page.getByRole('dialog').waitFor({ state: 'hidden' });
+    expect((await session.snapshot()).status).toEqual({ type: 'busy' });
+
+    await screen.chooseInMenu('退出登录');
+    await screen.button('强制退出').click();
+    await screen.button('登录').waitFor();
+    await until('the server to end', () => home.servers().length === 0);
+  });
+
+  it('gives way to the login view when the cloud ends the session, and comes back after a new sign-in', async () => {
+    const { cloud, program, screen } = await inTheFrame();
+    await cloud.control('POST', 'fault', { path: '/api/v1/account/plexa/balance', status: 401 });
+
+    await program.request('plexa:balance');
+    await screen.toasts('登录已过期，请重新登录');
+    await screen.hasSize(LOGIN_WINDOW);
+    await screen.signIn(cloud);
+  });
+
+  it('brings the agent server back after each of its deaths', async () => {
+    const { home, program } = await inTheFrame();
+    await program.hears('haldenProvidersChanged');
+    const runningServer = async () => (await program.request('halden:getInfo')).data?.pid;
+
+    for (let death = 0; death < 2; death++) {
+      const dead = await until('a server', runningServer);
+      kill(dead);
+      await until('a new server', async () => ((await runningServer()) ?? dead) !== dead);
+    }
+    expect(home.servers()).toEqual([await runningServer()]);
+  });
+
+  it('says on the route of a page to come that it is not there yet, and leads back', async () => {
+    const { screen } = await inTheFrame();
+    await screen.page.evaluate('location.hash = "/work"');
+    await screen.shows('此页面将在后续版本中提供');
+    await screen.finds('location.hash === "#/work/home"');
+    await screen.button('返回').click();
+    await screen.account().waitFor();
+  });
+});
