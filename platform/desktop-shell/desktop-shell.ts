@@ -35,6 +35,7 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
   readonly views: ViewRegistry;
   private readonly lock: SingleInstance;
   private readonly server: PageServer;
+  private launchOptions: AppBrowserOptions | null = null;
   private browser: AppBrowser | null = null;
   private x11: X11Windows | null = null;
   private services: ReturnType<typeof createSystemServices> | null = null;
@@ -78,8 +79,11 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
     return this.connectToSystem();
   }
 
-  requestSingleInstanceLock(): Promise<boolean> {
-    return this.lock.acquire(process.argv);
+  async requestSingleInstanceLock(): Promise<boolean> {
+    if (!(await this.lock.acquire(process.argv))) return false;
+    // Here and not in `start`, which then launches the browser in its own turn, before the host gets busy.
+    this.launchOptions ??= await this.prepareLaunch();
+    return true;
   }
 
   start(): Promise<void> {
@@ -118,42 +122,33 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
     return { gpu_compositing: 'disabled_software', rasterization: 'disabled_software' };
   }
 
+  private async prepareLaunch(): Promise<AppBrowserOptions> {
+    const profileFolder = join(this.paths.userData, 'window-profile');
+    const debugPort = debugPortSetting();
+    const [port] = await Promise.all([this.server.listen(), AppBrowser.prepare(profileFolder, this.paths.downloads)]);
+    const pageServer = { port, cookie: this.server.cookie };
+    return { programName: this.name, profileFolder, screen: screenOfMachine(), pageServer, debugPort };
+  }
+
   private async startOnce(): Promise<void> {
-    const options: AppBrowserOptions = {
-      programName: this.name,
-      profileFolder: join(this.paths.userData, 'window-profile'),
-      downloadFolder: this.paths.downloads,
-      screen: screenOfMachine(),
-      pageServer: { port: await this.server.listen(), cookie: this.server.cookie },
-      debugPort: debugPortSetting(),
-    };
-    const [browser] = await Promise.all([this.startBrowser(options), this.connectWhileBrowserStarts()]);
+    const options = this.launchOptions;
+    if (!options) throw new Error('The shell starts only in the process that holds the single-instance lock.');
+    const launched = AppBrowser.start(options);
+    // While the browser starts.
+    const x11 = X11Windows.open();
+    this.connectToSystem();
+    const browser = await launched.catch(async (error: unknown) => {
+      // A `DISPLAY` behind which there is nothing, as containers inherit it, is no display.
+      if (options.screen !== 'x11' || (await x11)) throw error;
+      return AppBrowser.start({ ...options, screen: 'none' });
+    });
+    if (browser.screen === 'none') console.warn(headlessNotice(this.name, options.debugPort));
+    this.x11 = await x11;
     this.browser = browser;
     this.windows.start(browser, this.x11);
     void browser.chromium.ended.then((end) => this.reportBrowserEnd('windows', end));
     // A turn later, when the host has set up its log.
     setImmediate(() => this.emit('graphics-info-updated'));
-  }
-
-  private async startBrowser(options: AppBrowserOptions): Promise<AppBrowser> {
-    if (options.screen !== 'none') {
-      try {
-        return await AppBrowser.start(options);
-      } catch (error) {
-        // A `DISPLAY` behind which there is nothing, as containers inherit it, is no display.
-        if (options.screen !== 'x11' || this.x11) throw error;
-      }
-    }
-    const browser = await AppBrowser.start({ ...options, screen: 'none' });
-    console.warn(headlessNotice(this.name, options.debugPort));
-    return browser;
-  }
-
-  private async connectWhileBrowserStarts(): Promise<void> {
-    // The browser is on its way by the next turn.
-    await new Promise(setImmediate);
-    this.x11 = await X11Windows.open();
-    this.connectToSystem();
   }
 
   private connectToSystem(): ReturnType<typeof createSystemServices> {

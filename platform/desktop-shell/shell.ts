@@ -80,7 +80,7 @@ export interface DesktopShell extends EventSource<ShellEvents> {
 
   /** True for the first process on this user-data folder; any other hands its command line over and gets false. */
   requestSingleInstanceLock(): Promise<boolean>;
-  /** Starts what windows need. Everything below "program" works only after it. */
+  /** Starts what windows need, in the process that holds the lock. Everything below "program" works only after it. */
   start(): Promise<void>;
   isReady(): boolean;
   quit(): void;

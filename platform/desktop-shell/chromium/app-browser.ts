@@ -11,7 +11,6 @@ export type Screen = 'x11' | 'wayland' | 'system' | 'none';
 export interface AppBrowserOptions {
   programName: string;
   profileFolder: string;
-  downloadFolder: string;
   screen: Screen;
   pageServer: { port: number; cookie: { name: string; value: string } };
   /** Opens the debugging protocol to every program of the machine; 0 takes a free port. */
@@ -43,10 +42,13 @@ export class AppBrowser {
     private readonly options: AppBrowserOptions,
   ) {}
 
-  /** Rejects when the browser ends before its first answer. */
+  static prepare(profileFolder: string, downloadFolder: string): Promise<void> {
+    return prepareProfile(profileFolder, preferences(downloadFolder));
+  }
+
+  /** On a prepared profile. Rejects when the browser ends before its first answer. */
   static async start(options: AppBrowserOptions): Promise<AppBrowser> {
-    const { programName, profileFolder, downloadFolder, screen, pageServer, debugPort } = options;
-    await prepareProfile(profileFolder, preferences(downloadFolder));
+    const { programName, profileFolder, screen, pageServer, debugPort } = options;
     const switches = [
       ...SCREEN_SWITCHES[screen],
       '--no-startup-window',
@@ -65,6 +67,10 @@ export class AppBrowser {
       throw new Error(startFailureText(), { cause: error });
     }
     return browser;
+  }
+
+  get screen(): Screen {
+    return this.options.screen;
   }
 
   get session(): ProtocolSession {

@@ -1,8 +1,19 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import type { Unsubscribe, WindowSystem } from '../shell.ts';
-import type { ProtocolClient, ProtocolSession } from './protocol-client.ts';
+import type {
+  CommandName,
+  CommandParameters,
+  CommandResult,
+  ProtocolClient,
+  ProtocolSession,
+} from './protocol-client.ts';
 
 export type ThemeSource = Parameters<WindowSystem['setThemeSource']>[0];
+
+const BETWEEN_DOCUMENTS = 'Not attached to an active page';
+const RETRY_PAUSE_MS = 5;
+const MAX_RETRIES = 400;
 
 /** A page of a browser, with the session through which the shell steers it. */
 export class PageTarget {
@@ -21,6 +32,26 @@ export class PageTarget {
           listener({ reason: status === 'normal' ? 'clean-exit' : status, exitCode: errorCode });
       }),
     );
+  }
+
+  /** For commands about the history, which the browser refuses in the moment between two documents. */
+  async sendBetweenDocuments<Name extends CommandName>(
+    method: Name,
+    ...params: CommandParameters<Name>
+  ): Promise<CommandResult<Name>> {
+    for (let retries = 0; ; retries += 1) {
+      try {
+        return await this.session.send(method, ...params);
+      } catch (error) {
+        if (retries === MAX_RETRIES || !String(error).includes(BETWEEN_DOCUMENTS)) throw error;
+      }
+      await pause(RETRY_PAUSE_MS);
+    }
+  }
+
+  /** The same, where a failure only says that the page has gone. */
+  postBetweenDocuments<Name extends CommandName>(method: Name, ...params: CommandParameters<Name>): void {
+    this.sendBetweenDocuments(method, ...params).catch(() => undefined);
   }
 
   setTheme(theme: ThemeSource): void {

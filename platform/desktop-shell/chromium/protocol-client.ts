@@ -6,8 +6,9 @@ import type { Unsubscribe } from '../shell.ts';
 type Commands = ProtocolMapping.Commands;
 type Events = ProtocolMapping.Events;
 
-type CommandName = keyof Commands;
-type CommandResult<Name extends CommandName> = Commands[Name]['returnType'];
+export type CommandName = keyof Commands;
+export type CommandParameters<Name extends CommandName> = Commands[Name]['paramsType'];
+export type CommandResult<Name extends CommandName> = Commands[Name]['returnType'];
 type EventName = keyof Events;
 export type EventPayload<Name extends EventName> = Events[Name][0];
 
@@ -153,7 +154,7 @@ export class ProtocolSession {
   }
 
   /** Rejects with a `ProtocolError` when the browser refuses or the session ends first. There is no time limit. */
-  send<Name extends CommandName>(method: Name, ...params: Commands[Name]['paramsType']): Promise<CommandResult<Name>> {
+  send<Name extends CommandName>(method: Name, ...params: CommandParameters<Name>): Promise<CommandResult<Name>> {
     return this.sendRaw(method, params[0]) as Promise<CommandResult<Name>>;
   }
 
@@ -166,7 +167,7 @@ export class ProtocolSession {
   }
 
   /** Sends a command whose failure only says that the target went away meanwhile. */
-  post<Name extends CommandName>(method: Name, ...params: Commands[Name]['paramsType']): void {
+  post<Name extends CommandName>(method: Name, ...params: CommandParameters<Name>): void {
     this.send(method, ...params).catch(() => undefined);
   }
 

@@ -79,6 +79,7 @@ export class FileChooser {
       ),
       this.newFolderRow,
       this.list.element,
+      this.note,
       content.mode === 'save' && row(draw('label', {}, texts.fileName), this.nameField),
       row(
         draw('label', { className: 'hidden-switch' }, this.hiddenSwitch, texts.showHidden),
@@ -86,7 +87,6 @@ export class FileChooser {
         draw('button', { className: 'button', onclick: () => this.link.tell('cancelDialog', null) }, texts.cancel),
         this.confirmButton,
       ),
-      this.note,
     );
   }
 

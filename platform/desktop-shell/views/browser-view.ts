@@ -73,11 +73,11 @@ export class BrowserView extends Emitter<PageViewEvents & { 'focus-wanted': unde
   }
 
   stop(): void {
-    this.steer(({ target }) => target.session.post('Page.stopLoading'));
+    this.steer(({ target }) => target.postBetweenDocuments('Page.stopLoading'));
   }
 
   reload(options?: { ignoreCache: boolean }): void {
-    this.steer(({ target }) => target.session.post('Page.reload', options));
+    this.steer(({ target }) => target.postBetweenDocuments('Page.reload', options));
   }
 
   goBack(): void {

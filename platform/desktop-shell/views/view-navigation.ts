@@ -46,7 +46,7 @@ export class ViewNavigation {
 
   go(direction: 'back' | 'forward'): void {
     const entryId = this.neighbours[direction];
-    if (entryId !== undefined) this.target.session.post('Page.navigateToHistoryEntry', { entryId });
+    if (entryId !== undefined) this.target.postBetweenDocuments('Page.navigateToHistoryEntry', { entryId });
   }
 
   private followDocuments(): void {
@@ -106,8 +106,8 @@ export class ViewNavigation {
   }
 
   private async readHistory(): Promise<void> {
-    // It cannot be read when the page has gone on or away; the next arrival reads it again.
-    const history = await this.target.session.send('Page.getNavigationHistory').catch(() => null);
+    // It cannot be read when the page has gone.
+    const history = await this.target.sendBetweenDocuments('Page.getNavigationHistory').catch(() => null);
     if (!history) return;
     const { entries, currentIndex } = history;
     // Every view begins on an empty page, which is nothing to go back to.

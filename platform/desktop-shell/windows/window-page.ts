@@ -83,7 +83,7 @@ export class WindowPage extends Emitter<AppPageEvents> implements AppPage {
   }
 
   reload(): Promise<void> {
-    return this.load((target) => target.session.send('Page.reload'));
+    return this.load((target) => target.sendBetweenDocuments('Page.reload'));
   }
 
   toggleDeveloperTools(): void {
@@ -161,7 +161,8 @@ export class WindowPage extends Emitter<AppPageEvents> implements AppPage {
     if (!loaderId) await session.send('Page.reload');
   }
 
-  private followLoads({ id, session }: PageTarget): void {
+  private followLoads(target: PageTarget): void {
+    const { id, session } = target;
     session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
       if (frameId !== id || /sameDocument/i.test(navigationType) || !this.isOwnDocument(url)) return;
       this.phase = 'navigating';
@@ -175,7 +176,7 @@ export class WindowPage extends Emitter<AppPageEvents> implements AppPage {
       // The browser asks only a page that the user has touched before it closes the window.
       session.post('Runtime.evaluate', { expression: '', userGesture: true });
       // Else the mouse's back button would lead to the empty document.
-      session.post('Page.resetNavigationHistory');
+      target.postBetweenDocuments('Page.resetNavigationHistory');
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId === id) this.url = url;

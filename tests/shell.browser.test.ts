@@ -1,0 +1,145 @@
+import { readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync } from 'node:fs';
+import { request } from 'node:http';
+import { join } from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import { newUser } from './new-user.ts';
+import { HostProcess } from './running-program.ts';
+import type { TestHome } from './test-home.ts';
+import { until } from './until.ts';
+
+const LISTENING = '0A';
+const LOOPBACK = '0100007F';
+
+/** The browser's first process, which the others descend from. */
+function browsersOf(home: TestHome) {
+  return home.processes().filter(({ command }) => command.includes('window-profile') && !command.includes('--type='));
+}
+
+function listeningSockets(pid: number): { address: string; port: number }[] {
+  const handles = readdirSync(`/proc/${pid}/fd`).map((handle) => {
+    try {
+      return readlinkSync(`/proc/${pid}/fd/${handle}`);
+    } catch {
+      return 'closed meanwhile';
+    }
+  });
+  return ['tcp', 'tcp6']
+    .flatMap((table) => readFileSync(`/proc/net/${table}`, 'utf8').split('\n'))
+    .map((line) => line.trim().split(/[\s:]+/))
+    .filter((fields) => fields[5] === LISTENING && handles.includes(`socket:[${fields[13]}]`))
+    .map(([, address = '', port = '']) => ({ address, port: Number.parseInt(port, 16) }));
+}
+
+function statusOf(port: number, path: string, headers: Record<string, string>): Promise<number | undefined> {
+  return new Promise((resolve, reject) => {
+    const asking = request({ host: '127.0.0.1', port, path, headers, agent: false }, (answer) =>
+      resolve(answer.resume().statusCode),
+    );
+    asking.on('error', reject).end();
+  });
+}
+
+async function startAlone(environment: NodeJS.ProcessEnv = {}) {
+  const { home, cloud } = await newUser();
+  const host = new HostProcess({ home, cloud, environment });
+  onTestFinished(async () => void (await host.stop()));
+  return { home, host, shown: () => until('the page', () => home.log().includes('did-finish-load')) };
+}
+
+it('opens no debugging port unasked, and its page server answers no other program', async () => {
+  const { home, shown } = await startAlone();
+  await shown();
+  const [browser] = browsersOf(home);
+  expect(listeningSockets(browser?.pid ?? 0)).toEqual([]);
+
+  const port = Number(/velmor\.localhost 127\.0\.0\.1:(\d+)/.exec(browser?.command ?? '')?.[1]);
+  const paths = [
+    '/index.html',
+    '/empty',
+    '/ask',
+    '/appfile?address=appfile:///etc/passwd',
+    'app://workspace/bootstrap',
+  ];
+  const attempts: Record<string, string>[] = [
+    {},
+    { Host: 'velmor.localhost' },
+    { Host: 'velmor.localhost', Cookie: 'shell=' },
+    { Host: 'velmor.localhost', Cookie: `shell=${'0'.repeat(64)}`, Origin: 'http://velmor.localhost' },
+  ];
+  for (const path of paths) for (const headers of attempts) expect(await statusOf(port, path, headers), path).toBe(403);
+});
+
+it('opens the debugging port on loopback alone, and keeps its secrets off the disk and the command line', async () => {
+  const { home, start } = await newUser();
+  const { program } = await start();
+  const sessionToken = await program.signIn();
+  const [cookie] = await program.page.context().cookies();
+  const secret = cookie?.value ?? '';
+  const [browser] = browsersOf(home);
+  expect(listeningSockets(browser?.pid ?? 0)).toMatchObject([{ address: LOOPBACK }]);
+  expect(await program.page.evaluate('document.cookie')).toBe('');
+  expect(browser?.command).not.toContain(secret);
+
+  // Even the right secret is no good under another name, as after a trick with the DNS.
+  const port = Number(/127\.0\.0\.1:(\d+)/.exec(browser?.command ?? '')?.[1]);
+  expect(await statusOf(port, '/index.html', { Host: 'velmor.localhost', Cookie: `shell=${secret}` })).toBe(200);
+  expect(await statusOf(port, '/index.html', { Host: 'evil.example', Cookie: `shell=${secret}` })).toBe(403);
+
+  await program.stop();
+  await until('the browser to end', () => browsersOf(home).length === 0);
+  expect([...home.filesHolding(secret), ...home.filesHolding(sessionToken)]).toEqual([]);
+});
+
+it('takes its browser along when it is killed, and starts again at once with what the pages had stored', async () => {
+  const { home, start } = await newUser();
+  const first = await start();
+  await first.program.page.evaluate(`localStorage.setItem('kept', 'yes')`);
+  const [browser] = browsersOf(home);
+  await first.program.host.stop('SIGKILL');
+
+  const second = await start();
+  expect(await second.program.page.evaluate(`localStorage.getItem('kept')`)).toBe('yes');
+  expect(browsersOf(home).map(({ pid }) => pid)).not.toContain(browser?.pid);
+  await second.program.host.stop('SIGKILL');
+  await until('the browser to end', () => !home.processes().some(({ command }) => command.includes('window-profile')));
+
+  // As a container leaves it, whose next run has another name.
+  const lock = join(home.userData, 'window-profile', 'SingletonLock');
+  rmSync(lock, { force: true });
+  symlinkSync(`other-machine-${process.pid}`, lock);
+  await start();
+});
+
+it('ends when its browser is killed', async () => {
+  const { home, host, shown } = await startAlone();
+  await shown();
+  for (const { pid } of browsersOf(home)) process.kill(pid, 'SIGKILL');
+  expect(await host.ended).toBe(0);
+});
+
+it.each([
+  ['no display', {}],
+  ['a display that is not there', { DISPLAY: ':4711' }],
+])('runs headless with %s, and says how to look at it', async (_name, environment) => {
+  const { host, shown } = await startAlone(environment);
+  await shown();
+  expect(host.output).toMatch(/headless.*VELMOR_DEBUG_PORT/);
+});
+
+it('keeps the user’s data where XDG says', async () => {
+  const { home, cloud } = await newUser();
+  const chosen = home.makeFolder('elsewhere');
+  const host = new HostProcess({ home, cloud, environment: { XDG_CONFIG_HOME: chosen } });
+  onTestFinished(async () => void (await host.stop()));
+  await until('the browser', () => browsersOf(home).some(({ command }) => command.includes(join(chosen, 'Velmor'))));
+});
+
+it.each([
+  [{ VELMOR_CHROMIUM: '/no/such/browser' }, 'VELMOR_CHROMIUM names "/no/such/browser"'],
+  [{ VELMOR_CHROMIUM: '/bin/false' }, 'Chromium ended while it started'],
+  [{ VELMOR_DEBUG_PORT: 'yes' }, 'no port number'],
+])('does not start with %j, and says why', async (environment, reason) => {
+  const { host } = await startAlone(environment);
+  expect(await host.ended).toBe(1);
+  await until('the reason', () => host.output.includes(reason));
+});
