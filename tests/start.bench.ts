@@ -26,6 +26,10 @@ const SETTLE_MS = 3000;
 const GOAL = { atMost: 1.5 };
 
 const PAGES = fileURLToPath(new URL('../packages/main/dist', import.meta.url));
+const SILENT_BRIDGE = `<script>
+  hostBridge = { requestToHost: async () => [], sendToHost() {}, sendToWeb() {}, requestToWeb() {} };
+  rawChannels = { send() {}, on: () => () => {} };
+</script>`;
 const ONE_LINE = 'data:text/html,<p>Sign in <input>';
 /** When the largest thing of the view was on the screen, by the wall clock. */
 const PAINTED_AT = `new Promise((resolve) => new PerformanceObserver((list) => {
@@ -150,9 +154,14 @@ function memoryOf(pid: number | undefined): number {
   return children.reduce((sum, child) => sum + memoryOf(Number(child)), own);
 }
 
-/** The built pages show the login view without a host too. */
+/** The built pages, with a bridge that nobody serves: they then show the login view. */
 async function servePages(): Promise<{ address: string; stop(): void }> {
+  const document = readFileSync(join(PAGES, 'index.html'), 'utf8').replace('<head>', `<head>${SILENT_BRIDGE}`);
   const server = createServer((request, response) => {
+    if (request.url === '/index.html') {
+      response.writeHead(200, { 'Content-Type': 'text/html' }).end(document);
+      return;
+    }
     const headers = { 'Cache-Control': 'max-age=3600' };
     sendFile(request, response, join(PAGES, request.url ?? ''), headers).catch(() => response.destroy());
   });

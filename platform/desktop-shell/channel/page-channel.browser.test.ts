@@ -177,6 +177,7 @@ test('a window never leaves its document, and only web and mail links go to the 
   expect(await page.evaluate('kept')).toBe(true);
   expect(running.pageCount()).toBe(1);
   expect(window.page.isLive()).toBe(true);
+  expect(await page.evaluate('history.length')).toBe(1);
 });
 
 test('a generated file goes to the download folder without a question, and replaces none', async () => {

@@ -11,13 +11,12 @@ import { sendFile } from './send-file.ts';
 export const APP_HOST = 'velmor.localhost';
 export const APP_ORIGIN = `http://${APP_HOST}`;
 export const APP_DOCUMENT = `${APP_ORIGIN}/index.html`;
-/** A window opens on this page, and stays there until it is ready for its document. */
+/** A window opens on this address, which has no content, and stays empty until it is ready for its document. */
 export const EMPTY_DOCUMENT = `${APP_ORIGIN}/empty`;
-/** As empty: the script of a dialog draws all of it. */
+/** The script of a dialog draws all of it. */
 export const DIALOG_DOCUMENT = `${APP_ORIGIN}/dialog`;
 
-const EMPTY_HTML =
-  '<!doctype html><meta charset="utf-8"><meta name="color-scheme" content="light dark"><title>\u200b</title>';
+const DIALOG_HTML = '<!doctype html><meta charset="utf-8"><meta name="color-scheme" content="light dark">';
 const COOKIE_NAME = 'shell';
 
 /** The names of the built assets hold a hash of their content. */
@@ -60,8 +59,10 @@ export class PageServer {
   private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (!this.isFromApp(request)) return refuse(response, 403);
     const { href, pathname, searchParams } = new URL(request.url ?? '', APP_ORIGIN);
-    if (href === EMPTY_DOCUMENT || href === DIALOG_DOCUMENT) {
-      response.writeHead(200, { ...DOCUMENT_HEADERS, 'Content-Type': 'text/html' }).end(EMPTY_HTML);
+    if (href === EMPTY_DOCUMENT) {
+      response.writeHead(204, DOCUMENT_HEADERS).end();
+    } else if (href === DIALOG_DOCUMENT) {
+      response.writeHead(200, { ...DOCUMENT_HEADERS, 'Content-Type': 'text/html' }).end(DIALOG_HTML);
     } else if (pathname === BLOCKING_CALL_PATH) {
       const [pageId, name, argument] = (await json(request)) as [number, string, unknown];
       response.end(JSON.stringify((await this.needs.answerBlocking(pageId, name, argument)) ?? null));

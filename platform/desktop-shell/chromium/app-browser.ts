@@ -77,7 +77,7 @@ export class AppBrowser {
     return this.chromium.client.browser;
   }
 
-  /** Opens a window on the empty document. One at a time: the next new page is taken for this one. */
+  /** Opens an empty window. One at a time: the next new page is taken for this one. */
   async openWindow(size: { width: number; height: number }): Promise<PageTarget> {
     let timer: NodeJS.Timeout | undefined;
     const opened = new Promise<PageTarget>((resolve, reject) => {

@@ -161,8 +161,7 @@ export class WindowPage extends Emitter<AppPageEvents> implements AppPage {
     if (!loaderId) await session.send('Page.reload');
   }
 
-  private followLoads(target: PageTarget): void {
-    const { id, session } = target;
+  private followLoads({ id, session }: PageTarget): void {
     session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
       if (frameId !== id || /sameDocument/i.test(navigationType) || !this.isOwnDocument(url)) return;
       this.phase = 'navigating';
@@ -175,8 +174,6 @@ export class WindowPage extends Emitter<AppPageEvents> implements AppPage {
       this.phase = 'loading';
       // The browser asks only a page that the user has touched before it closes the window.
       session.post('Runtime.evaluate', { expression: '', userGesture: true });
-      // Else the mouse's back button would lead to the empty document.
-      target.postBetweenDocuments('Page.resetNavigationHistory');
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId === id) this.url = url;
