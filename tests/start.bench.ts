@@ -20,7 +20,8 @@ import { until } from './until.ts';
 const RUNS = 7;
 /** These make the profile and fill its caches. */
 const WARM_UP_RUNS = 2;
-const CALLS = 1000;
+/** The page's clock is too coarse for a single call. */
+const CALLS = { rounds: 21, each: 50 };
 /** Nobody looks at a start while it goes on: the page is asked afterwards, when everything has come to rest. */
 const SETTLE_MS = 3000;
 const GOAL = { atMost: 1.5 };
@@ -135,12 +136,16 @@ async function sampleBare(home: TestHome, address: string, display: string): Pro
   }
 }
 
-/** A script that gives the mean time of a call, one after another. */
+/** A script that gives the time of a call in the middle one of many rounds. */
 function timed(call: string): string {
   return `(async () => {
-    const start = performance.now();
-    for (let count = 0; count < ${CALLS}; count += 1) await ${call};
-    return (performance.now() - start) / ${CALLS};
+    const times = [];
+    while (times.length < ${CALLS.rounds}) {
+      const start = performance.now();
+      for (let count = 0; count < ${CALLS.each}; count += 1) await ${call};
+      times.push((performance.now() - start) / ${CALLS.each});
+    }
+    return times.sort((a, b) => a - b)[times.length >> 1];
   })()`;
 }
 
