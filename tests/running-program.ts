@@ -151,6 +151,16 @@ export class RunningProgram {
     return until(`the message "${action}"`, async () => (await this.heard(action)).find(wanted));
   }
 
+  /** Waits for a message box or file dialog of the shell. It is a page like any other, to be answered as a user would. */
+  dialog(): Promise<Page> {
+    return until('a dialog', () =>
+      this.page
+        .context()
+        .pages()
+        .find((each) => each.url().endsWith('/dialog')),
+    );
+  }
+
   /** Signs in by the two actions behind the login view, and gives the session's token. */
   async signIn(phone = PHONE): Promise<string> {
     await this.request('getVerifyCode', { phone });

@@ -110,6 +110,21 @@ it('takes its browser along when it is killed, and starts again at once with wha
   await start();
 });
 
+it('lets the user answer the page’s wish for a folder', async () => {
+  const { home, start } = await newUser();
+  const { program } = await start();
+  const folder = home.makeFolder('项目');
+  const answer = program.fetch('app://dialog/pick-folder', {});
+  const dialog = await program.dialog();
+  await dialog.getByLabel('路径').fill(folder);
+  // The dialog may be gone before the driver has seen the end of its click.
+  await dialog
+    .getByRole('button', { name: '选择' })
+    .click()
+    .catch(() => {});
+  expect(JSON.stringify((await answer).data)).toContain(folder);
+});
+
 it('ends when its browser is killed', async () => {
   const { home, host, shown } = await startAlone();
   await shown();

@@ -96,7 +96,7 @@ async function sampleOurs(home: TestHome, cloud: RunningCloud, display: string):
   const program = await RunningProgram.attach(host, { home, cloud });
   try {
     const startMs = (await program.page.evaluate<number>(PAINTED_AT)) - startedAt;
-    const callMs = await program.page.evaluate<number>(timed(`hostBridge.requestToHost({ action: 'app:getTheme' })`));
+    const callMs = await program.page.evaluate<number>(timed(`hostBridge.requestToHost({ action: 'halden:getInfo' })`));
     return { startMs, callMs, memoryMb };
   } finally {
     await program.stop();

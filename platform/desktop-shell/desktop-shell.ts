@@ -33,12 +33,12 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
   readonly windows: AppWindows;
   readonly dialogs: DialogWindows;
   readonly views: ViewRegistry;
+  readonly system: ReturnType<typeof createSystemServices>;
   private readonly lock: SingleInstance;
   private readonly server: PageServer;
   private launchOptions: AppBrowserOptions | null = null;
   private browser: AppBrowser | null = null;
   private x11: X11Windows | null = null;
-  private services: ReturnType<typeof createSystemServices> | null = null;
   private starting: Promise<void> | null = null;
   private ended = false;
 
@@ -57,6 +57,11 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
       chooseFiles: async (multiple) => (await this.dialogs.openFiles({ multiple })).filePaths,
       onBrowserEnd: (end) => this.reportBrowserEnd('views', end),
     });
+    this.system = createSystemServices({
+      programName: this.name,
+      toJpeg: (image, quality) => toJpeg(this.startedBrowser().chromium.client, image, quality),
+      onPowerEvent: (event) => this.emit(event),
+    });
     this.server = new PageServer({
       appFolder: options.appFolder,
       resolveFile: (address) => this.pages.resolveFile(address),
@@ -73,10 +78,6 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
 
   get locale(): string {
     return userLocale();
-  }
-
-  get system(): ReturnType<typeof createSystemServices> {
-    return this.connectToSystem();
   }
 
   async requestSingleInstanceLock(): Promise<boolean> {
@@ -113,7 +114,7 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
     this.views.stop();
     this.server.stop();
     this.x11?.close();
-    this.services?.stop();
+    this.system.stop();
     process.exit(code);
   }
 
@@ -136,7 +137,7 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
     const launched = AppBrowser.start(options);
     // While the browser starts.
     const x11 = X11Windows.open();
-    this.connectToSystem();
+    this.system.start();
     const browser = await launched.catch(async (error: unknown) => {
       // A `DISPLAY` behind which there is nothing, as containers inherit it, is no display.
       if (options.screen !== 'x11' || (await x11)) throw error;
@@ -149,15 +150,6 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
     void browser.chromium.ended.then((end) => this.reportBrowserEnd('windows', end));
     // A turn later, when the host has set up its log.
     setImmediate(() => this.emit('graphics-info-updated'));
-  }
-
-  private connectToSystem(): ReturnType<typeof createSystemServices> {
-    this.services ??= createSystemServices({
-      programName: this.name,
-      toJpeg: (image, _type, quality) => toJpeg(this.startedBrowser().chromium.client, image, quality),
-      onPowerEvent: (event) => this.emit(event),
-    });
-    return this.services;
   }
 
   private startedBrowser(): AppBrowser {

@@ -18,7 +18,7 @@ export function fileAddress(address: string): string {
   return `${FILE_PATH}?address=${encodeURIComponent(address)}`;
 }
 
-export interface ChannelMessage {
+interface ChannelMessage {
   channel: string;
   data?: unknown;
 }

@@ -24,7 +24,7 @@ export interface ChooserContent {
 }
 
 export type Language = 'zh' | 'en';
-export type PlaceName = 'home' | 'desktop' | 'documents' | 'downloads' | 'computer';
+type PlaceName = 'home' | 'desktop' | 'documents' | 'downloads' | 'computer';
 
 export interface FolderEntry {
   name: string;

@@ -18,7 +18,9 @@ const INPUT_METHOD_KEY = 229;
 export class ViewSurface {
   private readonly canvas = draw('canvas');
   /** Holds the keyboard for the view: input methods and the clipboard speak only to a text field. */
-  private readonly keyboard = draw('textarea', { ariaLabel: '网页' });
+  private readonly keyboard = draw('textarea', {
+    ariaLabel: document.documentElement.lang.startsWith('en') ? 'Web page' : '网页',
+  });
   private readonly sizes = new ResizeObserver(() => this.reportSize());
   private stopped = false;
   private askingForCursor = false;

@@ -1,5 +1,5 @@
-import x11, { type XEvent } from 'x11';
-import { X11Connection } from './x11-connection.ts';
+import type { XEvent } from 'x11';
+import { EVENTS, X11Connection } from './x11-connection.ts';
 
 export interface ClipboardImage {
   type: string;
@@ -45,7 +45,7 @@ class ClipboardReader {
   static async create(connection: X11Connection): Promise<ClipboardReader> {
     const { client, root } = connection;
     const window = client.AllocID();
-    const values = { eventMask: x11.eventMask.PropertyChange };
+    const values = { eventMask: EVENTS.propertyChange };
     await connection.ask<void>((_, done) =>
       client.CreateWindow(window, root, 0, 0, 1, 1, 0, 0, INPUT_ONLY, 0, values, done),
     );

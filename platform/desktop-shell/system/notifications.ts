@@ -1,4 +1,3 @@
-import { Variant } from '@jellybrick/dbus-next';
 import type { SystemBus } from './system-bus.ts';
 
 export interface NotificationOptions {
@@ -37,6 +36,7 @@ export class Notifications {
   }
 
   async show({ title, body, silent = false, onClick }: NotificationOptions): Promise<void> {
+    const { Variant } = await import('@jellybrick/dbus-next');
     const text = this.capabilities?.includes('body-markup') ? escapeMarkup(body) : body;
     const answer = await this.bus.call({
       ...SERVICE,

@@ -4,7 +4,7 @@ import { dirname, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { SystemBus } from './system-bus.ts';
 
-export interface ProgramCall {
+interface ProgramCall {
   program: string;
   arguments: string[];
 }
@@ -14,7 +14,7 @@ const OPENER_TIMEOUT_MS = 5000;
 const HAS_SCHEME = /^[a-z][a-z0-9+.-]*:/i;
 
 /** The system's own way to open an address, or a file or folder by its absolute path. */
-export function openCommand(target: string, platform: NodeJS.Platform = process.platform): ProgramCall {
+function openCommand(target: string, platform: NodeJS.Platform = process.platform): ProgramCall {
   if (platform === 'darwin') return { program: 'open', arguments: [target] };
   // Not through a command shell, which would take "&" in an address for its own.
   if (platform === 'win32') return { program: 'rundll32', arguments: ['url.dll,FileProtocolHandler', target] };
@@ -22,7 +22,7 @@ export function openCommand(target: string, platform: NodeJS.Platform = process.
 }
 
 /** How the file manager shows an item selected; null where that takes a message instead of a program. */
-export function revealCommand(path: string, platform: NodeJS.Platform = process.platform): ProgramCall | null {
+function revealCommand(path: string, platform: NodeJS.Platform = process.platform): ProgramCall | null {
   if (platform === 'darwin') return { program: 'open', arguments: ['-R', path] };
   if (platform === 'win32') return { program: 'explorer.exe', arguments: [`/select,${path}`] };
   return null;

@@ -1,5 +1,5 @@
 import type { EventEmitter } from 'node:events';
-import { Message, type MessageBus, sessionBus, systemBus } from '@jellybrick/dbus-next';
+import type { Message, MessageBus } from '@jellybrick/dbus-next';
 import type { Unsubscribe } from '../shell.ts';
 
 export interface BusCall {
@@ -29,24 +29,36 @@ const BUS: Pick<BusCall, 'destination' | 'path' | 'interface'> = {
 /** One of the two buses on which desktop programs talk. A machine without it answers nothing and sends no signals. */
 export class SystemBus {
   private readonly lost: Promise<null>;
+  private readonly connected: Promise<{ bus: MessageBus; Message: typeof Message }>;
   private reportLoss: () => void = () => undefined;
+  private reportConnection: (connection: Awaited<SystemBus['connected']>) => void = () => undefined;
+  private bus: MessageBus | null = null;
+  private closed = false;
 
-  private constructor(private readonly bus: MessageBus) {
+  /** "session" has notifications, the file manager and display sleep; "system" has power and login. */
+  constructor(private readonly kind: 'session' | 'system') {
     this.lost = new Promise((resolve) => {
       this.reportLoss = () => resolve(null);
     });
+    this.connected = new Promise((resolve) => {
+      this.reportConnection = resolve;
+    });
+  }
+
+  /** What has been asked for until now goes out then. */
+  async connect(): Promise<void> {
+    // Loaded here and not at the top, so that the start of the browser does not wait for it.
+    const { Message, sessionBus, systemBus } = await import('@jellybrick/dbus-next');
+    if (this.closed) return;
+    try {
+      this.bus = this.kind === 'session' ? sessionBus() : systemBus();
+    } catch {
+      // The bus's address cannot be read.
+      return this.reportLoss();
+    }
     // The library raises this event without declaring it.
-    (bus as EventEmitter).on('error', this.reportLoss);
-  }
-
-  /** The bus of the user's session: notifications, the file manager, display sleep. */
-  static session(): SystemBus {
-    return new SystemBus(sessionBus());
-  }
-
-  /** The bus of the machine: power and login. */
-  static system(): SystemBus {
-    return new SystemBus(systemBus());
+    (this.bus as EventEmitter).on('error', this.reportLoss);
+    this.reportConnection({ bus: this.bus, Message });
   }
 
   /** Null when there is no bus, no such service, or no answer in time. */
@@ -56,10 +68,12 @@ export class SystemBus {
       timer = setTimeout(resolve, CALL_TIMEOUT_MS, null);
       timer.unref();
     });
-    const answer = this.bus.call(new Message(call)).then(
-      (reply) => reply?.body ?? [],
-      () => null,
-    );
+    const answer = this.connected
+      .then(({ bus, Message }) => bus.call(new Message(call)))
+      .then(
+        (reply) => reply?.body ?? [],
+        () => null,
+      );
     const result = await Promise.race([answer, late, this.lost]);
     clearTimeout(timer);
     return result;
@@ -70,17 +84,18 @@ export class SystemBus {
       if (message.interface !== signal.interface || message.member !== signal.member) return;
       if (signal.path === undefined || message.path === signal.path) listener(message.body);
     };
-    this.bus.on('message', hear);
+    void this.connected.then(({ bus }) => bus.on('message', hear));
     const path = signal.path === undefined ? '' : `,path='${signal.path}'`;
     const rule = `type='signal',interface='${signal.interface}',member='${signal.member}'${path}`;
     void this.call({ ...BUS, member: 'AddMatch', signature: 's', body: [rule] });
-    return () => this.bus.off('message', hear);
+    return () => void this.connected.then(({ bus }) => bus.off('message', hear));
   }
 
   close(): void {
+    this.closed = true;
     this.reportLoss();
     try {
-      this.bus.disconnect();
+      this.bus?.disconnect();
     } catch {
       // The bus was never reached.
     }

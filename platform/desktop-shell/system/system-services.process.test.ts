@@ -29,6 +29,7 @@ function start(environment = process.env) {
     onPowerEvent,
     environment,
   });
+  services.start();
   atEnd.push(services.stop);
   return { services, onPowerEvent };
 }

@@ -10,16 +10,16 @@ export interface SystemServicesOptions {
   /** What the desktop calls the program that a notification or a request comes from. */
   programName: string;
   /** Turns an image of any type that the browser reads into a JPEG. */
-  toJpeg(image: Buffer, type: string, quality: number): Promise<Buffer>;
+  toJpeg(image: Buffer, quality: number): Promise<Buffer>;
   onPowerEvent(event: PowerEvent): void;
   environment?: NodeJS.ProcessEnv;
 }
 
-/** Reaches the desktop around the program. On a machine without one every call succeeds and does nothing. */
-export function createSystemServices(options: SystemServicesOptions): SystemServices & { stop(): void } {
+/** Reaches the desktop around the program, from `start` on. On a machine without one every call succeeds and does nothing. */
+export function createSystemServices(options: SystemServicesOptions): SystemServices & { start(): void; stop(): void } {
   const { programName, toJpeg, onPowerEvent, environment = process.env } = options;
-  const sessionBus = SystemBus.session();
-  const systemBus = SystemBus.system();
+  const sessionBus = new SystemBus('session');
+  const systemBus = new SystemBus('system');
   const notifications = new Notifications(sessionBus, programName);
   const sleepBlocker = new SleepBlocker(sessionBus, programName);
   const stopWatchingPower = watchPower(systemBus, onPowerEvent);
@@ -30,7 +30,7 @@ export function createSystemServices(options: SystemServicesOptions): SystemServ
     revealInFolder: (path) => void revealInFolder(path, sessionBus, environment),
     async readClipboardImage(quality) {
       const image = await readClipboardImage(environment.DISPLAY);
-      return image && toJpeg(image.data, image.type, quality);
+      return image && toJpeg(image.data, quality);
     },
     notificationsSupported: () => notifications.isSupported(),
     notify: (notification) => void notifications.show(notification),
@@ -38,6 +38,10 @@ export function createSystemServices(options: SystemServicesOptions): SystemServ
     startSleepBlocker: () => sleepBlocker.start(),
     isSleepBlockerStarted: (id) => sleepBlocker.isStarted(id),
     stopSleepBlocker: (id) => sleepBlocker.stop(id),
+    start() {
+      void sessionBus.connect();
+      void systemBus.connect();
+    },
     stop() {
       stopWatchingPower();
       sessionBus.close();

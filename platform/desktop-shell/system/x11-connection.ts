@@ -1,4 +1,13 @@
-import x11, { type XClient, type XProperty } from 'x11';
+import type { XClient, XProperty } from 'x11';
+
+/** The kinds of events that a client can ask for. */
+export const EVENTS = {
+  structureNotify: 1 << 17,
+  substructureNotify: 1 << 19,
+  substructureRedirect: 1 << 20,
+  focusChange: 1 << 21,
+  propertyChange: 1 << 22,
+};
 
 const ANY_TYPE = 0;
 /** In units of four bytes: more than any property that a server keeps. */
@@ -20,8 +29,10 @@ export class X11Connection {
   }
 
   /** Resolves to null when there is no display or it does not let us in. */
-  static open(display = process.env.DISPLAY): Promise<X11Connection | null> {
-    if (!display) return Promise.resolve(null);
+  static async open(display = process.env.DISPLAY): Promise<X11Connection | null> {
+    if (!display) return null;
+    // Loaded here and not at the top: it is large, and the start of the browser need not wait for it.
+    const { default: x11 } = await import('x11');
     return new Promise((resolve) => {
       try {
         const client = x11.createClient({ display, shm: false }, (error, opened) => {

@@ -102,10 +102,6 @@ declare module 'x11' {
       options: { display?: string; shm?: false },
       done: (error: Error | undefined, display: { client: XClient; screen: { root: number }[] }) => void,
     ): XClient;
-    eventMask: Record<
-      'FocusChange' | 'PropertyChange' | 'StructureNotify' | 'SubstructureNotify' | 'SubstructureRedirect',
-      number
-    >;
   };
   export default x11;
 }

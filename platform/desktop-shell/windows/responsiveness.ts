@@ -1,5 +1,4 @@
 import type { PageLink } from '../channel/page-link.ts';
-import type { ProtocolSession } from '../chromium/protocol-client.ts';
 import type { Unsubscribe } from '../shell.ts';
 
 /** A page that lets one whole interval pass without an answer counts as hung. */
@@ -7,8 +6,8 @@ const PROBE_INTERVAL_MS = 10_000;
 
 /** Tells when a page stops answering, and when it answers again. Waiting for the user in a box is no hang. */
 export function watchResponsiveness(
-  session: ProtocolSession,
-  link: PageLink,
+  ask: () => Promise<unknown>,
+  link: Pick<PageLink, 'hasDocument' | 'isBlocked'>,
   tell: (answers: boolean) => void,
 ): Unsubscribe {
   let probe: 'answered' | 'waiting' | 'overdue' = 'answered';
@@ -24,7 +23,7 @@ export function watchResponsiveness(
       return;
     }
     probe = 'waiting';
-    session.send('Runtime.evaluate', { expression: '' }).then(hearAnswer, hearAnswer);
+    ask().then(hearAnswer, hearAnswer);
   }, PROBE_INTERVAL_MS);
   return () => clearInterval(timer);
 }

@@ -49,8 +49,9 @@ export class WindowPage extends Emitter<AppPageEvents> implements AppPage {
       this.endLoad(new Error("The page's process has ended."));
       this.emit('process-gone', { ...crash, url: this.url });
     });
+    const probe = () => target.session.send('Runtime.evaluate', { expression: '' });
     target.whileAlive(
-      watchResponsiveness(target.session, this.link, (answers) => {
+      watchResponsiveness(probe, this.link, (answers) => {
         this.emit(answers ? 'responsive' : 'unresponsive', { url: this.url });
       }),
     );

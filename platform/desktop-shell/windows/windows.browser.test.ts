@@ -182,6 +182,16 @@ test('a tap on Alt shows the menus; their items work by keyboard and mouse, on t
   expect(await page.getByRole('menubar').count()).toBe(0);
 });
 
+test('an image on the clipboard reaches the host as a JPEG', async () => {
+  const { page } = await running.open();
+  await page.evaluate(`(async () => {
+    const { canvas } = new OffscreenCanvas(8, 8).getContext('2d');
+    await navigator.clipboard.write([new ClipboardItem({ 'image/png': await canvas.convertToBlob() })]);
+  })()`);
+  const image = await eventually(() => running.shell.system.readClipboardImage(90));
+  expect(image.subarray(0, 2).toString('hex')).toBe('ffd8');
+});
+
 test('developer tools open and close', async () => {
   const { window } = await running.open();
   window.page.toggleDeveloperTools();

@@ -1,6 +1,6 @@
-import x11, { type XClient, type XEvent } from 'x11';
+import type { XClient, XEvent } from 'x11';
 import type { Unsubscribe } from '../shell.ts';
-import { X11Connection } from '../system/x11-connection.ts';
+import { EVENTS, X11Connection } from '../system/x11-connection.ts';
 
 interface X11Window {
   id: number;
@@ -29,6 +29,7 @@ export interface SizeLimits {
 
 /** Says that the request comes from the user's own choice, so that no window manager holds it back. */
 const FROM_USER = 2;
+const TO_MANAGER = EVENTS.substructureNotify | EVENTS.substructureRedirect;
 const ICONIC_STATE = 3;
 const REVERT_TO_PARENT = 2;
 const MINIMUM_SIZE = 1 << 4;
@@ -80,8 +81,7 @@ export class X11Windows {
       else if (name === 'FocusIn' || name === 'FocusOut') watcher.stateChanged();
     };
     this.display.client.on('event', hear);
-    const { StructureNotify, PropertyChange, FocusChange } = x11.eventMask;
-    const eventMask = StructureNotify | PropertyChange | FocusChange;
+    const eventMask = EVENTS.structureNotify | EVENTS.propertyChange | EVENTS.focusChange;
     await this.tell((client, done) => client.ChangeWindowAttributes(window, { eventMask }, done));
     return () => this.display.client.off('event', hear);
   }
@@ -109,9 +109,8 @@ export class X11Windows {
     await this.tell((client, done) => client.UnmapWindow(window, done));
     // A window manager takes an unmapped window for a minimised one until it gets this message.
     const { root } = this.display;
-    const mask = x11.eventMask.SubstructureNotify | x11.eventMask.SubstructureRedirect;
     const event = { name: 'UnmapNotify', event: root, wid: window, fromConfigure: 0 };
-    await this.tell((client, done) => client.SendEvent(root, 0, mask, event, done));
+    await this.tell((client, done) => client.SendEvent(root, 0, TO_MANAGER, event, done));
   }
 
   minimize(window: number): Promise<void> {
@@ -229,8 +228,9 @@ export class X11Windows {
   /** Asks the window manager for something. */
   private async request(window: number, message: string, data: number[]): Promise<void> {
     const type = await this.display.atom(message);
-    const mask = x11.eventMask.SubstructureNotify | x11.eventMask.SubstructureRedirect;
-    await this.tell((client, done) => client.SendClientMessage(this.display.root, window, type, 32, data, mask, done));
+    await this.tell((client, done) =>
+      client.SendClientMessage(this.display.root, window, type, 32, data, TO_MANAGER, done),
+    );
   }
 
   private async tell(call: (client: XClient, done: (error: unknown) => true) => void): Promise<void> {
