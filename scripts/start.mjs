@@ -20,7 +20,12 @@ if (process.platform === 'linux' && !process.env.DISPLAY) {
 
 const host = spawn(process.execPath, [join(root, 'packages/main/main.mjs'), ...process.argv.slice(2)], {
   stdio: 'inherit',
-  env: { ...process.env, VELMOR_CLOUD_ORIGIN: cloudOrigin, VELMOR_CHROMIUM_FLAGS: chromiumFlags() },
+  env: {
+    SKILL_API_KEY: await localHubKey(),
+    ...process.env,
+    VELMOR_CLOUD_ORIGIN: cloudOrigin,
+    VELMOR_CHROMIUM_FLAGS: chromiumFlags(),
+  },
 });
 for (const signal of /** @type {const} */ (['SIGINT', 'SIGTERM'])) process.on(signal, () => host.kill(signal));
 host.on('exit', (code) => {
@@ -47,6 +52,18 @@ async function cloudReady() {
       process.exit(1);
     }
     await new Promise((resolve) => setTimeout(resolve, 30));
+  }
+}
+
+/** The key of the local cloud's hub. Real services hand out none, and a key of the user's own stands over it. */
+async function localHubKey() {
+  if (process.env.SKILL_API_KEY_FILE || !cloudOrigin.startsWith('http:')) return undefined;
+  try {
+    const asking = { headers: { 'X-Velmor-Dev': '1' }, signal: AbortSignal.timeout(1000) };
+    const answer = await fetch(`${cloudOrigin}/__dev/hub-key`, asking);
+    return /** @type {{ apiKey?: string }} */ (await answer.json()).apiKey;
+  } catch {
+    return undefined;
   }
 }
 

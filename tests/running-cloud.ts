@@ -6,25 +6,29 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { until } from './until.ts';
 
-const PROGRAM = fileURLToPath(new URL('../platform/cloud/build/velmor-cloud', import.meta.url));
+export const CLOUD_PROGRAM = fileURLToPath(new URL('../platform/cloud/build/velmor-cloud', import.meta.url));
 
 /** The built local cloud, on a free port and with data of its own. */
 export class RunningCloud {
-  private constructor(
-    readonly origin: string,
-    private readonly process: ChildProcess,
-    private readonly data: string,
-  ) {}
+  readonly data = mkdtempSync(join(tmpdir(), 'velmor-cloud-'));
+  origin = '';
+  /** What it has written to the terminal since its last start. */
+  output = '';
+  private process: ChildProcess | undefined;
 
-  static async start(): Promise<RunningCloud> {
-    const data = mkdtempSync(join(tmpdir(), 'velmor-cloud-'));
-    const cloud = spawn(process.execPath, [PROGRAM, '--port', '0', '--data', data], {
-      stdio: ['ignore', 'pipe', 'inherit'],
-    });
-    let output = '';
-    cloud.stdout.on('data', (text) => (output += text));
-    const [origin] = await until('the local cloud', () => /http:\/\/127\.0\.0\.1:\d+/.exec(output));
-    return new RunningCloud(origin, cloud, data);
+  private constructor(private readonly settings: NodeJS.ProcessEnv) {}
+
+  /** It gets these variables alone: a developer's own model server must not answer a test. */
+  static async start(settings: NodeJS.ProcessEnv = {}): Promise<RunningCloud> {
+    const cloud = new RunningCloud(settings);
+    await cloud.launch();
+    return cloud;
+  }
+
+  /** Ends it and starts it again with the same data, on another port. */
+  async restart(signal: NodeJS.Signals): Promise<void> {
+    await this.end(signal);
+    await this.launch();
   }
 
   /** Calls one of its test controls: `control('POST', 'replies', [{ text: 'Hello' }])`. */
@@ -47,7 +51,21 @@ export class RunningCloud {
   }
 
   async stop(): Promise<void> {
-    if (this.process.kill('SIGKILL')) await once(this.process, 'exit');
+    await this.end('SIGKILL');
     rmSync(this.data, { recursive: true, force: true });
+  }
+
+  private async launch(): Promise<void> {
+    this.output = '';
+    this.process = spawn(process.execPath, [CLOUD_PROGRAM, '--port', '0', '--data', this.data], {
+      env: this.settings,
+      stdio: ['ignore', 'pipe', 'inherit'],
+    });
+    this.process.stdout?.setEncoding('utf8').on('data', (text) => (this.output += text));
+    [this.origin] = await until('the local cloud', () => /http:\/\/127\.0\.0\.1:\d+/.exec(this.output));
+  }
+
+  private async end(signal: NodeJS.Signals): Promise<void> {
+    if (this.process?.kill(signal)) await once(this.process, 'exit');
   }
 }

@@ -1,85 +1,97 @@
-import type { AddressInfo } from 'node:net';
-import { createAdaptorServer } from '@hono/node-server';
+import { join } from 'node:path';
 import { type Context, Hono } from 'hono';
-import { bodyLimit } from 'hono/body-limit';
-import { accountRoutes } from './account-routes.ts';
-import { Accounts, type SmsCode } from './accounts.ts';
-import { CloudChat } from './cloud-chat.ts';
-import { cloudChatRoutes } from './cloud-chat-routes.ts';
-import { ConnectedModel, type ModelServerSettings } from './connected-model.ts';
-import { Refusal } from './envelope.ts';
-import { fileRoutes } from './file-routes.ts';
-import { STANDARD_MODELS } from './model-catalogue.ts';
-import { modelRouterRoutes } from './model-router.ts';
-import { ScriptedReplies } from './scripted-replies.ts';
-import { TestControls } from './test-controls.ts';
-
-const LARGEST_BODY_BYTES = 100 * 1024 * 1024;
-const LOOPBACK_NAME = /^(?:127\.0\.0\.1|localhost|\[::1\])(?::\d+)?$/i;
+import { z } from 'zod';
+import { accountRoutes } from './accounts/account-routes.ts';
+import { Accounts, type SmsCode } from './accounts/accounts.ts';
+import { keyRoutes } from './accounts/key-routes.ts';
+import { SignedTokens } from './accounts/signed-tokens.ts';
+import { chatRoutes } from './chat/chat-routes.ts';
+import { Conversations } from './chat/conversations.ts';
+import { type ConsoleLogin, consoleRoutes } from './console/console-routes.ts';
+import { fileRoutes } from './files/file-routes.ts';
+import { hostingRoutes } from './hosting/hosting-routes.ts';
+import { MergeRequests } from './hosting/merge-requests.ts';
+import { Refusal, refused } from './http/envelope.ts';
+import { type Arrival, FrontDoor } from './http/front-door.ts';
+import { Hub } from './hub/hub.ts';
+import { hubRoutes } from './hub/hub-routes.ts';
+import { mcpServerRoutes } from './hub/mcp-server-routes.ts';
+import { releaseRoutes } from './releases/release-routes.ts';
+import { Releases } from './releases/releases.ts';
+import { Registry } from './remote/registry.ts';
+import { Relay } from './remote/relay.ts';
+import { remoteRoutes } from './remote/remote-routes.ts';
+import { ConnectedModel, type ModelServerSettings } from './router/connected-model.ts';
+import { routerRoutes } from './router/router-routes.ts';
+import { siteRoutes } from './site/site-routes.ts';
+import { ownSecrets } from './store/own-secrets.ts';
+import { TestControls } from './test-controls/test-controls.ts';
 
 export interface CloudOptions {
   port: number;
   /** The folder that holds everything the service keeps. */
   data: string;
+  /** The folder with the hub's packages and the site's files. */
+  published: string;
   modelServer?: ModelServerSettings;
+  consoleLogin?: ConsoleLogin;
   announceCode: (code: SmsCode) => void;
 }
 
-export interface RunningCloud {
+export interface StartedCloud {
   origin: string;
   stop(): Promise<void>;
 }
 
-export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
-  const accounts = new Accounts(options.data);
-  const connected = options.modelServer && new ConnectedModel(options.modelServer);
+export async function startCloud(options: CloudOptions): Promise<StartedCloud> {
+  const { data, published, modelServer } = options;
+  // The port comes first: a second start by mistake must end before it tidies the folder of the first.
+  const door = await FrontDoor.open(options.port);
 
+  const secrets = ownSecrets(data);
+  const accounts = new Accounts(data);
+  const tokens = new SignedTokens(secrets.tokenKey);
+  const registry = new Registry(data);
+  const relay = new Relay(registry);
   const controls = new TestControls();
-  const scripted = new ScriptedReplies();
 
-  const app = new Hono();
-  // A page of a foreign site that has its name resolved to this machine still sends that name.
-  app.use(async (c, next) => {
-    if (LOOPBACK_NAME.test(c.req.header('Host') ?? '')) return next();
-    return c.text('This service answers only to its loopback address.', 403);
-  });
-  app.use(bodyLimit({ maxSize: LARGEST_BODY_BYTES, onError: tooLarge }));
-  app.use(controls.watch);
-  app.onError((error, c) => {
-    if (error instanceof Refusal) return c.json({ code: error.code, msg: error.message, data: null });
-    console.error(error);
-    return c.json({ code: 500, msg: '本地云内部错误', data: null }, 500);
-  });
+  const app = new Hono().onError(answerFailure);
+  const services = [
+    // First, because it guards the controls that the services bring along.
+    controls.routes(),
+    accountRoutes(accounts, data, options.announceCode),
+    keyRoutes(accounts, tokens),
+    fileRoutes(accounts, data),
+    chatRoutes(accounts, new Conversations(data)),
+    routerRoutes(accounts, modelServer && new ConnectedModel(modelServer)),
+    hubRoutes(new Hub(join(published, 'hub')), secrets.hubKey),
+    mcpServerRoutes(),
+    remoteRoutes(accounts, registry, relay),
+    releaseRoutes(new Releases(data, secrets.releaseKey)),
+    consoleRoutes(accounts, tokens, options.consoleLogin),
+    hostingRoutes(new MergeRequests(data)),
+    siteRoutes({ accounts, tokens, files: join(published, 'site'), modelServerUrl: modelServer?.url }),
+  ];
+  for (const service of services) app.route('/', service);
 
-  app.get('/health', (c) => c.json({ ok: true }));
-  // Asked once when a page starts, before anybody has signed in.
-  app.get('/api/v1/model/list', (c) =>
-    c.json({ code: 0, msg: 'success', data: STANDARD_MODELS.map(({ id, name }) => ({ model: id, name })) }),
+  const answer = (arrival: Arrival) => app.fetch(arrival.request, arrival);
+  door.serve(
+    (arrival) => controls.watch(arrival, answer),
+    (request, socket, head) => relay.upgrade(request, socket, head),
   );
-  app.route('/', accountRoutes(accounts, options.announceCode));
-  app.route('/', modelRouterRoutes(accounts, connected, scripted));
-  app.route('/', fileRoutes(accounts, options.data));
-  app.route('/', cloudChatRoutes(accounts, new CloudChat(options.data)));
-  app.route('/', controls.routes(accounts, scripted));
-
-  const server = createAdaptorServer({ fetch: app.fetch });
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject);
-    server.listen(options.port, '127.0.0.1', resolve);
-  });
-  const { port } = server.address() as AddressInfo;
-
   return {
-    origin: `http://127.0.0.1:${port}`,
-    stop: () =>
-      new Promise((resolve) => {
-        server.close(() => resolve());
-        if ('closeAllConnections' in server) server.closeAllConnections();
-      }),
+    origin: door.origin,
+    stop: () => {
+      relay.stop();
+      return door.close();
+    },
   };
 }
 
-/** The rest of the body is never read, so this connection cannot serve another request. */
-function tooLarge(c: Context): Response {
-  return c.json({ code: 413, msg: '文件过大', data: null }, 413, { Connection: 'close' });
+function answerFailure(error: Error, c: Context): Response {
+  if (error instanceof Refusal) return refused(error);
+  // Routes without the envelope, the test controls among them, let the check of their body throw.
+  if (error instanceof z.ZodError) return c.json({ error: z.prettifyError(error) }, 400);
+  console.error(error);
+  return refused(new Refusal(500, '本地云内部错误'), 500);
 }

@@ -1,30 +1,27 @@
 import { resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { startCloud } from './cloud-service.ts';
+import type { ModelServerSettings } from './router/connected-model.ts';
 
 const USAGE = 'velmor-cloud --port <port, 0 for a free one> --data <folder>';
 
 try {
-  const { port, data } = readArguments();
+  const { BRANTLE_EMAIL: email, BRANTLE_PASSWORD: password } = process.env;
   const cloud = await startCloud({
-    port,
-    data,
-    modelServer: process.env.VELMOR_MODEL_URL
-      ? {
-          url: process.env.VELMOR_MODEL_URL.replace(/\/+$/, ''),
-          key: process.env.VELMOR_MODEL_KEY,
-          model: process.env.VELMOR_MODEL_NAME,
-        }
-      : undefined,
+    ...readArguments(),
+    // The program is built into the folder "build", which stands beside this one.
+    published: resolve(import.meta.dirname, '../published'),
+    modelServer: readModelServer(),
+    consoleLogin: email && password ? { email, password } : undefined,
     announceCode: ({ phone, code }) =>
       console.log(`${phone} 的验证码 / Sign-in code: ${code}（5 分钟内有效 / valid for 5 minutes）`),
   });
-  console.log(`本地云已就绪 / Local cloud ready: ${cloud.origin}`);
   for (const signal of ['SIGINT', 'SIGTERM'] as const) {
     process.once(signal, () => {
       void cloud.stop().then(() => process.exit(0));
     });
   }
+  console.log(`本地云已就绪 / Local cloud ready: ${cloud.origin}`);
 } catch (error) {
   console.error(explain(error));
   process.exit(1);
@@ -37,6 +34,15 @@ function readArguments(): { port: number; data: string } {
     throw new Error(`用法 / Usage: ${USAGE}`);
   }
   return { port, data: resolve(values.data) };
+}
+
+function readModelServer(): ModelServerSettings | undefined {
+  const { VELMOR_MODEL_URL: url, VELMOR_MODEL_KEY: key, VELMOR_MODEL_NAME: model } = process.env;
+  if (!url) return undefined;
+  if (!/^https?:\/\//i.test(url) || !URL.canParse(url)) {
+    throw new Error('VELMOR_MODEL_URL 应为这样的地址 / must be an address such as http://127.0.0.1:11434/v1');
+  }
+  return { url: url.replace(/\/+$/, ''), key, model: model || undefined };
 }
 
 function explain(error: unknown): string {

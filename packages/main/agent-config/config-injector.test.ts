@@ -308,7 +308,7 @@ describe('the schema', () => {
   });
 
   test.each([
-    ['our own', readJson(APP_FOLDER, 'config', 'zarn.schema.json'), 200],
+    ['our own', readJson(APP_FOLDER, '../../platform/cloud/published/site/zarn.schema.json'), 200],
     ['an empty one', { properties: {} }, 200],
     ['a failure', { properties: { theme: {} } }, 404],
   ])("as %s leaves the user's servers in place", async (_, body, status) => {

@@ -1,0 +1,103 @@
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { RunningCloud } from '../../../tests/running-cloud.ts';
+import { CloudUser, eventsOf, STANDARD_MODEL as model } from '../testing/cloud-user.ts';
+
+let cloud: RunningCloud;
+beforeAll(async () => {
+  cloud = await RunningCloud.start();
+});
+afterAll(() => cloud.stop());
+
+function askFor(user: CloudUser, questionId: number, content: string): Promise<Response> {
+  const messages = [
+    { role: 'file', content: 'abc' },
+    { role: 'user', content, model, search: 0 },
+  ];
+  return user.request('POST', 'ask', { messages, questionId, model, search: 0 });
+}
+
+it('streams an answer and keeps it with its steps and its source', async () => {
+  const user = await CloudUser.signIn(cloud);
+  const { questionId, conversationId } = await user.ask('天气\n如何😀');
+  const events = await eventsOf(await askFor(user, questionId, '天气\n如何😀'));
+  expect(events.map(({ type }) => type)).toEqual(['agent', 'thinking', 'tool', ...Array(5).fill('stream')]);
+  expect(events[2].extra.name).toBe('search_result');
+  expect(events[2].extra.search_result).toMatch(
+    /^id: 1\nname: .+\nurl: http.+\ndisplay_url: .+\nsnippet: .+\nsitename: .+\nsiteicon: $/,
+  );
+  const answer = events
+    .slice(3)
+    .map(({ message }) => message)
+    .join('');
+  expect(answer).toContain('> 天气\n> 如何😀');
+
+  const [open] = (await user.questions(conversationId)).items;
+  expect(open).toMatchObject({ itemId: questionId, status: 0, answer: '', generalOutline: '', model });
+  await user.data('PUT', 'conversation/question', { ...open, status: 1, answer, timeRange: '1秒' });
+  await user.data('POST', 'conversation/upOrDown', { questionId, upOrDown: 'up' });
+  expect((await user.questions(conversationId)).items).toMatchObject([
+    { status: 1, answer, timeRange: '1秒', answerExtendList: [{ type: 'thinking' }], searchResultList: [{ id: 1 }] },
+  ]);
+});
+
+it('answers "/tag" with a sentence and then the markup in one piece', async () => {
+  const user = await CloudUser.signIn(cloud);
+  const markup = '<ask_followup_question><question>哪个？</question></ask_followup_question>';
+  const events = await eventsOf(await askFor(user, (await user.ask('x')).questionId, `/tag ${markup}`));
+  expect(events.slice(3).map(({ message }) => message)).toEqual([expect.stringMatching(/^[^<\s]/), markup]);
+});
+
+it('puts the newest ten questions on the first page, from old to new', async () => {
+  const user = await CloudUser.signIn(cloud);
+  const { conversationId } = await user.ask('1');
+  for (let number = 2; number <= 12; number += 1) await user.ask(String(number), { conversationId });
+  const pages = [await user.questions(conversationId), await user.questions(conversationId, 2)];
+  expect(pages.map(({ items, hasMore }) => [items.map(({ question }) => question).join(), hasMore])).toEqual([
+    ['3,4,5,6,7,8,9,10,11,12', true],
+    ['1,2', false],
+  ]);
+});
+
+it('lists conversations newest first, titled by their first question that is no attachment', async () => {
+  const user = await CloudUser.signIn(cloud);
+  const { conversationId } = await user.ask('key1,key2', { questionType: 1 });
+  await user.ask('这是什么', { conversationId });
+  const [second, third] = [await user.ask('second', { conversationId: 0 }), await user.ask('third')];
+  expect((await user.questions(conversationId)).items.map(({ status }) => status)).toEqual([1, 0]);
+
+  await user.data('POST', 'conversation/rename', { conversationId: second.conversationId, question: 'Renamed' });
+  expect(await user.data('GET', 'conversation/list?page=1&pageSize=2')).toMatchObject({
+    items: [{ question: 'third' }, { question: 'Renamed' }],
+    total: 3,
+    hasMore: true,
+  });
+  await user.data('POST', 'conversation/delete', third);
+  expect(await user.data('GET', 'conversation/list?page=2&pageSize=1')).toEqual({
+    items: [{ conversationId, question: '这是什么', createTime: expect.any(String) }],
+    total: 2,
+    hasMore: false,
+  });
+  expect((await user.data('POST', 'conversation/search', { keyword: 'renam' })).total).toBe(1);
+});
+
+it("keeps one user out of another's conversations", async () => {
+  const [owner, other] = [await CloudUser.signIn(cloud), await CloudUser.signIn(cloud)];
+  const { questionId, conversationId } = await owner.ask('mine');
+  const before = await owner.questions(conversationId);
+  await expect(other.questions(conversationId)).rejects.toThrow('对话不存在');
+  await expect(other.ask('yours', { conversationId })).rejects.toThrow('对话不存在');
+  await expect(other.data('POST', 'conversation/delete', { conversationId })).rejects.toThrow('对话不存在');
+  await expect(other.data('PUT', 'conversation/question', { itemId: questionId, answer: 'x' })).rejects.toThrow(
+    '问题不存在',
+  );
+  expect((await askFor(other, questionId, 'x')).status).toBe(400);
+  expect((await other.data('GET', 'conversation/list')).items).toEqual([]);
+  expect(await owner.questions(conversationId)).toEqual(before);
+});
+
+it('answers a recording of 2000 bytes with a text, and a shorter one with a refusal', async () => {
+  const user = await CloudUser.signIn(cloud);
+  const dictate = (bytes: number) => user.call('POST', 'chat/audioToText', new File([new Uint8Array(bytes)], 'a.webm'));
+  expect(await dictate(2000)).toMatchObject({ code: 0, data: { text: expect.stringContaining('示例') } });
+  expect(await dictate(1999)).toMatchObject({ code: 1009 });
+});

@@ -1,0 +1,168 @@
+// The widely used chat-completions format, as far as this service reads and writes it.
+import { randomUUID } from 'node:crypto';
+import { z } from 'zod';
+import { eventOf } from '../http/event-stream.ts';
+
+/** About four characters of Latin text or one and a half of Chinese make a token; three lie between. */
+const CHARACTERS_PER_TOKEN = 3;
+const PIECE_LENGTH = 96;
+/** Nothing can be looked up by it, so one serves for all. */
+const ANSWER_ID = 'chatcmpl-local';
+
+// Loose, because a connected server gets the request with all its fields.
+const Message = z.looseObject({
+  role: z.string(),
+  content: z.union([z.string(), z.array(z.looseObject({ text: z.string().optional() }))]).nullish(),
+});
+
+export const ChatRequest = z.looseObject({
+  model: z.string(),
+  messages: z.array(Message).min(1),
+  tools: z.array(z.looseObject({ function: z.looseObject({ name: z.string() }).optional() })).nullish(),
+  stream: z.boolean().nullish(),
+});
+export type ChatRequest = z.infer<typeof ChatRequest>;
+
+export interface ToolCall {
+  name: string;
+  input: unknown;
+}
+
+export interface ModelReply {
+  text: string;
+  reasoning?: string;
+  toolCalls?: ToolCall[];
+  /** What `text` ends with, in a reply that calls no tool. */
+  ending?: FixedEnding;
+}
+
+/** Words that many answers end with. Encoding is most of an answer's work, so it is done once for each model. */
+export class FixedEnding {
+  private readonly events = new Map<string, Uint8Array[]>();
+
+  constructor(readonly text: string) {}
+
+  /** `model` is one of the catalogue, which bounds what is kept. */
+  eventsFor(model: string): Uint8Array[] {
+    const known = this.events.get(model);
+    if (known) return known;
+    const stream = new Chunks(model);
+    stream.addText('content', this.text);
+    stream.finish('stop');
+    this.events.set(model, stream.events);
+    return stream.events;
+  }
+}
+
+export function textOf(message: z.infer<typeof Message> | undefined): string {
+  if (typeof message?.content === 'string') return message.content;
+  return (message?.content ?? []).map((part) => part.text ?? '').join('\n');
+}
+
+export function promptTokens({ messages }: ChatRequest): number {
+  return messages.reduce((sum, message) => sum + tokensOf(textOf(message)), 0);
+}
+
+/** The reply as the events of a stream. */
+export function streamedAnswer(request: ChatRequest, reply: ModelReply): Uint8Array[] {
+  const { reasoning, text, ending } = reply;
+  const stream = new Chunks(request.model, '"role":"assistant",');
+  stream.addText('reasoning_content', reasoning);
+  stream.addText('content', ending ? text.slice(0, -ending.text.length) : text);
+  for (const [index, call] of wireCalls(reply).entries()) {
+    stream.add('tool_calls', [{ index, ...call, function: { name: call.function.name, arguments: '' } }]);
+    for (const piece of inPieces(call.function.arguments))
+      stream.add('tool_calls', [{ index, function: { arguments: piece } }]);
+  }
+  if (ending) stream.events.push(...ending.eventsFor(request.model));
+  else stream.finish(finishReason(reply));
+  stream.addUsage(usage(request, reply));
+  return stream.events;
+}
+
+/** The reply to a request that asked for no stream. */
+export function wholeAnswer(request: ChatRequest, reply: ModelReply): object {
+  const calls = wireCalls(reply);
+  const message = {
+    role: 'assistant',
+    content: reply.text,
+    ...(reply.reasoning && { reasoning_content: reply.reasoning }),
+    ...(calls.length > 0 && { tool_calls: calls }),
+  };
+  return {
+    id: ANSWER_ID,
+    object: 'chat.completion',
+    model: request.model,
+    choices: [{ index: 0, message, finish_reason: finishReason(reply) }],
+    usage: usage(request, reply),
+  };
+}
+
+/** Writes the JSON around the values by hand, which is much quicker than turning whole objects into text. */
+class Chunks {
+  readonly events: Uint8Array[] = [];
+  private readonly head: string;
+
+  /** `opening` goes into the first delta. */
+  constructor(
+    model: string,
+    private readonly opening = '',
+  ) {
+    this.head = `{"id":"${ANSWER_ID}","model":${JSON.stringify(model)},"choices":`;
+  }
+
+  addText(field: string, text = ''): void {
+    for (const piece of inPieces(text)) this.add(field, piece);
+  }
+
+  add(field: string, value: unknown): void {
+    this.addChoice(`${this.events.length === 0 ? this.opening : ''}"${field}":${JSON.stringify(value)}`, 'null');
+  }
+
+  finish(reason: string): void {
+    this.addChoice('', `"${reason}"`);
+  }
+
+  addUsage({ prompt_tokens, completion_tokens, total_tokens }: ReturnType<typeof usage>): void {
+    const counts = `"prompt_tokens":${prompt_tokens},"completion_tokens":${completion_tokens},"total_tokens":${total_tokens}`;
+    this.events.push(eventOf(`${this.head}[],"usage":{${counts}}}`));
+  }
+
+  private addChoice(delta: string, finish: string): void {
+    this.events.push(eventOf(`${this.head}[{"index":0,"delta":{${delta}},"finish_reason":${finish}}]}`));
+  }
+}
+
+function wireCalls({ toolCalls = [] }: ModelReply) {
+  return toolCalls.map(({ name, input }) => ({
+    id: `call_${randomUUID().replaceAll('-', '')}`,
+    type: 'function',
+    function: { name, arguments: JSON.stringify(input ?? {}) },
+  }));
+}
+
+function finishReason(reply: ModelReply): string {
+  return reply.toolCalls?.length ? 'tool_calls' : 'stop';
+}
+
+function usage(request: ChatRequest, reply: ModelReply) {
+  const prompt = promptTokens(request);
+  const completion = tokensOf(reply.toolCalls ? reply.text + JSON.stringify(reply.toolCalls) : reply.text);
+  return { prompt_tokens: prompt, completion_tokens: completion, total_tokens: prompt + completion };
+}
+
+/** Never 0: the program takes a run without tokens for a broken one. */
+function tokensOf(text: string): number {
+  return Math.ceil(text.length / CHARACTERS_PER_TOKEN) + 1;
+}
+
+function inPieces(text: string): string[] {
+  const pieces: string[] = [];
+  for (let start = 0, end = 0; start < text.length; start = end) {
+    end = start + PIECE_LENGTH;
+    // Never between the two halves of a character.
+    if ((text.codePointAt(end - 1) ?? 0) > 0xffff) end += 1;
+    pieces.push(text.slice(start, end));
+  }
+  return pieces;
+}

@@ -1,0 +1,43 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { Accounts } from './accounts/accounts.ts';
+import { Registry } from './remote/registry.ts';
+
+const PHONE = '13800138000';
+
+let data: string;
+let now: number;
+beforeEach(() => {
+  data = mkdtempSync(join(tmpdir(), 'velmor-cloud-'));
+  now = 0;
+});
+afterEach(() => rmSync(data, { recursive: true }));
+
+it('sends a second code after a minute, and takes a code for five', () => {
+  const accounts = new Accounts(data, () => now);
+  accounts.sendCode(PHONE);
+  now = 59_999;
+  expect(() => accounts.sendCode(PHONE)).toThrow('操作过于频繁');
+  now = 60_000;
+  const { code } = accounts.sendCode(PHONE);
+  now += 5 * 60_000 - 1;
+  expect(accounts.validCodes()).toHaveLength(1);
+  now += 1;
+  expect(() => accounts.signIn(PHONE, code)).toThrow('验证码错误或已过期');
+});
+
+it('gives a workspace to another computer 90 s after the last heartbeat', () => {
+  const registry = new Registry(data, () => now);
+  const claim = (desktopFingerprint: string) =>
+    registry.register({ phone: PHONE, workspaceId: 'ws', desktopFingerprint });
+  const first = claim('first');
+  now = 30_000;
+  if (first) registry.hear(first);
+  now += 89_999;
+  expect(claim('second')).toBeUndefined();
+  now += 1;
+  expect(claim('second')).toBeDefined();
+  expect(first && registry.ofCredential(first.registrationId, first.token)).toBeUndefined();
+});
