@@ -1,9 +1,13 @@
+import { EventEmitter } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
+import type { ServerResponse } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import type { WebSocket } from 'ws';
 import { Accounts } from './accounts/accounts.ts';
 import { Registry } from './remote/registry.ts';
+import { Tunnel } from './remote/tunnel.ts';
 
 const PHONE = '13800138000';
 
@@ -40,4 +44,25 @@ it('gives a workspace to another computer 90 s after the last heartbeat', () => 
   now += 1;
   expect(claim('second')).toBeDefined();
   expect(first && registry.ofCredential(first.registrationId, first.token)).toBeUndefined();
+});
+
+it('tells the desktop that a phone has left a minute after its last request has ended', () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const sent: object[] = [];
+  // Stand-ins, because real sockets would need the real clock.
+  const socket = Object.assign(new EventEmitter(), { send: (text: string) => sent.push(JSON.parse(text)) });
+  const connection = new EventEmitter();
+  const tunnel = new Tunnel(socket as unknown as WebSocket, { received() {}, ended() {} });
+  const request = { method: 'GET', path: '/event', headers: {}, body: Buffer.alloc(0) };
+  void tunnel.forward({ ...request, device: { deviceId: 'p1', deviceName: '' } }, connection as ServerResponse);
+
+  vi.advanceTimersByTime(300_000);
+  connection.emit('close');
+  vi.advanceTimersByTime(59_999);
+  expect([tunnel.devices().length, sent.at(-1)]).toEqual([1, { type: 'ping' }]);
+  vi.advanceTimersByTime(1);
+  expect([tunnel.devices().length, sent.at(-1)]).toEqual([0, { type: 'mobile_disconnected', deviceId: 'p1' }]);
+  socket.emit('close');
+  expect(vi.getTimerCount()).toBe(0);
 });

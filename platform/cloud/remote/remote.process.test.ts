@@ -117,7 +117,8 @@ describe('a phone', () => {
     const { reader } = await openStream(shared);
     const asking = shared.phone('/health');
     await shared.desktop.next();
-    shared.desktop.socket.terminate();
+    await cloud.control('POST', `relay/${shared.id}`, { close: 1006 });
+    expect((await shared.desktop.closed).code).toBe(1006);
     await expect(reader?.read()).rejects.toThrow();
     expect([(await asking).status, (await shared.phone('/health')).status]).toEqual([502, 503]);
 

@@ -8,6 +8,8 @@ import { PhoneExchange } from './phone-exchange.ts';
 const UPKEEP_INTERVAL_MS = 30_000;
 /** A phone speaks plain HTTP and never says goodbye: after so long without an open request it has left. */
 const PHONE_GONE_AFTER_MS = 60_000;
+/** No frame may carry this code: the other end reports it when none came. */
+const CONNECTION_LOST = 1006;
 
 const Frame = z.looseObject({ type: z.string() });
 
@@ -75,7 +77,8 @@ export class Tunnel {
   }
 
   close(code: number, reason: string): void {
-    this.socket.close(code, reason);
+    if (code === CONNECTION_LOST) this.socket.terminate();
+    else this.socket.close(code, reason);
     this.end();
   }
 
