@@ -144,6 +144,8 @@ export class TestShell {
 
 async function startDesktop(home: string): Promise<{ display: string; stop(): Promise<void> }> {
   const display = await startTestDisplay();
+  // The first key changes the display's keyboard, and a window manager misses its shortcuts while it follows that.
+  await promisify(execFile)('xdotool', ['key', 'shift'], { env: { ...process.env, DISPLAY: display.name } });
   const manager = spawn('openbox', {
     env: { PATH: process.env.PATH, HOME: home, DISPLAY: display.name },
     stdio: 'ignore',

@@ -24,8 +24,11 @@ beforeEach(async () => {
 afterEach(() => running.closeWindows());
 afterAll(() => running.stop());
 
+/** The driver hears of it a little later than the shell. */
+const reload = () => Promise.all([page.waitForEvent('load'), window.page.reload()]);
+
 test('the bridge runs before the page, at every load, and leaves nothing else in it or in its frames', async () => {
-  await window.page.reload();
+  await reload();
   expect(await page.evaluate('[sawPortAtOnce, settings.colour, typeof callShell]')).toEqual([
     true,
     'blue',
@@ -69,7 +72,7 @@ test('requests run side by side, fail with the message of the host, and are not 
   expect(await page.evaluate(`port.request('ask', 'quick')`)).toEqual(['quick']);
   expect(await page.evaluate(`port.request('ask', 'fail').catch((error) => error.message)`)).toBe('不行');
 
-  await window.page.reload();
+  await reload();
   const second = page.evaluate(`port.request('ask', 'slow')`);
   await eventually(() => waiting.length === 2);
   waiting[0]?.('stale');
