@@ -25,6 +25,7 @@ const SYSTEM_PACKAGES = [
   { name: 'openbox', present: () => onPath('openbox') !== undefined, testsOnly: true },
   { name: 'xdotool', present: () => onPath('xdotool') !== undefined, testsOnly: true },
   { name: 'x11-utils', present: () => onPath('xprop') !== undefined, testsOnly: true },
+  { name: 'dbus-daemon', present: () => onPath('dbus-daemon') !== undefined, testsOnly: true },
   { name: 'git', present: () => onPath('git') !== undefined },
   { name: 'procps', present: () => onPath('ps') !== undefined, required: true },
   { name: 'libglib2.0-bin', present: () => onPath('gio') !== undefined },
