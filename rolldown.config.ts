@@ -9,7 +9,11 @@ const hostFolder = development ? 'build-dev' : 'build';
 const external = ['@photostructure/sqlite', '@vscode/ripgrep'];
 
 export default [
-  bundle('packages/main/core/host.ts', `packages/main/${hostFolder}/host.js`),
+  {
+    ...bundle('packages/main/core/host.ts', ''),
+    // In several files, so that the browser can be started before most of the host is read.
+    output: { dir: `packages/main/${hostFolder}`, format: 'esm', cleanDir: true, sourcemap: development },
+  },
   program('platform/agent-server/halden-server.ts', 'packages/main/resouces/halden-server'),
   program('platform/agent-server/zarn.ts', 'platform/zarn/bin/zarn'),
   program(

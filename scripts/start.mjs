@@ -14,9 +14,6 @@ if (cloud) await cloudReady();
 else if (!process.env.VELMOR_CLOUD_ORIGIN) console.log(`The local cloud runs already. Its codes: ${cloudOrigin}/sms`);
 
 if (process.getuid?.() === 0) console.warn('Running as root: the browser starts without its sandbox.');
-if (process.platform === 'linux' && !process.env.DISPLAY) {
-  console.warn('There is no display: the program runs without a window. To give it one: xvfb-run -a npm start');
-}
 
 const host = spawn(process.execPath, [join(root, 'packages/main/main.mjs'), ...process.argv.slice(2)], {
   stdio: 'inherit',

@@ -65,8 +65,8 @@ export async function* measure(): AsyncIterable<Figure> {
     bare: bare.median(name),
     unit,
   });
-  yield ratio('start to the login view, same pages in the window', against(samePages, 'startMs', 'ms'), GOAL);
-  yield ratio('the same, one line of HTML in the window', against(oneLine, 'startMs', 'ms'));
+  yield ratio('start to the login view, against one line of HTML', against(oneLine, 'startMs', 'ms'), GOAL);
+  yield ratio('the same, against our pages in the bare window', against(samePages, 'startMs', 'ms'));
   yield ratio('a request to the host, against a binding call', against(oneLine, 'callMs', 'ms'), GOAL);
   yield ratio('idle memory, against one line and an empty Node.js', against(oneLine, 'memoryMb', 'MB'), GOAL);
 }

@@ -1,12 +1,12 @@
 import { readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
-import { createDesktopShell, type DesktopShell } from '@velmor/desktop-shell';
+import { createDesktopShell } from '@velmor/desktop-shell';
 import { serviceOrigins } from '../agent-config/service-origins.ts';
-import { type Host, registerModules } from './entry.ts';
+import type { Host } from './entry.ts';
 import { messageOf } from './error-message.ts';
 import { CHANNELS_FROM_PAGES, installPageBridge } from './page-bridge.ts';
 
-// The whole program in one file, which the entry script loads. The paths hold for that file, one folder below the app's.
+// What the entry script loads. The paths hold for the built file, one folder below the app's.
 const appFolder = fileURLToPath(new URL('..', import.meta.url));
 const { version } = JSON.parse(readFileSync(new URL('../../../package.json', import.meta.url), 'utf8')) as {
   version: string;
@@ -21,13 +21,18 @@ const shell = createDesktopShell({
   channelsFromPages: CHANNELS_FROM_PAGES,
 });
 
-run(shell, registerModules(shell)).catch((error) => {
-  // Without windows there is nothing to keep running, and nowhere else to say why.
-  console.error(`[Main] ${messageOf(error)}`);
-  shell.exit(1);
-});
+// Before the modules exist: their clean-up would stop what belongs to the copy that goes on.
+if (!(await shell.requestSingleInstanceLock().catch(giveUp))) shell.quit();
 
-async function run(shell: DesktopShell, { deepLinks, mainWindow, ready, quitHandlers }: Host): Promise<void> {
+const earlyStarts: string[][] = [];
+const stopCollecting = shell.on('second-instance', ({ argv }) => earlyStarts.push(argv));
+const started = shell.start().catch(giveUp);
+// A file of its own, read while the browser starts: reading it takes a third as long as that.
+const { registerModules } = await import('./entry.ts');
+stopCollecting();
+run(registerModules(shell)).catch(giveUp);
+
+async function run({ deepLinks, mainWindow, ready, quitHandlers }: Host): Promise<void> {
   let windowsAllowed = false;
   shell.on('open-url', (event) => {
     event.preventDefault();
@@ -37,17 +42,17 @@ async function run(shell: DesktopShell, { deepLinks, mainWindow, ready, quitHand
     // While the program still starts, its window is on the way already.
     if (!deepLinks.handleArgv(argv) && windowsAllowed) mainWindow.bringForward();
   });
-
-  if (!(await shell.requestSingleInstanceLock())) {
-    // Before the quit handlers exist: their clean-up would stop what belongs to the copy that goes on.
-    shell.quit();
-    return;
-  }
   quitHandlers.install();
-  deepLinks.handleArgv(process.argv);
-  await Promise.all([shell.start(), ready.prepare()]);
+  for (const argv of [process.argv, ...earlyStarts]) deepLinks.handleArgv(argv);
+  await Promise.all([started, ready.prepare()]);
 
   ready.run();
   windowsAllowed = true;
   shell.on('activated', () => void mainWindow.bringForward());
+}
+
+/** Without windows there is nothing to keep running, and nowhere else to say why. */
+function giveUp(error: unknown): never {
+  console.error(`[Main] ${messageOf(error)}`);
+  return shell.exit(1);
 }

@@ -37,7 +37,17 @@ export class JsonDocument<Content> {
   /** Fails when the disk does not take the file; the old one then stays as it is. */
   write(content: Content): void {
     if (this.unreadable) this.keepUnreadableFile();
-    replaceFile(this.path, JSON.stringify(content, null, 2), this.options.mode);
+    const text = JSON.stringify(content, null, 2);
+    // Every write waits for the disk twice, and the start saves several files just as it has found them.
+    if (!this.holds(text)) replaceFile(this.path, text, this.options.mode);
+  }
+
+  private holds(text: string): boolean {
+    try {
+      return readFileSync(this.path, 'utf8') === text;
+    } catch {
+      return false;
+    }
   }
 
   /** Somebody may still repair by hand what we could not read. */
