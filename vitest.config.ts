@@ -9,6 +9,7 @@ const outputs = ['**/node_modules/**', '**/dist/**', '**/build/**', '**/build-de
 
 export default defineConfig({
   test: {
+    silent: 'passed-only',
     reporters: [process.env.CI ? 'dot' : 'default', new ClosingLine()],
     projects: [
       {
