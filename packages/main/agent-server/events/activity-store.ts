@@ -1,8 +1,7 @@
-import { EventEmitter } from 'node:events';
 import type { ActivityDelta, ActivityList, ActivityRecord } from '@velmor/shared/actions/activity';
 import { fieldsOf } from '@velmor/shared/is-record';
-import type { Logger } from '../../core/host-logger.ts';
-import type { EventSource, HostEvent } from './event-dispatcher.ts';
+import type { HostEvent } from './event-dispatcher.ts';
+import { EventReader } from './event-reader.ts';
 
 type OfSession = { directory: string; sessionId: string };
 
@@ -19,30 +18,10 @@ const WAITING = 'pendingApprovalSessionIds';
 const UNREAD = 'idleUnreadSessionIds';
 
 /** Knows for every workspace folder which sessions run, wait for the user, or have finished unseen. */
-export class ActivityStore extends EventEmitter<ActivityEvents> {
+export class ActivityStore extends EventReader<ActivityEvents> {
+  protected readonly tag = 'ActivityStore';
   private readonly folders = new Map<string, FolderActivity>();
   private scheduledFlush: NodeJS.Immediate | undefined;
-
-  constructor(
-    private readonly source: EventSource,
-    private readonly log: Logger,
-  ) {
-    super();
-  }
-
-  start(): void {
-    this.source.on('event', this.apply);
-    this.log.info('[ActivityStore] start');
-  }
-
-  /** The last change says that nothing runs or waits any more: a server that was killed could not say so itself. */
-  stop(): void {
-    this.source.off('event', this.apply);
-    this.log.info(`[ActivityStore] stop (${this.folders.size} workspaces tracked)`);
-    for (const folder of this.folders.values()) folder.endAll();
-    this.flush();
-    this.folders.clear();
-  }
 
   snapshot(): ActivityRecord[] {
     return [...this.folders.values()].map((folder) => structuredClone(folder.record));
@@ -59,7 +38,18 @@ export class ActivityStore extends EventEmitter<ActivityEvents> {
     if (folder.set(RUNNING, sessionId, running)) this.touch(folder);
   }
 
-  private readonly apply = (event: HostEvent): void => {
+  protected summary(): string {
+    return `${this.folders.size} workspaces tracked`;
+  }
+
+  /** The last change says that nothing runs or waits any more: a server that was killed could not say so itself. */
+  protected override forgetServer(): void {
+    for (const folder of this.folders.values()) folder.endAll();
+    this.flush();
+    this.folders.clear();
+  }
+
+  protected read(event: HostEvent): void {
     const { type, directory, sessionID } = event;
     if (!type || !directory) return;
     const folder = this.folderOf(directory);
@@ -68,7 +58,7 @@ export class ActivityStore extends EventEmitter<ActivityEvents> {
     else if (type === 'server.instance.disposed') folder.endAll();
     else if (sessionID) this.applyToSession(folder, event);
     this.touch(folder);
-  };
+  }
 
   private applyToSession(folder: FolderActivity, event: HostEvent): void {
     const { directory, sessionID: sessionId } = event;

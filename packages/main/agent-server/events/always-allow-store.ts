@@ -1,8 +1,7 @@
-import { EventEmitter } from 'node:events';
 import { basename } from 'node:path';
-import type { Logger } from '../../core/host-logger.ts';
 import { firstText, textsOf } from '../../core/json-texts.ts';
-import type { EventSource, HostEvent } from './event-dispatcher.ts';
+import type { HostEvent } from './event-dispatcher.ts';
+import { EventReader } from './event-reader.ts';
 
 export interface AlwaysAllowRule {
   permissionType: string;
@@ -19,25 +18,9 @@ export interface CoveredRequest {
 }
 
 /** What the user has allowed "always", by folder. The rules outlive the agent server and end with the host. */
-export class AlwaysAllowStore extends EventEmitter<{ match: [CoveredRequest] }> {
+export class AlwaysAllowStore extends EventReader<{ match: [CoveredRequest] }> {
+  protected readonly tag = 'AlwaysAllowStore';
   private readonly keys = new Map<string, Set<string>>();
-
-  constructor(
-    private readonly source: EventSource,
-    private readonly log: Logger,
-  ) {
-    super();
-  }
-
-  start(): void {
-    this.source.on('event', this.match);
-    this.log.info('[AlwaysAllowStore] start');
-  }
-
-  stop(): void {
-    this.source.off('event', this.match);
-    this.log.info(`[AlwaysAllowStore] stop (tracked dirs=${this.keys.size})`);
-  }
 
   addRule(directory: string, permission: string, patterns: string[]): void {
     if (!directory || !permission) return;
@@ -62,7 +45,11 @@ export class AlwaysAllowStore extends EventEmitter<{ match: [CoveredRequest] }> 
     });
   }
 
-  private readonly match = ({ type, directory, sessionID, requestID, properties }: HostEvent): void => {
+  protected summary(): string {
+    return `tracked dirs=${this.keys.size}`;
+  }
+
+  protected read({ type, directory, sessionID, requestID, properties }: HostEvent): void {
     if (type !== 'permission.asked' || !sessionID || !requestID) return;
     const permissionType = firstText(properties.permission);
     const patterns = textsOf(properties.patterns);
@@ -71,7 +58,7 @@ export class AlwaysAllowStore extends EventEmitter<{ match: [CoveredRequest] }> 
     if (!wanted.every((key) => this.keys.get(directory)?.has(key))) return;
     this.log.info(`[AlwaysAllowStore] hit ${basename(directory)} ${wanted.join(', ')} (request=${requestID})`);
     this.emit('match', { directory, sessionID, requestID, permissionType, patterns });
-  };
+  }
 }
 
 /** Keys are compared as texts: the "*" of a request without patterns is no wildcard. */

@@ -17,8 +17,6 @@ export interface HostEvent {
   envelope: StreamEnvelope;
 }
 
-export type EventSource = Pick<EventEmitter<{ event: [HostEvent] }>, 'on' | 'off'>;
-
 const KEEP_ALIVE = new Set(['server.heartbeat', 'server.connected']);
 
 /** Feeds the stores. It remembers folder and parent of each session, since not every event names them. */

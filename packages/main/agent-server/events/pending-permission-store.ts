@@ -1,8 +1,7 @@
-import { EventEmitter } from 'node:events';
 import type { ActivityMessages, PendingPermission, PendingPermissionEntry } from '@velmor/shared/actions/activity';
-import type { Logger } from '../../core/host-logger.ts';
 import { firstText } from '../../core/json-texts.ts';
-import type { EventSource, HostEvent } from './event-dispatcher.ts';
+import type { HostEvent } from './event-dispatcher.ts';
+import { EventReader } from './event-reader.ts';
 
 type Change = ActivityMessages['workspacePendingPermissionChanged'];
 
@@ -10,27 +9,9 @@ type Change = ActivityMessages['workspacePendingPermissionChanged'];
  * The open permission requests, in one queue for each root session and its sub-agents. The pages show only the first of
  * a queue, so they hear of a change when that one is another.
  */
-export class PendingPermissionStore extends EventEmitter<{ change: [Change] }> {
+export class PendingPermissionStore extends EventReader<{ change: [Change] }> {
+  protected readonly tag = 'PendingPermissionStore';
   private readonly queues = new Map<string, PendingPermissionEntry[]>();
-
-  constructor(
-    private readonly source: EventSource,
-    private readonly log: Logger,
-  ) {
-    super();
-  }
-
-  start(): void {
-    this.source.on('event', this.apply);
-    this.log.info('[PendingPermissionStore] start');
-  }
-
-  /** Takes back every request: the server that asked is gone, and nobody could answer it. */
-  stop(): void {
-    this.source.off('event', this.apply);
-    this.log.info(`[PendingPermissionStore] stop (tracked=${this.snapshot().length})`);
-    this.remove(() => true);
-  }
 
   snapshot(): PendingPermissionEntry[] {
     return structuredClone([...this.queues.values()].flat());
@@ -40,7 +21,16 @@ export class PendingPermissionStore extends EventEmitter<{ change: [Change] }> {
     return this.snapshot().filter((entry) => entry.directory === directory);
   }
 
-  private readonly apply = (event: HostEvent): void => {
+  protected summary(): string {
+    return `tracked=${this.snapshot().length}`;
+  }
+
+  /** Takes back every request: the server that asked is gone, and nobody could answer it. */
+  protected override forgetServer(): void {
+    this.remove(() => true);
+  }
+
+  protected read(event: HostEvent): void {
     switch (event.type) {
       case 'permission.asked':
         this.add(event);
@@ -56,7 +46,7 @@ export class PendingPermissionStore extends EventEmitter<{ change: [Change] }> {
       case 'server.instance.disposed':
         this.remove(({ directory }) => directory === event.directory);
     }
-  };
+  }
 
   private add({ sessionID, rootSessionID, requestID, directory, properties }: HostEvent): void {
     if (!sessionID || !requestID) return;

@@ -1,32 +1,13 @@
-import { EventEmitter } from 'node:events';
 import type { ActivityMessages, PendingQuestion, PendingQuestionEntry } from '@velmor/shared/actions/activity';
-import type { Logger } from '../../core/host-logger.ts';
-import type { EventSource, HostEvent } from './event-dispatcher.ts';
+import type { HostEvent } from './event-dispatcher.ts';
+import { EventReader } from './event-reader.ts';
 
 type Change = ActivityMessages['workspacePendingQuestionChanged'];
 
 /** The open question of each session. A newer one takes the place of the older. */
-export class PendingQuestionStore extends EventEmitter<{ change: [Change] }> {
+export class PendingQuestionStore extends EventReader<{ change: [Change] }> {
+  protected readonly tag = 'PendingQuestionStore';
   private readonly entries = new Map<string, PendingQuestionEntry>();
-
-  constructor(
-    private readonly source: EventSource,
-    private readonly log: Logger,
-  ) {
-    super();
-  }
-
-  start(): void {
-    this.source.on('event', this.apply);
-    this.log.info('[PendingQuestionStore] start');
-  }
-
-  /** Takes back every question: the server that asked is gone, and nobody could answer it. */
-  stop(): void {
-    this.source.off('event', this.apply);
-    this.log.info(`[PendingQuestionStore] stop (tracked=${this.entries.size})`);
-    this.remove(() => true);
-  }
 
   snapshot(): PendingQuestionEntry[] {
     return structuredClone([...this.entries.values()]);
@@ -36,7 +17,16 @@ export class PendingQuestionStore extends EventEmitter<{ change: [Change] }> {
     return this.snapshot().filter((entry) => entry.directory === directory);
   }
 
-  private readonly apply = (event: HostEvent): void => {
+  protected summary(): string {
+    return `tracked=${this.entries.size}`;
+  }
+
+  /** Takes back every question: the server that asked is gone, and nobody could answer it. */
+  protected override forgetServer(): void {
+    this.remove(() => true);
+  }
+
+  protected read(event: HostEvent): void {
     switch (event.type) {
       case 'question':
       case 'question.asked':
@@ -57,7 +47,7 @@ export class PendingQuestionStore extends EventEmitter<{ change: [Change] }> {
         if (entry && event.directory) entry.directory = event.directory;
       }
     }
-  };
+  }
 
   private add({ sessionID, requestID, directory, properties: { questions, tool } }: HostEvent): void {
     if (!sessionID || !requestID || !Array.isArray(questions)) return;

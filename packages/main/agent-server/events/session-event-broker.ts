@@ -1,36 +1,15 @@
-import { EventEmitter } from 'node:events';
 import type { ActivityMessages } from '@velmor/shared/actions/activity';
 import type { AgentEvent } from '@velmor/shared/agent-server/event';
-import type { Logger } from '../../core/host-logger.ts';
 import { firstText } from '../../core/json-texts.ts';
-import type { EventSource, HostEvent } from './event-dispatcher.ts';
+import type { HostEvent } from './event-dispatcher.ts';
+import { EventReader } from './event-reader.ts';
 
 /** Passes on the events of the sessions that some page shows. There is one set of subscriptions for all pages. */
-export class SessionEventBroker extends EventEmitter<{ 'session-event': [ActivityMessages['sessionEvent']] }> {
+export class SessionEventBroker extends EventReader<{ 'session-event': [ActivityMessages['sessionEvent']] }> {
+  protected readonly tag = 'SessionEventBroker';
   private readonly subscriptions = new Set<string>();
   private forwarded = 0;
   private dropped = 0;
-
-  constructor(
-    private readonly source: EventSource,
-    private readonly log: Logger,
-  ) {
-    super();
-  }
-
-  start(): void {
-    this.source.on('event', this.forward);
-    this.log.info('[SessionEventBroker] start');
-  }
-
-  stop(): void {
-    this.source.off('event', this.forward);
-    const { forwarded, dropped, subscriptions } = this;
-    this.log.info(`[SessionEventBroker] stop (forwarded=${forwarded}, dropped=${dropped}, subs=${subscriptions.size})`);
-    subscriptions.clear();
-    this.forwarded = 0;
-    this.dropped = 0;
-  }
 
   subscribe(sessionID: string): void {
     if (!sessionID || this.subscriptions.has(sessionID)) return;
@@ -47,7 +26,17 @@ export class SessionEventBroker extends EventEmitter<{ 'session-event': [Activit
     return [...this.subscriptions];
   }
 
-  private readonly forward = (event: HostEvent): void => {
+  protected summary(): string {
+    return `forwarded=${this.forwarded}, dropped=${this.dropped}, subs=${this.subscriptions.size}`;
+  }
+
+  protected override forgetServer(): void {
+    this.subscriptions.clear();
+    this.forwarded = 0;
+    this.dropped = 0;
+  }
+
+  protected read(event: HostEvent): void {
     const { sessionID, type, envelope } = event;
     if (!sessionID) return;
     if (!this.subscriptions.has(sessionID)) {
@@ -58,7 +47,7 @@ export class SessionEventBroker extends EventEmitter<{ 'session-event': [Activit
     // The host only carries the payload; the pages read it. They get it before the log does.
     this.emit('session-event', { sessionID, payload: envelope.payload as AgentEvent });
     this.log[type === 'message.part.delta' ? 'debug' : 'info']('[SessionEventBroker] forward', traceOf(event));
-  };
+  }
 }
 
 /** Enough to follow an event from the server's log to a page's, and nothing of its content. */

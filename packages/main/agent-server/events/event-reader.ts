@@ -1,0 +1,36 @@
+import { EventEmitter } from 'node:events';
+import type { Logger } from '../../core/host-logger.ts';
+import type { EventDispatcher, HostEvent } from './event-dispatcher.ts';
+
+/** Reads the agent's events while a server runs, and makes events of its own from them. */
+export abstract class EventReader<Events extends Record<keyof Events, unknown[]>> extends EventEmitter<Events> {
+  /** Its name in the log. */
+  protected abstract readonly tag: string;
+  private readonly listener = (event: HostEvent) => this.read(event);
+
+  constructor(
+    private readonly source: EventDispatcher,
+    protected readonly log: Logger,
+  ) {
+    super();
+  }
+
+  start(): void {
+    this.source.on('event', this.listener);
+    this.log.info(`[${this.tag}] start`);
+  }
+
+  stop(): void {
+    this.source.off('event', this.listener);
+    this.log.info(`[${this.tag}] stop (${this.summary()})`);
+    this.forgetServer();
+  }
+
+  protected abstract read(event: HostEvent): void;
+
+  /** What it holds, for the log. */
+  protected abstract summary(): string;
+
+  /** Lets go of what has ended with the server. */
+  protected forgetServer(): void {}
+}
