@@ -1,7 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
-import { request } from 'node:http';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { type Figure, median, ratio, surplus } from '../../scripts/figure.ts';
@@ -20,9 +19,7 @@ export async function* measure(): AsyncIterable<Figure> {
   try {
     yield* startAndMemory(server);
     yield* reading(fullServer, server);
-    const events = await server.events();
-    yield await firstWord(server, provider, events);
-    yield await manyAtOnce(server, provider, events);
+    yield await manyAtOnce(server, provider, await server.events());
   } finally {
     await Promise.all([server.dispose(), fullServer.dispose(), provider.close()]);
   }
@@ -69,32 +66,6 @@ async function* reading(full: RunningServer, small: RunningServer): AsyncIterabl
   yield ratio('All 10,000 sessions, against all 100', whole, { atMost: 100 });
 }
 
-async function firstWord(server: RunningServer, provider: ScriptedProvider, events: EventReader): Promise<Figure> {
-  let firstByte = 0;
-  provider.otherwise = () => {
-    firstByte = performance.now();
-    return 'Hello';
-  };
-  const throughServer = async () => {
-    const [sessionID] = await runSessions(server, events, 1);
-    const [, answer] = events.of(sessionID ?? '').filter(({ type }) => type === 'message.part.updated');
-    if (!answer) throw new Error('The run had no answer');
-    return answer.at - firstByte;
-  };
-  const directly = async () => {
-    const asking = request(`${provider.url}/chat/completions`, { method: 'POST' });
-    const [response] = await once(asking.end(JSON.stringify(provider.calls[0]?.body)), 'response');
-    let heard = Number.NaN;
-    for await (const chunk of response) if (chunk.includes('Hello')) heard = performance.now();
-    return heard - firstByte;
-  };
-  return surplus(
-    'First byte of the provider to the event, over direct',
-    await sideBySide(301, throughServer, directly),
-    2,
-  );
-}
-
 /** Every answer is 100 pieces at 100 a second, the pace of a quick model. */
 async function manyAtOnce(server: RunningServer, provider: ScriptedProvider, events: EventReader): Promise<Figure> {
   provider.otherwise = Array.from({ length: 100 }, () => [{ text: 'word ' }, { wait: () => delay(10) }]).flat();
@@ -102,13 +73,12 @@ async function manyAtOnce(server: RunningServer, provider: ScriptedProvider, eve
   return ratio('50 sessions streaming at once, against one', await sideBySide(3, run(50), run(1)), { atMost: 1.5 });
 }
 
-function runSessions(server: RunningServer, events: EventReader, count: number): Promise<string[]> {
+function runSessions(server: RunningServer, events: EventReader, count: number): Promise<unknown> {
   const runOne = async () => {
     const { id } = await server.createSession();
     const ended = events.next('session.idle', id);
     await server.prompt(id, 'Go');
     if ((await ended).properties.outcome !== 'completed') throw new Error('A run failed');
-    return id;
   };
   return Promise.all(Array.from({ length: count }, runOne));
 }

@@ -76,6 +76,7 @@ async function serve(): Promise<void> {
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => stopping.abort());
   await once(stopping.signal, 'abort');
 
+  // Read from the store beforehand: a run that does not end in time must not keep its folder from being told.
   const busyFolders = new Set(store.openRuns().flatMap((id) => store.workspaceOf(id)?.directory ?? []));
   await stopWithin(STOP_RUNS_MS, [startedEngine?.then(({ runs }) => runs.stop())]);
   journal.close();

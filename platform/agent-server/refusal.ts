@@ -30,16 +30,27 @@ export type RefusalCode = keyof typeof STATUS;
  */
 export class Refusal extends Error {
   readonly code: RefusalCode;
-  readonly details: unknown;
 
-  constructor(code: RefusalCode, message: string, details?: unknown) {
+  constructor(code: RefusalCode, message: string) {
     super(message);
     this.name = 'Refusal';
     this.code = code;
-    this.details = details;
   }
 
   get status(): (typeof STATUS)[RefusalCode] {
     return STATUS[this.code];
   }
+}
+
+export function sessionNotFound(): Refusal {
+  return new Refusal('session_not_found', 'The session does not exist');
+}
+
+/** The pages know this refusal by its words as well. */
+export function sessionBusy(): Refusal {
+  return new Refusal('session_busy', 'Session is busy');
+}
+
+export function shuttingDown(): Refusal {
+  return new Refusal('shutting_down', 'The agent server is stopping');
 }

@@ -99,9 +99,7 @@ export interface ModelDefinition {
   key: string;
   /** What the provider calls it. */
   id: string;
-  name: string;
   headers: Readonly<Record<string, string>>;
-  reasoning: boolean;
   /** Holds "image" when the model sees pictures. */
   inputs: readonly string[];
   limit: { context: number; output: number };

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { isRecord } from '@velmor/shared/is-record';
 import { stripJsonComments } from '@velmor/shared/strip-json-comments';
 import type * as z from 'zod';
+import { jsonOf } from '../json-text.ts';
 import { ConfigurationInvalid } from './configuration-invalid.ts';
 import {
   agentEntrySchema,
@@ -50,14 +51,10 @@ export function workspaceFilePath(workspace: string): string {
   return join(workspace, '.zarn', 'zarn.jsonc');
 }
 
-/** Nothing when the text is no JSON object. The parser's own words are dropped: they quote the text, secrets and all. */
+/** Nothing when the text is no JSON object. */
 export function parseJsonObject(text: string): Record<string, unknown> | undefined {
-  try {
-    const value: unknown = JSON.parse(stripJsonComments(text));
-    return isRecord(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
+  const value = jsonOf(stripJsonComments(text));
+  return isRecord(value) ? value : undefined;
 }
 
 export function notJson(path: string, reason = 'expected one object; comments and trailing commas are allowed') {

@@ -72,7 +72,7 @@ const modelSchema = z.object({
   id: z.string().optional(),
   name: z.string().optional(),
   headers: texts.default({}),
-  reasoning: z.boolean().default(false),
+  reasoning: z.boolean().optional(),
   modalities: z.object({ input: z.array(z.string()).optional() }).optional(),
   limit: z.object({ context: z.number().optional(), output: z.number().optional() }).optional(),
 });

@@ -41,7 +41,7 @@ export function modelChoiceOf(text = ''): ModelChoice | undefined {
 
 /** For a key that the provider's entry does not list. */
 export function unlistedModel(key: string): ModelDefinition {
-  return modelOf(key, { headers: {}, reasoning: false });
+  return modelOf(key, { headers: {} });
 }
 
 function keyOf(written: string | undefined, variables: Variables): Pick<ProviderDefinition, 'apiKey' | 'keyless'> {
@@ -54,9 +54,7 @@ function modelOf(key: string, model: ProviderEntries[string]['models'][string]):
   return {
     key,
     id: model.id ?? key,
-    name: model.name ?? key,
     headers: model.headers,
-    reasoning: model.reasoning,
     inputs: model.modalities?.input ?? ['text'],
     limit: {
       context: model.limit?.context || DEFAULT_LIMIT.context,

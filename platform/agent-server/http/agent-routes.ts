@@ -1,7 +1,7 @@
 import type { PromptBody } from '@velmor/shared/agent-server/prompt';
 import type { SessionMessage } from '@velmor/shared/agent-server/session';
 import * as z from 'zod';
-import { Refusal } from '../refusal.ts';
+import { Refusal, sessionBusy } from '../refusal.ts';
 import { bodyOf, type Call, countOf, folderOf, jsonText, type Routes, sessionOf } from './call.ts';
 import type { ServerParts } from './server-parts.ts';
 
@@ -94,7 +94,7 @@ function addMessages(routes: Routes, { store, journal }: ServerParts): void {
 
   routes.delete('/session/:sid/message/:mid', (call) => {
     const { id, sessionID } = messageOf(call).info;
-    if (store.isBusy(sessionID)) throw new Refusal('session_busy', 'Session is busy');
+    if (store.isBusy(sessionID)) throw sessionBusy();
     journal.publish(sessionID, 'message.removed', { messageID: id });
     return call.body(null, 204);
   });

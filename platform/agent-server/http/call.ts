@@ -5,7 +5,8 @@ import type { Context, Hono } from 'hono';
 import type { ZodType } from 'zod';
 import type { WorkFolder } from '../configuration/configuration-contract.ts';
 import { folderInside } from '../files/confinement.ts';
-import { Refusal } from '../refusal.ts';
+import { jsonOf } from '../json-text.ts';
+import { Refusal, sessionNotFound } from '../refusal.ts';
 import type { SessionStore } from '../store/session-store.ts';
 
 /** Prompts carry their pictures as data URLs. */
@@ -26,7 +27,9 @@ export type Routes = Hono<CallScope>;
 
 /** Reads the JSON body into its record. No body counts as `{}`. */
 export async function bodyOf<Body>(call: Call, shape: ZodType<Body>): Promise<Body> {
-  const result = shape.safeParse(parseJson((await textOf(call)) || '{}'));
+  const json = jsonOf((await textOf(call)) || '{}');
+  if (json === undefined) throw new Refusal('invalid_request', 'The body is not valid JSON');
+  const result = shape.safeParse(json);
   if (result.success) return result.data;
   const faults = result.error.issues.slice(0, 5).map(({ path, message }) => `${path.join('.') || 'body'}: ${message}`);
   throw new Refusal('invalid_request', faults.join('; '));
@@ -43,7 +46,7 @@ export function countOf(call: Call, name: string): number | undefined {
 /** The session of the path. Under another workspace than its own it does not exist: a phone is given only one. */
 export function sessionOf(call: Call, store: SessionStore, sessionID = call.req.param('sid') ?? ''): AgentSession {
   const session = store.addressOf(sessionID)?.workspaceID === call.var.workspace.id && store.session(sessionID);
-  if (!session) throw new Refusal('session_not_found', 'The session does not exist');
+  if (!session) throw sessionNotFound();
   return session;
 }
 
@@ -81,13 +84,4 @@ async function textOf(call: Call): Promise<string> {
   }
   if (size > MAX_BODY_BYTES) throw new Refusal('body_too_large', 'The request is larger than 64 MiB');
   return Buffer.concat(chunks).toString();
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    // The parser's own message would quote the body.
-    throw new Refusal('invalid_request', 'The body is not valid JSON');
-  }
 }

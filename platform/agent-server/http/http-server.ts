@@ -1,7 +1,7 @@
 import { createServer, type Server } from 'node:http';
 import { getRequestListener } from '@hono/node-server';
 import { Hono } from 'hono';
-import { Refusal } from '../refusal.ts';
+import { Refusal, shuttingDown } from '../refusal.ts';
 import { allowOtherOrigins, requireTokens } from './access.ts';
 import { addAgentRoutes } from './agent-routes.ts';
 import type { Call, Routes } from './call.ts';
@@ -27,7 +27,7 @@ export function createHttpServer(parts: ServerParts): Server {
 function routesOf(parts: ServerParts): Routes {
   const routes: Routes = new Hono();
   routes.use((_, next) => {
-    if (parts.stopping.aborted) throw new Refusal('shutting_down', 'The agent server is stopping');
+    if (parts.stopping.aborted) throw shuttingDown();
     return next();
   });
   addHealthRoute(routes);
@@ -58,6 +58,6 @@ function routesOf(parts: ServerParts): Routes {
   return routes;
 }
 
-function refuse(call: Call, { code, message, details, status }: Refusal): Response {
-  return call.json({ code, message, details }, status);
+function refuse(call: Call, { code, message, status }: Refusal): Response {
+  return call.json({ code, message }, status);
 }

@@ -1,6 +1,6 @@
 import type { AgentSession } from '@velmor/shared/agent-server/session';
 import type { Todo } from '@velmor/shared/agent-server/todo';
-import { Refusal } from '../refusal.ts';
+import { Refusal, sessionBusy } from '../refusal.ts';
 import type { PagePlace } from '../store/session-store.ts';
 import { type Call, countOf, jsonText, type Routes, sessionOf } from './call.ts';
 import type { ServerParts } from './server-parts.ts';
@@ -33,7 +33,7 @@ export function addSessionRoutes(routes: Routes, { store, journal, configuration
       await Promise.all(store.withSubAgents(id).map((session) => runs.abort(session.id)));
     }
     // Somebody has posted the next prompt in the meantime.
-    if (busyOne()) throw new Refusal('session_busy', 'Session is busy');
+    if (busyOne()) throw sessionBusy();
     journal.deleteSession(id);
     return call.body(null, 204);
   });

@@ -6,7 +6,7 @@ import type { AgentFolders, Variables } from '../environment/server-environment.
 import { realPathOf } from '../files/confinement.ts';
 import type { ServerLog } from '../log/server-log.ts';
 import type { ChildProcesses } from '../processes/child-processes.ts';
-import { Refusal } from '../refusal.ts';
+import { Refusal, shuttingDown } from '../refusal.ts';
 import { atMost, unlessAborted } from '../waiting.ts';
 import { AccessTokens } from './access-tokens.ts';
 import { EntryVariables } from './entry-variables.ts';
@@ -153,7 +153,7 @@ class ServersOfAllFolders implements McpServers {
   private async visit(folder: WorkFolder): Promise<FolderInUse> {
     const { configuration, children, log } = this.needs;
     const { mcp: entries, providerKeyNames } = await configuration.load(folder);
-    if (this.stopped) throw new Refusal('shutting_down', 'The agent server is stopping');
+    if (this.stopped) throw shuttingDown();
     const connector: Connector = (entry, predecessorEnded) => {
       const variables = new EntryVariables(entry, this.needs.variables, providerKeyNames);
       const needs = { folder: folder.run, variables, children, tokens: this.tokens, log };

@@ -47,9 +47,6 @@ export interface RunManager {
   /** Forgets the "always" answers given in a workspace. */
   forgetAnswers(workspaceID: string): void;
 
-  /**
-   * Takes no further prompts and aborts every run. Resolves after their last events, with the workspace folders in which
-   * anything ran or waited.
-   */
-  stop(): Promise<string[]>;
+  /** Takes no further prompts and aborts every run. Resolves after their last events. */
+  stop(): Promise<void>;
 }

@@ -7,7 +7,7 @@ import type { AgentSession } from '@velmor/shared/agent-server/session';
 import type { Configuration } from '../configuration/configuration-contract.ts';
 import { secretValues, withoutSecrets } from '../environment/child-environment.ts';
 import { newId, newMessageId } from '../identifiers.ts';
-import { Refusal } from '../refusal.ts';
+import { sessionBusy, sessionNotFound, shuttingDown } from '../refusal.ts';
 import type { PromptWishes } from '../store/session-records.ts';
 import { AgentRun, type RunEnd } from './agent-run.ts';
 import { PermissionPolicy } from './permissions/permission-policy.ts';
@@ -20,7 +20,6 @@ import type { RunNeeds, RunPlan, SubAgentTask } from './run-scope.ts';
 type Place = Pick<RunPlan, 'workspace' | 'folder' | 'configuration'>;
 
 interface ActiveRun {
-  plan: RunPlan;
   stopper: AbortController;
   ended: Promise<RunEnd>;
 }
@@ -66,7 +65,9 @@ class Runs implements RunManager {
   }
 
   async abort(sessionID: string): Promise<void> {
-    await this.end((plan) => plan.sessionID === sessionID);
+    const run = this.active.get(sessionID);
+    run?.stopper.abort(new RunFailure('MessageAbortedError', 'The run was aborted'));
+    await run?.ended;
   }
 
   answerPermission(sessionID: string, requestID: string, response: PermissionResponse): void {
@@ -89,17 +90,9 @@ class Runs implements RunManager {
     this.requests.forgetAnswers(workspaceID);
   }
 
-  async stop(): Promise<string[]> {
+  async stop(): Promise<void> {
     this.stopped = true;
-    const plans = await this.end(() => true);
-    return [...new Set(plans.map(({ workspace }) => workspace.directory))];
-  }
-
-  private async end(isMeant: (plan: RunPlan) => boolean): Promise<RunPlan[]> {
-    const runs = [...this.active.values()].filter(({ plan }) => isMeant(plan));
-    for (const { stopper } of runs) stopper.abort(new RunFailure('MessageAbortedError', 'The run was aborted'));
-    await Promise.all(runs.map(({ ended }) => ended));
-    return runs.map(({ plan }) => plan);
+    await Promise.all([...this.active.keys()].map((sessionID) => this.abort(sessionID)));
   }
 
   private async placeOf(sessionID: string): Promise<Place> {
@@ -111,13 +104,13 @@ class Runs implements RunManager {
   private find(sessionID: string): { session: AgentSession; workspace: Place['workspace'] } {
     const session = this.needs.store.session(sessionID);
     const workspace = this.needs.store.workspaceOf(sessionID);
-    if (!session || !workspace) throw new Refusal('session_not_found', 'The session does not exist');
+    if (!session || !workspace) throw sessionNotFound();
     return { session, workspace };
   }
 
   private requireIdle(sessionID: string): void {
-    if (this.stopped) throw new Refusal('shutting_down', 'The agent server is stopping');
-    if (this.active.has(sessionID)) throw new Refusal('session_busy', 'Session is busy');
+    if (this.stopped) throw shuttingDown();
+    if (this.active.has(sessionID)) throw sessionBusy();
   }
 
   private plan(place: Place, sessionID: string, userMessageID: string, wishes: PromptWishes): RunPlan {
@@ -148,7 +141,7 @@ class Runs implements RunManager {
       withoutSecrets: (text) => withoutSecrets(text, secrets),
       delegate: (task) => this.delegate(plan, stopper.signal, task),
     });
-    const active = { plan, stopper, ended: run.run().finally(() => this.active.delete(plan.sessionID)) };
+    const active = { stopper, ended: run.run().finally(() => this.active.delete(plan.sessionID)) };
     this.active.set(plan.sessionID, active);
     return active;
   }

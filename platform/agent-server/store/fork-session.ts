@@ -1,14 +1,14 @@
 import type { MessageInfo } from '@velmor/shared/agent-server/message';
 import type { AgentSession } from '@velmor/shared/agent-server/session';
 import { newId, newMessageId } from '../identifiers.ts';
-import { Refusal } from '../refusal.ts';
+import { Refusal, sessionNotFound } from '../refusal.ts';
 import { settleLastTurn } from './interrupted-runs.ts';
 import type { SessionStore } from './session-store.ts';
 
 /** Copies a session with the messages before the given one, or with all of them, under new ids. */
 export function forkSession(store: SessionStore, original: AgentSession, beforeMessageID?: string): AgentSession {
   const workspace = store.workspaceOf(original.id);
-  if (!workspace) throw new Refusal('session_not_found', 'The session does not exist');
+  if (!workspace) throw sessionNotFound();
   return store.transaction(() => {
     const messages = store.messages(original.id);
     const end = beforeMessageID ? messages.findIndex(({ info }) => info.id === beforeMessageID) : messages.length;

@@ -1,4 +1,3 @@
-import type { FileDiff } from '@velmor/shared/agent-server/file-diff';
 import type { PromptBody } from '@velmor/shared/agent-server/prompt';
 import type { AgentSession, SessionMessage } from '@velmor/shared/agent-server/session';
 import type { Todo } from '@velmor/shared/agent-server/todo';
@@ -30,9 +29,6 @@ export interface SessionRecords {
    * What a sub-agent changes belongs to its parent's turn as well: note it there too.
    */
   recordFileChange(sessionID: string, change: FileChange): void;
-
-  /** What changed in one turn, or since the session began. */
-  diff(sessionID: string, userMessageID?: string): FileDiff[];
 
   /** The summary that stands for the older messages when the model is asked. */
   summary(sessionID: string): ContextSummary | undefined;

@@ -4,7 +4,7 @@ import type { PermissionRule } from '@velmor/shared/agent-server/permission';
 import type { AgentSession, ModelChoice, RunOutcome, SessionMessage } from '@velmor/shared/agent-server/session';
 import type { Todo } from '@velmor/shared/agent-server/todo';
 import { newId } from '../identifiers.ts';
-import { Database } from './database.ts';
+import { Database, type Row } from './database.ts';
 import { countLineChanges } from './line-changes.ts';
 import type { ContextSummary, FileChange, MessageRange, PromptWishes, SessionRecords } from './session-records.ts';
 import { prepareSessionSchema } from './session-schema.ts';
@@ -40,8 +40,6 @@ export interface SessionAddress {
   workspaceFolder: string;
   folder: string;
 }
-
-type Row = Record<string, string | number | null>;
 
 const SESSION_COLUMNS =
   'id, folder, parent_id, title, source, agent, model, permission, created, updated, completed, busy, outcome, error';
@@ -260,10 +258,6 @@ export class SessionStore implements SessionRecords {
     return row && String(row.id);
   }
 
-  hasMessage(sessionID: string, messageID: string): boolean {
-    return this.messageNumber(sessionID, messageID) !== undefined;
-  }
-
   messages(sessionID: string, range: MessageRange = {}): SessionMessage[] {
     return JSON.parse(this.messagesText(sessionID, range));
   }
@@ -388,6 +382,7 @@ export class SessionStore implements SessionRecords {
       .run(sessionID, change.userMessageID, change.file, change.before, change.after);
   }
 
+  /** What changed in one turn, or since the session began. */
   diff(sessionID: string, userMessageID?: string): FileDiff[] {
     const rows = this.database
       .prepare(

@@ -1,4 +1,6 @@
+import { fieldsOf } from '@velmor/shared/is-record';
 import * as z from 'zod';
+import { jsonOf } from '../../json-text.ts';
 import { cutEnd } from '../cut-text.ts';
 import { RunFailure } from '../run-failure.ts';
 
@@ -51,18 +53,10 @@ export function unreadableAnswer(body: string): RunFailure {
 /** Reads one event of a stream into its record. */
 export function eventOf<Shape extends z.ZodType>(data: string, shape: Shape): z.infer<Shape> {
   const json = jsonOf(data);
-  if (typeof json === 'object' && json !== null && 'error' in json && json.error) throw providerFailure(data);
+  if (fieldsOf(json).error) throw providerFailure(data);
   const event = shape.safeParse(json);
   if (!event.success) throw unreadableAnswer(data);
   return event.data;
-}
-
-export function jsonOf(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 function nameOf(status: number | undefined, body: string): RunFailure['name'] {

@@ -1,7 +1,6 @@
 import * as z from 'zod';
-import { locate, permitFile } from '../permissions/permits.ts';
+import { permitFile } from '../permissions/permits.ts';
 import { applyChange, textBeforeChange, withLineEndsOf } from './file-changes.ts';
-import { shortPath } from './file-content.ts';
 import { defineTool } from './tool.ts';
 
 const filePath = z.string().min(1).describe('Absolute, or relative to the working folder');
@@ -14,7 +13,7 @@ export const writeTool = defineTool({
     'To change a part of a file, use edit instead.',
   input: z.object({ filePath, content: z.string().describe('The whole text of the file') }),
   async run({ filePath, content }, scope, call) {
-    call.showTitle(shortPath(scope, locate(scope, filePath).path));
+    call.showPath(filePath);
     const place = await permitFile(scope, 'write', filePath);
     const before = textBeforeChange(place);
     applyChange(scope, call, { place, before, after: content });
@@ -35,7 +34,7 @@ export const editTool = defineTool({
     replaceAll: z.boolean().optional().describe('Replace every occurrence'),
   }),
   async run({ filePath, oldString, newString, replaceAll }, scope, call) {
-    call.showTitle(shortPath(scope, locate(scope, filePath).path));
+    call.showPath(filePath);
     if (oldString === newString) throw new Error('oldString and newString are the same');
     const place = await permitFile(scope, 'edit', filePath);
     const before = textBeforeChange(place);

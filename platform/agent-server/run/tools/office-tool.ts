@@ -2,8 +2,8 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { request } from 'undici';
 import * as z from 'zod';
+import { jsonOf } from '../../json-text.ts';
 import { permit } from '../permissions/permits.ts';
-import { jsonOf } from '../providers/provider-failure.ts';
 import { defineTool } from './tool.ts';
 
 /** The host downloads and installs a whole program before it answers. */

@@ -1,9 +1,9 @@
 import { once } from 'node:events';
-import { setTimeout as delay } from 'node:timers/promises';
 import { childEnvironment } from '../../environment/child-environment.ts';
 import { isFolder } from '../../files/confinement.ts';
 import { listProcesses, signalTree } from '../../processes/process-table.ts';
 import { startProgram } from '../../processes/start-program.ts';
+import { atMost } from '../../waiting.ts';
 import type { RunScope } from '../run-scope.ts';
 
 /** Time to remove a lock file, between the request to end and the kill. */
@@ -60,7 +60,7 @@ export async function runProgram(scope: RunScope, program: Program): Promise<Pro
 
   const end = await Promise.race([exited, cut]);
   if (typeof end === 'string') await endTree(pid, closed);
-  await Promise.race([closed, delay(LAST_OUTPUT_MS)]);
+  await atMost(LAST_OUTPUT_MS, closed);
   watch.abort();
   if (typeof end === 'string') forget();
   else watchLeftovers(pid, signal, forget);
@@ -71,7 +71,7 @@ async function endTree(group: number, closed: Promise<unknown>): Promise<void> {
   // Descendants in groups of their own can be found only while their parents live.
   const before = listProcesses();
   signalTree(group, 'SIGTERM', before);
-  await Promise.race([closed, delay(ENDING_MS)]);
+  await atMost(ENDING_MS, closed);
   signalTree(group, 'SIGKILL');
   signalTree(group, 'SIGKILL', before);
 }

@@ -2,18 +2,10 @@ import { createReadStream } from 'node:fs';
 import { open } from 'node:fs/promises';
 import * as z from 'zod';
 import { cutEnd } from '../cut-text.ts';
-import { locate, permitFile } from '../permissions/permits.ts';
+import { permitFile } from '../permissions/permits.ts';
 import type { Place } from '../permissions/places.ts';
 import type { RunScope } from '../run-scope.ts';
-import {
-  imageMimeOf,
-  imageOf,
-  MAX_IMAGE_BYTES,
-  readPlainFile,
-  seesImages,
-  shortPath,
-  statsOfPlainFile,
-} from './file-content.ts';
+import { imageMimeOf, imageOf, MAX_IMAGE_BYTES, readPlainFile, seesImages, statsOfPlainFile } from './file-content.ts';
 import { defineTool, MAX_OUTPUT_BYTES, type ToolResult } from './tool.ts';
 
 const DEFAULT_LINES = 2000;
@@ -35,7 +27,7 @@ export const readTool = defineTool({
     limit: z.number().min(1).optional().describe(`The most lines to read, ${DEFAULT_LINES} by default`),
   }),
   async run({ filePath, offset = 1, limit = DEFAULT_LINES }, scope, call) {
-    call.showTitle(shortPath(scope, locate(scope, filePath).path));
+    call.showPath(filePath);
     const place = await permitFile(scope, 'read', filePath);
     const { size } = statsOfPlainFile(place);
     const sample = await sampleOf(place);

@@ -4,7 +4,7 @@ import { basename, dirname, join } from 'node:path';
 import * as z from 'zod';
 import { isFolder } from '../../files/confinement.ts';
 import { cutEnd } from '../cut-text.ts';
-import { locate, permitFile, permitSearch } from '../permissions/permits.ts';
+import { permitFile, permitSearch } from '../permissions/permits.ts';
 import type { Place } from '../permissions/places.ts';
 import type { RunScope } from '../run-scope.ts';
 import { shortPath, statsOfPlainFile } from './file-content.ts';
@@ -79,7 +79,7 @@ export const listTool = defineTool({
   description: 'Lists what lies directly in a folder. The names of folders end with "/".',
   input: z.object({ path: z.string().optional().describe('The working folder by default') }),
   async run({ path = '.' }, scope, call) {
-    call.showTitle(shortPath(scope, locate(scope, path).path));
+    call.showPath(path);
     const place = await permitFile(scope, 'list', path);
     return { output: listOf(await namesIn(place), MAX_LISTED, 'The folder is empty.') };
   },

@@ -3,11 +3,13 @@ import type { ToolMetadata, ToolState } from '@velmor/shared/agent-server/messag
 import { isRecord } from '@velmor/shared/is-record';
 import type { PublishedEventType } from '../../events/session-journal.ts';
 import { newId } from '../../identifiers.ts';
+import { jsonOf } from '../../json-text.ts';
 import { cutEnd, cutMiddle } from '../cut-text.ts';
+import { locate } from '../permissions/permits.ts';
 import type { Image } from '../providers/model-protocol.ts';
-import { jsonOf } from '../providers/provider-failure.ts';
 import { wordsOf } from '../run-failure.ts';
 import type { RunScope } from '../run-scope.ts';
+import { shortPath } from './file-content.ts';
 import { MAX_OUTPUT_BYTES, type Tool } from './tool.ts';
 import { storedName } from './tool-names.ts';
 
@@ -80,6 +82,11 @@ export class ToolCall {
   /** For the tool while it runs: the short text that stands for the call. */
   showTitle(title: string): void {
     this.publish({ ...this.state, title: cutEnd(title, MAX_TITLE_CHARACTERS) });
+  }
+
+  /** Shows a path, given as the model wrote it, as the title. */
+  showPath(given: string): void {
+    this.showTitle(shortPath(this.scope, locate(this.scope, given).path));
   }
 
   showProgress(metadata: ToolMetadata): void {
