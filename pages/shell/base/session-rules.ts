@@ -1,3 +1,5 @@
+import { fieldsOf } from '@velmor/shared/is-record';
+
 /** What tells sessions apart: how one is called, who started it, and when it last changed. */
 export interface SessionFacts {
   title?: string | null;
@@ -43,8 +45,7 @@ export function sessionUpdatedAt(session: SessionFacts): number {
 
 /** The agent server refuses a read like this while a workspace is still starting. */
 export function isRetriableSessionReadError(error: unknown): boolean {
-  if (typeof error !== 'object' || error === null) return false;
-  const { status, code, message } = error as { status?: unknown; code?: unknown; message?: unknown };
+  const { status, code, message } = fieldsOf(error);
   if (status === 500 || status === 502) return true;
   return (
     status === 400 &&

@@ -1,6 +1,7 @@
-import { createContext, type ReactNode, useContext, useEffect, useMemo, useRef, useState } from 'react';
+import { createContext, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { callHost, SILENT } from '../base/page-bridge.ts';
 import { i18n, type UiLanguage } from '../base/translation.ts';
+import { useProvided } from './provided.ts';
 
 interface LanguageChoice {
   language: UiLanguage;
@@ -45,9 +46,7 @@ export function LanguageProvider({ children }: { children: ReactNode }) {
 }
 
 export function useLanguage(): LanguageChoice {
-  const choice = useContext(LanguageContext);
-  if (choice === null) throw new Error('useLanguage must be used within a LanguageProvider');
-  return choice;
+  return useProvided(LanguageContext, 'useLanguage must be used within a LanguageProvider');
 }
 
 /** Nothing when the host has no answer: the page then stays in Chinese, which needs no message. */

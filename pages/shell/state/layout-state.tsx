@@ -1,8 +1,9 @@
 import type { ChatModel } from '@velmor/shared/actions/account';
-import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useRef, useState } from 'react';
+import { createContext, type ReactNode, useCallback, useEffect, useMemo, useState } from 'react';
 import { accountClient } from '../base/account-client.ts';
 import { useHubEvent } from '../base/hub-event.ts';
 import { Spinner } from '../kit/spinner.tsx';
+import { useProvided } from './provided.ts';
 
 const SMALL_SCREEN_BELOW = 800;
 export const SIDEBAR_MIN_WIDTH = 200;
@@ -67,28 +68,24 @@ export function LoginOpenProvider({ children }: { children: ReactNode }) {
 }
 
 export function useLayout(): LayoutState {
-  const state = useContext(LayoutContext);
-  if (state === null) throw new Error('useLayout must be used within a LoginOpenProvider');
-  return state;
+  return useProvided(LayoutContext, 'useLayout must be used within a LoginOpenProvider');
 }
 
 /** A window that becomes narrow closes its sidebar, one that becomes wide opens it; in between the user decides. */
 function useScreen() {
   const [smallScreen, setSmallScreen] = useState(isSmallScreen);
   const [sideOpen, setSideOpen] = useState(!smallScreen);
-  const wasSmall = useRef(smallScreen);
 
   useEffect(() => {
     const follow = () => {
       const small = isSmallScreen();
-      if (small === wasSmall.current) return;
-      wasSmall.current = small;
+      if (small === smallScreen) return;
       setSmallScreen(small);
       setSideOpen(!small);
     };
     window.addEventListener('resize', follow);
     return () => window.removeEventListener('resize', follow);
-  }, []);
+  }, [smallScreen]);
 
   return useMemo(() => ({ smallScreen, sideOpen, setSideOpen }), [smallScreen, sideOpen]);
 }

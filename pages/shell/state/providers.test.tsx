@@ -12,6 +12,15 @@ const hostSends = (action: string, params = {}) => act(() => untypedHub.emit(act
 
 afterEach(cleanup);
 
+test.each<[string, () => unknown]>([
+  ['useLoginOpen must be used within a UserProvider', useLoginOpen],
+  ['useLanguage must be used within a LanguageProvider', useLanguage],
+  ['useLayout must be used within a LoginOpenProvider', useLayout],
+  ['useHaldenApp must be used within HaldenAppProvider', useHaldenApp],
+])('%s', (complaint, hook) => {
+  expect(() => renderHook(hook)).toThrow(new Error(complaint));
+});
+
 describe('the user', () => {
   const signedIn = success({ userInfo: { phone: '13800138000', username: '林' }, isVisitor: false });
 

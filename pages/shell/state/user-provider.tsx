@@ -1,8 +1,9 @@
 import type { CurrentUser } from '@velmor/shared/actions/account';
-import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useRef, useState } from 'react';
+import { createContext, type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { accountClient } from '../base/account-client.ts';
 import { useSignOut } from '../base/hub-event.ts';
 import { useTranslation } from '../base/translation.ts';
+import { useProvided } from './provided.ts';
 
 /** Whoever uses the page. A guest has no phone and no token. */
 type PageUser = Omit<CurrentUser, 'phone'> & { phone: string | null };
@@ -64,9 +65,7 @@ export function UserProvider({ children }: { children: ReactNode }) {
 }
 
 export function useLoginOpen(): UserState {
-  const state = useContext(UserContext);
-  if (state === null) throw new Error('useLoginOpen must be used within a UserProvider');
-  return state;
+  return useProvided(UserContext, 'useLoginOpen must be used within a UserProvider');
 }
 
 async function readUser(): Promise<CurrentUser | null> {

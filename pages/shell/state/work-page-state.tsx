@@ -1,5 +1,6 @@
-import { createContext, type ReactNode, useContext, useMemo, useState } from 'react';
+import { createContext, type ReactNode, useMemo, useState } from 'react';
 import { useSignOut } from '../base/hub-event.ts';
+import { useProvided } from './provided.ts';
 
 type ExtensionSubTab = 'skills' | 'mcp' | 'agents';
 
@@ -101,7 +102,5 @@ export function HaldenAppProvider({ children, onGotoSession }: HaldenAppProvider
 }
 
 export function useHaldenApp(): WorkPageState {
-  const state = useContext(WorkPageContext);
-  if (state === null) throw new Error('useHaldenApp must be used within HaldenAppProvider');
-  return state;
+  return useProvided(WorkPageContext, 'useHaldenApp must be used within HaldenAppProvider');
 }

@@ -10,14 +10,10 @@ export class Refusal extends Error {
 
 /** The envelope of every account, file and chat answer. Callers read success only from HTTP 200 with code 0. */
 export function success(data: unknown = null): Response {
-  return jsonResponse({ code: 0, msg: 'success', data });
+  return Response.json({ code: 0, msg: 'success', data });
 }
 
 /** With HTTP 200, unless the caller reacts to a status: with any other one it never sees the text. */
 export function refused({ code, message }: Refusal, status = 200): Response {
-  return jsonResponse({ code, msg: message, data: null }, status);
-}
-
-function jsonResponse(value: unknown, status = 200): Response {
-  return new Response(JSON.stringify(value), { status, headers: { 'Content-Type': 'application/json' } });
+  return Response.json({ code, msg: message, data: null }, { status });
 }

@@ -74,9 +74,10 @@ export class Hub {
 function readFolder(folder: string): Published {
   const catalogue = Catalogue.parse(JSON.parse(readFileSync(join(folder, 'catalogue.json'), 'utf8')));
   const packages = catalogue.packages.map((entry) => {
-    const filesOf = (version = '') => filesIn(join(folder, `${entry.kind}s`, entry.slug, version));
-    const versions = entry.versions.map((each) => ({ ...each, ...packed(entry, each, filesOf(each.version)) }));
-    return { ...selfDescription(filesOf(versions.at(-1)?.version)), ...entry, versions };
+    const home = join(folder, `${entry.kind}s`, entry.slug);
+    const read = entry.versions.map((listed) => ({ listed, files: filesIn(join(home, listed.version)) }));
+    const versions = read.map(({ listed, files }) => ({ ...listed, ...packed(entry, listed, files) }));
+    return { ...selfDescription(read.at(-1)?.files ?? {}), ...entry, versions };
   });
   return { ...catalogue, packages };
 }
