@@ -134,13 +134,16 @@ export class PageLink {
 }
 
 function readCall(payload: string): CallMessage {
-  const message = JSON.parse(payload) as CallMessage;
-  const bytes = message[3];
-  if (!bytes) return message;
-  return JSON.parse(payload, (_key, value: Partial<BytesMark> | null) => {
+  const [id, name, argument, bytes] = JSON.parse(payload) as CallMessage;
+  return [id, name, bytes ? withBytes(argument, bytes) : argument];
+}
+
+/** Puts the bytes back where their marks stand. */
+function withBytes(argument: unknown, bytes: string[]): unknown {
+  return JSON.parse(JSON.stringify(argument), (_key, value: Partial<BytesMark> | null) => {
     if (typeof value?.$bytes !== 'number') return value;
     // A copy: small buffers share their memory with others.
     const copy = new Uint8Array(Buffer.from(bytes[value.$bytes] ?? '', 'base64'));
     return value.whole ? copy.buffer : copy;
-  }) as CallMessage;
+  });
 }

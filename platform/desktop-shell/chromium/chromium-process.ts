@@ -48,7 +48,6 @@ interface ChromiumOptions {
   /** The folder of the browser's profile; one running browser per folder. */
   profileFolder: string;
   switches: string[];
-  environment?: NodeJS.ProcessEnv;
 }
 
 export interface BrowserEnd {
@@ -64,13 +63,13 @@ export interface ChromiumProcess {
 }
 
 /** Finds the installed browser: the setting `VELMOR_CHROMIUM`, else the first known name on the PATH. */
-export function findChromium(environment: NodeJS.ProcessEnv = process.env): string {
-  const chosen = environment.VELMOR_CHROMIUM;
+export function findChromium(): string {
+  const chosen = process.env.VELMOR_CHROMIUM;
   if (chosen) {
     if (isExecutable(chosen)) return chosen;
     throw new Error(`VELMOR_CHROMIUM names "${chosen}", which is no program that can be started.`);
   }
-  const folders = (environment.PATH ?? '').split(delimiter).filter((folder) => folder !== '');
+  const folders = (process.env.PATH ?? '').split(delimiter).filter((folder) => folder !== '');
   for (const name of NAMES) {
     const found = folders.map((folder) => join(folder, name)).find(isExecutable);
     if (found) return found;
@@ -79,8 +78,8 @@ export function findChromium(environment: NodeJS.ProcessEnv = process.env): stri
 }
 
 /** The command line's beginning for every browser of ours; `VELMOR_CHROMIUM_FLAGS` adds switches of the machine. */
-export function chromiumArguments({ profileFolder, switches, environment = process.env }: ChromiumOptions): string[] {
-  const fromMachine = (environment.VELMOR_CHROMIUM_FLAGS ?? '').split(/\s+/).filter((flag) => flag !== '');
+export function chromiumArguments({ profileFolder, switches }: ChromiumOptions): string[] {
+  const fromMachine = (process.env.VELMOR_CHROMIUM_FLAGS ?? '').split(/\s+/).filter((flag) => flag !== '');
   return [...QUIET_SWITCHES, ...fromMachine, `--user-data-dir=${profileFolder}`, ...switches];
 }
 
@@ -89,11 +88,9 @@ export function chromiumArguments({ profileFolder, switches, environment = proce
  * as its pipes close.
  */
 export function startChromium(options: ChromiumOptions): ChromiumProcess {
-  const environment = options.environment ?? process.env;
-  const child = spawn(findChromium(environment), ['--remote-debugging-pipe', ...chromiumArguments(options)], {
-    env: environment,
+  const child = spawn(findChromium(), ['--remote-debugging-pipe', ...chromiumArguments(options)], {
     // The browser's own chatter helps nobody who uses the program.
-    stdio: ['ignore', 'ignore', environment.VELMOR_CHROMIUM_LOG ? 'inherit' : 'ignore', 'pipe', 'pipe'],
+    stdio: ['ignore', 'ignore', process.env.VELMOR_CHROMIUM_LOG ? 'inherit' : 'ignore', 'pipe', 'pipe'],
   });
   const ended = new Promise<BrowserEnd>((resolve) => {
     child.once('exit', (exitCode, signal) => resolve({ exitCode, signal }));

@@ -1,6 +1,6 @@
 import type { Readable, Writable } from 'node:stream';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.d.ts';
-import { guarded } from '../emitter.ts';
+import { Emitter, guarded } from '../emitter.ts';
 import type { Unsubscribe } from '../shell.ts';
 
 type Commands = ProtocolMapping.Commands;
@@ -12,14 +12,11 @@ export type CommandResult<Name extends CommandName> = Commands[Name]['returnType
 type EventName = keyof Events;
 export type EventPayload<Name extends EventName> = Events[Name][0];
 
-/** What the browser answered instead of a result; `code` is its own number for the kind of failure. */
+/** What the browser answered instead of a result, or why it will not answer. */
 export class ProtocolError extends Error {
-  readonly code: number | undefined;
-
-  constructor(method: string, message: string, code?: number) {
+  constructor(method: string, message: string) {
     super(`${method}: ${message}`);
     this.name = 'ProtocolError';
-    this.code = code;
   }
 }
 
@@ -34,7 +31,7 @@ interface Incoming {
   method?: string;
   params?: unknown;
   result?: unknown;
-  error?: { code: number; message: string };
+  error?: { message: string };
   sessionId?: string;
 }
 
@@ -44,29 +41,26 @@ type WriteMessage = (sessionId: string, method: string, params: unknown) => numb
 const MESSAGE_END = 0;
 
 /**
- * Speaks the DevTools protocol with one browser over the two pipes that it inherited. It is itself the session of the
- * browser; `session` gives those of its targets.
+ * Speaks the DevTools protocol with one browser over the two pipes that it inherited. `browser` is the session with the
+ * browser itself; `session` gives those of its targets.
  */
 export class ProtocolClient {
   readonly browser: ProtocolSession;
-  private readonly outgoing: Writable;
   private readonly sessions = new Map<string, ProtocolSession>();
   private readonly pieces: Buffer[] = [];
   private lastId = 0;
   private closedBecause: string | null = null;
 
-  constructor(incoming: Readable, outgoing: Writable) {
-    this.outgoing = outgoing;
+  constructor(
+    incoming: Readable,
+    private readonly outgoing: Writable,
+  ) {
     this.browser = new ProtocolSession(this.write, '');
     this.sessions.set('', this.browser);
     incoming.on('data', (chunk: Buffer) => this.read(chunk));
     incoming.on('close', () => this.close('the browser has ended'));
     incoming.on('error', () => this.close('the connection to the browser broke'));
     outgoing.on('error', () => this.close('the connection to the browser broke'));
-  }
-
-  isClosed(): boolean {
-    return this.closedBecause !== null;
   }
 
   /**
@@ -135,18 +129,17 @@ export class ProtocolClient {
 }
 
 /** One conversation with the browser or with one of its targets. */
-export class ProtocolSession {
-  readonly id: string;
-  private readonly write: WriteMessage;
+export class ProtocolSession extends Emitter<{ [Name in EventName]: EventPayload<Name> }> {
   private readonly waiting = new Map<number, Waiting>();
-  private readonly listeners = new Map<string, Set<(params: never) => void>>();
   private readonly allListeners = new Set<(method: string, params: unknown) => void>();
   private readonly endListeners = new Set<(reason: string) => void>();
   private endedBecause: string | null = null;
 
-  constructor(write: WriteMessage, id: string) {
-    this.write = write;
-    this.id = id;
+  constructor(
+    private readonly write: WriteMessage,
+    private readonly id: string,
+  ) {
+    super();
   }
 
   isEnded(): boolean {
@@ -171,13 +164,6 @@ export class ProtocolSession {
     this.send(method, ...params).catch(() => undefined);
   }
 
-  on<Name extends EventName>(name: Name, listener: (params: EventPayload<Name>) => void): Unsubscribe {
-    const listeners = this.listeners.get(name) ?? new Set();
-    this.listeners.set(name, listeners);
-    listeners.add(listener);
-    return () => listeners.delete(listener);
-  }
-
   onAny(listener: (method: string, params: unknown) => void): Unsubscribe {
     this.allListeners.add(listener);
     return () => this.allListeners.delete(listener);
@@ -198,13 +184,14 @@ export class ProtocolSession {
     const waiting = this.waiting.get(id);
     if (!waiting) return;
     this.waiting.delete(id);
-    if (error) waiting.reject(new ProtocolError(waiting.method, error.message, error.code));
+    if (error) waiting.reject(new ProtocolError(waiting.method, error.message));
     else waiting.resolve(result);
   }
 
   /** For the client: an event has come. */
   tell(method: string, params: unknown): void {
-    for (const listener of [...(this.listeners.get(method) ?? [])]) guarded(() => listener(params as never));
+    // That name and parameters belong together is the browser's word.
+    this.emit(method as EventName, params as never);
     for (const listener of [...this.allListeners]) guarded(() => listener(method, params));
   }
 

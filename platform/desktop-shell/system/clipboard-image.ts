@@ -1,11 +1,6 @@
 import type { XEvent } from 'x11';
 import { EVENTS, X11Connection } from './x11-connection.ts';
 
-export interface ClipboardImage {
-  type: string;
-  data: Buffer;
-}
-
 /** The owner of the clipboard may have ended or hang; the next part of an answer must come within this time. */
 const ANSWER_TIMEOUT_MS = 3000;
 const PROPERTY = 'VELMOR_CLIPBOARD';
@@ -15,7 +10,7 @@ const INPUT_ONLY = 2;
 const NEW_VALUE = 0;
 
 /** The image that was copied last, as its program offers it, or null when something else or nothing was copied. */
-export async function readClipboardImage(display = process.env.DISPLAY): Promise<ClipboardImage | null> {
+export async function readClipboardImage(display: string | undefined): Promise<Buffer | null> {
   const connection = await X11Connection.open(display);
   if (!connection) return null;
   try {
@@ -27,7 +22,7 @@ export async function readClipboardImage(display = process.env.DISPLAY): Promise
     for (const type of READABLE_TYPES) {
       if (!offered.has(await connection.atom(type))) continue;
       const data = await reader.read(type);
-      return data && data.length > 0 ? { type, data } : null;
+      return data && data.length > 0 ? data : null;
     }
     return null;
   } finally {

@@ -1,11 +1,5 @@
+import type { SystemServices } from '../shell.ts';
 import type { SystemBus } from './system-bus.ts';
-
-export interface NotificationOptions {
-  title: string;
-  body: string;
-  silent?: boolean;
-  onClick?: () => void;
-}
 
 const SERVICE = {
   destination: 'org.freedesktop.Notifications',
@@ -35,7 +29,7 @@ export class Notifications {
     return this.capabilities !== null;
   }
 
-  async show({ title, body, silent = false, onClick }: NotificationOptions): Promise<void> {
+  async show({ title, body, silent = false, onClick }: Parameters<SystemServices['notify']>[0]): Promise<void> {
     const { Variant } = await import('@jellybrick/dbus-next');
     const text = this.capabilities?.includes('body-markup') ? escapeMarkup(body) : body;
     const answer = await this.bus.call({

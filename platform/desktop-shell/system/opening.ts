@@ -14,28 +14,28 @@ const OPENER_TIMEOUT_MS = 5000;
 const HAS_SCHEME = /^[a-z][a-z0-9+.-]*:/i;
 
 /** The system's own way to open an address, or a file or folder by its absolute path. */
-function openCommand(target: string, platform: NodeJS.Platform = process.platform): ProgramCall {
-  if (platform === 'darwin') return { program: 'open', arguments: [target] };
+function openCommand(target: string): ProgramCall {
+  if (process.platform === 'darwin') return { program: 'open', arguments: [target] };
   // Not through a command shell, which would take "&" in an address for its own.
-  if (platform === 'win32') return { program: 'rundll32', arguments: ['url.dll,FileProtocolHandler', target] };
+  if (process.platform === 'win32') return { program: 'rundll32', arguments: ['url.dll,FileProtocolHandler', target] };
   return { program: 'xdg-open', arguments: [target] };
 }
 
 /** How the file manager shows an item selected; null where that takes a message instead of a program. */
-function revealCommand(path: string, platform: NodeJS.Platform = process.platform): ProgramCall | null {
-  if (platform === 'darwin') return { program: 'open', arguments: ['-R', path] };
-  if (platform === 'win32') return { program: 'explorer.exe', arguments: [`/select,${path}`] };
+function revealCommand(path: string): ProgramCall | null {
+  if (process.platform === 'darwin') return { program: 'open', arguments: ['-R', path] };
+  if (process.platform === 'win32') return { program: 'explorer.exe', arguments: [`/select,${path}`] };
   return null;
 }
 
-export async function openExternal(url: string, environment = process.env): Promise<void> {
+export async function openExternal(url: string, environment: NodeJS.ProcessEnv): Promise<void> {
   // Anything else would be read as a file's name, or as a switch of the opener.
   if (!HAS_SCHEME.test(url)) throw new Error(`"${url}" 不是可以打开的网址`);
   const failure = await run(openCommand(url), environment);
   if (failure !== null) throw new Error(`无法打开 ${url}：${failure}`);
 }
 
-export async function openPath(path: string, environment = process.env): Promise<string> {
+export async function openPath(path: string, environment: NodeJS.ProcessEnv): Promise<string> {
   const absolute = resolve(path);
   try {
     await access(absolute);
@@ -46,7 +46,7 @@ export async function openPath(path: string, environment = process.env): Promise
   return failure === null ? '' : `无法打开 ${absolute}：${failure}`;
 }
 
-export async function revealInFolder(path: string, bus: SystemBus, environment = process.env): Promise<void> {
+export async function revealInFolder(path: string, bus: SystemBus, environment: NodeJS.ProcessEnv): Promise<void> {
   const absolute = resolve(path);
   const command = revealCommand(absolute);
   if (command) {

@@ -30,7 +30,7 @@ export function createSystemServices(options: SystemServicesOptions): SystemServ
     revealInFolder: (path) => void revealInFolder(path, sessionBus, environment),
     async readClipboardImage(quality) {
       const image = await readClipboardImage(environment.DISPLAY);
-      return image && toJpeg(image.data, quality);
+      return image && toJpeg(image, quality);
     },
     notificationsSupported: () => notifications.isSupported(),
     notify: (notification) => void notifications.show(notification),

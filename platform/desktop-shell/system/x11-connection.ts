@@ -29,7 +29,7 @@ export class X11Connection {
   }
 
   /** Resolves to null when there is no display or it does not let us in. */
-  static async open(display = process.env.DISPLAY): Promise<X11Connection | null> {
+  static async open(display: string | undefined): Promise<X11Connection | null> {
     if (!display) return null;
     // Loaded here and not at the top: it is large, and the start of the browser need not wait for it.
     const { default: x11 } = await import('x11');

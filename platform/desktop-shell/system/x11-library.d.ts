@@ -6,7 +6,6 @@ declare module 'x11' {
     /** The atom of the value's type; 0 when the window has no such property. */
     type: number;
     format: number;
-    bytesAfter: number;
     data: Buffer;
   }
 
@@ -16,10 +15,7 @@ declare module 'x11' {
     atom?: number;
     state?: number;
     requestor?: number;
-    selection?: number;
-    target?: number;
     property?: number;
-    time?: number;
     width?: number;
     height?: number;
   }
@@ -27,7 +23,6 @@ declare module 'x11' {
   export interface XClient {
     AllocID(): number;
     InternAtom(onlyIfExists: boolean, name: string, done: Callback<number>): void;
-    GetAtomName(atom: number, done: Callback<string>): void;
     QueryTree(window: number, done: Callback<{ parent: number; children: number[] }>): void;
     GetWindowAttributes(window: number, done: Callback<{ mapState: number; overrideRedirect: number }>): void;
     GetInputFocus(done: Callback<{ focus: number }>): void;
@@ -49,7 +44,6 @@ declare module 'x11' {
       data: number[] | Buffer,
       done?: Callback<void>,
     ): void;
-    DeleteProperty(window: number, name: number, done?: Callback<void>): void;
     CreateWindow(
       window: number,
       parent: number,
@@ -65,7 +59,6 @@ declare module 'x11' {
       done?: Callback<void>,
     ): void;
     ChangeWindowAttributes(window: number, values: Record<string, number>, done?: Callback<void>): void;
-    DestroyWindow(window: number, done?: Callback<void>): void;
     MapWindow(window: number, done?: Callback<void>): void;
     UnmapWindow(window: number, done?: Callback<void>): void;
     RaiseWindow(window: number, done?: Callback<void>): void;
@@ -80,8 +73,6 @@ declare module 'x11' {
       mask?: number,
       done?: Callback<void>,
     ): void;
-    SetSelectionOwner(window: number, selection: number, time?: number, done?: Callback<void>): void;
-    GetSelectionOwner(selection: number, done: Callback<number>): void;
     ConvertSelection(
       requestor: number,
       selection: number,

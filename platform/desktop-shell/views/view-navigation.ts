@@ -1,7 +1,6 @@
 import { loadError, loadFailureOf } from '../chromium/load-failure.ts';
 import { addressOf, type PageTarget } from '../chromium/page-target.ts';
 import type { PageViewEvents } from '../shell.ts';
-
 import { askPage } from './page-functions.ts';
 
 type Tell = <Name extends keyof PageViewEvents>(name: Name, event: PageViewEvents[Name]) => void;

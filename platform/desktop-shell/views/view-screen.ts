@@ -14,6 +14,7 @@ export class ViewScreen {
   readonly pictures: PictureStream;
   private size: Size = FIRST_SIZE;
   private zoom = 1;
+  private windowId: number | undefined;
   private resizing: Promise<unknown> = Promise.resolve();
   private lastUserAct = 0;
 
@@ -83,10 +84,10 @@ export class ViewScreen {
     // One at a time, as the browser works out each step from the size before it.
     this.resizing = this.resizing
       .then(async () => {
-        const { windowId } = await client.browser.send('Browser.getWindowForTarget', { targetId: id });
+        this.windowId ??= (await client.browser.send('Browser.getWindowForTarget', { targetId: id })).windowId;
         const width = Math.round(this.size.width / this.zoom);
         const height = Math.round(this.size.height / this.zoom);
-        await client.browser.send('Browser.setContentsSize', { windowId, width, height });
+        await client.browser.send('Browser.setContentsSize', { windowId: this.windowId, width, height });
       })
       // The page has gone.
       .catch(() => undefined);

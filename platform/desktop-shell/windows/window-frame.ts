@@ -18,6 +18,13 @@ export interface FrameState extends Size {
   focused: boolean;
 }
 
+export interface FrameLook {
+  frameless: boolean;
+  alwaysOnTop: boolean;
+  /** The window that this one is a dialog of. */
+  parent?: WindowFrame;
+}
+
 /** The window around a page, steered by the browser's own means. They are all there is without an X display. */
 export class WindowFrame {
   constructor(
@@ -74,7 +81,7 @@ export class WindowFrame {
   // These take a window system.
   async limitSize(_limits: SizeLimits): Promise<void> {}
   async keepTitle(_title: string): Promise<void> {}
-  async decorate(_look: { frameless: boolean; alwaysOnTop: boolean; parent?: WindowFrame }): Promise<void> {}
+  async decorate(_look: FrameLook): Promise<void> {}
   dispose(): void {}
 
   private async setState(windowState: 'normal' | 'minimized' | 'maximized'): Promise<void> {

@@ -1,6 +1,6 @@
 import type { ProtocolSession } from '../chromium/protocol-client.ts';
 import type { Unsubscribe } from '../shell.ts';
-import { type FrameState, type Size, WindowFrame } from './window-frame.ts';
+import { type FrameLook, type FrameState, type Size, WindowFrame } from './window-frame.ts';
 import type { SizeLimits, X11Windows } from './x11-windows.ts';
 
 export interface X11Handle {
@@ -71,10 +71,10 @@ export class X11Frame extends WindowFrame {
     return this.writeHints();
   }
 
-  override async decorate(look: { frameless: boolean; alwaysOnTop: boolean; parent?: WindowFrame }): Promise<void> {
+  override async decorate(look: FrameLook): Promise<void> {
     const { windows, id } = this.x11;
     if (look.frameless) await windows.removeFrame(id);
-    if (look.alwaysOnTop) await windows.setAlwaysOnTop(id, true);
+    if (look.alwaysOnTop) await windows.keepOnTop(id);
     if (look.parent instanceof X11Frame) await windows.attachTo(id, look.parent.x11.id);
   }
 

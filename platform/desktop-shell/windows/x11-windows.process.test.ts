@@ -18,10 +18,11 @@ beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'velmor-x11-'));
   const document = join(folder, 'report.html');
   await writeFile(document, '<meta charset="utf-8"><title>报告</title><input autofocus>');
+  vi.stubEnv('DISPLAY', display.name);
+  vi.stubEnv('VELMOR_CHROMIUM_FLAGS', '--no-sandbox');
   browser = startChromium({
     profileFolder: folder,
     switches: ['--ozone-platform=x11', `--app=file://${document}`],
-    environment: { ...process.env, DISPLAY: display.name, VELMOR_CHROMIUM_FLAGS: '--no-sandbox' },
   });
   const targetId = await vi.waitUntil(
     async () =>
@@ -40,6 +41,7 @@ afterAll(async () => {
   browser?.client.close();
   await browser?.ended;
   await display?.stop();
+  vi.unstubAllEnvs();
   await rm(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 

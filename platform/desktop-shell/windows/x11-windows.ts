@@ -21,8 +21,8 @@ export interface X11WindowWatcher {
 }
 
 export interface SizeLimits {
-  minWidth?: number;
-  minHeight?: number;
+  minWidth: number;
+  minHeight: number;
   maxWidth?: number;
   maxHeight?: number;
 }
@@ -35,7 +35,9 @@ const REVERT_TO_PARENT = 2;
 const MINIMUM_SIZE = 1 << 4;
 const MAXIMUM_SIZE = 1 << 5;
 const SIZE_HINT_FIELDS = 18;
+const UNLIMITED_PX = 0x7fff;
 const DECORATIONS = 1 << 1;
+const MAXIMIZED_STATES = ['_NET_WM_STATE_MAXIMIZED_VERT', '_NET_WM_STATE_MAXIMIZED_HORZ'] as const;
 
 /**
  * What only the window system can do with the browser's windows. Requests about a window that has gone meanwhile are
@@ -123,20 +125,17 @@ export class X11Windows {
   }
 
   setMaximized(window: number, maximized: boolean): Promise<void> {
-    return this.changeState(window, maximized, '_NET_WM_STATE_MAXIMIZED_VERT', '_NET_WM_STATE_MAXIMIZED_HORZ');
+    return this.changeState(window, maximized, ...MAXIMIZED_STATES);
   }
 
   async isMaximized(window: number): Promise<boolean> {
-    const wanted = [
-      await this.display.atom('_NET_WM_STATE_MAXIMIZED_VERT'),
-      await this.display.atom('_NET_WM_STATE_MAXIMIZED_HORZ'),
-    ];
+    const wanted = await Promise.all(MAXIMIZED_STATES.map((name) => this.display.atom(name)));
     const states = await this.display.numbers(window, '_NET_WM_STATE');
     return wanted.every((state) => states.includes(state));
   }
 
-  setAlwaysOnTop(window: number, onTop: boolean): Promise<void> {
-    return this.changeState(window, onTop, '_NET_WM_STATE_ABOVE');
+  keepOnTop(window: number): Promise<void> {
+    return this.changeState(window, true, '_NET_WM_STATE_ABOVE');
   }
 
   /** Puts the window before all others and gives it the keyboard. */
@@ -163,15 +162,12 @@ export class X11Windows {
   async limitSize(window: number, limits: SizeLimits): Promise<void> {
     const known = await this.display.numbers(window, 'WM_NORMAL_HINTS');
     const hints = Array.from({ length: SIZE_HINT_FIELDS }, (_, index) => known[index] ?? 0);
-    let flags = (hints[0] ?? 0) & ~(MINIMUM_SIZE | MAXIMUM_SIZE);
-    if (limits.minWidth !== undefined || limits.minHeight !== undefined) flags |= MINIMUM_SIZE;
-    if (limits.maxWidth !== undefined || limits.maxHeight !== undefined) flags |= MAXIMUM_SIZE;
-    const unlimited = 0x7fff;
-    hints[0] = flags;
-    hints[5] = limits.minWidth ?? 1;
-    hints[6] = limits.minHeight ?? 1;
-    hints[7] = limits.maxWidth ?? unlimited;
-    hints[8] = limits.maxHeight ?? unlimited;
+    const hasMaximum = limits.maxWidth !== undefined || limits.maxHeight !== undefined;
+    hints[0] = ((hints[0] ?? 0) & ~MAXIMUM_SIZE) | MINIMUM_SIZE | (hasMaximum ? MAXIMUM_SIZE : 0);
+    hints[5] = limits.minWidth;
+    hints[6] = limits.minHeight;
+    hints[7] = limits.maxWidth ?? UNLIMITED_PX;
+    hints[8] = limits.maxHeight ?? UNLIMITED_PX;
     if (hints.every((hint, index) => hint === known[index])) return;
     await this.setNumbers(window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', hints);
   }
