@@ -1,23 +1,28 @@
+import type { WindowSystem } from '@velmor/desktop-shell';
 import type { HostGround } from '../core/host-ground.ts';
 import { CloudApi } from './cloud-api.ts';
 import { ConfigInjector } from './config-injector.ts';
-import { GlobalManager } from './global-manager.ts';
 import { KeyValueStore } from './key-value-store.ts';
 import { ModelProviders } from './model-providers.ts';
 import { PlexaAccountApi } from './plexa-account-api.ts';
 import { PlexaAutoConfig, provisionStoreName } from './plexa-auto-config.ts';
 import { PlexaCatalog } from './plexa-catalog.ts';
+import type { Installation } from './resource-folders.ts';
 import { openSecureStorage } from './secure-storage.ts';
 import { configSchemaUrl, serviceOrigins } from './service-origins.ts';
 import { UserManager } from './user-manager.ts';
 
 export type Account = ReturnType<typeof createAccount>;
 
+interface AccountNeeds extends Pick<HostGround, 'actions' | 'settings' | 'log'> {
+  shell: Installation & { windows: Pick<WindowSystem, 'all'> };
+}
+
 /** Puts together who the user is, which models their keys open, and the writer that tells the agent so. */
-export function createAccount({ shell, actions, pages, recovery, settings, log }: HostGround) {
+export function createAccount({ shell, actions, settings, log }: AccountNeeds, env = process.env) {
   const userDataFolder = shell.paths.userData;
-  const origins = serviceOrigins();
-  const secrets = openSecureStorage(userDataFolder, log);
+  const origins = serviceOrigins(env);
+  const secrets = openSecureStorage(userDataFolder, log, env);
   const cloudApi = new CloudApi(origins.account, log);
   const getCurrentUserToken = () => userManager.getCurrentUserToken();
 
@@ -43,10 +48,9 @@ export function createAccount({ shell, actions, pages, recovery, settings, log }
     windows,
     log,
   });
-  const globalManager = new GlobalManager({ cloudApi, shell, pages, recovery, webOrigin: origins.web, log });
   const injector = new ConfigInjector({
     installation: shell,
-    schemaUrl: configSchemaUrl(),
+    schemaUrl: configSchemaUrl(env),
     getCurrentUserToken,
     origins,
     settings,
@@ -56,9 +60,9 @@ export function createAccount({ shell, actions, pages, recovery, settings, log }
   });
 
   return {
+    origins,
     cloudApi,
     userManager,
-    globalManager,
     getCurrentUserToken,
     secrets,
     catalog,

@@ -3,6 +3,7 @@ import type { CloseBehavior, Language, ThemeMode } from '@velmor/shared/actions/
 import type { EndpointConfig, SelectedModel } from '@velmor/shared/actions/work';
 import { isRecord } from '@velmor/shared/is-record';
 import type { Logger } from '../core/host-logger.ts';
+import { firstText, textsOf } from '../core/json-texts.ts';
 import type { KeyValueStore } from './key-value-store.ts';
 
 export const settingsStoreName = (packaged: boolean) => (packaged ? 'work-settings' : 'work-settings-dev');
@@ -67,8 +68,7 @@ export class AppSettings {
   }
 
   loadSharingWorkspaceIds(): string[] {
-    const ids = this.store.get('sharingWorkspaceIds');
-    return Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : [];
+    return textsOf(this.store.get('sharingWorkspaceIds'));
   }
 
   addSharingWorkspaceId(id: string): void {
@@ -164,8 +164,7 @@ export class AppSettings {
   }
 
   private text(key: string): string | null {
-    const value = this.store.get(key);
-    return typeof value === 'string' && value !== '' ? value : null;
+    return firstText(this.store.get(key)) || null;
   }
 
   private save(key: string, value: unknown, message: string, ...details: unknown[]): void {

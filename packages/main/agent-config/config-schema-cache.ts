@@ -1,8 +1,8 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { replaceFile } from '../core/atomic-write.ts';
 import type { Logger } from '../core/host-logger.ts';
+import { readFieldsOrNone } from '../core/json-document.ts';
 
 export interface ConfigSchemaNeeds {
   schemaUrl: string;
@@ -39,13 +39,8 @@ export class ConfigSchemaCache {
   }
 
   private cachedKeys(): string[] | null {
-    try {
-      const { version, keys } = fieldsOf(JSON.parse(readFileSync(this.file, 'utf8')));
-      return version === this.needs.appVersion && Array.isArray(keys) && keys.length > 0 ? keys.map(String) : null;
-    } catch {
-      // Missing or damaged: the schema is fetched again.
-      return null;
-    }
+    const { version, keys } = readFieldsOrNone(this.file);
+    return version === this.needs.appVersion && Array.isArray(keys) && keys.length > 0 ? keys.map(String) : null;
   }
 
   private async fetchKeys(): Promise<string[] | null> {

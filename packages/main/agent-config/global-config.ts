@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { messageOf } from '../core/error-message.ts';
 import type { Logger } from '../core/host-logger.ts';
+import { readFieldsOrNone } from '../core/json-document.ts';
 import { type BuiltinMcpNeeds, browserMcpEntry, builtinMcpServers } from './builtin-mcp-servers.ts';
 import {
   type AgentConfigFile,
@@ -82,14 +83,10 @@ function copyTemplateFiles(templateDir: string, configDir: string): void {
   }
 }
 
+/** A lost stamp does no harm: the migration runs again. */
 function readMigrationVersion(configDir: string): number | null {
-  try {
-    const { migrationVersion } = fieldsOf(JSON.parse(readFileSync(join(configDir, STAMP_NAME), 'utf8')));
-    return typeof migrationVersion === 'number' ? migrationVersion : null;
-  } catch {
-    // Missing or damaged: the migration does no harm when it runs again.
-    return null;
-  }
+  const { migrationVersion } = readFieldsOrNone(join(configDir, STAMP_NAME));
+  return typeof migrationVersion === 'number' ? migrationVersion : null;
 }
 
 function stampGlobalConfigMigrationVersion(configDir: string, log: Logger): void {

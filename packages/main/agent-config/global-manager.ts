@@ -3,6 +3,7 @@ import { basename, join } from 'node:path';
 import type { DesktopShell } from '@velmor/desktop-shell';
 import type { ActionResult } from '@velmor/shared/action-message';
 import type { ChatModel, CloudResult, ImageFile } from '@velmor/shared/actions/account';
+import { fieldsOf } from '@velmor/shared/is-record';
 import { messageOf } from '../core/error-message.ts';
 import type { Logger } from '../core/host-logger.ts';
 import type { NetworkRecovery } from '../core/network-recovery.ts';
@@ -117,7 +118,7 @@ export class GlobalManager {
         writeFileSync(path, content, { flag: 'wx' });
         return path;
       } catch (error) {
-        if (!(error instanceof Error && 'code' in error && error.code === 'EEXIST')) throw error;
+        if (fieldsOf(error).code !== 'EEXIST') throw error;
       }
     }
   }

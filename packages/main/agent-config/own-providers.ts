@@ -1,5 +1,6 @@
 import type { EndpointConfig } from '@velmor/shared/actions/work';
 import { fieldsOf } from '@velmor/shared/is-record';
+import { trimmedText } from '../core/json-texts.ts';
 import type { AppSettings } from './app-settings.ts';
 import type { SecureStorage } from './secure-storage.ts';
 
@@ -107,7 +108,7 @@ function enabledEndpoints(settings: OwnProviderSources['settings']): (ProviderAd
   ] as const;
   return endpoints.flatMap(({ config, baseOf, ...names }) => {
     if (!config || config.enabled === false) return [];
-    const baseUrl = baseOf(textOf(config.baseUrl).replace(/\/+$/, ''));
+    const baseUrl = baseOf(trimmedText(config.baseUrl).replace(/\/+$/, ''));
     return baseUrl ? [{ ...names, baseUrl, config }] : [];
   });
 }
@@ -120,11 +121,7 @@ function withVersion(address: string): string {
 function modelsOf({ models }: EndpointConfig): OwnModel[] {
   return (Array.isArray(models) ? models : []).flatMap((model) => {
     const { id, name, supportsImage } = fieldsOf(typeof model === 'string' ? { id: model } : model);
-    const key = textOf(id);
-    return key ? [{ key, name: textOf(name) || key, supportsImage: supportsImage === true }] : [];
+    const key = trimmedText(id);
+    return key ? [{ key, name: trimmedText(name) || key, supportsImage: supportsImage === true }] : [];
   });
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : '';
 }

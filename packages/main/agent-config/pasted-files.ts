@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { basename, dirname, extname, join, relative, resolve, sep } from 'node:path';
+import { dirname, extname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import type { ActionResult } from '@velmor/shared/action-message';
 import { messageOf } from '../core/error-message.ts';
 import { AGENT_FOLDER, agentFile } from './agent-folder.ts';
@@ -47,8 +47,8 @@ export function deletePastedFile(filePath: string): ActionResult<null> {
 
 /** The system empties its temporary folder whenever it likes. */
 function isTemporaryAttachmentPath(path: string): boolean {
-  const fromTemporary = relative(resolve(tmpdir()), resolve(path));
-  return fromTemporary !== '..' && !fromTemporary.startsWith(`..${sep}`) && resolve(fromTemporary) !== fromTemporary;
+  const fromTemporary = relative(tmpdir(), path);
+  return fromTemporary !== '..' && !fromTemporary.startsWith(`..${sep}`) && !isAbsolute(fromTemporary);
 }
 
 function isLastingFile(path: string): boolean {
@@ -60,9 +60,7 @@ function isLastingFile(path: string): boolean {
 }
 
 function isInUploadsFolder(path: string): boolean {
-  const folder = dirname(path);
-  const ending = join(AGENT_FOLDER, ...UPLOADS);
-  return folder.endsWith(`${sep}${ending}`) && basename(path) !== '';
+  return dirname(path).endsWith(`${sep}${join(AGENT_FOLDER, ...UPLOADS)}`);
 }
 
 function success<Data>(data: Data): ActionResult<Data> {

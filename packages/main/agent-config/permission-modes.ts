@@ -1,8 +1,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { PermissionMode } from '@velmor/shared/actions/workspace';
-
-type Action = 'allow' | 'ask' | 'deny';
+import type { PermissionAction as Action } from '@velmor/shared/agent-server/permission';
 
 /** One action for everything, or per tool an action or a map from path to action. The last rule that matches holds. */
 export type Permission = Action | Record<string, Action | Record<string, Action>>;

@@ -1,13 +1,14 @@
 import { statSync } from 'node:fs';
 import { isAbsolute, resolve } from 'node:path';
 import type { WorkspaceRecord } from '@velmor/shared/actions/workspace';
+import { fieldsOf } from '@velmor/shared/is-record';
 
 /**
  * The workspaces that another program asks to add to the list, without those that stand in it. Throws at the first entry
  * that cannot be taken, so that a request is applied whole or not at all.
  */
 export function workspacesToRecover(request: unknown, known: readonly WorkspaceRecord[]): WorkspaceRecord[] {
-  const { version, workspaces } = (request ?? {}) as { version?: unknown; workspaces?: unknown };
+  const { version, workspaces } = fieldsOf(request);
   if (version !== 1 || !Array.isArray(workspaces)) throw new Error('Invalid pending plan recovery');
   const added: WorkspaceRecord[] = [];
   for (const entry of workspaces) {
@@ -28,8 +29,7 @@ export function isFolder(path: string): boolean {
 }
 
 function isRecoveryWorkspace(entry: unknown): entry is WorkspaceRecord {
-  if (typeof entry !== 'object' || entry === null) return false;
-  const { workspaceType, id, name, path } = entry as Record<string, unknown>;
+  const { workspaceType, id, name, path } = fieldsOf(entry);
   return (
     workspaceType === 'local' &&
     typeof id === 'string' &&

@@ -1,9 +1,10 @@
 import { createCipheriv, createDecipheriv, pbkdf2Sync, randomBytes } from 'node:crypto';
 import { homedir, platform, userInfo } from 'node:os';
+import { fieldsOf } from '@velmor/shared/is-record';
 import type { Logger } from '../core/host-logger.ts';
 import { KeyValueStore } from './key-value-store.ts';
 
-/** Every provider whose key the store may hold. Only "plexa-cn" can still be chosen. */
+/** The providers whose keys are always asked about. The store also holds those of the user's endpoints. */
 export const keyProviders = [
   'anthropic',
   'openai',
@@ -98,8 +99,7 @@ export class SecureStorage {
   }
 
   private values(): Record<string, unknown> {
-    const values = this.store.get('values');
-    return typeof values === 'object' && values !== null ? (values as Record<string, unknown>) : {};
+    return fieldsOf(this.store.get('values'));
   }
 
   /** Derived anew only when the salt has changed, which happens when the user deletes the store. */

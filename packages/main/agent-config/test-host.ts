@@ -9,18 +9,11 @@ import { ActionDispatcher } from '../core/action-dispatcher.ts';
 import { type Logger, serializeLogValue } from '../core/host-logger.ts';
 import { PageAddressing } from '../core/page-addressing.ts';
 import { TestWindow } from '../core/test-window.ts';
+import { createAccount } from './account.ts';
 import { AppSettings } from './app-settings.ts';
-import { CloudApi } from './cloud-api.ts';
-import { ConfigInjector } from './config-injector.ts';
 import { KeyValueStore } from './key-value-store.ts';
-import { ModelProviders } from './model-providers.ts';
 import { registerModelSettingsActions } from './model-settings-actions.ts';
-import { PlexaAccountApi, registerPlexaActions } from './plexa-account-api.ts';
-import { PlexaAutoConfig } from './plexa-auto-config.ts';
-import { PlexaCatalog } from './plexa-catalog.ts';
-import { openSecureStorage } from './secure-storage.ts';
-import { configSchemaUrl, serviceOrigins } from './service-origins.ts';
-import { UserManager } from './user-manager.ts';
+import { registerPlexaActions } from './plexa-account-api.ts';
 
 export const APP_FOLDER = fileURLToPath(new URL('..', import.meta.url));
 /** Nothing listens there. */
@@ -33,34 +26,16 @@ export function testHost({ home = testFolder(), cloud = NO_NETWORK, app = APP_FO
   const userDataFolder = join(home, 'data');
   const paths = { app, home, userData: userDataFolder, executable: process.execPath };
   const installation = { packaged: false, version, paths };
-  const env = { VELMOR_CLOUD_ORIGIN: cloud };
-  const origins = serviceOrigins(env);
   const log = testLog();
   const window = new TestWindow();
   const windows = { all: () => [window] };
   const actions = new ActionDispatcher();
 
   const settings = new AppSettings(new KeyValueStore(userDataFolder, 'work-settings', log), log);
-  const secrets = openSecureStorage(userDataFolder, log, {});
-  const cloudApi = new CloudApi(origins.account, log);
-  const account = new PlexaAccountApi(cloudApi);
-  const catalog = new PlexaCatalog({ routerOrigin: origins.router, userDataFolder, appVersion: version, log });
-  const providers = new ModelProviders({ settings, secrets, catalog, origins });
+  const shell = { ...installation, windows };
+  const account = createAccount({ shell, actions, settings, log }, { VELMOR_CLOUD_ORIGIN: cloud });
+  const { cloudApi, userManager: users, secrets, catalog, providers, routerKey, injector } = account;
   const stores = { settings, secrets, catalog, providers, log };
-  const routerKey = new PlexaAutoConfig({
-    ...stores,
-    account,
-    flags: new KeyValueStore(userDataFolder, 'auto-provision', log),
-    currentPhone: () => users.getCurrentUser().data?.userInfo?.phone ?? null,
-  });
-  const users: UserManager = new UserManager({ userDataFolder, cloudApi, secrets, routerKey, actions, windows, log });
-  const injector = new ConfigInjector({
-    ...stores,
-    installation,
-    origins,
-    schemaUrl: configSchemaUrl(env),
-    getCurrentUserToken: () => users.getCurrentUserToken(),
-  });
   const server = {
     isRunning: vi.fn(() => true),
     restartZarnForEnvRefresh: vi.fn(async () => true),
@@ -70,7 +45,7 @@ export function testHost({ home = testFolder(), cloud = NO_NETWORK, app = APP_FO
   const pages = new PageAddressing(windows, () => window, log);
   const sidecarEnv = () => ({ PATH: process.env.PATH });
   registerModelSettingsActions(actions, { ...stores, routerKey, injector, server, pages, installation, sidecarEnv });
-  registerPlexaActions(actions, account);
+  registerPlexaActions(actions, account.plexaAccount);
   actions.on('user:loggedIn', () => routerKey.autoProvisionPlexaKey());
 
   /** Asks as a page does. */

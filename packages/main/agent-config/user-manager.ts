@@ -2,9 +2,11 @@ import { join } from 'node:path';
 import type { WindowSystem } from '@velmor/desktop-shell';
 import type { ActionResult } from '@velmor/shared/action-message';
 import type { CloudResult, CurrentUser, LoginReply } from '@velmor/shared/actions/account';
+import { fieldsOf } from '@velmor/shared/is-record';
 import type { ActionDispatcher } from '../core/action-dispatcher.ts';
 import type { Logger } from '../core/host-logger.ts';
 import { JsonDocument } from '../core/json-document.ts';
+import { firstText } from '../core/json-texts.ts';
 import { sendToPage } from '../core/page-addressing.ts';
 import { setWindowMode } from '../core/window-actions.ts';
 import type { CloudApi } from './cloud-api.ts';
@@ -193,7 +195,11 @@ export class UserManager {
 
 function userInfoOrNull(value: unknown): UserInfoFile | null {
   if (typeof value !== 'object' || value === null) return null;
-  const text = (field: unknown) => (typeof field === 'string' ? field : '');
-  const { phone, username, avatar, token } = value as Record<string, unknown>;
-  return { phone: text(phone) || null, username: text(username), avatar: text(avatar), token: text(token) };
+  const { phone, username, avatar, token } = fieldsOf(value);
+  return {
+    phone: firstText(phone) || null,
+    username: firstText(username),
+    avatar: firstText(avatar),
+    token: firstText(token),
+  };
 }

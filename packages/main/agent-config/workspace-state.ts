@@ -9,6 +9,7 @@ import type {
   WorkspacePreset,
   WorkspaceRecord,
 } from '@velmor/shared/actions/workspace';
+import { fieldsOf } from '@velmor/shared/is-record';
 import { messageOf } from '../core/error-message.ts';
 import type { Logger } from '../core/host-logger.ts';
 import { JsonDocument } from '../core/json-document.ts';
@@ -27,6 +28,9 @@ interface WorkspaceStateFile {
 }
 
 export type PresetState = Pick<WorkspaceRecord, 'presetVersion' | 'presetResourceHash' | 'presetLastPromptedVersion'>;
+
+/** The name of the workspace that the program makes by itself, and of its folder. */
+export const DEFAULT_WORKSPACE = 'defaultTask';
 
 const LIST_NAME = 'velmor-workspaces.json';
 const MAX_PINS = 5;
@@ -184,7 +188,7 @@ export class WorkspaceState {
   /** The workspace at this folder, else any other that bears the default workspace's name. */
   getDefaultLocalWorkspace(folder: string): ListedWorkspace | undefined {
     const candidates = this.state.workspaces.filter(
-      (record) => record.workspaceType === 'local' && record.name === 'defaultTask' && record.path,
+      (record) => record.workspaceType === 'local' && record.name === DEFAULT_WORKSPACE && record.path,
     );
     const record = candidates.find(({ path }) => resolve(path) === resolve(folder)) ?? candidates[0];
     return record && this.listed(record);
@@ -339,6 +343,5 @@ function isGone(path: string): boolean {
 }
 
 function stateOrNull(value: unknown): WorkspaceStateFile | null {
-  const workspaces = (value as Partial<WorkspaceStateFile> | null)?.workspaces;
-  return Array.isArray(workspaces) ? (value as WorkspaceStateFile) : null;
+  return Array.isArray(fieldsOf(value).workspaces) ? (value as WorkspaceStateFile) : null;
 }

@@ -1,6 +1,7 @@
 import type { AppPage, PageChannel, PageMessage, ShellWindow } from '@velmor/desktop-shell';
 import type { ActionsOf, ParamsOf, PlainRequest, ReplyOf, Send } from '@velmor/shared/actions/action';
 import type { HostActions, PageMessages } from '@velmor/shared/actions/host-actions';
+import { fieldsOf } from '@velmor/shared/is-record';
 import { sendToPage } from './page-addressing.ts';
 
 /** Where a sent action came from, and the way back to exactly that page. */
@@ -26,7 +27,7 @@ export class ActionDispatcher {
 
   /** Appends a handler. Handlers stay for the life of the process. */
   on<Name extends keyof HostActions>(action: Name, handler: HandlerOf<HostActions[Name]>): void {
-    // The table above this class is the only place that knows how name and parameters belong together.
+    // `HostActions` is the only place that knows how name and parameters belong together.
     this.handlers.set(action, [...(this.handlers.get(action) ?? []), handler as AnyHandler]);
   }
 
@@ -68,6 +69,6 @@ function eventOf({ page, window }: PageMessage): ActionEvent {
 
 /** The name may be any text: one without handlers reaches nobody. */
 function readActionMessage(data: unknown): { action: string; params: never } {
-  const message = (typeof data === 'object' && data !== null ? data : {}) as { action?: unknown; params?: never };
-  return { action: String(message.action), params: message.params as never };
+  const { action, params } = fieldsOf(data);
+  return { action: String(action), params: params as never };
 }

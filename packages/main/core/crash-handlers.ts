@@ -1,5 +1,6 @@
 import type { EventEmitter } from 'node:events';
 import type { Dialogs } from '@velmor/desktop-shell';
+import { fieldsOf } from '@velmor/shared/is-record';
 import type { Logger } from './host-logger.ts';
 import type { LogManager } from './log-manager.ts';
 
@@ -20,7 +21,7 @@ const NETWORK_FAILURES = [
 ];
 
 export function isNetworkRecoverableError(error: unknown): boolean {
-  const message = (error as { message?: unknown } | null | undefined)?.message;
+  const { message } = fieldsOf(error);
   return typeof message === 'string' && NETWORK_FAILURES.some((words) => message.includes(words));
 }
 

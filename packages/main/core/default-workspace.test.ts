@@ -1,16 +1,15 @@
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { testFolder } from '../agent-config/test-host.ts';
 import { openWorkspaceState } from '../agent-config/workspace-state.ts';
 import { defaultWorkspaceFolder, ensureDefaultWorkspace } from './default-workspace.ts';
 import { hostLogger } from './host-logger.ts';
 
 let home: string;
 beforeEach(() => {
-  home = mkdtempSync(join(tmpdir(), 'velmor-home-'));
+  home = testFolder();
 });
-afterEach(() => rmSync(home, { recursive: true, force: true }));
 
 /** What a start of the program does, with a list that it reads anew. */
 function start() {

@@ -1,8 +1,6 @@
 import { join } from 'node:path';
-import type { WorkspaceState } from '../agent-config/workspace-state.ts';
+import { DEFAULT_WORKSPACE, type WorkspaceState } from '../agent-config/workspace-state.ts';
 import type { Logger } from './host-logger.ts';
-
-const DEFAULT_WORKSPACE = 'defaultTask';
 
 /** Where the folders lie that the program makes for workspaces. */
 export function projectsFolder(home: string): string {
@@ -21,7 +19,7 @@ export function ensureDefaultWorkspace(
 ): void {
   const folder = defaultWorkspaceFolder(home);
   const firstRun = state.bootstrap().workspaces.length === 0 && !state.hasCreatedWorkspace();
-  if (!firstRun && state.getDefaultLocalWorkspace(folder)) return;
+  if (state.getDefaultLocalWorkspace(folder)) return;
   try {
     state.createWorkspace(folder, DEFAULT_WORKSPACE);
     log.info(

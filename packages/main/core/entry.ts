@@ -2,6 +2,7 @@ import type { DesktopShell } from '@velmor/desktop-shell';
 import { createAccount } from '../agent-config/account.ts';
 import { registerAccountActions } from '../agent-config/account-actions.ts';
 import { AppSettings, settingsStoreName } from '../agent-config/app-settings.ts';
+import { GlobalManager } from '../agent-config/global-manager.ts';
 import { KeyValueStore } from '../agent-config/key-value-store.ts';
 import { registerModelSettingsActions } from '../agent-config/model-settings-actions.ts';
 import { registerPlexaActions } from '../agent-config/plexa-account-api.ts';
@@ -108,9 +109,10 @@ export function registerModules(shell: DesktopShell): Host {
   };
 
   const account = createAccount(ground);
-  const { userManager, globalManager } = account;
+  const { userManager, cloudApi, origins } = account;
+  const globalManager = new GlobalManager({ cloudApi, shell, pages, recovery, webOrigin: origins.web, log });
   const agentServer = registerAgentServer(ground, account);
-  registerAccountActions(actions, userManager, globalManager, account.cloudApi, agentServer);
+  registerAccountActions(actions, userManager, globalManager, cloudApi, agentServer);
   registerModelSettingsActions(actions, {
     ...ground,
     ...account,

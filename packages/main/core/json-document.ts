@@ -1,5 +1,7 @@
 import { readFileSync } from 'node:fs';
+import { fieldsOf } from '@velmor/shared/is-record';
 import { replaceFile } from './atomic-write.ts';
+import { messageOf } from './error-message.ts';
 import type { Logger } from './host-logger.ts';
 
 export interface JsonDocumentOptions<Content> {
@@ -59,12 +61,20 @@ export class JsonDocument<Content> {
   }
 }
 
+/** For a file that is only a hint, a stamp or a cache: one that is missing or damaged has no fields. */
+export function readFieldsOrNone(path: string): Record<string, unknown> {
+  try {
+    return fieldsOf(JSON.parse(readFileSync(path, 'utf8')));
+  } catch {
+    return {};
+  }
+}
+
 export function isMissing(error: unknown): boolean {
   return error instanceof Error && 'code' in error && error.code === 'ENOENT';
 }
 
 /** The parser quotes the text that it stumbles over, and some of our files hold secrets. */
 function reasonOf(error: unknown): string {
-  if (error instanceof SyntaxError) return 'not valid JSON';
-  return error instanceof Error ? error.message : String(error);
+  return error instanceof SyntaxError ? 'not valid JSON' : messageOf(error);
 }

@@ -1,14 +1,13 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { gunzipSync } from 'node:zlib';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { testFolder } from '../agent-config/test-host.ts';
 import { serializeLogValue } from './host-logger.ts';
 import { LogFile } from './log-file.ts';
 
 test('a full file and a new day each make room, and the oldest files go', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'velmor-log-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const folder = testFolder();
   let now = new Date(2026, 0, 1, 23, 59);
   const log = new LogFile(folder, { maxBytes: 1, maxFiles: 3 }, () => now);
   const write = (message: string, level = 'info') => {

@@ -1,8 +1,8 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DesktopShell, Display, WindowOptions } from '@velmor/desktop-shell';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { testFolder } from '../agent-config/test-host.ts';
 import { hostLogger } from './host-logger.ts';
 import { MainWindow } from './main-window.ts';
 import { TestWindow } from './test-window.ts';
@@ -12,9 +12,8 @@ const desk: Display = { id: 2, workArea: { x: 1440, y: 0, width: 2561, height: 1
 
 let userData: string;
 beforeEach(() => {
-  userData = mkdtempSync(join(tmpdir(), 'velmor-main-window-'));
+  userData = testFolder();
 });
-afterEach(() => rmSync(userData, { recursive: true, force: true }));
 
 function setUp(displays = [laptop]) {
   const opened: { options: WindowOptions; window: TestWindow }[] = [];

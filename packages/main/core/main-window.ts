@@ -1,9 +1,9 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DesktopShell, Display, ShellWindow } from '@velmor/desktop-shell';
 import type { AppSettings } from '../agent-config/app-settings.ts';
 import type { ClosePolicy } from './close-policy.ts';
 import type { Logger } from './host-logger.ts';
+import { readFieldsOrNone } from './json-document.ts';
 import type { PageAddressing } from './page-addressing.ts';
 import { recoverPage } from './page-recovery.ts';
 import { applyStoredZoom, stepZoom, type ZoomCommand, zoomCommandOf } from './window-zoom.ts';
@@ -24,17 +24,11 @@ export interface MainWindowNeeds {
 /** The one window that holds the work area and the chat. It can go and come again; `current` is always the living one. */
 export class MainWindow {
   private window: ShellWindow | null = null;
-  private readonly createdListeners: ((window: ShellWindow) => void)[] = [];
 
   constructor(private readonly needs: MainWindowNeeds) {}
 
   get current(): ShellWindow | null {
     return this.window?.isDestroyed() ? null : this.window;
-  }
-
-  /** For what belongs to every main window, the later ones included. */
-  onCreated(listener: (window: ShellWindow) => void): void {
-    this.createdListeners.push(listener);
   }
 
   createMainWindow(): ShellWindow {
@@ -74,8 +68,6 @@ export class MainWindow {
       this.zoom(command);
     });
     recoverPage(window, isQuitting, log);
-
-    for (const listener of this.createdListeners) listener(window);
     return window;
   }
 
@@ -96,12 +88,7 @@ export class MainWindow {
 
 /** The window opens in the size that its first view will have; nobody but this rule needs to know the user yet. */
 function isSignedIn(userDataFolder: string): boolean {
-  try {
-    const user: unknown = JSON.parse(readFileSync(join(userDataFolder, 'userInfo.json'), 'utf8'));
-    return Boolean((user as { phone?: unknown } | null)?.phone);
-  } catch {
-    return false;
-  }
+  return Boolean(readFieldsOrNone(join(userDataFolder, 'userInfo.json')).phone);
 }
 
 function centredIn(display: Display | undefined, size: { width: number; height: number }) {

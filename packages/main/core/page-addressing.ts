@@ -22,26 +22,21 @@ export class PageAddressing {
   broadcastToWindows<Name extends MessageName>(
     action: Name,
     params: PageMessages[Name],
-    onFailure: (error: unknown) => void = (error) => this.log.warn(`[PageAddressing] ${action} not delivered:`, error),
+    onFailure?: (error: unknown) => void,
   ): void {
     this.sendToEach(isThere, action, params, onFailure);
   }
 
   /** For the frequent events of the agent's sessions: a page that is still loading asks for their state afterwards. */
   broadcastToLiveWindows<Name extends MessageName>(action: Name, params: PageMessages[Name]): void {
-    this.sendToEach(
-      (window) => isThere(window) && !window.page.isLoading() && window.page.isLive(),
-      action,
-      params,
-      (error) => this.log.warn(`[PageAddressing] ${action} not delivered:`, error),
-    );
+    this.sendToEach((window) => isThere(window) && !window.page.isLoading() && window.page.isLive(), action, params);
   }
 
   private sendToEach<Name extends MessageName>(
     wanted: (window: ShellWindow) => boolean,
     action: Name,
     params: PageMessages[Name],
-    onFailure: (error: unknown) => void,
+    onFailure = (error: unknown) => this.log.warn(`[PageAddressing] ${action} not delivered:`, error),
   ): void {
     for (const window of this.windows.all()) {
       try {

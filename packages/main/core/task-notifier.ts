@@ -1,4 +1,5 @@
 import type { DesktopShell, ShellWindow } from '@velmor/desktop-shell';
+import { messageOf } from './error-message.ts';
 import type { Logger } from './host-logger.ts';
 
 const DOCK_BOUNCES_AT_MS = [0, 1100, 2200];
@@ -71,7 +72,7 @@ export class TaskNotifier {
     try {
       action();
     } catch (error) {
-      this.log.debug(`[TaskNotifier] ${what} unavailable:`, error instanceof Error ? error.message : error);
+      this.log.debug(`[TaskNotifier] ${what} unavailable:`, messageOf(error));
     }
   }
 }

@@ -1,6 +1,6 @@
 import type { KeyInput, ShellWindow } from '@velmor/desktop-shell';
-import type { PageMessages } from '@velmor/shared/actions/host-actions';
 import type { ZoomFactors } from '@velmor/shared/actions/window';
+import { sendToPage } from './page-addressing.ts';
 
 export type ZoomCommand = 'in' | 'out' | 'reset';
 
@@ -45,7 +45,7 @@ export function stepZoom(
   const factors = zoomFactorsOf(target);
   window.page.setZoomFactor(factors.factor);
   chosenSteps.set(window, target);
-  window.page.send('sendToWeb', { action: 'window:zoomFactorChanged' satisfies keyof PageMessages, params: factors });
+  sendToPage(window.page, 'window:zoomFactorChanged', factors);
   persist(target);
   return target;
 }
