@@ -4,7 +4,10 @@ import { RunningCloud } from './running-cloud.ts';
 import { type ProgramOptions, RunningProgram } from './running-program.ts';
 import { TestHome } from './test-home.ts';
 
-/** Somebody who has never used the program, with a cloud of their own. All of it ends with the test; one that runs beside others hands in its own hook. */
+/**
+ * Somebody who has never used the program, with a cloud of their own. All of it ends with the test.
+ * @param atEnd A test that runs beside others hands in its own hook.
+ */
 export async function newUser(atEnd = onTestFinished) {
   const home = new TestHome();
   const cloud = await RunningCloud.start();

@@ -69,7 +69,7 @@ it('opens no debugging port unasked, and its page server answers no other progra
   for (const path of paths) for (const headers of attempts) expect(await statusOf(port, path, headers), path).toBe(403);
 });
 
-it('opens the debugging port on loopback alone, and keeps its secrets off the disk and the command line', async () => {
+it('opens the debugging port on loopback alone, and writes no secret in the clear into a file or the command line', async () => {
   const { home, start } = await newUser();
   const { program } = await start();
   const sessionToken = await program.signIn();

@@ -1,5 +1,6 @@
 import type { ActionResult } from '@velmor/shared/action-message';
 import type { ActionDispatcher } from '../core/action-dispatcher.ts';
+import { success } from '../core/action-results.ts';
 import type { CloudApi } from './cloud-api.ts';
 import type { GlobalManager } from './global-manager.ts';
 import { deletePastedFile, writePastedFile } from './pasted-files.ts';
@@ -34,7 +35,7 @@ export function registerAccountActions(
   actions.on('uploadAvatar', () => services.uploadAvatar());
   actions.on('logout', logout);
   actions.on('logout:force', logout);
-  actions.on('logout:check-running', () => ({ code: 0, data: { running: isBusy(agent) }, msg: 'success' }));
+  actions.on('logout:check-running', () => success({ running: isBusy(agent) }));
 
   actions.on('getModelList', () => services.getModelList());
   actions.on('openBrowser', (params) => services.openBrowser(params));

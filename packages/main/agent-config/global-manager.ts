@@ -4,6 +4,7 @@ import type { DesktopShell } from '@velmor/desktop-shell';
 import type { ActionResult } from '@velmor/shared/action-message';
 import type { ChatModel, CloudResult, ImageFile } from '@velmor/shared/actions/account';
 import { fieldsOf } from '@velmor/shared/is-record';
+import { success } from '../core/action-results.ts';
 import { messageOf } from '../core/error-message.ts';
 import type { Logger } from '../core/host-logger.ts';
 import type { NetworkRecovery } from '../core/network-recovery.ts';
@@ -77,7 +78,7 @@ export class GlobalManager {
       this.needs.shell.system
         .openExternal(address)
         .catch((error: unknown) => this.needs.log.error('打开链接失败:', error));
-      return { code: 0, data: null, msg: 'success' };
+      return success(null);
     } catch (error) {
       return { code: -1, data: messageOf(error), msg: '打开链接失败' };
     }
@@ -95,7 +96,7 @@ export class GlobalManager {
     const extension = (file.originalName.split('.').pop() ?? '').replace(/[^\p{L}\p{N}]/gu, '');
     try {
       const filePath = this.writeTemporaryFile(answer, (time) => `${time}.${extension}`);
-      return { code: 0, data: { ...file, filePath }, msg: 'success' };
+      return success({ ...file, filePath });
     } catch (error) {
       return { code: -1, data: null, msg: messageOf(error) };
     }
@@ -107,7 +108,7 @@ export class GlobalManager {
     if (!image?.length) return { code: 0, data: null, msg: '剪切板中没有图片' };
     const filePath = this.writeTemporaryFile(image, (time) => `clipboard_${time}.jpg`);
     const data = { filePath, fileSize: image.length, fileExtension: 'jpg', originalName: basename(filePath) };
-    return { code: 0, data, msg: 'success' };
+    return success(data);
   }
 
   /** Files of the same millisecond each get a name of their own. */

@@ -1,10 +1,9 @@
-import type { ActionResult } from '@velmor/shared/action-message';
 import type { EndpointConfig, SelectedModel, WorkActions } from '@velmor/shared/actions/work';
 import { fieldsOf, isRecord } from '@velmor/shared/is-record';
 import type { ActionDispatcher, HandlerOf } from '../core/action-dispatcher.ts';
-import { messageOf } from '../core/error-message.ts';
+import { Refusal, resultOf } from '../core/action-results.ts';
 import type { Logger } from '../core/host-logger.ts';
-import { ModelSettings, type ModelSettingsNeeds, SettingRefused } from './model-settings.ts';
+import { ModelSettings, type ModelSettingsNeeds } from './model-settings.ts';
 import { ENDPOINTS } from './own-providers.ts';
 import type { PlexaCatalog } from './plexa-catalog.ts';
 import type { Installation } from './resource-folders.ts';
@@ -60,7 +59,7 @@ function serveModels(serve: Serve, models: ModelSettings, needs: ModelSettingsAc
     plexaCache: { cn: catalog.getPlexaCatalogUpdatedAt('cn') },
   }));
   serve('work:refreshPlexaModels', '刷新模型列表失败', async (params) => {
-    if (params.region !== 'cn') throw new SettingRefused('region 参数错误');
+    if (params.region !== 'cn') throw new Refusal('region 参数错误');
     const { models: fetched, region, updatedAt } = await catalog.refreshPlexaCatalog(params.region);
     return { region, count: Object.keys(fetched).length, updatedAt };
   });
@@ -78,7 +77,7 @@ function serveModels(serve: Serve, models: ModelSettings, needs: ModelSettingsAc
 function serveEndpoints(serve: Serve, models: ModelSettings, { settings }: ModelSettingsActionNeeds): void {
   serve('work:getOllamaConfig', '获取 Ollama 配置失败', () => ({ config: settings.loadOllamaConfig() }));
   serve('work:setOllamaConfig', '设置 Ollama 配置失败', ({ config }) => {
-    if (!isRecord(config)) throw new SettingRefused('Ollama 配置不能为空');
+    if (!isRecord(config)) throw new Refusal('Ollama 配置不能为空');
     models.saveEndpoint(ENDPOINTS.ollama, config, (rest) => settings.saveOllamaConfig(rest));
   });
 
@@ -118,22 +117,15 @@ function serveOtherSettings(serve: Serve, models: ModelSettings, needs: ModelSet
 
 function serving(actions: ActionDispatcher, log: Logger): Serve {
   return (action, failure, handle) => {
-    const handler = async (params: unknown): Promise<ActionResult<unknown>> => {
-      try {
-        return { code: 0, data: (await handle(fieldsOf(params))) ?? null, msg: 'success' };
-      } catch (error) {
-        if (error instanceof SettingRefused) return { code: 400, data: null, msg: error.message };
-        log.error(`[WorkSettings] ${action.replace('work:', '')} error:`, error);
-        return { code: 500, data: null, msg: messageOf(error) || failure };
-      }
-    };
+    const logFailure = (error: unknown) => log.error(`[WorkSettings] ${action.replace('work:', '')} error:`, error);
+    const handler = (params: unknown) => resultOf<unknown>(() => handle(fieldsOf(params)), failure, logFailure);
     // `Serve` has tied the data to the action's name; the compiler cannot follow that through a generic name.
     actions.on<keyof WorkActions>(action, handler as HandlerOf<WorkActions[keyof WorkActions]>);
   };
 }
 
 function required(value: unknown, refusal: string): string {
-  if (typeof value !== 'string' || !value.trim()) throw new SettingRefused(refusal);
+  if (typeof value !== 'string' || !value.trim()) throw new Refusal(refusal);
   return value;
 }
 
@@ -146,11 +138,11 @@ function selectionOf(value: unknown): SelectedModel {
 }
 
 function compatibleEndpointOf(config: unknown, kind: 'OpenAI' | 'Anthropic'): EndpointConfig {
-  if (!isRecord(config)) throw new SettingRefused(`${kind} 兼容接口配置不能为空`);
+  if (!isRecord(config)) throw new Refusal(`${kind} 兼容接口配置不能为空`);
   const baseUrl = typeof config.baseUrl === 'string' ? config.baseUrl.trim() : '';
-  if (config.enabled && !baseUrl) throw new SettingRefused(`${kind} 兼容接口地址不能为空`);
+  if (config.enabled && !baseUrl) throw new Refusal(`${kind} 兼容接口地址不能为空`);
   if (baseUrl && !/^https?:\/\//.test(baseUrl)) {
-    throw new SettingRefused(`${kind} 兼容接口地址需以 http:// 或 https:// 开头`);
+    throw new Refusal(`${kind} 兼容接口地址需以 http:// 或 https:// 开头`);
   }
   return { ...config, baseUrl };
 }

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { ApiKeyStatus, EndpointConfig, SelectedModel } from '@velmor/shared/actions/work';
+import { Refusal } from '../core/action-results.ts';
 import type { Logger } from '../core/host-logger.ts';
 import type { PageAddressing } from '../core/page-addressing.ts';
 import type { AppSettings } from './app-settings.ts';
@@ -36,9 +37,6 @@ export interface ModelSettingsNeeds {
   pages: Pick<PageAddressing, 'broadcastToWindows'>;
   log: Logger;
 }
-
-/** What the user asked for cannot be done. The message is for them. */
-export class SettingRefused extends Error {}
 
 /** Keys, endpoints and the selected model: stores them, and sees to it that a running agent learns of them. */
 export class ModelSettings {
@@ -97,8 +95,8 @@ export class ModelSettings {
   /** The agent needs no word of it: every prompt names its model. */
   setSelectedModel(model: SelectedModel): void {
     const { settings, providers } = this.needs;
-    if (isLegacyAutoModel(model)) throw new SettingRefused('不支持选择 plexa-cn/auto');
-    if (!providers.isConfigured(model.provider)) throw new SettingRefused(`提供商 ${model.provider} 尚未配置 API Key`);
+    if (isLegacyAutoModel(model)) throw new Refusal('不支持选择 plexa-cn/auto');
+    if (!providers.isConfigured(model.provider)) throw new Refusal(`提供商 ${model.provider} 尚未配置 API Key`);
     settings.saveSelectedModel(model);
   }
 

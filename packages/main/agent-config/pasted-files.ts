@@ -3,6 +3,7 @@ import { rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, extname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import type { ActionResult } from '@velmor/shared/action-message';
+import { success } from '../core/action-results.ts';
 import { messageOf } from '../core/error-message.ts';
 import { AGENT_FOLDER, agentFile } from './agent-folder.ts';
 
@@ -61,8 +62,4 @@ function isLastingFile(path: string): boolean {
 
 function isInUploadsFolder(path: string): boolean {
   return dirname(path).endsWith(`${sep}${join(AGENT_FOLDER, ...UPLOADS)}`);
-}
-
-function success<Data>(data: Data): ActionResult<Data> {
-  return { code: 0, data, msg: 'success' };
 }

@@ -4,6 +4,7 @@ import type { ActionResult } from '@velmor/shared/action-message';
 import type { CloudResult, CurrentUser, LoginReply } from '@velmor/shared/actions/account';
 import { fieldsOf } from '@velmor/shared/is-record';
 import type { ActionDispatcher } from '../core/action-dispatcher.ts';
+import { success } from '../core/action-results.ts';
 import type { Logger } from '../core/host-logger.ts';
 import { JsonDocument } from '../core/json-document.ts';
 import { firstText } from '../core/json-texts.ts';
@@ -122,7 +123,7 @@ export class UserManager {
     this.removeProvisionedRouterKey();
     this.clearUserInfo('logout');
     if (token) void this.endRemoteSession(token);
-    return { code: 0, data: null, msg: 'success' };
+    return success(null);
   }
 
   /** Forgets the user and turns every window back to the sign-in view. */

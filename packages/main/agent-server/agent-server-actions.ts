@@ -1,11 +1,11 @@
 import type { SystemServices } from '@velmor/desktop-shell';
-import type { ActionResult } from '@velmor/shared/action-message';
 import type { ServiceInfo } from '@velmor/shared/actions/halden';
 import type { WorkspaceRecord } from '@velmor/shared/actions/workspace';
 import { fieldsOf } from '@velmor/shared/is-record';
 import type { AppSettings } from '../agent-config/app-settings.ts';
 import type { WorkspaceState } from '../agent-config/workspace-state.ts';
 import type { ActionDispatcher } from '../core/action-dispatcher.ts';
+import { Refusal, resultOf, success } from '../core/action-results.ts';
 import { messageOf } from '../core/error-message.ts';
 import type { Logger } from '../core/host-logger.ts';
 import { firstText, trimmedText } from '../core/json-texts.ts';
@@ -25,16 +25,6 @@ export interface AgentServerActionNeeds {
   settings: Pick<AppSettings, 'loadDesktopName' | 'saveDesktopName'>;
   system: SystemServices;
   log: Logger;
-}
-
-/** A request that cannot be carried out as it stands. It is the page's fault, so the log does not hear of it. */
-class Refusal extends Error {
-  constructor(
-    readonly code: number,
-    message: string,
-  ) {
-    super(message);
-  }
 }
 
 /** The actions whose names begin with "halden:". */
@@ -84,7 +74,7 @@ function registerServerActions(actions: ActionDispatcher, needs: AgentServerActi
 
 async function startOnFirstWorkspace(needs: AgentServerActionNeeds): Promise<ServiceInfo> {
   const [first] = needs.workspaces().bootstrap().workspaces;
-  if (!first) throw new Refusal(400, 'No workspaces available');
+  if (!first) throw new Refusal('No workspaces available');
   const path = required(first.path, 'First workspace has no path');
   needs.log.info(`[HaldenBridge] No workspacePath provided, using first workspace: ${path}`);
   const info = await needs.service.start(path);
@@ -100,7 +90,7 @@ function registerWorkspaceActions(actions: ActionDispatcher, needs: AgentServerA
     'halden:getPermissionMode',
     answering('getPermissionMode', '获取权限模式失败', ({ workspaceId }) => {
       const workspace = workspaces().getWorkspace(required(workspaceId, 'workspaceId is required'));
-      if (!workspace) throw new Refusal(404, 'Workspace not found');
+      if (!workspace) throw new Refusal('Workspace not found', 404);
       return { permissionMode: configuration.readWorkspacePermissionMode(workspace.path) };
     }),
   );
@@ -108,9 +98,9 @@ function registerWorkspaceActions(actions: ActionDispatcher, needs: AgentServerA
     'halden:updatePermissionMode',
     answering('updatePermissionMode', '更新权限模式失败', async ({ workspaceId, mode: permissionMode }) => {
       const id = required(workspaceId, 'workspaceId is required');
-      if (!isPermissionMode(permissionMode)) throw new Refusal(400, 'mode must be allow|smart|ask|deny');
+      if (!isPermissionMode(permissionMode)) throw new Refusal('mode must be allow|smart|ask|deny');
       const workspace = workspaces().getWorkspace(id);
-      if (!workspace?.path) throw new Refusal(404, 'Workspace path not found');
+      if (!workspace?.path) throw new Refusal('Workspace path not found', 404);
       workspaces().updatePermissionMode(id, permissionMode);
       await applyPermissionMode({ ...workspace, permissionMode });
       log.info(`[HaldenBridge] Permission mode updated: workspace=${workspace.name}, mode=${permissionMode}`);
@@ -123,7 +113,7 @@ function registerWorkspaceActions(actions: ActionDispatcher, needs: AgentServerA
     answering('pinSession', '置顶失败', ({ title, timeUpdated, ...ids }) => {
       const [workspaceId, sessionId] = sessionOf(ids);
       if (typeof title !== 'string' || typeof timeUpdated !== 'number') {
-        throw new Refusal(400, 'title and timeUpdated are required');
+        throw new Refusal('title and timeUpdated are required');
       }
       return changePins(() => workspaces().pinSession(workspaceId, { sessionId, title, timeUpdated }));
     }),
@@ -157,8 +147,8 @@ function changePins<Workspaces>(change: () => { workspaces: Workspaces }): { wor
     return { workspaces: change().workspaces };
   } catch (error) {
     const message = messageOf(error);
-    if (/limit/i.test(message)) throw new Refusal(409, message);
-    throw /not found/i.test(message) ? new Refusal(404, message) : error;
+    if (/limit/i.test(message)) throw new Refusal(message, 409);
+    throw /not found/i.test(message) ? new Refusal(message, 404) : error;
   }
 }
 
@@ -185,25 +175,18 @@ function registerDesktopActions(actions: ActionDispatcher, { settings, system, l
   });
 }
 
-/** Makes a handler of an operation: what it gives is the data, what it throws the message. */
+/** Makes a handler of an operation, which gets the request's fields. */
 function answeringWith(log: Logger) {
   return <Data>(verb: string, fallback: string, run: (params: Record<string, unknown>) => Data | Promise<Data>) =>
-    async (params: unknown): Promise<ActionResult<Data>> => {
-      try {
-        return success(await run(fieldsOf(params)));
-      } catch (error) {
-        if (error instanceof Refusal) return { code: error.code, data: null, msg: error.message };
-        log.error(`[HaldenBridge] ${verb} error:`, error);
-        return { code: 500, data: null, msg: messageOf(error) || fallback };
-      }
-    };
-}
-
-function success<Data>(data: Data | null): ActionResult<Data> {
-  return { code: 0, data, msg: 'success' };
+    (params: unknown) =>
+      resultOf(
+        () => run(fieldsOf(params)),
+        fallback,
+        (error) => log.error(`[HaldenBridge] ${verb} error:`, error),
+      );
 }
 
 function required(value: unknown, missing: string): string {
-  if (typeof value !== 'string' || value === '') throw new Refusal(400, missing);
+  if (typeof value !== 'string' || value === '') throw new Refusal(missing);
   return value;
 }

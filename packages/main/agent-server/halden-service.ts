@@ -5,7 +5,7 @@ import type { Logger } from '../core/host-logger.ts';
 import type { PageAddressing } from '../core/page-addressing.ts';
 import { STOPPED_EARLY } from './process/supervisor.ts';
 import type { ServerLauncher, StartRequest } from './server-launcher.ts';
-import { replyText, requestServer, route, type ServerAccess } from './server-request.ts';
+import { requestServer, route, type ServerAccess } from './server-request.ts';
 import { type LifecycleListener, ServiceBus } from './service-bus.ts';
 import { WorkspaceConnections } from './workspace-connections.ts';
 
@@ -111,8 +111,7 @@ export class HaldenService {
     this.log.info(`[HaldenService] Reloading workspace engine: ${id}`);
     const request = { method: 'POST', signal: AbortSignal.timeout(RELOAD_LIMIT_MS) } as const;
     const response = await requestServer(info, route`/workspace/${id}/engine/reload`, request);
-    const text = await replyText(response);
-    if (!response.ok) throw new Error(`Failed to reload workspace engine: HTTP ${response.status} ${text}`);
+    if (!response.ok) throw new Error(`Failed to reload workspace engine: HTTP ${response.status} ${response.text}`);
     this.log.info(`[HaldenService] Workspace engine reloaded: ${id}`);
   }
 
@@ -125,8 +124,7 @@ export class HaldenService {
     if (!this.info) throw new Error('HaldenService not started');
     const path = route`/w/${workspaceId}/opencode/session/${sessionId}/permissions/${requestId}`;
     const reply = await requestServer(this.info, path, { body: { response } });
-    const text = await replyText(reply);
-    if (!reply.ok) throw new Error(`permissionReply HTTP ${reply.status}: ${text}`);
+    if (!reply.ok) throw new Error(`permissionReply HTTP ${reply.status}: ${reply.text}`);
   }
 
   /** Learns of workspaces that were registered since the start. Never fails. */
@@ -198,7 +196,9 @@ export class HaldenService {
       if (signal.aborted) return this.starting !== null && succeeds(this.starting);
       this.log.warn(`[HaldenService] restartZarn for ${request.path} failed:`, error);
       // The port, for one, was free for a moment and may be somebody else's now.
-      return succeeds(this.launch(request));
+      const restart = this.launch(request);
+      restart.catch((failure) => this.log.error('[HaldenService] restart after a failed env refresh failed:', failure));
+      return succeeds(restart);
     }
   }
 
@@ -231,8 +231,7 @@ export class HaldenService {
     const { signal } = this.wanted;
     this.log.info(`[HaldenService] Activating workspace: ${id}`);
     const response = await requestServer(server, route`/workspaces/${id}/activate`, { method: 'POST' });
-    const text = await replyText(response);
-    if (!response.ok) throw new Error(`Failed to activate workspace ${id}: HTTP ${response.status} ${text}`);
+    if (!response.ok) throw new Error(`Failed to activate workspace ${id}: HTTP ${response.status} ${response.text}`);
     await this.refreshWorkspaceConnections();
     signal.throwIfAborted();
     this.lastRequest = request;

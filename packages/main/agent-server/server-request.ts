@@ -10,8 +10,21 @@ export interface ServerRequest {
   signal?: AbortSignal;
 }
 
-/** One call to the agent server, with both tokens. They must never follow a redirect to somewhere else. */
-export function requestServer(server: ServerAccess, path: string, request: ServerRequest = {}): Promise<Response> {
+export interface ServerReply {
+  ok: boolean;
+  status: number;
+  /** "" when the body could not be read. */
+  text: string;
+}
+
+/** One call to the agent server. The body is always read, which frees the connection. */
+export async function requestServer(server: ServerAccess, path: string, request?: ServerRequest): Promise<ServerReply> {
+  const response = await fetchFromServer(server, path, request);
+  return { ok: response.ok, status: response.status, text: await response.text().catch(() => '') };
+}
+
+/** For a stream. Both tokens go along, and must never follow a redirect to somewhere else. */
+export function fetchFromServer(server: ServerAccess, path: string, request: ServerRequest = {}): Promise<Response> {
   const { body, method = body ? 'POST' : 'GET', headers, signal } = request;
   return fetch(server.baseUrl + path, {
     method,
@@ -30,9 +43,4 @@ export function requestServer(server: ServerAccess, path: string, request: Serve
 /** A path whose values are percent-encoded: route`/workspaces/${id}/activate`. */
 export function route(texts: TemplateStringsArray, ...values: string[]): string {
   return String.raw({ raw: texts }, ...values.map(encodeURIComponent));
-}
-
-/** Reading it also frees the connection. A body that cannot be read counts as empty. */
-export function replyText(response: Response): Promise<string> {
-  return response.text().catch(() => '');
 }

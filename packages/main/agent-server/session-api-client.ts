@@ -7,7 +7,14 @@ import type { AppSettings } from '../agent-config/app-settings.ts';
 import { messageOf } from '../core/error-message.ts';
 import { trimmedText } from '../core/json-texts.ts';
 import { EventBlocks } from './events/event-blocks.ts';
-import { replyText, requestServer, route, type ServerAccess, type ServerRequest } from './server-request.ts';
+import {
+  fetchFromServer,
+  requestServer,
+  route,
+  type ServerAccess,
+  type ServerReply,
+  type ServerRequest,
+} from './server-request.ts';
 
 const IDLE_WAIT_MS = 15 * 60_000;
 const AGENT_WAIT_MS = 5000;
@@ -44,8 +51,8 @@ export class SessionApiClient {
     const server = this.server();
     const body = { title, source, model: this.modelOr(model), permission };
     const response = await call(server, route`/w/${workspaceId}/opencode/session`, { body, directory });
-    if (!response.ok) throw new Error(`创建 session 失败 (HTTP ${response.status}): ${await quoted(response)}`);
-    const session = await response.json();
+    if (!response.ok) throw new Error(`创建 session 失败 (HTTP ${response.status}): ${quoted(response)}`);
+    const session = JSON.parse(response.text);
     if (!fieldsOf(session).id) throw new Error('创建 session 失败：响应缺少 id');
     return session as AgentSession;
   }
@@ -57,18 +64,16 @@ export class SessionApiClient {
     const body: PromptBody = { parts: [{ type: 'text', text }], model: this.modelOr(model), agent, tools };
     const path = route`/w/${workspaceId}/opencode/session/${sessionId}/prompt_async`;
     const response = await call(server, path, { body, directory });
-    const reply = await quoted(response);
-    if (!response.ok) throw new Error(`发送 prompt 失败 (HTTP ${response.status}): ${reply}`);
+    if (!response.ok) throw new Error(`发送 prompt 失败 (HTTP ${response.status}): ${quoted(response)}`);
   }
 
   /** Null when the server knows no such session. */
   async getSession(workspaceId: string, sessionId: string, directory?: string): Promise<AgentSession | null> {
     const response = await call(this.server(), route`/workspace/${workspaceId}/sessions/${sessionId}`, { directory });
-    const text = await replyText(response);
     if (response.status === 404) return null;
     if (!response.ok) throw new Error(`查询 session 失败 (HTTP ${response.status})`);
     const invalid = '查询 session 响应无效';
-    const { item } = parse(text, invalid);
+    const { item } = parse(response.text, invalid);
     if (fieldsOf(item).id !== sessionId) throw new Error(`${invalid}: 响应缺少匹配的 session`);
     return item as AgentSession;
   }
@@ -81,10 +86,9 @@ export class SessionApiClient {
   ): Promise<SessionMessage[]> {
     const path = route`/workspace/${workspaceId}/sessions/${sessionId}/messages`;
     const response = await call(this.server(), path, { directory, query: { limit: String(limit) } });
-    const text = await replyText(response);
     if (!response.ok) throw new Error(`查询 session 消息失败 (HTTP ${response.status})`);
     const invalid = '查询 session 消息响应无效';
-    const { items } = parse(text, invalid);
+    const { items } = parse(response.text, invalid);
     if (!Array.isArray(items)) throw new Error(`${invalid}: 响应缺少消息列表`);
     return items;
   }
@@ -100,7 +104,7 @@ export class SessionApiClient {
     const timer = setTimeout(() => wait.abort(), timeoutMs);
     try {
       const request = { headers: { Accept: 'text/event-stream' }, signal: wait.signal };
-      const { ok, status, body } = await requestServer(server, route`/w/${workspaceId}/opencode/event`, request);
+      const { ok, status, body } = await fetchFromServer(server, route`/w/${workspaceId}/opencode/event`, request);
       if (!ok || !body) throw new Error(`订阅事件失败 (HTTP ${status})`);
       const blocks = new EventBlocks();
       for await (const chunk of body.pipeThrough(new TextDecoderStream())) {
@@ -120,9 +124,11 @@ export class SessionApiClient {
     const deadline = Date.now() + AGENT_WAIT_MS;
     for (;;) {
       const path = route`/workspace/${workspaceId}/opencode2/api/agent`;
-      const response = await call(this.server(), path, { directory, signal: AbortSignal.timeout(REQUEST_LIMIT_MS) });
-      const text = await replyText(response);
-      if (!response.ok) throw new Error(`员工 Agent 加载失败 (HTTP ${response.status})${text && `: ${text}`}`);
+      const { ok, status, text } = await call(this.server(), path, {
+        directory,
+        signal: AbortSignal.timeout(REQUEST_LIMIT_MS),
+      });
+      if (!ok) throw new Error(`员工 Agent 加载失败 (HTTP ${status})${text && `: ${text}`}`);
       const { data } = fieldsOf(JSON.parse(text));
       if (Array.isArray(data) && data.some((agent) => fieldsOf(agent).id === agentId)) return;
       if (Date.now() >= deadline) throw new Error('员工 Agent 配置未生效：请检查配置同步或任务目录中的同名 Agent');
@@ -144,16 +150,14 @@ export class SessionApiClient {
         signal: AbortSignal.timeout(REQUEST_LIMIT_MS),
       });
     const read = await ask();
-    const text = await replyText(read);
     if (read.status === 404) return;
     if (!read.ok) throw new Error(`读取员工会话权限失败 (HTTP ${read.status})`);
 
-    const { permission } = fieldsOf(JSON.parse(text));
+    const { permission } = fieldsOf(JSON.parse(read.text));
     const present: PermissionRule[] = Array.isArray(permission) ? permission : [];
     const missing = rules.filter((rule) => !isInForce(rule, present));
     if (missing.length === 0) return;
     const update = await ask({ method: 'PATCH', body: { permission: [...present, ...missing] } });
-    await replyText(update);
     if (!update.ok) throw new Error(`更新员工会话权限失败 (HTTP ${update.status})`);
   }
 
@@ -177,7 +181,7 @@ export class SessionApiClient {
   }
 }
 
-function call(server: ServerAccess, path: string, { directory, query, ...request }: Call): Promise<Response> {
+function call(server: ServerAccess, path: string, { directory, query, ...request }: Call): Promise<ServerReply> {
   const folder = directory?.trim();
   const search = String(new URLSearchParams({ ...query, ...(folder && { directory: folder }) }));
   // A header can carry nothing but ASCII.
@@ -186,8 +190,8 @@ function call(server: ServerAccess, path: string, { directory, query, ...request
   return requestServer(server, search ? `${path}?${search}` : path, { ...request, headers });
 }
 
-async function quoted(response: Response): Promise<string> {
-  return (await replyText(response)).slice(0, QUOTED_CHARACTERS);
+function quoted({ text }: ServerReply): string {
+  return text.slice(0, QUOTED_CHARACTERS);
 }
 
 function parse(text: string, failure: string): Record<string, unknown> {

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { firstText, trimmedText } from '../core/json-texts.ts';
-import { replyText, requestServer, type ServerAccess } from './server-request.ts';
+import { requestServer, type ServerAccess } from './server-request.ts';
 
 export interface WorkspaceBasics {
   id: string;
@@ -36,9 +36,8 @@ export class WorkspaceConnections {
 }
 
 async function listWorkspaces(server: ServerAccess): Promise<WorkspaceBasics[]> {
-  const response = await requestServer(server, '/workspaces');
-  const text = await replyText(response);
-  if (!response.ok) return [];
+  const { ok, text } = await requestServer(server, '/workspaces');
+  if (!ok) return [];
   const { items, workspaces } = fieldsOf(JSON.parse(text));
   const listed = items ?? workspaces;
   return (Array.isArray(listed) ? listed : []).map(fieldsOf).flatMap((item) => {

@@ -3,7 +3,7 @@ import type { WorkspaceRecord } from '@velmor/shared/actions/workspace';
 import type { WorkspaceState } from '../agent-config/workspace-state.ts';
 import type { Logger } from '../core/host-logger.ts';
 import type { HaldenService } from './halden-service.ts';
-import { replyText, requestServer, type ServerAccess } from './server-request.ts';
+import { requestServer, type ServerAccess } from './server-request.ts';
 import type { LifecycleListener } from './service-bus.ts';
 import type { WorkspaceConfiguration } from './workspace-configuration.ts';
 
@@ -49,7 +49,6 @@ export class WorkspaceRegistration implements LifecycleListener {
       const shownName = displayName || name || path.split('/').findLast(Boolean) || 'Workspace';
       const body = { folderPath: path, name: shownName, preset };
       const response = await requestServer(server, '/workspaces/local', { body });
-      await replyText(response);
       if (response.ok) log.info(`[Halden] Registered workspace: ${name || path}`);
       else log.warn(`[Halden] Failed to register workspace ${name}: ${response.status}`);
       if (response.ok && !signal.aborted) this.registeredIds.add(id);

@@ -14,7 +14,7 @@ export interface ActivitySummary {
   hasBlockingActivity: boolean;
 }
 
-function summarizeActivity(records: readonly SessionActivity[]): ActivitySummary {
+export function summarizeActivity(records: readonly SessionActivity[]): ActivitySummary {
   let runningCount = 0;
   let pendingCount = 0;
   for (const record of records) {

@@ -3,6 +3,7 @@ import type { ActionResult } from '@velmor/shared/action-message';
 import type { WindowMode } from '@velmor/shared/actions/window';
 import type { AppSettings } from '../agent-config/app-settings.ts';
 import type { ActionDispatcher } from './action-dispatcher.ts';
+import { success } from './action-results.ts';
 import { messageOf } from './error-message.ts';
 import { LOGIN_SIZE, MAIN_SIZE } from './main-window.ts';
 import { nearestZoomStep, zoomFactorsOf } from './window-zoom.ts';
@@ -65,10 +66,6 @@ export function setWindowMode(window: ShellWindow, mode: WindowMode | undefined)
     window.setSize(MAIN_SIZE.width, MAIN_SIZE.height);
     window.center();
   }
-}
-
-function success<Data>(data: Data): ActionResult<Data> {
-  return { code: 0, data, msg: 'success' };
 }
 
 function answer<Data>(read: () => Data): ActionResult<Data> {

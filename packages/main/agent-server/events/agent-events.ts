@@ -1,3 +1,4 @@
+import { summarizeActivity } from '../../core/close-policy.ts';
 import type { Logger } from '../../core/host-logger.ts';
 import type { LifecycleListener } from '../service-bus.ts';
 import { ActivityStore } from './activity-store.ts';
@@ -60,8 +61,6 @@ export class AgentEvents implements LifecycleListener {
 
   /** Whether some session runs or waits for the user. */
   isBusy(): boolean {
-    return this.activityStore
-      .snapshot()
-      .some((record) => record.runningSessionIds.length + record.pendingApprovalSessionIds.length > 0);
+    return summarizeActivity(this.activityStore.snapshot()).hasBlockingActivity;
   }
 }
