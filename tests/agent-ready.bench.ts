@@ -134,7 +134,7 @@ async function timeEvents({ server, listenMs }: { server: ServiceConnectionInfo;
   hostBridge.sendToWeb(({ action, params }) => action === 'sessionEvent' && note(ages.ours, params));
 
   const headers = { Authorization: `Bearer ${server.token}` };
-  const { body } = await fetch(`${server.baseUrl}/opencode/global/event`, { headers });
+  const { body } = await fetch(`${server.baseUrl}/zarn/global/event`, { headers });
   const end = performance.now() + listenMs;
   let rest = '';
   for await (const chunk of body?.pipeThrough(new TextDecoderStream()) ?? []) {

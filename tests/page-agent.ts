@@ -34,7 +34,7 @@ export class PageAgent {
 
   /** A new session whose events the page hears. */
   async openSession(workspace: WorkspaceRecord): Promise<PageSession> {
-    const { id } = await this.call<AgentSession>(`/w/${workspace.id}/opencode/session`, { title: 'A test' });
+    const { id } = await this.call<AgentSession>(`/w/${workspace.id}/zarn/session`, { title: 'A test' });
     const session = new PageSession(this.program, workspace.id, id);
     await session.subscribe();
     return session;
@@ -104,6 +104,6 @@ export class PageSession {
   }
 
   private post(route: string, body: object): Promise<unknown> {
-    return this.agent.call(`/w/${this.workspaceId}/opencode/session/${this.id}/${route}`, body);
+    return this.agent.call(`/w/${this.workspaceId}/zarn/session/${this.id}/${route}`, body);
   }
 }

@@ -61,19 +61,19 @@ test('knows its workspaces after a restart, also one whose configuration has bro
   await server.ok('POST', '/workspaces/local', { folderPath, name: 'old', preset: 'science' });
   const { workspace } = await server.ok('POST', '/workspaces/local', { folderPath, name: 'new', preset: 'default' });
   await server.ok('PATCH', `/workspaces/${workspace.id}/display-name`, { displayName: 'Mine' });
-  const session = await server.ok('POST', `/w/${workspace.id}/opencode/session`, {});
+  const session = await server.ok('POST', `/w/${workspace.id}/zarn/session`, {});
   writeTestFile(join(folderPath, '.zarn', 'zarn.jsonc'), '{');
   await server.stop('SIGKILL');
   await server.start();
 
   expect((await server.ok('GET', '/workspaces')).items).toMatchObject([
     { id: server.workspaceID },
-    { path: folderPath, name: 'new', displayName: 'Mine', preset: 'default', opencode: { directory: folderPath } },
+    { path: folderPath, name: 'new', displayName: 'Mine', preset: 'default', zarn: { directory: folderPath } },
   ]);
   const list = () => server.call('GET', `/workspace/${workspace.id}/sessions`);
   expect(await list()).toMatchObject({ status: 502, body: { code: 'engine_config_invalid' } });
 
-  await server.ok('POST', `/workspace/${workspace.id}/opencode-config`, { scope: 'project', content: '{}' });
+  await server.ok('POST', `/workspace/${workspace.id}/zarn-config`, { scope: 'project', content: '{}' });
   await server.ok('DELETE', `/workspaces/${workspace.id}`);
   expect(await list()).toMatchObject({ status: 404, body: { code: 'workspace_not_found' } });
   await server.ok('POST', '/workspaces/local', { folderPath });

@@ -23,7 +23,7 @@ async function startRemote(): Promise<RemoteMcpServer> {
 }
 
 function connect({ server }: AgentAtWork, name: string): Promise<boolean> {
-  return server.ok('POST', `${server.managing}/opencode2/mcp/${name}/connect`);
+  return server.ok('POST', `${server.managing}/zarn2/mcp/${name}/connect`);
 }
 
 async function statuses({ server }: AgentAtWork, managing = server.managing): Promise<string[]> {

@@ -22,15 +22,15 @@ test.each(['openai', 'anthropic'] as const)(
       name: 'Project',
       preset: 'default',
     });
-    const { id } = await server.ok('POST', `/w/${workspace.id}/opencode/session`, {});
-    const session = `/w/${workspace.id}/opencode/session/${id}`;
+    const { id } = await server.ok('POST', `/w/${workspace.id}/zarn/session`, {});
+    const session = `/w/${workspace.id}/zarn/session/${id}`;
     const prompt = { messageID: 'msg_1', parts: [{ type: 'text', text: 'Greet me' }] };
     expect((await server.call('POST', `${session}/prompt_async`, prompt)).status).toBe(204);
 
     const asked = await events.next('permission.asked', id);
     expect(asked).toMatchObject({ folder: folderPath, properties: { directory: folderPath, patterns: [file] } });
     expect(existsSync(file)).toBe(false);
-    const active = () => server.ok('GET', `/workspace/${workspace.id}/opencode2/api/session/active`);
+    const active = () => server.ok('GET', `/workspace/${workspace.id}/zarn2/api/session/active`);
     expect(await active()).toEqual({ data: { [id]: { type: 'busy' } } });
     await server.ok('POST', `${session}/permissions/${asked.properties.id}`, { response: 'once' }, { as: 'client' });
     await events.next('session.idle', id);
@@ -64,7 +64,7 @@ test('a stream that opens just after a quick run in a worktree still hears of it
   const { server, provider, events } = await startAgent();
   const worktree = join(server.workspace, 'worktree');
   mkdirSync(worktree);
-  const { id } = await server.createSession({}, { headers: { 'x-opencode-directory': worktree } });
+  const { id } = await server.createSession({}, { headers: { 'x-zarn-directory': worktree } });
   provider.reply('Done');
   await server.prompt(id, 'Go');
   const idle = await events.next('session.idle', id);
@@ -130,7 +130,7 @@ test('the pages of a search give every session once', async () => {
   const made = await Promise.all(
     ['Plan A', 'plan b', 'PLAN C', 'Other'].map((title) => server.createSession({ title })),
   );
-  const route = `${server.managing}/opencode2/api/session?search=plan`;
+  const route = `${server.managing}/zarn2/api/session?search=plan`;
   const first = await server.ok('GET', `${route}&limit=2`);
   const second = await server.ok('GET', `${route}&cursor=${first.cursor.next}`);
   expect(new Set([...first.data, ...second.data])).toEqual(new Set(made.slice(0, 3)));

@@ -66,7 +66,7 @@ test('takes credentials from the one who knows the password, and removes them ag
   const post = async (password: string, access: string) => {
     const response = await fetch(`${origin}/api/credential`, {
       method: 'POST',
-      headers: { Authorization: `Basic ${btoa(`opencode:${password}`)}` },
+      headers: { Authorization: `Basic ${btoa(`zarn:${password}`)}` },
       body: JSON.stringify({ integrationID: 'mcp_1', label: 'far', activate: true, value: { access } }),
     });
     return response.status;

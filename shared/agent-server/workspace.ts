@@ -10,5 +10,5 @@ export interface AgentWorkspace {
   directory: string;
   workspaceType: 'local';
   preset?: string;
-  opencode: { directory: string };
+  zarn: { directory: string };
 }

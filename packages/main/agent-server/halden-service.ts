@@ -122,7 +122,7 @@ export class HaldenService {
     response: PermissionResponse,
   ): Promise<void> {
     if (!this.info) throw new Error('HaldenService not started');
-    const path = route`/w/${workspaceId}/opencode/session/${sessionId}/permissions/${requestId}`;
+    const path = route`/w/${workspaceId}/zarn/session/${sessionId}/permissions/${requestId}`;
     const reply = await requestServer(this.info, path, { body: { response } });
     if (!reply.ok) throw new Error(`permissionReply HTTP ${reply.status}: ${reply.text}`);
   }

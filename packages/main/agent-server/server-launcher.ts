@@ -5,7 +5,7 @@ import { messageOf } from '../core/error-message.ts';
 import type { Logger } from '../core/host-logger.ts';
 import { migrateLegacyDataFolders } from './legacy-data-folders.ts';
 import { findFreePort, isPortFree } from './process/free-port.ts';
-import { getHaldenServerBinPath, getOpencodeBinPath } from './process/sidecar-binaries.ts';
+import { getHaldenServerBinPath, getZarnBinPath } from './process/sidecar-binaries.ts';
 import { EXITED_EARLY, type ServerOptions, type Supervisor } from './process/supervisor.ts';
 import type { ServerEnvironment } from './server-environment.ts';
 import type { WorkspaceConfiguration } from './workspace-configuration.ts';
@@ -74,7 +74,7 @@ export class ServerLauncher {
   /** A configuration that cannot be written does not keep the server from starting with the one that is there. */
   private async prepare(workspace: string) {
     const { environment, configuration, installation, log } = this.needs;
-    const zarnBin = getOpencodeBinPath(installation);
+    const zarnBin = getZarnBinPath(installation);
     if (!zarnBin) throw new Error('zarn binary not found');
     const env = await environment.buildBaseEnv();
     if (!configuration.writeAll(workspace)) log.warn(`[HaldenService] config injection failed: ${workspace}`);

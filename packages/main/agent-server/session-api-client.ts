@@ -50,7 +50,7 @@ export class SessionApiClient {
   ): Promise<AgentSession> {
     const server = this.server();
     const body = { title, source, model: this.modelOr(model), permission };
-    const response = await call(server, route`/w/${workspaceId}/opencode/session`, { body, directory });
+    const response = await call(server, route`/w/${workspaceId}/zarn/session`, { body, directory });
     if (!response.ok) throw new Error(`创建 session 失败 (HTTP ${response.status}): ${quoted(response)}`);
     const session = JSON.parse(response.text);
     if (!fieldsOf(session).id) throw new Error('创建 session 失败：响应缺少 id');
@@ -62,7 +62,7 @@ export class SessionApiClient {
     const server = this.server();
     const { directory, model, agent, tools } = options;
     const body: PromptBody = { parts: [{ type: 'text', text }], model: this.modelOr(model), agent, tools };
-    const path = route`/w/${workspaceId}/opencode/session/${sessionId}/prompt_async`;
+    const path = route`/w/${workspaceId}/zarn/session/${sessionId}/prompt_async`;
     const response = await call(server, path, { body, directory });
     if (!response.ok) throw new Error(`发送 prompt 失败 (HTTP ${response.status}): ${quoted(response)}`);
   }
@@ -104,7 +104,7 @@ export class SessionApiClient {
     const timer = setTimeout(() => wait.abort(), timeoutMs);
     try {
       const request = { headers: { Accept: 'text/event-stream' }, signal: wait.signal };
-      const { ok, status, body } = await fetchFromServer(server, route`/w/${workspaceId}/opencode/event`, request);
+      const { ok, status, body } = await fetchFromServer(server, route`/w/${workspaceId}/zarn/event`, request);
       if (!ok || !body) throw new Error(`订阅事件失败 (HTTP ${status})`);
       const blocks = new EventBlocks();
       for await (const chunk of body.pipeThrough(new TextDecoderStream())) {
@@ -123,7 +123,7 @@ export class SessionApiClient {
   async ensureSessionAgent(workspaceId: string, directory: string, agentId: string): Promise<void> {
     const deadline = Date.now() + AGENT_WAIT_MS;
     for (;;) {
-      const path = route`/workspace/${workspaceId}/opencode2/api/agent`;
+      const path = route`/workspace/${workspaceId}/zarn2/api/agent`;
       const { ok, status, text } = await call(this.server(), path, {
         directory,
         signal: AbortSignal.timeout(REQUEST_LIMIT_MS),
@@ -144,7 +144,7 @@ export class SessionApiClient {
     rules: PermissionRule[],
   ): Promise<void> {
     const ask = (request?: ServerRequest) =>
-      call(this.server(), route`/w/${workspaceId}/opencode/session/${sessionId}`, {
+      call(this.server(), route`/w/${workspaceId}/zarn/session/${sessionId}`, {
         ...request,
         directory,
         signal: AbortSignal.timeout(REQUEST_LIMIT_MS),
@@ -186,7 +186,7 @@ function call(server: ServerAccess, path: string, { directory, query, ...request
   const search = String(new URLSearchParams({ ...query, ...(folder && { directory: folder }) }));
   // A header can carry nothing but ASCII.
   const header = folder && /\P{ASCII}/u.test(folder) ? encodeURIComponent(folder) : folder;
-  const headers = header ? { 'x-opencode-directory': header } : undefined;
+  const headers = header ? { 'x-zarn-directory': header } : undefined;
   return requestServer(server, search ? `${path}?${search}` : path, { ...request, headers });
 }
 

@@ -42,7 +42,7 @@ async function listWorkspaces(server: ServerAccess): Promise<WorkspaceBasics[]> 
   const listed = items ?? workspaces;
   return (Array.isArray(listed) ? listed : []).map(fieldsOf).flatMap((item) => {
     const id = trimmedText(item.id);
-    const directory = firstText(fieldsOf(item.opencode).directory, item.path);
+    const directory = firstText(fieldsOf(item.zarn).directory, item.path);
     return id && directory ? [{ id, name: trimmedText(item.name) || id, directory }] : [];
   });
 }

@@ -9,7 +9,7 @@ const FLUSH_AT_ENTRIES = 100;
 const DAY_MS = 24 * 60 * 60 * 1000;
 
 /** Where the agent program keeps logs of its own, below the user-data folder. It never deletes any. */
-const AGENT_LOG_FOLDERS = ['velmor-dev-data/xdg/data', 'opencode-config/xdg/data', 'xdg/data'].map((data) =>
+const AGENT_LOG_FOLDERS = ['velmor-dev-data/xdg/data', 'zarn-config/xdg/data', 'xdg/data'].map((data) =>
   join('velmor-data', data, 'zarn/log'),
 );
 

@@ -46,7 +46,7 @@ test('a session has changed when it says so, else when it began', () => {
 test.each([
   [{ status: 502 }, true],
   [{ status: 503 }, false],
-  [{ status: 400, code: 'invalid_query', message: 'OpenCode rejected the session read request (x)' }, true],
+  [{ status: 400, code: 'invalid_query', message: 'Zarn rejected the session read request (x)' }, true],
   [{ status: 400, code: 'invalid_query', message: 'limit must be a number' }, false],
   [null, false],
 ])('a read that fails with %j is tried again: %s', (error, again) => {

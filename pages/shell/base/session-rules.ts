@@ -51,6 +51,6 @@ export function isRetriableSessionReadError(error: unknown): boolean {
     status === 400 &&
     code === 'invalid_query' &&
     typeof message === 'string' &&
-    message.includes('OpenCode rejected the session read request')
+    message.includes('Zarn rejected the session read request')
   );
 }

@@ -22,7 +22,7 @@ export async function serveCredentials(
   { hostname, port, password }: { hostname: string; port: number; password: string },
 ): Promise<Server> {
   const app = new Hono();
-  app.use(basicAuth({ username: 'opencode', password }));
+  app.use(basicAuth({ username: 'zarn', password }));
   app.post('/api/credential', bodyLimit({ maxSize: MAX_BODY_BYTES }), async (c) => {
     const credential = newCredential.safeParse(await c.req.json().catch(() => undefined));
     if (!credential.success) return c.json({ code: 'invalid_request', message: 'The body is not a credential' }, 400);

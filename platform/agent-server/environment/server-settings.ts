@@ -23,7 +23,7 @@ export function readServerSettings(args: string[], variables: Variables): Server
       workspace: { type: 'string', default: '.' },
       approval: { type: 'string', default: 'auto' },
       'approval-timeout': { type: 'string', default: '30000' },
-      'opencode-directory': { type: 'string' },
+      'zarn-directory': { type: 'string' },
       'log-format': { type: 'string' },
     },
   });

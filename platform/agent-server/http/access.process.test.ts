@@ -21,9 +21,9 @@ test.each([
   ['GET', '/workspaces', [401, 200, 200]],
   ['GET', '/status', [401, 200, 200]],
   ['GET', '/capabilities', [401, 200, 200]],
-  ['GET', '/w/{ws}/opencode/agent', [401, 200, 200]],
-  ['GET', '/w/ws_unknown/opencode/agent', [401, 404, 404]],
-  ['GET', '/workspace/{ws}/opencode-config', [401, 403, 200]],
+  ['GET', '/w/{ws}/zarn/agent', [401, 200, 200]],
+  ['GET', '/w/ws_unknown/zarn/agent', [401, 404, 404]],
+  ['GET', '/workspace/{ws}/zarn-config', [401, 403, 200]],
   ['POST', '/workspaces/{ws}/activate', [401, 403, 200]],
   ['POST', '/workspaces/local', [401, 403, 400]],
   ['GET', '/workspace/{ws}/audit', [401, 403, 501]],
@@ -53,7 +53,7 @@ test('neither token stands for the other', async () => {
 test.each(['/w/../', '/w/%2e%2e/', '/w/..%2f', '/w\\..\\'])(
   'a phone does not reach a managing route by %s',
   async (way) => {
-    const path = `${way}workspace/${server.workspaceID}/opencode-config?scope=global`;
+    const path = `${way}workspace/${server.workspaceID}/zarn-config?scope=global`;
     const [response] = await once(get(server.url, { path, headers: server.headers({ as: 'client' }) }), 'response');
     expect(response.resume().statusCode).toBeOneOf([400, 403, 404]);
   },
@@ -65,7 +65,7 @@ test.each(['..', '/etc', '{root}/workspace-neighbour', '{root}/workspace/../home
     const folder = encodeURIComponent(wanted.replace('{root}', server.root));
     for (const answer of [
       await server.call('POST', `${server.agent}/session?directory=${folder}`),
-      await server.call('POST', `${server.agent}/session`, {}, { headers: { 'x-opencode-directory': folder } }),
+      await server.call('POST', `${server.agent}/session`, {}, { headers: { 'x-zarn-directory': folder } }),
     ]) {
       expect(answer).toMatchObject({ status: 403, body: { code: 'directory_outside_workspace' } });
     }
@@ -77,13 +77,13 @@ test.each([
   ['50%', String],
 ])('the folder header names %s', async (name, spell) => {
   const directory = join(server.workspace, name);
-  const headers = { 'x-opencode-directory': spell(directory) };
+  const headers = { 'x-zarn-directory': spell(directory) };
   expect(await server.createSession({}, { headers })).toMatchObject({ directory });
 });
 
 test('a session does not exist in another workspace, and its events stay out of that one’s stream', async () => {
   const { workspace } = await server.ok('POST', '/workspaces/local', { folderPath: `${server.workspace}-neighbour` });
-  const other = `/w/${workspace.id}/opencode`;
+  const other = `/w/${workspace.id}/zarn`;
   const events = await server.events(`${other}/event`);
   const { id } = await server.createSession();
   for (const [method, path, body] of [

@@ -6,7 +6,7 @@ import { Refusal } from '../refusal.ts';
 import type { CallScope } from './call.ts';
 
 /** What the bearer token alone may read, beside everything below "/w/". */
-const CLIENT_READS = new Set(['/workspaces', '/status', '/capabilities', '/opencode/global/event']);
+const CLIENT_READS = new Set(['/workspaces', '/status', '/capabilities', '/zarn/global/event']);
 
 /**
  * Lets the pages, which have another origin, read whatever is answered. True when the request was only a browser's
@@ -21,7 +21,7 @@ export function allowOtherOrigins(request: IncomingMessage, response: ServerResp
   }
   response.writeHead(204, {
     'Access-Control-Allow-Methods': 'GET, POST, PUT, PATCH, DELETE, OPTIONS',
-    'Access-Control-Allow-Headers': 'Authorization, Content-Type, Accept, X-Halden-Host-Token, x-opencode-directory',
+    'Access-Control-Allow-Headers': 'Authorization, Content-Type, Accept, X-Halden-Host-Token, x-zarn-directory',
     // Without it the browser asks again before nearly every call.
     'Access-Control-Max-Age': '7200',
   });

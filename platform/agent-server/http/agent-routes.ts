@@ -44,7 +44,7 @@ const Prompt: z.ZodType<PromptBody> = z.object({
 
 /** Working with the agent. A phone reaches these routes too, with the bearer token alone. */
 export function addAgentRoutes(routes: Routes, parts: ServerParts): void {
-  const agent = routes.basePath('/w/:ws/opencode');
+  const agent = routes.basePath('/w/:ws/zarn');
   addConversations(agent, parts);
   addMessages(agent, parts);
   addRuns(agent, parts);

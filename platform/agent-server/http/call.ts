@@ -63,7 +63,7 @@ export function jsonText(call: Call, text: string): Response {
 }
 
 function folderHeaderOf(call: Call): string | undefined {
-  const header = call.req.header('x-opencode-directory');
+  const header = call.req.header('x-zarn-directory');
   // Callers send it plain when they can, and then a "%" is part of the name.
   if (!header || /^([/\\]|[a-z]:[/\\])/i.test(header)) return header;
   try {

@@ -10,14 +10,14 @@ test('an agent is listed as soon as the file holds it', async () => {
   const server = await startedServer();
   for (const id of ['velmor-employee-a', 'velmor-employee-b']) {
     writeTestFile(server.globalFile, { agents: { [id]: { mode: 'primary', hidden: true } } });
-    const { data } = await server.ok('GET', `${server.managing}/opencode2/api/agent`);
+    const { data } = await server.ok('GET', `${server.managing}/zarn2/api/agent`);
     expect(data).toContainEqual(expect.objectContaining({ id, mode: 'primary', hidden: true, native: false }));
   }
 });
 
 test('the configuration is written as it stands, and a text that is no JSON leaves the old one', async () => {
   const server = await startedServer();
-  const route = `${server.managing}/opencode-config`;
+  const route = `${server.managing}/zarn-config`;
   expect(await server.ok('GET', `${route}?scope=project`)).toEqual({ content: '' });
   const content = '// Mine\n{ "permission": "ask", }\n';
   await server.ok('POST', route, { scope: 'project', content });
@@ -30,8 +30,8 @@ test('nothing is read or written through a link that leads out of the workspace'
   const server = await startedServer();
   symlinkSync(dirname(server.globalFile), join(server.workspace, '.zarn'));
   for (const answer of [
-    await server.call('GET', `${server.managing}/opencode-config?scope=project`),
-    await server.call('POST', `${server.managing}/opencode-config`, { scope: 'project', content: '{"a":1}' }),
+    await server.call('GET', `${server.managing}/zarn-config?scope=project`),
+    await server.call('POST', `${server.managing}/zarn-config`, { scope: 'project', content: '{"a":1}' }),
     await server.call('POST', `${server.managing}/mcp`, { name: 'a', config: localEntry('pids') }),
   ]) {
     expect(answer.status).toBe(403);
@@ -42,8 +42,7 @@ test('nothing is read or written through a link that leads out of the workspace'
 test('an MCP server is added, connected, asked for its tools and disconnected', async () => {
   const server = await startedServer({ files: { '.zarn/zarn.jsonc': { permission: 'ask' } } });
   const post = (path: string, body?: object) => server.call('POST', server.managing + path, body);
-  const readiness = (what: string) =>
-    post(`/opencode2/api/rpc/halden.mcp-readiness/${what}`, { input: { server: 'a.b' } });
+  const readiness = (what: string) => post(`/zarn2/api/rpc/halden.mcp-readiness/${what}`, { input: { server: 'a.b' } });
   const config = { ...localEntry(join(server.root, 'pids'), '{env:HOME}'), codemode: false };
 
   expect((await post('/mcp', { name: 'a.b', config: { type: 'local' } })).status).toBe(400);
@@ -51,15 +50,15 @@ test('an MCP server is added, connected, asked for its tools and disconnected', 
   expect(JSON.parse(readFileSync(join(server.workspace, '.zarn', 'zarn.jsonc'), 'utf8')).permission).toBe('ask');
   expect(await readiness('waitForTools')).toMatchObject({ status: 503, body: { code: 'mcp_tools_not_ready' } });
 
-  expect((await post('/opencode2/mcp/a.b/connect')).body).toBe(true);
+  expect((await post('/zarn2/mcp/a.b/connect')).body).toBe(true);
   expect((await readiness('waitForTools')).body).toEqual({ output: { ready: true } });
   expect((await readiness('catalog')).body.output.tools).toContain('a_b_look');
   expect(await server.ok('GET', `${server.managing}/mcp`)).toEqual({
     items: [{ name: 'a.b', source: 'config.project', config, status: 'connected' }],
   });
 
-  await post('/opencode2/mcp/a.b/disconnect');
-  expect(await server.ok('GET', `${server.managing}/opencode2/api/mcp`)).toEqual({
+  await post('/zarn2/mcp/a.b/disconnect');
+  expect(await server.ok('GET', `${server.managing}/zarn2/api/mcp`)).toEqual({
     data: [{ name: 'a.b', status: { status: 'disconnected' } }],
   });
 });

@@ -20,9 +20,9 @@ export function addConfigurationRoutes(routes: Routes, { configuration, engine }
     }));
   };
 
-  routes.get('/w/:ws/opencode/agent', async (call) => call.json(await agentsOf(call)));
+  routes.get('/w/:ws/zarn/agent', async (call) => call.json(await agentsOf(call)));
 
-  routes.get('/workspace/:ws/opencode2/api/agent', async (call) =>
+  routes.get('/workspace/:ws/zarn2/api/agent', async (call) =>
     call.json({ data: (await agentsOf(call)).map((agent) => ({ id: agent.name, ...agent })) }),
   );
 
@@ -41,13 +41,13 @@ export function addConfigurationRoutes(routes: Routes, { configuration, engine }
     return call.body(null, 204);
   });
 
-  routes.get('/workspace/:ws/opencode-config', async (call) => {
+  routes.get('/workspace/:ws/zarn-config', async (call) => {
     const scope = Scope.safeParse(call.req.query('scope')).data;
     if (!scope) throw new Refusal('invalid_request', 'scope must be "project" or "global"');
     return call.json({ content: await configuration.readFile(scope, call.var.workspace.path) });
   });
 
-  routes.post('/workspace/:ws/opencode-config', async (call) => {
+  routes.post('/workspace/:ws/zarn-config', async (call) => {
     const { scope, content } = await bodyOf(call, FileText);
     await configuration.writeFile(scope, call.var.workspace.path, content);
     return call.body(null, 204);

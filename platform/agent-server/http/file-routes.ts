@@ -35,7 +35,7 @@ export function addFileRoutes(routes: Routes, { workspaces }: ServerParts): void
     return call.json({ items: await readFiles(workspace.path, paths) });
   });
 
-  routes.get('/w/:ws/opencode/find/file', async (call) => {
+  routes.get('/w/:ws/zarn/find/file', async (call) => {
     const { workspace, run } = folderOf(call);
     const found = await findFiles(run, {
       text: call.req.query('query') ?? '',

@@ -19,29 +19,29 @@ export function addMcpRoutes(all: Routes, { configuration, engine }: ServerParts
     return call.body(null, 204);
   });
 
-  routes.get('/opencode2/api/mcp', async (call) => {
+  routes.get('/zarn2/api/mcp', async (call) => {
     const { mcp } = await engine();
     const states = await mcp.states(folderOf(call));
     return call.json({ data: states.map(({ name, status }) => ({ name, status: { status } })) });
   });
 
-  routes.post('/opencode2/mcp/:name/connect', async (call) => {
+  routes.post('/zarn2/mcp/:name/connect', async (call) => {
     const { mcp } = await engine();
     return call.json(await mcp.connect(folderOf(call), call.req.param('name')));
   });
 
-  routes.post('/opencode2/mcp/:name/disconnect', async (call) => {
+  routes.post('/zarn2/mcp/:name/disconnect', async (call) => {
     const { mcp } = await engine();
     await mcp.disconnect(folderOf(call), call.req.param('name'));
     return call.json(true);
   });
 
-  routes.post('/opencode2/api/rpc/halden.mcp-readiness/waitForTools', async (call) => {
+  routes.post('/zarn2/api/rpc/halden.mcp-readiness/waitForTools', async (call) => {
     const [{ input }, { mcp }] = await Promise.all([bodyOf(call, AboutServer), engine()]);
     return call.json({ output: { ready: await mcp.waitForTools(folderOf(call), input.server) } });
   });
 
-  routes.post('/opencode2/api/rpc/halden.mcp-readiness/catalog', async (call) => {
+  routes.post('/zarn2/api/rpc/halden.mcp-readiness/catalog', async (call) => {
     const [{ input }, { mcp }] = await Promise.all([bodyOf(call, AboutServer), engine()]);
     return call.json({ output: { tools: await mcp.toolIds(folderOf(call), input.server) } });
   });

@@ -32,12 +32,12 @@ export function addServerRoutes(routes: Routes, { settings, workspaces, streams,
     }),
   );
 
-  routes.get('/opencode/global/event', (call) => {
+  routes.get('/zarn/global/event', (call) => {
     streams.open(call.env.outgoing);
     return RESPONSE_ALREADY_SENT;
   });
 
-  routes.get('/w/:ws/opencode/event', (call) => {
+  routes.get('/w/:ws/zarn/event', (call) => {
     const { id } = call.var.workspace;
     // The host opens this stream after its prompt, and a quick run is over by then.
     streams.open(call.env.outgoing, id, journal.recentlyEnded(id));

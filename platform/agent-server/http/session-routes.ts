@@ -51,18 +51,18 @@ export function addSessionRoutes(routes: Routes, { store, journal, configuration
     return jsonText(call, `{"item":${head.slice(0, -1)},"messages":${messages}}}`);
   });
 
-  routes.get('/workspace/:ws/opencode2/api/session', (call) => {
+  routes.get('/workspace/:ws/zarn2/api/session', (call) => {
     const { size, after } = pageOf(call);
     const { page, next } = store.search(call.var.workspace.id, call.req.query('search') ?? '', size, after);
     return call.json({ data: page, cursor: { next: next && `${size}.${next.updated}.${next.id}` } });
   });
 
-  routes.get('/workspace/:ws/opencode2/api/session/active', (call) => {
+  routes.get('/workspace/:ws/zarn2/api/session/active', (call) => {
     const busy = store.busySessions(call.var.workspace.id);
     return call.json({ data: Object.fromEntries(busy.map((id) => [id, { type: 'busy' }])) });
   });
 
-  routes.get('/workspace/:ws/opencode2/api/session/:sid/message', (call) => {
+  routes.get('/workspace/:ws/zarn2/api/session/:sid/message', (call) => {
     const messages = store.messages(sessionOf(call, store).id, { limit: countOf(call, 'limit') });
     return call.json({ data: messages.map(({ info }) => ({ id: info.id, type: info.role })).reverse() });
   });

@@ -36,7 +36,7 @@ const UNSERVED: Record<string, [methods: string, path: string][]> = {
     ['GET', '/artifacts'],
     ['GET', '/artifacts/:id'],
   ],
-  '/w/:ws/opencode': [
+  '/w/:ws/zarn': [
     ['GET', '/config/providers'],
     ['GET', '/auth'],
     ['PUT DELETE', '/auth/:provider'],

@@ -194,7 +194,7 @@ describe.each(['openai', 'anthropic'] as const)('speaking %s', (protocol) => {
       await agent.prompt();
       await reached();
       await agent.post('abort');
-      expect(await agent.server.ok('GET', `${agent.server.managing}/opencode2/api/session/active`)).toEqual({
+      expect(await agent.server.ok('GET', `${agent.server.managing}/zarn2/api/session/active`)).toEqual({
         data: {},
       });
       expect(await agent.ended()).toMatchObject({ outcome: 'interrupted', error: { name: 'MessageAbortedError' } });

@@ -58,7 +58,7 @@ export class RunningServer {
   readonly workspace = join(this.root, 'workspace');
   readonly workspaceID = workspaceIdOf(this.workspace);
   /** Prefix of the agent's routes of the workspace. */
-  readonly agent = `/w/${this.workspaceID}/opencode`;
+  readonly agent = `/w/${this.workspaceID}/zarn`;
   /** Prefix of the managing routes of the workspace. */
   readonly managing = `/workspace/${this.workspaceID}`;
   readonly tokens = { client: randomUUID(), host: randomUUID() };
@@ -112,7 +112,7 @@ export class RunningServer {
   launch(): Promise<number | null> {
     const where = ['--host', '127.0.0.1', '--port', String(this.port), '--workspace', this.workspace];
     const how = ['--approval', 'auto', '--approval-timeout', '30000', '--log-format', 'json'];
-    const child = spawn(SERVER_EXECUTABLE, [...where, ...how, '--opencode-directory', this.workspace], {
+    const child = spawn(SERVER_EXECUTABLE, [...where, ...how, '--zarn-directory', this.workspace], {
       cwd: this.workspace,
       env: this.variables,
       detached: true,
@@ -182,7 +182,7 @@ export class RunningServer {
   }
 
   /** Opens the stream of all workspaces, or another by its path, and resolves when it is connected. */
-  events(path = '/opencode/global/event'): Promise<EventReader> {
+  events(path = '/zarn/global/event'): Promise<EventReader> {
     return EventReader.open(this.url + path, this.headers({ as: 'client' }));
   }
 

@@ -79,7 +79,7 @@ function newWorkspace(path: string): AgentWorkspace {
 
 function workspaceOf(entry: z.infer<typeof Entry>): AgentWorkspace {
   const directory = entry.path;
-  return { id: workspaceIdOf(directory), ...entry, directory, workspaceType: 'local', opencode: { directory } };
+  return { id: workspaceIdOf(directory), ...entry, directory, workspaceType: 'local', zarn: { directory } };
 }
 
 /** A damaged file must not keep the app from starting; it is put aside, not overwritten. */

@@ -60,7 +60,7 @@ describe('the catalogue', () => {
     });
     expect((await itemsOf('/skills/weekly-report/versions')).map(({ version }) => version)).toEqual(['1.1.0', '1.0.0']);
     expect((await jsonOf(ask('/skills/weekly-report/versions/latest'))).version).toBe('1.1.0');
-    expect((await itemsOf('/mcps'))[0]).toMatchObject({ profile: 'opencode-v1', quickPrompts: expect.any(Array) });
+    expect((await itemsOf('/mcps'))[0]).toMatchObject({ profile: 'zarn-v1', quickPrompts: expect.any(Array) });
     expect((await itemsOf('/agents')).map(({ agentMode }) => agentMode)).toEqual(['single', 'team', 'team']);
     expect(await itemsOf('/labels')).toContainEqual({ key: 'report', name: '汇报', sortOrder: 2 });
     expect((await jsonOf(fetch(`${cloud.origin}/v1/mcp/marketplace`))).data).toEqual(await itemsOf('/mcps'));

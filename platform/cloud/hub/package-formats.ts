@@ -43,7 +43,7 @@ export interface Download {
 /** Texts by their path in the package. */
 export type PackageFiles = Record<string, string>;
 
-const PROFILE = 'opencode-v1';
+const PROFILE = 'zarn-v1';
 
 /** Packs the entries of a package. A test hands in one that spoils them. */
 export type Packer = (entries: ArchiveEntry[]) => Uint8Array;

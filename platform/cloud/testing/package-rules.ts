@@ -27,7 +27,7 @@ export async function fetchChecked(ask: AskHub, kind: string, slug: string, vers
   must(download.headers.get('x-checksum-sha256') === sha256(content), 'wrong checksum');
 
   if (kind === 'skill') return checkSkill(slug, record, content);
-  must(record.profile === 'opencode-v1', 'another profile');
+  must(record.profile === 'zarn-v1', 'another profile');
   if (record.format === 'zip') return checkTeam(slug, record, content);
 
   must(record.files.length === 1 && content.length <= 1024 * KIB, 'not one file');

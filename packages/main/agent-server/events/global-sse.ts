@@ -116,7 +116,7 @@ export class GlobalSSE extends EventEmitter<StreamEvents> {
   private connect(): void {
     if (!this.source || this.paused) return;
     this.tearDown();
-    const request = get(new URL('/opencode/global/event', this.source.baseUrl), {
+    const request = get(new URL('/zarn/global/event', this.source.baseUrl), {
       // A connection of its own: one from the pool may belong to a server that is gone.
       agent: false,
       headers: {

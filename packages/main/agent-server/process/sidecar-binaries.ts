@@ -25,7 +25,7 @@ export function getHaldenServerBinPath(installation: Installation): string | nul
 }
 
 /** The agent program is an installed package: the app's own, or that of the checkout two levels above it. */
-export function getOpencodeBinPath({ paths }: Installation, key = sidecarPlatformKey()): string | null {
+export function getZarnBinPath({ paths }: Installation, key = sidecarPlatformKey()): string | null {
   const program = key.startsWith('windows-') ? 'zarn.exe' : 'zarn';
   const candidates = [paths.app, join(paths.app, '..', '..')].flatMap((root) =>
     zarnPackageNames(key).map((name) => join(root, 'node_modules', name, 'bin', program)),

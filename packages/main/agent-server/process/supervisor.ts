@@ -167,24 +167,24 @@ export class Supervisor {
 
 function commandOf({ serverBin, zarnBin, workspace, port, token, hostToken, env }: ServerOptions): SidecarCommand {
   // These three would point the server at an agent that somebody else runs.
-  const { HALDEN_OPENCODE_BASE_URL, HALDEN_OPENCODE_USERNAME, HALDEN_OPENCODE_PASSWORD, ...base } = env;
+  const { HALDEN_ZARN_BASE_URL, HALDEN_ZARN_USERNAME, HALDEN_ZARN_PASSWORD, ...base } = env;
   return {
     binary: serverBin,
     cwd: workspace,
     args: [
       ...['--host', '127.0.0.1', '--port', String(port), '--workspace', workspace],
       ...['--approval', 'auto', '--approval-timeout', '30000'],
-      ...['--opencode-directory', workspace, '--log-format', 'json'],
+      ...['--zarn-directory', workspace, '--log-format', 'json'],
     ],
     env: {
       ...base,
       HALDEN_TOKEN: token,
       HALDEN_HOST_TOKEN: hostToken,
-      HALDEN_MANAGE_OPENCODE: '1',
-      HALDEN_OPENCODE_BIN: zarnBin,
-      HALDEN_MANAGED_OPENCODE_CWD: workspace,
+      HALDEN_MANAGE_ZARN: '1',
+      HALDEN_ZARN_BIN: zarnBin,
+      HALDEN_MANAGED_ZARN_CWD: workspace,
       HALDEN_EXTENSIONS_PLUGIN_DIR: join(dirname(serverBin), 'halden-plugins'),
-      HALDEN_OPENCODE_DIRECTORY: workspace,
+      HALDEN_ZARN_DIRECTORY: workspace,
       HALDEN_APPROVAL_MODE: 'auto',
     },
   };

@@ -2,7 +2,7 @@ export const data = {
   title: '数据管理',
   cache: '缓存数据',
   cacheData: '缓存数据',
-  cacheDesc: 'Halden/OpenCode 运行时产生的缓存和状态数据，清除后会自动重建。',
+  cacheDesc: 'Halden/Zarn 运行时产生的缓存和状态数据，清除后会自动重建。',
   noCache: '暂无缓存数据',
   clear: '清除',
   clearCache: '清除缓存',
