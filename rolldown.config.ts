@@ -10,14 +10,14 @@ const external = ['@photostructure/sqlite', '@vscode/ripgrep'];
 
 export default [
   {
-    ...bundle('packages/main/core/host.ts', ''),
+    ...bundle('packages/main/host.ts', ''),
     // In several files, so that the browser can be started before most of the host is read.
     output: { dir: `packages/main/${hostFolder}`, format: 'esm', cleanDir: true, sourcemap: development },
   },
   program('platform/agent-server/halden-server.ts', 'packages/main/resouces/halden-server'),
   program('platform/agent-server/zarn.ts', 'platform/zarn/bin/zarn'),
   program(
-    'packages/main/agent-config/velmor-artifacts-mcp.ts',
+    'packages/main/agent-config/writer/velmor-artifacts-mcp.ts',
     'packages/main/resouces/velmor-artifacts/velmor-artifacts-mcp',
   ),
   program('platform/cloud/cloud.ts', 'platform/cloud/build/velmor-cloud'),

@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { HaldenNotReadyError, SessionApiClient } from '../packages/main/agent-server/session-api-client.ts';
+import { HaldenNotReadyError, SessionApiClient } from '../packages/main/agent-server/sessions/session-api-client.ts';
 import { startServer } from '../platform/agent-server/testing/running-server.ts';
 import {
   SCRIPTED_VARIABLES,

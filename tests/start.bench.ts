@@ -7,15 +7,15 @@ import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
+import { RunningCloud } from '../platform/cloud/testing/running-cloud.ts';
 import { sendFile } from '../platform/desktop-shell/channel/send-file.ts';
 import { findChromium } from '../platform/desktop-shell/chromium/chromium-process.ts';
 import { ProtocolClient } from '../platform/desktop-shell/chromium/protocol-client.ts';
-import { startTestDisplay } from '../platform/desktop-shell/test-display.ts';
+import { startTestDisplay } from '../platform/desktop-shell/testing/test-display.ts';
 import { type Figure, median, ratio } from '../scripts/figure.ts';
-import { RunningCloud } from './running-cloud.ts';
-import { HostProcess, RunningProgram } from './running-program.ts';
-import { TestHome } from './test-home.ts';
-import { until } from './until.ts';
+import { until } from '../shared/testing/until.ts';
+import { HostProcess, RunningProgram } from './testing/running-program.ts';
+import { TestHome } from './testing/test-home.ts';
 
 const RUNS = 7;
 /** These make the profile and fill its caches. */

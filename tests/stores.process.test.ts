@@ -6,8 +6,8 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'rolldown';
 import { expect, onTestFinished, test } from 'vitest';
-import { testFolder } from '../packages/main/agent-config/test-host.ts';
-import { openStores, stores } from './written-stores.ts';
+import { testFolder } from '../packages/main/agent-config/testing/test-host.ts';
+import { openStores, stores } from './testing/written-stores.ts';
 
 const KILLS = 100;
 

@@ -2,8 +2,8 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { connect } from 'node:net';
 import { type Figure, median, ratio, surplus } from '../../scripts/figure.ts';
-import { CLOUD_PROGRAM, RunningCloud } from '../../tests/running-cloud.ts';
 import { CloudUser, STANDARD_MODEL } from './testing/cloud-user.ts';
+import { CLOUD_PROGRAM, RunningCloud } from './testing/running-cloud.ts';
 
 const CONNECTIONS = 16;
 const ROUNDS = 21;

@@ -5,10 +5,10 @@ import { type IncomingMessage, type OutgoingHttpHeaders, request } from 'node:ht
 import { connect } from 'node:net';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
-import { CLOUD_PROGRAM, RunningCloud } from '../../tests/running-cloud.ts';
-import { until } from '../../tests/until.ts';
+import { until } from '../../shared/testing/until.ts';
 import { CloudUser, complete, type Json, jsonOf } from './testing/cloud-user.ts';
 import { RelayDesktop } from './testing/relay-desktop.ts';
+import { CLOUD_PROGRAM, RunningCloud } from './testing/running-cloud.ts';
 
 const UPGRADE = {
   Connection: 'Upgrade',

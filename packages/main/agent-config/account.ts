@@ -1,16 +1,16 @@
 import type { WindowSystem } from '@velmor/desktop-shell';
+import type { Installation } from '../core/base/resource-folders.ts';
+import { configSchemaUrl, serviceOrigins } from '../core/base/service-origins.ts';
 import type { HostGround } from '../core/host-ground.ts';
-import { CloudApi } from './cloud-api.ts';
-import { ConfigInjector } from './config-injector.ts';
-import { KeyValueStore } from './key-value-store.ts';
-import { ModelProviders } from './model-providers.ts';
-import { PlexaAccountApi } from './plexa-account-api.ts';
-import { PlexaAutoConfig, provisionStoreName } from './plexa-auto-config.ts';
-import { PlexaCatalog } from './plexa-catalog.ts';
-import type { Installation } from './resource-folders.ts';
-import { openSecureStorage } from './secure-storage.ts';
-import { configSchemaUrl, serviceOrigins } from './service-origins.ts';
-import { UserManager } from './user-manager.ts';
+import { KeyValueStore } from '../core/storage/key-value-store.ts';
+import { openSecureStorage } from '../core/storage/secure-storage.ts';
+import { UserManager } from './account/user-manager.ts';
+import { CloudApi } from './cloud/cloud-api.ts';
+import { PlexaAccountApi } from './cloud/plexa-account-api.ts';
+import { ModelProviders } from './models/model-providers.ts';
+import { PlexaAutoConfig, provisionStoreName } from './models/plexa-auto-config.ts';
+import { PlexaCatalog } from './models/plexa-catalog.ts';
+import { ConfigInjector } from './writer/config-injector.ts';
 
 export type Account = ReturnType<typeof createAccount>;
 

@@ -1,26 +1,26 @@
+import type { AgentAtWork } from '../agent-config/account/account-actions.ts';
 import type { Account } from '../agent-config/account.ts';
-import type { AgentAtWork } from '../agent-config/account-actions.ts';
-import type { ConfiguredAgentServer } from '../agent-config/model-settings.ts';
-import { providerKeyVariables } from '../agent-config/own-providers.ts';
-import { defaultWorkspaceFolder } from '../core/default-workspace.ts';
-import { messageOf } from '../core/error-message.ts';
+import type { ConfiguredAgentServer } from '../agent-config/model-settings/model-settings.ts';
+import { providerKeyVariables } from '../agent-config/models/own-providers.ts';
+import { defaultWorkspaceFolder } from '../agent-config/workspaces/default-workspace.ts';
+import { messageOf } from '../core/base/error-message.ts';
 import type { HostGround } from '../core/host-ground.ts';
 import { registerAgentServerActions } from './agent-server-actions.ts';
-import { startDefaultWorkspaceService } from './default-start.ts';
 import { activityHost, sessionEventsHost } from './events/activity-hosts.ts';
 import { AgentEvents } from './events/agent-events.ts';
 import { wireAgentEvents } from './events/event-wiring.ts';
-import { HaldenService } from './halden-service.ts';
-import { ImageAgentSync } from './image-agent-sync.ts';
-import { LoginRestart } from './login-restart.ts';
-import { reinjectWorkspacePermission } from './permission-mode-change.ts';
 import { SidecarRegistry } from './process/sidecar-registry.ts';
 import { Supervisor } from './process/supervisor.ts';
-import { ServerEnvironment } from './server-environment.ts';
-import { ServerLauncher } from './server-launcher.ts';
-import { WorkspaceConfiguration } from './workspace-configuration.ts';
-import { workspaceHost } from './workspace-host.ts';
-import { WorkspaceRegistration } from './workspace-registration.ts';
+import { startDefaultWorkspaceService } from './service/default-start.ts';
+import { HaldenService } from './service/halden-service.ts';
+import { ImageAgentSync } from './service/image-agent-sync.ts';
+import { LoginRestart } from './service/login-restart.ts';
+import { ServerEnvironment } from './service/server-environment.ts';
+import { ServerLauncher } from './service/server-launcher.ts';
+import { WorkspaceConfiguration } from './service/workspace-configuration.ts';
+import { reinjectWorkspacePermission } from './workspaces/permission-mode-change.ts';
+import { workspaceHost } from './workspaces/workspace-host.ts';
+import { WorkspaceRegistration } from './workspaces/workspace-registration.ts';
 
 /** Puts together what keeps the agent server ready, and gives what account and settings need of it. */
 export function registerAgentServer(ground: HostGround, account: Account): AgentAtWork & ConfiguredAgentServer {

@@ -1,5 +1,5 @@
 import type { SystemServices } from '@velmor/desktop-shell';
-import type { Logger } from '../core/host-logger.ts';
+import type { Logger } from '../core/base/host-logger.ts';
 
 /** Keeps the display awake as long as any page wants it so. All windows share one count. */
 export class DisplaySleep {

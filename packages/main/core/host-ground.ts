@@ -1,16 +1,16 @@
 import type { DesktopShell } from '@velmor/desktop-shell';
-import type { AppSettings } from '../agent-config/app-settings.ts';
-import type { WorkspaceState } from '../agent-config/workspace-state.ts';
-import type { ActionDispatcher } from './action-dispatcher.ts';
-import type { ClosePolicy } from './close-policy.ts';
-import type { Logger } from './host-logger.ts';
-import type { LocalAppInterface } from './local-app-interface.ts';
-import type { NetworkRecovery } from './network-recovery.ts';
-import type { PageAddressing } from './page-addressing.ts';
-import type { PowerEvents } from './power-events.ts';
-import type { ProcessLifecycleCleanup } from './process-lifecycle-cleanup.ts';
-import type { ReadySequence } from './ready-sequence.ts';
-import type { TaskNotifier } from './task-notifier.ts';
+import type { WorkspaceState } from '../agent-config/workspaces/workspace-state.ts';
+import type { Logger } from './base/host-logger.ts';
+import type { ActionDispatcher } from './channel/action-dispatcher.ts';
+import type { LocalAppInterface } from './channel/local-app-interface.ts';
+import type { PageAddressing } from './channel/page-addressing.ts';
+import type { NetworkRecovery } from './life-cycle/network-recovery.ts';
+import type { PowerEvents } from './life-cycle/power-events.ts';
+import type { ProcessLifecycleCleanup } from './life-cycle/process-lifecycle-cleanup.ts';
+import type { ReadySequence } from './life-cycle/ready-sequence.ts';
+import type { AppSettings } from './storage/app-settings.ts';
+import type { ClosePolicy } from './windows/close-policy.ts';
+import type { TaskNotifier } from './windows/task-notifier.ts';
 
 /** What the core offers to every subsystem: the places where it registers, and the things that all of them use. */
 export interface HostGround {

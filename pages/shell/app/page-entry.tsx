@@ -1,6 +1,6 @@
 import './page.css';
 import { createRoot } from 'react-dom/client';
-import { installPageShell } from '../base/page-shell.ts';
+import { installPageShell } from '../host/page-shell.ts';
 import { Page } from './page.tsx';
 
 installPageShell();

@@ -1,8 +1,8 @@
 import { type ReactNode, useEffect, useState, useSyncExternalStore } from 'react';
+import { PageLoading } from '../kit/page-loading.tsx';
 import { AppProviders } from './app-providers.tsx';
-import { AuthGate } from './auth-gate.tsx';
-import { PageLoading } from './page-loading.tsx';
-import { arrangementOf, pathOfHash } from './route-arrangement.ts';
+import { arrangementOf, pathOfHash } from './frame/route-arrangement.ts';
+import { AuthGate } from './login/auth-gate.tsx';
 
 /** Every window's page. The gate stands before the router and the kit, so that the login view waits for neither. */
 export function Page() {

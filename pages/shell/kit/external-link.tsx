@@ -1,7 +1,7 @@
 import type { MouseEvent, ReactNode } from 'react';
-import { accountClient } from '../base/account-client.ts';
 import { cn } from '../base/class-names.ts';
 import { isOpenableLink } from '../base/foreign-links.ts';
+import { accountClient } from '../host/account-client.ts';
 
 interface ExternalLinkProps {
   /** An address, or the path of a page of the maker's own site. */

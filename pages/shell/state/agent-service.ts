@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { AgentServiceKeeper, type ServiceFailure } from '../base/agent-service-keeper.ts';
+import { AgentServiceKeeper, type ServiceFailure } from '../agent-server/agent-service-keeper.ts';
 
 export interface AgentService {
   /** Set once the server has failed so often that only the user can have it tried again. */

@@ -1,6 +1,6 @@
 import { createContext, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
-import { callHost, SILENT } from '../base/page-bridge.ts';
 import { i18n, type UiLanguage } from '../base/translation.ts';
+import { callHost, SILENT } from '../host/page-bridge.ts';
 import { useProvided } from './provided.ts';
 
 interface LanguageChoice {

@@ -1,7 +1,7 @@
 import type { ChatModel } from '@velmor/shared/actions/account';
 import { createContext, type ReactNode, useCallback, useEffect, useMemo, useState } from 'react';
-import { accountClient } from '../base/account-client.ts';
-import { useHubEvent } from '../base/hub-event.ts';
+import { accountClient } from '../host/account-client.ts';
+import { useHubEvent } from '../host/hub-event.ts';
 import { Spinner } from '../kit/spinner.tsx';
 import { useProvided } from './provided.ts';
 

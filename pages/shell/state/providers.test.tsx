@@ -1,8 +1,8 @@
 import { act, cleanup, renderHook, waitFor } from '@testing-library/react';
 import { afterEach, describe, expect, test, vi } from 'vitest';
-import { untypedHub } from '../base/event-hub.ts';
-import { failure, installTestHost, lateAnswer, success, toasts } from '../base/test-host.ts';
 import { i18n } from '../base/translation.ts';
+import { untypedHub } from '../host/event-hub.ts';
+import { failure, installTestHost, lateAnswer, success, toasts } from '../testing/test-host.ts';
 import { LanguageProvider, useLanguage } from './language-provider.tsx';
 import { LoginOpenProvider, SIDEBAR_MIN_WIDTH, useLayout } from './layout-state.tsx';
 import { UserProvider, useLoginOpen } from './user-provider.tsx';

@@ -1,6 +1,6 @@
 import type { ThemeMode } from '@velmor/shared/actions/window';
 import { useEffect, useState } from 'react';
-import { callHost, SILENT } from '../base/page-bridge.ts';
+import { callHost, SILENT } from '../host/page-bridge.ts';
 
 /** The user's choice of theme. The host applies it; what the page then looks like is `useDarkMode`'s to say. */
 export function useThemeMode() {

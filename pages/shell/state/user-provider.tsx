@@ -1,8 +1,8 @@
 import type { CurrentUser } from '@velmor/shared/actions/account';
 import { createContext, type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import { accountClient } from '../base/account-client.ts';
-import { useSignOut } from '../base/hub-event.ts';
 import { useTranslation } from '../base/translation.ts';
+import { accountClient } from '../host/account-client.ts';
+import { useSignOut } from '../host/hub-event.ts';
 import { useProvided } from './provided.ts';
 
 /** Whoever uses the page. A guest has no phone and no token. */

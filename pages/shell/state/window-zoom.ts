@@ -1,7 +1,7 @@
 import type { ZoomFactors } from '@velmor/shared/actions/window';
 import { useEffect, useState } from 'react';
-import { useHubEvent } from '../base/hub-event.ts';
-import { callHost, SILENT } from '../base/page-bridge.ts';
+import { useHubEvent } from '../host/hub-event.ts';
+import { callHost, SILENT } from '../host/page-bridge.ts';
 
 type Zoom = Pick<ZoomFactors, 'factor' | 'contentFactor'>;
 

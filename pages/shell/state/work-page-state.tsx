@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, useMemo, useState } from 'react';
-import { useSignOut } from '../base/hub-event.ts';
+import { useSignOut } from '../host/hub-event.ts';
 import { useProvided } from './provided.ts';
 
 type ExtensionSubTab = 'skills' | 'mcp' | 'agents';

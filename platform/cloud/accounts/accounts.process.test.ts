@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { RunningCloud } from '../../../tests/running-cloud.ts';
-import { until } from '../../../tests/until.ts';
+import { until } from '../../../shared/testing/until.ts';
 import { CloudUser, complete, newPhone } from '../testing/cloud-user.ts';
+import { RunningCloud } from '../testing/running-cloud.ts';
 
 const WRONG_CODE = { code: 1003, msg: '验证码错误或已过期', data: null };
 

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { RunningCloud } from '../../../tests/running-cloud.ts';
 import { CloudUser, eventsOf, STANDARD_MODEL as model } from '../testing/cloud-user.ts';
+import { RunningCloud } from '../testing/running-cloud.ts';
 
 let cloud: RunningCloud;
 beforeAll(async () => {

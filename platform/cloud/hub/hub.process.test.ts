@@ -3,10 +3,10 @@ import { buffer } from 'node:stream/consumers';
 import { promisify } from 'node:util';
 import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest';
 import yauzl from 'yauzl';
-import { RunningCloud } from '../../../tests/running-cloud.ts';
 import { type Json, jsonOf } from '../testing/cloud-user.ts';
 import { INVALID_PACKAGES, publication, SAMPLE, SOUND_PACKAGES } from '../testing/invalid-packages.ts';
 import { fetchChecked } from '../testing/package-rules.ts';
+import { RunningCloud } from '../testing/running-cloud.ts';
 
 let cloud: RunningCloud;
 let apiKey: string;

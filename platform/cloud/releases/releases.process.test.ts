@@ -1,7 +1,7 @@
 import { createHash, verify } from 'node:crypto';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { RunningCloud } from '../../../tests/running-cloud.ts';
 import { type Json, jsonOf } from '../testing/cloud-user.ts';
+import { RunningCloud } from '../testing/running-cloud.ts';
 
 let cloud: RunningCloud;
 beforeAll(async () => {

@@ -1,8 +1,8 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { RunningCloud } from '../../../tests/running-cloud.ts';
 import { CloudUser, jsonOf } from '../testing/cloud-user.ts';
 import { RelayDesktop } from '../testing/relay-desktop.ts';
+import { RunningCloud } from '../testing/running-cloud.ts';
 
 let cloud: RunningCloud;
 beforeAll(async () => {

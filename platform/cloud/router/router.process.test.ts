@@ -3,9 +3,9 @@ import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { json } from 'node:stream/consumers';
 import { afterAll, beforeAll, describe, expect, it, onTestFinished } from 'vitest';
-import { RunningCloud } from '../../../tests/running-cloud.ts';
-import { until } from '../../../tests/until.ts';
+import { until } from '../../../shared/testing/until.ts';
 import { CloudUser, complete, eventsOf, type Json, jsonOf, STANDARD_MODEL } from '../testing/cloud-user.ts';
+import { RunningCloud } from '../testing/running-cloud.ts';
 
 let cloud: RunningCloud;
 let key: string;

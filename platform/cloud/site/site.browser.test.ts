@@ -1,9 +1,9 @@
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { chromiumFlags, findChromium } from '../../../scripts/set-up.mjs';
-import { RunningCloud } from '../../../tests/running-cloud.ts';
-import { until } from '../../../tests/until.ts';
+import { until } from '../../../shared/testing/until.ts';
 import { CloudUser, type Json, newPhone } from '../testing/cloud-user.ts';
+import { RunningCloud } from '../testing/running-cloud.ts';
 
 let cloud: RunningCloud;
 let browser: Browser;

@@ -1,8 +1,8 @@
 import { once } from 'node:events';
 import { get, type IncomingMessage } from 'node:http';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { RunningCloud } from '../../../tests/running-cloud.ts';
 import { CloudUser, type Json } from '../testing/cloud-user.ts';
+import { RunningCloud } from '../testing/running-cloud.ts';
 
 let cloud: RunningCloud;
 beforeAll(async () => {

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { PageMessage, ShellWindow } from '../index.ts';
-import { eventually, nextEvent, soon, TestShell } from '../test-shell.ts';
+import { eventually, nextEvent, soon, TestShell } from '../testing/test-shell.ts';
 
 const PICTURE = '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="5"/>';
 

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { Dialogs, MessageBoxOptions } from '../index.ts';
-import { eventually, soon, TestShell } from '../test-shell.ts';
+import { eventually, soon, TestShell } from '../testing/test-shell.ts';
 
 const QUESTION: MessageBoxOptions = {
   kind: 'warning',

@@ -7,7 +7,7 @@ import { pathToFileURL } from 'node:url';
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { PageView, PageViewEvents } from '../index.ts';
-import { eventually, nextEvent, soon, TestShell } from '../test-shell.ts';
+import { eventually, nextEvent, soon, TestShell } from '../testing/test-shell.ts';
 
 const FORM = `<!doctype html><meta charset="utf-8"><title>表单</title><body style="margin: 0; height: 3000px; background: rgb(0 0 255)">
 <form onsubmit="window.sent = field.value; return false"><input id="field" style="width: 200px; height: 40px"></form>

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { ShellWindow, WindowEvents } from '../index.ts';
-import { eventually, nextEvent, soon, TestShell } from '../test-shell.ts';
+import { eventually, nextEvent, soon, TestShell } from '../testing/test-shell.ts';
 
 const BOUNDS = '[screenX, screenY, innerWidth, innerHeight]';
 

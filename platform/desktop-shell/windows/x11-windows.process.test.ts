@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type ChromiumProcess, startChromium } from '../chromium/chromium-process.ts';
 import type { ProtocolSession } from '../chromium/protocol-client.ts';
-import { startTestDisplay } from '../test-display.ts';
+import { startTestDisplay } from '../testing/test-display.ts';
 import { X11Windows } from './x11-windows.ts';
 
 let display: Awaited<ReturnType<typeof startTestDisplay>>;

@@ -1,6 +1,6 @@
 import type { LocalRequest } from '@velmor/desktop-shell';
-import { textsOf, trimmedText } from '../../core/json-texts.ts';
-import { badRequest, bodyOf, jsonHost, type LocalHandler } from '../../core/local-app-interface.ts';
+import { textsOf, trimmedText } from '../../core/base/json-texts.ts';
+import { badRequest, bodyOf, jsonHost, type LocalHandler } from '../../core/channel/local-app-interface.ts';
 import type { AgentEvents } from './agent-events.ts';
 import type { SessionEventBroker } from './session-event-broker.ts';
 

@@ -3,8 +3,8 @@ import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { WorkspaceState } from '../../agent-config/workspace-state.ts';
-import { hostLogger as log } from '../../core/host-logger.ts';
+import { WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
+import { hostLogger as log } from '../../core/base/host-logger.ts';
 import { AgentEvents } from './agent-events.ts';
 import { wireAgentEvents } from './event-wiring.ts';
 

@@ -1,6 +1,6 @@
-import { summarizeActivity } from '../../core/close-policy.ts';
-import type { Logger } from '../../core/host-logger.ts';
-import type { LifecycleListener } from '../service-bus.ts';
+import type { Logger } from '../../core/base/host-logger.ts';
+import { summarizeActivity } from '../../core/windows/close-policy.ts';
+import type { LifecycleListener } from '../service/service-bus.ts';
 import { ActivityStore } from './activity-store.ts';
 import { AlwaysAllowStore } from './always-allow-store.ts';
 import { EventDispatcher } from './event-dispatcher.ts';

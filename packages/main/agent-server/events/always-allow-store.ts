@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import { firstText, textsOf } from '../../core/json-texts.ts';
+import { firstText, textsOf } from '../../core/base/json-texts.ts';
 import type { HostEvent } from './event-dispatcher.ts';
 import { EventReader } from './event-reader.ts';
 

@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events';
 import { fieldsOf } from '@velmor/shared/is-record';
-import type { Logger } from '../../core/host-logger.ts';
-import { firstText } from '../../core/json-texts.ts';
+import type { Logger } from '../../core/base/host-logger.ts';
+import { firstText } from '../../core/base/json-texts.ts';
 import type { GlobalSSE, StreamEnvelope } from './global-sse.ts';
 
 /** An event with the facts that every store asks for, read once. A text that it does not have is "". */

@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events';
-import type { Logger } from '../../core/host-logger.ts';
+import type { Logger } from '../../core/base/host-logger.ts';
 import type { EventDispatcher, HostEvent } from './event-dispatcher.ts';
 
 /** Reads the agent's events while a server runs, and makes events of its own from them. */

@@ -1,8 +1,8 @@
-import { WorkspaceState } from '../../agent-config/workspace-state.ts';
-import type { Logger } from '../../core/host-logger.ts';
-import type { PageAddressing } from '../../core/page-addressing.ts';
-import type { TaskNotifier } from '../../core/task-notifier.ts';
-import type { HaldenService } from '../halden-service.ts';
+import { WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
+import type { Logger } from '../../core/base/host-logger.ts';
+import type { PageAddressing } from '../../core/channel/page-addressing.ts';
+import type { TaskNotifier } from '../../core/windows/task-notifier.ts';
+import type { HaldenService } from '../service/halden-service.ts';
 import type { AgentEvents } from './agent-events.ts';
 
 export interface EventConsumers {

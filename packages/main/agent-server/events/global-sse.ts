@@ -1,8 +1,8 @@
 import { EventEmitter } from 'node:events';
 import { type ClientRequest, get, type IncomingMessage } from 'node:http';
 import { fieldsOf } from '@velmor/shared/is-record';
-import { messageOf } from '../../core/error-message.ts';
-import type { Logger } from '../../core/host-logger.ts';
+import { messageOf } from '../../core/base/error-message.ts';
+import type { Logger } from '../../core/base/host-logger.ts';
 import { type EventBlock, EventBlocks } from './event-blocks.ts';
 
 /** One event as the stream brought it. */

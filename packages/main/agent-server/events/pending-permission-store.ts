@@ -1,5 +1,5 @@
 import type { ActivityMessages, PendingPermission, PendingPermissionEntry } from '@velmor/shared/actions/activity';
-import { firstText } from '../../core/json-texts.ts';
+import { firstText } from '../../core/base/json-texts.ts';
 import type { HostEvent } from './event-dispatcher.ts';
 import { EventReader } from './event-reader.ts';
 

@@ -1,6 +1,6 @@
 import type { ActivityMessages } from '@velmor/shared/actions/activity';
 import type { AgentEvent } from '@velmor/shared/agent-server/event';
-import { firstText } from '../../core/json-texts.ts';
+import { firstText } from '../../core/base/json-texts.ts';
 import type { HostEvent } from './event-dispatcher.ts';
 import { EventReader } from './event-reader.ts';
 

@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
-import { messageOf } from '../../core/error-message.ts';
-import type { Logger } from '../../core/host-logger.ts';
+import { messageOf } from '../../core/base/error-message.ts';
+import type { Logger } from '../../core/base/host-logger.ts';
 
 export interface ListedProcess {
   pid: number;

@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs';
 import { fieldsOf } from '@velmor/shared/is-record';
-import { messageOf } from '../../core/error-message.ts';
-import { trimmedText } from '../../core/json-texts.ts';
+import { messageOf } from '../../core/base/error-message.ts';
+import { trimmedText } from '../../core/base/json-texts.ts';
 
 const WINDOWS_HINT =
   ' On Windows this usually means the executable was locked by a running installer/old process or blocked by security software.';

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { Logger } from '../../core/host-logger.ts';
+import type { Logger } from '../../core/base/host-logger.ts';
 import {
   describeProcesses,
   escapedDescendants,

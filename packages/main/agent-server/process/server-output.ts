@@ -2,8 +2,8 @@ import type { ChildProcess } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import type { Readable } from 'node:stream';
 import { fieldsOf } from '@velmor/shared/is-record';
-import type { Logger } from '../../core/host-logger.ts';
-import { trimmedText } from '../../core/json-texts.ts';
+import type { Logger } from '../../core/base/host-logger.ts';
+import { trimmedText } from '../../core/base/json-texts.ts';
 
 const TAG = '[halden-server]';
 

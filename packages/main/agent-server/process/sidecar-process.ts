@@ -2,11 +2,11 @@ import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { accessSync, chmodSync, closeSync, constants, openSync, readSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { messageOf } from '../../core/error-message.ts';
-import type { Logger } from '../../core/host-logger.ts';
+import type { Environment } from '../../agent-config/programs/sidecar-env.ts';
+import { messageOf } from '../../core/base/error-message.ts';
+import type { Logger } from '../../core/base/host-logger.ts';
 import { describeProcesses, escapedDescendants, listProcesses, sendSignal, taskkill } from './process-queries.ts';
 import { ProcessSpawnError } from './process-spawn-error.ts';
-import type { Environment } from './sidecar-env.ts';
 
 export interface SidecarCommand {
   binary: string;

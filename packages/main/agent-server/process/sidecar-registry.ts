@@ -2,10 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { fieldsOf } from '@velmor/shared/is-record';
-import { replaceFile } from '../../core/atomic-write.ts';
-import { messageOf } from '../../core/error-message.ts';
-import type { Logger } from '../../core/host-logger.ts';
-import { isMissing } from '../../core/json-document.ts';
+import { messageOf } from '../../core/base/error-message.ts';
+import type { Logger } from '../../core/base/host-logger.ts';
+import { replaceFile } from '../../core/storage/atomic-write.ts';
+import { isMissing } from '../../core/storage/json-document.ts';
 import { killRecordedProcess, killRecordedProcessSync, type RecordedProcess } from './recorded-process.ts';
 
 interface SidecarRecord extends RecordedProcess {

@@ -2,9 +2,9 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { filterSidecarEnv } from '../../agent-config/programs/sidecar-env.ts';
 import { findFreePort, isPortFree } from './free-port.ts';
 import { listProcesses } from './process-queries.ts';
-import { filterSidecarEnv } from './sidecar-env.ts';
 import { SidecarRegistry } from './sidecar-registry.ts';
 import { EXITED_EARLY, STOPPED_EARLY, Supervisor } from './supervisor.ts';
 

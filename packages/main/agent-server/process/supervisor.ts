@@ -1,10 +1,10 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import type { Logger } from '../../core/host-logger.ts';
+import type { Environment } from '../../agent-config/programs/sidecar-env.ts';
+import type { Logger } from '../../core/base/host-logger.ts';
 import { sendSignal } from './process-queries.ts';
 import { waitUntilHealthy } from './server-health.ts';
 import { attachLogParsers, exitCodeText } from './server-output.ts';
-import type { Environment } from './sidecar-env.ts';
 import {
   killProcess,
   prepareBinary,

@@ -1,0 +1,32 @@
+import { existsSync, readdirSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { readText, testFolder, writeFiles } from '../testing/test-host.ts';
+import { deletePastedFile, writePastedFile } from './pasted-files.ts';
+
+const buffer = Buffer.from('picture');
+
+test('a lasting file is used where it is; a temporary one is copied, and only that copy can be deleted', () => {
+  const workspacePath = writeFiles(testFolder(), { 'shot.png': '' });
+  const temporary = { workspacePath, filename: '../shot.png', sourcePath: join(workspacePath, 'shot.png') };
+  const lasting = { ...temporary, sourcePath: '/bin/sh' };
+  expect(writePastedFile(lasting).data).toEqual({ filePath: '/bin/sh', isTemp: false });
+  expect(writePastedFile(temporary).data).toEqual({ needsCopy: true });
+
+  const { data } = writePastedFile({ ...temporary, buffer });
+  const uploads = join(workspacePath, '.zarn', '.velmor', 'uploads');
+  const [name = ''] = readdirSync(uploads);
+  const filePath = join(uploads, name);
+  expect([data, readText(filePath)]).toEqual([{ filePath, isTemp: true }, 'picture']);
+  expect(name).toMatch(/^[\da-f-]{36}\.png$/);
+
+  expect(deletePastedFile(`${uploads}/../../../shot.png`)).toEqual({ code: -1, data: null, msg: '删除失败' });
+  expect([deletePastedFile(filePath).code, deletePastedFile(filePath).code]).toEqual([0, 0]);
+  expect([existsSync(temporary.sourcePath), existsSync(filePath)]).toEqual([true, false]);
+});
+
+test('nothing is pasted through a linked agent folder', () => {
+  const [workspacePath, outside] = [testFolder(), testFolder()];
+  symlinkSync(outside, join(workspacePath, '.zarn'));
+  expect([writePastedFile({ workspacePath, filename: 'a', buffer }).code, readdirSync(outside)]).toEqual([-1, []]);
+});

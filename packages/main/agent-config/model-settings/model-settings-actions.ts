@@ -1,0 +1,148 @@
+import type { EndpointConfig, SelectedModel, WorkActions } from '@velmor/shared/actions/work';
+import { fieldsOf, isRecord } from '@velmor/shared/is-record';
+import type { Logger } from '../../core/base/host-logger.ts';
+import type { Installation } from '../../core/base/resource-folders.ts';
+import type { ActionDispatcher, HandlerOf } from '../../core/channel/action-dispatcher.ts';
+import { Refusal, resultOf } from '../../core/channel/action-results.ts';
+import { ENDPOINTS } from '../models/own-providers.ts';
+import type { PlexaCatalog } from '../models/plexa-catalog.ts';
+import { checkZarnCli, resolveZarnCliPath } from '../programs/zarn-cli-path.ts';
+import { ModelSettings, type ModelSettingsNeeds } from './model-settings.ts';
+
+export interface ModelSettingsActionNeeds extends ModelSettingsNeeds {
+  catalog: Pick<PlexaCatalog, 'refreshPlexaCatalog' | 'getPlexaCatalogUpdatedAt'>;
+  installation: Installation;
+  /** The environment in which the host runs the agent's programs. */
+  sidecarEnv(): NodeJS.ProcessEnv;
+}
+
+type DataOf<Name extends keyof WorkActions> = NonNullable<WorkActions[Name]['reply']['data']>;
+/** What a handler gives: the action's data, or nothing when it has none. */
+type Outcome<Name extends keyof WorkActions> = [DataOf<Name>] extends [never] ? unknown : DataOf<Name>;
+
+/** Registers a handler with the words for a failure that brings none of its own. */
+type Serve = <Name extends keyof WorkActions>(
+  action: Name,
+  failure: string,
+  handle: (params: Record<string, unknown>) => Outcome<Name> | Promise<Outcome<Name>>,
+) => void;
+
+/** What the settings pages and the model picker ask for. */
+export function registerModelSettingsActions(actions: ActionDispatcher, needs: ModelSettingsActionNeeds): void {
+  const serve = serving(actions, needs.log);
+  const models = new ModelSettings(needs);
+  serveKeys(serve, models);
+  serveModels(serve, models, needs);
+  serveEndpoints(serve, models, needs);
+  serveOtherSettings(serve, models, needs);
+}
+
+function serveKeys(serve: Serve, models: ModelSettings): void {
+  const providerOf = (params: Record<string, unknown>) => required(params.provider, '提供商不能为空');
+  serve('work:saveApiKey', '保存 API Key 失败', (params) =>
+    models.saveApiKey(providerOf(params), required(params.apiKey, 'API Key 不能为空').trim()),
+  );
+  serve('work:getApiKeyStatus', '获取 API Key 状态失败', (params) => models.apiKeyStatus(providerOf(params)));
+  serve('work:deleteApiKey', '删除 API Key 失败', (params) => models.deleteApiKey(providerOf(params)));
+  serve('work:getAllApiKeyStatus', '获取 API Key 状态失败', () => models.allApiKeyStatus());
+  serve('work:hasAnyApiKey', '检查 API Key 失败', () => ({
+    hasKey: Object.values(models.allApiKeyStatus()).some(({ exists }) => exists),
+  }));
+}
+
+function serveModels(serve: Serve, models: ModelSettings, needs: ModelSettingsActionNeeds): void {
+  const { providers, catalog, settings } = needs;
+  serve('work:getSelectedModel', '获取选中模型失败', () => ({ model: models.getSelectedModel() }));
+  serve('work:setSelectedModel', '设置选中模型失败', ({ model }) => models.setSelectedModel(selectionOf(model)));
+  serve('work:getAvailableProviders', '获取提供商列表失败', () => ({
+    providers: providers.listModelProviders(),
+    plexaCache: { cn: catalog.getPlexaCatalogUpdatedAt('cn') },
+  }));
+  serve('work:refreshPlexaModels', '刷新模型列表失败', async (params) => {
+    if (params.region !== 'cn') throw new Refusal('region 参数错误');
+    const { models: fetched, region, updatedAt } = await catalog.refreshPlexaCatalog(params.region);
+    return { region, count: Object.keys(fetched).length, updatedAt };
+  });
+
+  serve('work:getImageRoutingEnabled', '获取图片路由设置失败', () => ({ enabled: settings.loadImageRouting() }));
+  serve('work:setImageRoutingEnabled', '设置图片路由失败', ({ enabled }) =>
+    settings.saveImageRouting(enabled !== false),
+  );
+  serve('work:getImageAgentModel', '获取图片模型失败', () => ({ modelId: settings.loadImageAgentModel() }));
+  serve('work:setImageAgentModel', '设置图片模型失败', ({ modelId }) =>
+    models.setImageAgentModel(typeof modelId === 'string' ? modelId : null),
+  );
+}
+
+function serveEndpoints(serve: Serve, models: ModelSettings, { settings }: ModelSettingsActionNeeds): void {
+  serve('work:getOllamaConfig', '获取 Ollama 配置失败', () => ({ config: settings.loadOllamaConfig() }));
+  serve('work:setOllamaConfig', '设置 Ollama 配置失败', ({ config }) => {
+    if (!isRecord(config)) throw new Refusal('Ollama 配置不能为空');
+    models.saveEndpoint(ENDPOINTS.ollama, config, (rest) => settings.saveOllamaConfig(rest));
+  });
+
+  serve('work:getOpenAICompatibleConfig', '获取 OpenAI 兼容接口配置失败', () => ({
+    config: settings.loadOpenAICompatibleConfig(),
+  }));
+  serve('work:setOpenAICompatibleConfig', '设置 OpenAI 兼容接口配置失败', ({ config }) =>
+    models.saveEndpoint(ENDPOINTS.openAI, compatibleEndpointOf(config, 'OpenAI'), (rest) =>
+      settings.saveOpenAICompatibleConfig(rest),
+    ),
+  );
+
+  serve('work:getAnthropicCompatibleConfig', '获取 Anthropic 兼容接口配置失败', () => ({
+    config: settings.loadAnthropicCompatibleConfig(),
+  }));
+  serve('work:setAnthropicCompatibleConfig', '设置 Anthropic 兼容接口配置失败', ({ config }) =>
+    models.saveEndpoint(ENDPOINTS.anthropic, compatibleEndpointOf(config, 'Anthropic'), (rest) =>
+      settings.saveAnthropicCompatibleConfig(rest),
+    ),
+  );
+}
+
+function serveOtherSettings(serve: Serve, models: ModelSettings, needs: ModelSettingsActionNeeds): void {
+  const { settings, installation, sidecarEnv, log } = needs;
+  serve('work:getWorkingDirectory', '获取工作目录失败', () => ({ directory: settings.loadWorkingDirectory() }));
+  serve('work:setWorkingDirectory', '设置工作目录失败', ({ directory }) =>
+    settings.saveWorkingDirectory(required(directory, '工作目录不能为空')),
+  );
+  serve('work:getAllSettings', '获取所有设置失败', () => {
+    const stored = Object.entries(models.allApiKeyStatus()).map(([id, { exists }]) => [id, exists]);
+    return { settings: settings.loadAllSettings(), apiKeyStatus: Object.fromEntries(stored) };
+  });
+  serve('work:checkZarnCli', '检查 Zarn CLI 失败', () =>
+    checkZarnCli(resolveZarnCliPath(installation, log), sidecarEnv()),
+  );
+}
+
+function serving(actions: ActionDispatcher, log: Logger): Serve {
+  return (action, failure, handle) => {
+    const logFailure = (error: unknown) => log.error(`[WorkSettings] ${action.replace('work:', '')} error:`, error);
+    const handler = (params: unknown) => resultOf<unknown>(() => handle(fieldsOf(params)), failure, logFailure);
+    // `Serve` has tied the data to the action's name; the compiler cannot follow that through a generic name.
+    actions.on<keyof WorkActions>(action, handler as HandlerOf<WorkActions[keyof WorkActions]>);
+  };
+}
+
+function required(value: unknown, refusal: string): string {
+  if (typeof value !== 'string' || !value.trim()) throw new Refusal(refusal);
+  return value;
+}
+
+function selectionOf(value: unknown): SelectedModel {
+  const fields = fieldsOf(value);
+  const refusal = '模型信息不能为空';
+  const model = required(fields.model, refusal);
+  const displayName = typeof fields.displayName === 'string' ? fields.displayName : model;
+  return { provider: required(fields.provider, refusal), model, displayName };
+}
+
+function compatibleEndpointOf(config: unknown, kind: 'OpenAI' | 'Anthropic'): EndpointConfig {
+  if (!isRecord(config)) throw new Refusal(`${kind} 兼容接口配置不能为空`);
+  const baseUrl = typeof config.baseUrl === 'string' ? config.baseUrl.trim() : '';
+  if (config.enabled && !baseUrl) throw new Refusal(`${kind} 兼容接口地址不能为空`);
+  if (baseUrl && !/^https?:\/\//.test(baseUrl)) {
+    throw new Refusal(`${kind} 兼容接口地址需以 http:// 或 https:// 开头`);
+  }
+  return { ...config, baseUrl };
+}

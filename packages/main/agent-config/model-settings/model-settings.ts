@@ -1,0 +1,150 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { ApiKeyStatus, EndpointConfig, SelectedModel } from '@velmor/shared/actions/work';
+import type { Logger } from '../../core/base/host-logger.ts';
+import { Refusal } from '../../core/channel/action-results.ts';
+import type { PageAddressing } from '../../core/channel/page-addressing.ts';
+import type { AppSettings } from '../../core/storage/app-settings.ts';
+import { keyProviders, type SecureStorage } from '../../core/storage/secure-storage.ts';
+import { isLegacyAutoModel, LEGACY_PLEXA_PROVIDER, type ModelProviders } from '../models/model-providers.ts';
+import { providerKeyVariables } from '../models/own-providers.ts';
+import type { PlexaAutoConfig } from '../models/plexa-auto-config.ts';
+import type { PlexaCatalog } from '../models/plexa-catalog.ts';
+import { PLEXA_PROVIDER } from '../models/plexa-models.ts';
+import type { ConfigInjector } from '../writer/config-injector.ts';
+
+/** What a change of the model settings needs of the agent server. */
+export interface ConfiguredAgentServer {
+  isRunning(): boolean;
+  /** Writes the configuration and starts the process again with a fresh environment. Tells whether it did. */
+  restartZarnForEnvRefresh(): Promise<boolean>;
+  /** A running server notices the new file by itself. */
+  writeGlobalZarnConfigIfChanged(): unknown;
+  /** Tells whether the agent has the stored image model now. */
+  syncImageAgentModelConfig(): Promise<boolean>;
+}
+
+export interface ModelSettingsNeeds {
+  settings: AppSettings;
+  secrets: SecureStorage;
+  providers: ModelProviders;
+  catalog: Pick<PlexaCatalog, 'refreshPlexaCatalog'>;
+  routerKey: Pick<
+    PlexaAutoConfig,
+    'ensurePlexaDefaultModel' | 'markPlexaKeyUserModified' | 'resetPlexaAutoConfigFlags'
+  >;
+  injector: Pick<ConfigInjector, 'buildConfig'>;
+  server: ConfiguredAgentServer;
+  pages: Pick<PageAddressing, 'broadcastToWindows'>;
+  log: Logger;
+}
+
+/** Keys, endpoints and the selected model: stores them, and sees to it that a running agent learns of them. */
+export class ModelSettings {
+  constructor(private readonly needs: ModelSettingsNeeds) {}
+
+  async saveApiKey(provider: string, key: string): Promise<void> {
+    const { secrets, routerKey, catalog, log } = this.needs;
+    secrets.setApiKey(provider, key);
+    if (provider === PLEXA_PROVIDER) {
+      // Before the wait for the router: a sign-out during it would take this key for a provisioned one, and remove it.
+      routerKey.markPlexaKeyUserModified();
+      await catalog
+        .refreshPlexaCatalog('cn')
+        .catch((error: unknown) => log.warn('[WorkSettings] plexa-cn model refresh after key save failed:', error));
+      routerKey.ensurePlexaDefaultModel();
+    }
+    this.restartZarnAfterSettingsChange(`API key saved for ${provider}`);
+  }
+
+  deleteApiKey(provider: string): void {
+    const { secrets, settings, routerKey } = this.needs;
+    secrets.removeApiKey(provider);
+    if (settings.loadSelectedModel()?.provider?.toLowerCase() === provider.toLowerCase()) settings.clearSelectedModel();
+    if (provider === PLEXA_PROVIDER) routerKey.resetPlexaAutoConfigFlags();
+    this.restartZarnAfterSettingsChange(`API key deleted for ${provider}`);
+  }
+
+  apiKeyStatus(provider: string): ApiKeyStatus {
+    const key = this.needs.secrets.getApiKey(provider);
+    if (key) return { exists: true, maskedKey: `${key.slice(0, 4)}...${key.slice(-4)}` };
+    return { exists: this.needs.providers.isConfigured(provider), maskedKey: null };
+  }
+
+  /** With the user's endpoints: the pages offer only the models of providers that they find here. */
+  allApiKeyStatus(): Record<string, ApiKeyStatus> {
+    const ids = [...keyProviders, ...this.needs.providers.ownProviders().map(({ id }) => id)];
+    return Object.fromEntries(ids.map((id) => [id, this.apiKeyStatus(id)]));
+  }
+
+  /** The stored model if it can answer, else one that can. Only a router model that is gone is replaced in the store. */
+  getSelectedModel(): SelectedModel | null {
+    const { settings, providers, log } = this.needs;
+    const stored = settings.loadSelectedModel();
+    if (!stored) return this.resolveDefaultModelFromConfig();
+    const supported = providers.isModelSupported(stored);
+    if (supported && providers.isConfigured(stored.provider)) return stored;
+
+    const wasRouterModel = !supported && [PLEXA_PROVIDER, LEGACY_PLEXA_PROVIDER].includes(stored.provider);
+    const repaired = wasRouterModel && providers.isConfigured(PLEXA_PROVIDER) && providers.getDefaultModel();
+    if (!repaired) return this.resolveDefaultModelFromConfig();
+    settings.saveSelectedModel(repaired);
+    log.info(`[WorkSettings] Repaired unavailable Plexa model "${stored.model}" to "${repaired.model}"`);
+    return repaired;
+  }
+
+  /** The agent needs no word of it: every prompt names its model. */
+  setSelectedModel(model: SelectedModel): void {
+    const { settings, providers } = this.needs;
+    if (isLegacyAutoModel(model)) throw new Refusal('不支持选择 plexa-cn/auto');
+    if (!providers.isConfigured(model.provider)) throw new Refusal(`提供商 ${model.provider} 尚未配置 API Key`);
+    settings.saveSelectedModel(model);
+  }
+
+  /** The endpoint's key goes into the encrypted store, and `save` gets all the rest. */
+  saveEndpoint(provider: string, { apiKey, ...config }: EndpointConfig, save: (config: EndpointConfig) => void): void {
+    const { secrets, server } = this.needs;
+    const keysBefore = providerKeyVariables(this.needs);
+    const key = typeof apiKey === 'string' ? apiKey.trim() : null;
+    if (key) secrets.setApiKey(provider, key);
+    if (key === '') secrets.removeApiKey(provider);
+    save(config);
+    // A restart ends every run, so it is kept for what only a new process can learn.
+    if (isDeepStrictEqual(providerKeyVariables(this.needs), keysBefore)) server.writeGlobalZarnConfigIfChanged();
+    else this.restartZarnAfterSettingsChange(`API key changed for ${provider}`);
+  }
+
+  async setImageAgentModel(model: string | null): Promise<void> {
+    this.needs.settings.saveImageAgentModel(model);
+    if (!(await this.needs.server.syncImageAgentModelConfig())) throw new Error('图片模型配置同步失败，请重试');
+  }
+
+  private resolveDefaultModelFromConfig(): SelectedModel | null {
+    const { injector, providers, log } = this.needs;
+    try {
+      const model = injector.buildConfig()?.model;
+      if (typeof model !== 'string') return null;
+      const provider = providers.listModelProviders().find(({ id }) => model.startsWith(`${id}/`));
+      if (!provider || !providers.isConfigured(provider.id)) return null;
+      if (!providers.isModelSupported({ provider: provider.id, model })) return providers.getDefaultModel();
+      return {
+        provider: provider.id,
+        model,
+        displayName: provider.models.find(({ id }) => id === model)?.name ?? model,
+      };
+    } catch (error) {
+      log.warn('[WorkSettings] resolveDefaultModelFromConfig failed:', error);
+      return null;
+    }
+  }
+
+  /** Keys reach the agent through its environment. A server that starts later reads them from the stores anyway. */
+  private restartZarnAfterSettingsChange(reason: string): void {
+    const { server, pages, log } = this.needs;
+    if (!server.isRunning()) return;
+    log.info(`[WorkSettings] Triggering zarn-only restart: ${reason}`);
+    server.restartZarnForEnvRefresh().then(
+      (restarted) => restarted && pages.broadcastToWindows('haldenEvent', { type: 'zarnRestarted' }),
+      (error: unknown) => log.error('[WorkSettings] zarn-only restart failed:', error),
+    );
+  }
+}

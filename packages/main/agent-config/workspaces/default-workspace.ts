@@ -1,0 +1,31 @@
+import { join } from 'node:path';
+import type { Logger } from '../../core/base/host-logger.ts';
+import { DEFAULT_WORKSPACE, type WorkspaceState } from './workspace-state.ts';
+
+/** Where the folders lie that the program makes for workspaces. */
+export function projectsFolder(home: string): string {
+  return join(home, 'velmor-workspaces');
+}
+
+export function defaultWorkspaceFolder(home: string): string {
+  return join(projectsFolder(home), DEFAULT_WORKSPACE);
+}
+
+/** Sees to it that there is always a workspace to begin in, also after the user has removed it. */
+export function ensureDefaultWorkspace(
+  state: Pick<WorkspaceState, 'bootstrap' | 'hasCreatedWorkspace' | 'getDefaultLocalWorkspace' | 'createWorkspace'>,
+  home: string,
+  log: Logger,
+): void {
+  const folder = defaultWorkspaceFolder(home);
+  const firstRun = state.bootstrap().workspaces.length === 0 && !state.hasCreatedWorkspace();
+  if (state.getDefaultLocalWorkspace(folder)) return;
+  try {
+    state.createWorkspace(folder, DEFAULT_WORKSPACE);
+    log.info(
+      firstRun ? '[Main] Created default workspace for first-time user' : '[Main] Recreated missing default workspace',
+    );
+  } catch (error) {
+    log.error(`[Main] Failed to ${firstRun ? 'create' : 'recreate'} default workspace:`, error);
+  }
+}

@@ -1,0 +1,180 @@
+import { dirname, join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+import type { PermissionMode } from '@velmor/shared/actions/workspace';
+import { fieldsOf } from '@velmor/shared/is-record';
+import type { Logger } from '../../core/base/host-logger.ts';
+import { configTemplateDir } from '../../core/base/resource-folders.ts';
+import type { ServiceOrigins } from '../../core/base/service-origins.ts';
+import { agentPath } from '../files/agent-folder.ts';
+import {
+  type AgentConfigFile,
+  CONFIG_NAME,
+  jsonWithLineBreak,
+  readConfigFile,
+  readIfPresent,
+  setBrokenFileAside,
+  writeIfChanged,
+} from '../files/config-file.ts';
+import { readInjectVersion } from '../files/workspace-metadata.ts';
+import { VELMOR_APP_INSTRUCTIONS } from './app-instructions.ts';
+import type { BuiltinMcpNeeds } from './builtin-mcp-servers.ts';
+import { type ModelSources, withModels } from './config-models.ts';
+import { ConfigSchemaCache } from './config-schema-cache.ts';
+import {
+  applyDigitalEmployeeAgentProfile,
+  hasDigitalEmployeeAgentProfile,
+  skillSnapshotRoot,
+} from './employee-agent-profile.ts';
+import { replaceGlobalConfig } from './global-config.ts';
+import { CONFIG_INJECT_VERSION, prepareLegacyRebuild, removeLegacyControlChrome } from './legacy-config.ts';
+import { permissionForMode } from './permission-modes.ts';
+import { APP_INSTRUCTIONS_NAME, mergeWorkspaceConfig, normalizeInstructionList } from './workspace-config-merge.ts';
+import { WorkspaceSupportFiles } from './workspace-support-files.ts';
+
+export interface ConfigInjectorNeeds extends BuiltinMcpNeeds, ModelSources {
+  origins: ServiceOrigins;
+  schemaUrl: string;
+}
+
+/**
+ * Writes the files through which the agent is configured: the global one, and those in each workspace's agent folder.
+ * Nothing here throws, and nothing is written that would not change.
+ */
+export class ConfigInjector {
+  private readonly log: Logger;
+  private readonly schema: ConfigSchemaCache;
+  private readonly templateDir: string;
+  private readonly snapshotRoot: string;
+
+  constructor(private readonly needs: ConfigInjectorNeeds) {
+    const { installation, schemaUrl, log } = needs;
+    const userDataFolder = installation.paths.userData;
+    this.log = log;
+    this.schema = new ConfigSchemaCache({ schemaUrl, userDataFolder, appVersion: installation.version, log });
+    this.templateDir = configTemplateDir(installation);
+    this.snapshotRoot = skillSnapshotRoot(userDataFolder);
+  }
+
+  /** Learns from the schema which keys a workspace's configuration may keep. */
+  refreshSchemaCache(): Promise<void> {
+    return this.schema.refresh();
+  }
+
+  /** The template, filled with what only the host knows. Without a mode it is the global configuration. */
+  buildConfig(mode?: PermissionMode): AgentConfigFile | null {
+    const templateFile = join(this.templateDir, CONFIG_NAME);
+    try {
+      const template = readConfigFile(templateFile);
+      if (template === 'broken') throw new Error(`${templateFile} holds no JSON object`);
+      if (!template) {
+        this.log.warn(`[ConfigInjector] source ${CONFIG_NAME} not found at "${templateFile}"`);
+        return null;
+      }
+      if (mode) template.permission = permissionForMode(mode, this.needs.installation.paths.home);
+      this.log.info('[ConfigInjector] buildConfig:', describeBuild(mode, template.permission));
+      const config = { ...withModels(template, this.needs), $schema: this.needs.schemaUrl };
+      applyDigitalEmployeeAgentProfile(config, this.snapshotRoot);
+      return config;
+    } catch (error) {
+      this.log.warn('[ConfigInjector] Failed to build config:', error);
+      return null;
+    }
+  }
+
+  writeGlobalConfig({ configDir }: { configDir: string }): 'written' | 'unchanged' | 'skipped' {
+    const build = this.buildConfig();
+    if (!build) return 'skipped';
+    try {
+      if (!replaceGlobalConfig(configDir, build, this.needs)) return 'unchanged';
+      this.log.info(`[ConfigInjector] Wrote global ${CONFIG_NAME}`);
+      return 'written';
+    } catch (error) {
+      this.log.warn('[ConfigInjector] writeGlobalConfig failed:', error);
+      return 'skipped';
+    }
+  }
+
+  /**
+   * Brings a workspace's agent folder up to date. Tells whether its configuration now holds the mode: when not, the
+   * agent goes by whatever the folder held before, and without any rule it may do everything.
+   * @param mode That of the workspace's record. There is no default, for it would have to be the widest.
+   */
+  injectWorkspace(workspace: string, mode: PermissionMode): boolean {
+    const build = this.buildConfig(mode);
+    if (!build) return false;
+    try {
+      const file = agentPath(workspace, CONFIG_NAME);
+      const legacy = prepareLegacyRebuild(workspace, this.log);
+      this.removeLegacyControlChrome(workspace);
+
+      const support = new WorkspaceSupportFiles(workspace, this.log);
+      support.ensureWorkspaceFiles();
+      const permission = JSON.stringify(build.permission);
+      this.log.info(
+        `[ConfigInjector] injectWorkspace: path=${workspace}, permissionMode=${mode}, merged.permission=${permission}`,
+      );
+      this.mergeInto(file, build, { keepExisting: !legacy, managedInstructions: support.ensureInstructionFiles() });
+      support.neutralizePlainConfig();
+      support.copyAgentsFrom(join(this.templateDir, 'agents'));
+      support.pruneEmptySkillDirs();
+      support.retireLegacyRootFiles();
+      support.stamp(CONFIG_INJECT_VERSION);
+
+      if (legacy) {
+        this.log.info(
+          '[ConfigInjector] Legacy workspace config rebuilt successfully:',
+          `workspace=${workspace}, version=${CONFIG_INJECT_VERSION}`,
+        );
+      }
+      return true;
+    } catch (error) {
+      this.log.warn(`[ConfigInjector] Failed to inject config to ${workspace}:`, error);
+      return false;
+    }
+  }
+
+  /** Whether the workspace was configured by another version of the app, or has lost something of ours since. */
+  needsWorkspaceReinject(workspace: string): boolean {
+    try {
+      const config = fieldsOf(readConfigFile(agentPath(workspace, CONFIG_NAME)));
+      return (
+        (readInjectVersion(workspace) ?? 0) < CONFIG_INJECT_VERSION ||
+        config.permission === undefined ||
+        !hasDigitalEmployeeAgentProfile(config, this.snapshotRoot) ||
+        !normalizeInstructionList(config.instructions).includes(APP_INSTRUCTIONS_NAME) ||
+        readIfPresent(agentPath(workspace, APP_INSTRUCTIONS_NAME))?.toString() !== VELMOR_APP_INSTRUCTIONS
+      );
+    } catch {
+      // The injection will meet the same failure, and log it.
+      return true;
+    }
+  }
+
+  removeLegacyControlChrome(workspace: string): boolean {
+    return removeLegacyControlChrome(workspace, this.needs.installation.paths.home, this.log);
+  }
+
+  /** A file that already means the same keeps its text, and with it the user's comments. */
+  private mergeInto(
+    file: string,
+    build: AgentConfigFile,
+    rules: { keepExisting: boolean; managedInstructions: string[] },
+  ): void {
+    const stored = readConfigFile(file);
+    const allowedKeys = this.schema.allowedKeys();
+    const { merged, pruned } = mergeWorkspaceConfig(fieldsOf(stored), build, { ...rules, allowedKeys });
+    if (pruned.length > 0) this.log.info(`[ConfigInjector] Pruned unknown zarn keys: ${pruned.join(', ')}`);
+    applyDigitalEmployeeAgentProfile(merged, this.snapshotRoot);
+
+    const text = jsonWithLineBreak(merged);
+    if (isDeepStrictEqual(stored, JSON.parse(text))) return;
+    if (stored === 'broken') setBrokenFileAside(file, this.log);
+    writeIfChanged(file, text);
+    this.log.info(`[ConfigInjector] Wrote workspace ${CONFIG_NAME} -> ${dirname(file)}`);
+  }
+}
+
+function describeBuild(mode: PermissionMode | undefined, permission: unknown): string {
+  if (!mode) return 'global (permission omitted — stripped before global write), effectiveMode=allow';
+  return `workspace permissionMode=${mode}, effectiveMode=${mode}, permission=${JSON.stringify(permission)}`;
+}

@@ -1,0 +1,143 @@
+import { chmodSync, existsSync, lstatSync, readdirSync, readFileSync, renameSync, statSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { messageOf } from '../../core/base/error-message.ts';
+import type { Logger } from '../../core/base/host-logger.ts';
+import { replaceFile } from '../../core/storage/atomic-write.ts';
+import { AGENT_FOLDER, agentPath, isTaken } from '../files/agent-folder.ts';
+import { readIfPresent, writeIfChanged } from '../files/config-file.ts';
+import { createMetadata, stampInjectVersion } from '../files/workspace-metadata.ts';
+import { APP_MANAGED_BEGIN, APP_MANAGED_END, VELMOR_AGENT_TEMPLATE } from './agent-template.ts';
+import { VELMOR_APP_INSTRUCTIONS } from './app-instructions.ts';
+import { APP_INSTRUCTIONS_NAME } from './workspace-config-merge.ts';
+
+const NEUTRAL_CONFIG = '{}\n';
+const READ_ONLY = 0o444;
+/** What earlier versions kept at the root of a workspace. */
+const LEGACY_ROOT_FILES = ['zarn.jsonc', 'zarn.json', 'velmor.jsonc', 'velmor.json', 'velmor-agent.md'];
+
+/**
+ * The files around a workspace's configuration. Each step fails by itself and only logs it: none of them may keep the
+ * configuration, and with it the user's permission mode, from being written.
+ */
+export class WorkspaceSupportFiles {
+  constructor(
+    private readonly workspace: string,
+    private readonly log: Logger,
+  ) {}
+
+  /** The default agent and the metadata. */
+  ensureWorkspaceFiles(): void {
+    const { workspace: path } = this;
+    const failure = 'ensureWorkspaceFiles failed';
+    this.attempt(failure, () => this.ensureDefaultAgent());
+    this.attempt(failure, () => createMetadata({ path, name: basename(path) || 'Workspace', preset: 'default' }));
+  }
+
+  /** Gives the names of our instruction files that are there afterwards. */
+  ensureInstructionFiles(): string[] {
+    const done = this.attempt(`Failed to ensure ${APP_INSTRUCTIONS_NAME}`, () => {
+      if (!writeIfChanged(this.path(APP_INSTRUCTIONS_NAME), VELMOR_APP_INSTRUCTIONS)) return;
+      this.log.info(`[ConfigInjector] Updated ${APP_INSTRUCTIONS_NAME}`);
+    });
+    return done ? [APP_INSTRUCTIONS_NAME] : [];
+  }
+
+  /** An empty, read-only "zarn.json" keeps anybody from starting a second configuration beside ours. */
+  neutralizePlainConfig(): void {
+    this.attempt(`Failed to neutralize ${join(this.workspace, AGENT_FOLDER, 'zarn.json')}`, () => {
+      const file = this.path('zarn.json');
+      const text = readIfPresent(file)?.toString();
+      if (text === NEUTRAL_CONFIG && (statSync(file).mode & 0o777) === READ_ONLY) return;
+      // Windows replaces no read-only file.
+      if (text !== undefined) chmodSync(file, 0o644);
+      replaceFile(file, NEUTRAL_CONFIG);
+      chmodSync(file, READ_ONLY);
+    });
+  }
+
+  copyAgentsFrom(folder: string): void {
+    if (!existsSync(folder)) return;
+    for (const name of readdirSync(folder).filter((file) => file.endsWith('.md'))) {
+      this.attempt(`Failed to copy agent ${name}`, () =>
+        writeIfChanged(this.path('agents', name), readFileSync(join(folder, name))),
+      );
+    }
+  }
+
+  /** A folder without "SKILL.md" is no skill. The agent skips folders whose name begins with a dot. */
+  pruneEmptySkillDirs(): void {
+    this.attempt('Failed to set aside incomplete skills', () => {
+      const skills = this.path('skills');
+      if (!existsSync(skills)) return;
+      for (const entry of readdirSync(skills, { withFileTypes: true })) {
+        const folder = join(skills, entry.name);
+        if (!entry.isDirectory() || entry.name.startsWith('.') || existsSync(join(folder, 'SKILL.md'))) continue;
+        renameSync(folder, freeName(join(skills, `.disabled_${entry.name}`), '_'));
+      }
+    });
+  }
+
+  /** They are moved and not deleted: a file of such a name may just as well belong to the user's project. */
+  retireLegacyRootFiles(): void {
+    for (const name of LEGACY_ROOT_FILES) {
+      const file = join(this.workspace, name);
+      this.attempt(`Failed to move legacy file ${file}`, () => {
+        if (!lstatSync(file, { throwIfNoEntry: false })?.isFile()) return;
+        const backup = freeName(join(this.path(), `${name}.legacy-backup`), '-');
+        renameSync(file, backup);
+        this.log.info(`[ConfigInjector] Moved legacy workspace file ${file} to ${backup}`);
+      });
+    }
+  }
+
+  stamp(injectVersion: number): void {
+    this.attempt(`stampInjectVersion failed for ${this.workspace}`, () =>
+      stampInjectVersion(this.workspace, injectVersion),
+    );
+  }
+
+  /** Renews our block of "velmor.md" and keeps what the user wrote around it. */
+  private ensureDefaultAgent(): void {
+    const file = this.path('agents', 'velmor.md');
+    const text = readIfPresent(file)?.toString();
+    const found = text === undefined ? null : splitAtManagedBlock(text);
+    if (!found) {
+      // A file without markers is one of an earlier version, or all the user's own work.
+      if (text) replaceFile(freeName(`${file}.legacy-backup`, '-'), text);
+      writeIfChanged(file, VELMOR_AGENT_TEMPLATE);
+      if (text) this.log.info('[ConfigInjector] Migrated velmor.md to APP_MANAGED block (full overwrite from legacy)');
+      return;
+    }
+    // With its markers in the wrong order, nobody can tell which part of the file is ours.
+    if (!found.block) return;
+    const renewed = [found.before, splitAtManagedBlock(VELMOR_AGENT_TEMPLATE)?.block, found.after].join('');
+    if (writeIfChanged(file, renewed)) this.log.info('[ConfigInjector] Replaced APP_MANAGED block in velmor.md');
+  }
+
+  private path(...segments: string[]): string {
+    return agentPath(this.workspace, ...segments);
+  }
+
+  private attempt(failure: string, step: () => unknown): boolean {
+    try {
+      step();
+      return true;
+    } catch (error) {
+      this.log.warn(`[ConfigInjector] ${failure}: ${messageOf(error)}`);
+      return false;
+    }
+  }
+}
+
+/** Gives null when a marker is missing. */
+function splitAtManagedBlock(text: string): { before: string; block: string; after: string } | null {
+  const begin = text.indexOf(APP_MANAGED_BEGIN);
+  const endMarker = text.indexOf(APP_MANAGED_END);
+  if (begin < 0 || endMarker < 0) return null;
+  const end = endMarker + APP_MANAGED_END.length;
+  return { before: text.slice(0, begin), block: text.slice(begin, end), after: text.slice(end) };
+}
+
+function freeName(path: string, separator: string): string {
+  return isTaken(path) ? `${path}${separator}${Date.now()}` : path;
+}

@@ -1,0 +1,41 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Logger } from '../../core/base/host-logger.ts';
+import type { HaldenService } from './halden-service.ts';
+
+const KEY_WAIT_MS = 3000;
+
+export interface DefaultStartNeeds {
+  service: Pick<HaldenService, 'start' | 'waitForReady' | 'restartZarnForEnvRefresh'>;
+  folder: string;
+  /** Resolves to true when it has stored a new router key. */
+  provisionKey(): Promise<boolean>;
+  catalogueRefresh: Promise<unknown>;
+  log: Logger;
+}
+
+/** Starts the agent server with the program. A slow cloud delays it by three seconds at most. Never fails. */
+export async function startDefaultWorkspaceService(needs: DefaultStartNeeds): Promise<void> {
+  const { service, folder, catalogueRefresh, log } = needs;
+  const provisioning = needs.provisionKey().catch((error: unknown) => {
+    log.warn('[Main] autoProvisionPlexaKey error:', error);
+    return false;
+  });
+  const fastResult = await Promise.race([provisioning, sleep(KEY_WAIT_MS, null, { ref: false })]);
+  await catalogueRefresh;
+
+  try {
+    // A page may have been quicker, and then its server has started without the key.
+    const earlier = await service.waitForReady().catch(() => null);
+    const { baseUrl } = earlier ?? (await service.start(folder));
+    log.info(`[Halden] Service ready at ${baseUrl}`);
+    if (fastResult !== null && !earlier) return;
+  } catch (error) {
+    log.error('[Halden] Failed to start service:', error);
+    return;
+  }
+
+  if (!(await provisioning)) return;
+  log.info('[Main] Plexa API key provisioned after halden start, refreshing Zarn environment');
+  const outcome = (await service.restartZarnForEnvRefresh()) ? 'zarn-restarted' : 'unchanged';
+  log.info(`[Main] Late Plexa provision result: ${outcome}`);
+}

@@ -1,0 +1,68 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { type Environment, inheritedEnvironment } from '../../agent-config/programs/sidecar-env.ts';
+
+/** The agent's own folders. It never sees the user's settings of any other program. */
+export interface EngineLayout {
+  /** Holds the global configuration. */
+  configDir: string;
+  env: Environment;
+}
+
+/** Variables that some part of the host hands to the server. One without a value is left out. */
+export type VariableSource = () => Variables | Promise<Variables>;
+type Variables = Record<string, string | null | undefined>;
+
+/** The environment of the agent server. It holds every secret that the agent needs, so it is never logged or stored. */
+export class ServerEnvironment {
+  private readonly dataFolder: string;
+  private readonly rootDir: string;
+  private readonly sources: VariableSource[] = [];
+
+  constructor(private readonly paths: { userData: string; home: string }) {
+    this.dataFolder = join(paths.userData, 'velmor-data');
+    this.rootDir = join(this.dataFolder, 'velmor-dev-data');
+  }
+
+  /** Asked at every start. A later source overrides an earlier one, and one that fails fails the start. */
+  addSource(source: VariableSource): void {
+    this.sources.push(source);
+  }
+
+  getEngineLayout(): EngineLayout {
+    const configDir = join(this.rootDir, 'config', 'zarn');
+    const folders = this.systemFolders();
+    const home = { ZARN_TEST_HOME: folders.HOME, ...(process.platform === 'win32' && { USERPROFILE: folders.HOME }) };
+    return { configDir, env: { HALDEN_DEV_MODE: '1', ...folders, ...home, ZARN_CONFIG_DIR: configDir } };
+  }
+
+  /** The folders that it names exist afterwards. */
+  async buildBaseEnv(): Promise<Environment> {
+    const folders = this.systemFolders();
+    for (const folder of Object.values(folders)) mkdirSync(folder, { recursive: true });
+    const env: Environment = {
+      ...inheritedEnvironment(),
+      HALDEN_DATA_DIR: this.dataFolder,
+      HALDEN_USER_HOME: this.paths.home,
+      HALDEN_TOKEN_STORE: join(folders.XDG_CONFIG_HOME, 'halden', 'tokens.json'),
+      HALDEN_APPROVAL_MODE: 'auto',
+      LOG_LEVEL: 'info',
+      ...this.getEngineLayout().env,
+    };
+    for (const source of this.sources) {
+      for (const [name, value] of Object.entries(await source())) if (value) env[name] = value;
+    }
+    return env;
+  }
+
+  private systemFolders() {
+    const xdg = (name: string) => join(this.rootDir, 'xdg', name);
+    return {
+      HOME: join(this.rootDir, 'home'),
+      XDG_CONFIG_HOME: xdg('config'),
+      XDG_DATA_HOME: xdg('data'),
+      XDG_CACHE_HOME: xdg('cache'),
+      XDG_STATE_HOME: xdg('state'),
+    };
+  }
+}

@@ -1,0 +1,99 @@
+import { randomUUID } from 'node:crypto';
+import type { ServiceInfo } from '@velmor/shared/actions/halden';
+import { getHaldenServerBinPath, getZarnBinPath } from '../../agent-config/programs/sidecar-binaries.ts';
+import { messageOf } from '../../core/base/error-message.ts';
+import type { Logger } from '../../core/base/host-logger.ts';
+import type { Installation } from '../../core/base/resource-folders.ts';
+import { findFreePort, isPortFree } from '../process/free-port.ts';
+import { EXITED_EARLY, type ServerOptions, type Supervisor } from '../process/supervisor.ts';
+import { migrateLegacyDataFolders } from './legacy-data-folders.ts';
+import type { ServerEnvironment } from './server-environment.ts';
+import type { WorkspaceConfiguration } from './workspace-configuration.ts';
+
+/** There is no permission mode here on purpose: it comes from the workspace's record, at every start anew. */
+export interface StartRequest {
+  path: string;
+  /** Taken without asking whether it is free. */
+  port?: number;
+}
+
+type LaunchedServer = Pick<ServiceInfo, 'baseUrl' | 'port' | 'token' | 'hostToken' | 'pid'>;
+
+export interface LauncherNeeds {
+  supervisor: Supervisor;
+  environment: Pick<ServerEnvironment, 'buildBaseEnv'>;
+  configuration: Pick<WorkspaceConfiguration, 'writeAll'>;
+  installation: Installation;
+  userDataFolder: string;
+  log: Logger;
+}
+
+/** Gathers what a server process needs (programs, environment, configuration, port, tokens) and has it started. */
+export class ServerLauncher {
+  constructor(private readonly needs: LauncherNeeds) {}
+
+  /** Resolves when the server is healthy. `signal` tells that it is no longer wanted. */
+  async launch(request: StartRequest, signal: AbortSignal): Promise<LaunchedServer> {
+    const { supervisor, installation, userDataFolder, log } = this.needs;
+    migrateLegacyDataFolders(userDataFolder, log);
+    const prepared = await this.prepare(request.path);
+    const serverBin = getHaldenServerBinPath(installation);
+    if (!serverBin) throw new Error('halden-server binary not found');
+    // The server before this one still has its port.
+    await supervisor.settled();
+
+    const tokens = { token: randomUUID(), hostToken: randomUUID() };
+    let port = request.port ?? (await findFreePort());
+    while (!(await this.startOnPort({ ...prepared, ...tokens, serverBin, port }, signal))) {
+      if (request.port !== undefined) throw new Error(`Port ${port} is in use`);
+      port = await findFreePort(port + 1);
+    }
+    return { ...tokens, port, baseUrl: `http://127.0.0.1:${port}`, pid: supervisor.pid };
+  }
+
+  /** A new process with the port and the tokens of the running one. Gives its id. */
+  async replace(workspace: string, signal: AbortSignal): Promise<number | null> {
+    const prepared = await this.prepare(workspace);
+    signal.throwIfAborted();
+    if (!(await this.needs.supervisor.restartZarn(prepared))) throw new Error('Halden service is not running');
+    return this.needs.supervisor.pid;
+  }
+
+  assertAlive(): void {
+    if (!this.needs.supervisor.isRunning) throw new Error(EXITED_EARLY);
+  }
+
+  onCrash(listener: () => void): void {
+    this.needs.supervisor.onCrash(listener);
+  }
+
+  stop(): Promise<void> {
+    return this.needs.supervisor.stopAll();
+  }
+
+  /** A configuration that cannot be written does not keep the server from starting with the one that is there. */
+  private async prepare(workspace: string) {
+    const { environment, configuration, installation, log } = this.needs;
+    const zarnBin = getZarnBinPath(installation);
+    if (!zarnBin) throw new Error('zarn binary not found');
+    const env = await environment.buildBaseEnv();
+    if (!configuration.writeAll(workspace)) log.warn(`[HaldenService] config injection failed: ${workspace}`);
+    return { zarnBin, workspace, env };
+  }
+
+  /** False when somebody else has the port: another user's copy of the program may have found it free just as we did. */
+  private async startOnPort(options: ServerOptions, signal: AbortSignal): Promise<boolean> {
+    const { supervisor, log } = this.needs;
+    signal.throwIfAborted();
+    log.info(`[HaldenService] Starting: workspace=${options.workspace}, port=${options.port}`);
+    try {
+      await supervisor.startAll(options);
+      return true;
+    } catch (error) {
+      signal.throwIfAborted();
+      if (messageOf(error) === EXITED_EARLY && !(await isPortFree(options.port))) return false;
+      log.error('[HaldenService] startAll failed:', error);
+      throw error;
+    }
+  }
+}

@@ -1,0 +1,81 @@
+import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+import type { PermissionMode, WorkspaceRecord } from '@velmor/shared/actions/workspace';
+import { fieldsOf } from '@velmor/shared/is-record';
+import { AGENT_FOLDER, agentFile } from '../../agent-config/files/agent-folder.ts';
+import { CONFIG_NAME, readConfigFile } from '../../agent-config/files/config-file.ts';
+import type { WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
+import type { ConfigInjector } from '../../agent-config/writer/config-injector.ts';
+import { CONFIG_INJECT_VERSION } from '../../agent-config/writer/legacy-config.ts';
+import { permissionForMode } from '../../agent-config/writer/permission-modes.ts';
+import type { Logger } from '../../core/base/host-logger.ts';
+import type { ServerEnvironment } from './server-environment.ts';
+
+const MODES: readonly PermissionMode[] = ['allow', 'smart', 'ask', 'deny'];
+
+export function isPermissionMode(value: unknown): value is PermissionMode {
+  return MODES.some((mode) => mode === value);
+}
+
+/**
+ * The one way by which a workspace's configuration is written. Nobody can name a mode here: it is read from the
+ * workspace's record at that moment, so that no start or restart can give a workspace the mode of another.
+ */
+export class WorkspaceConfiguration {
+  constructor(
+    private readonly injector: ConfigInjector,
+    private readonly environment: Pick<ServerEnvironment, 'getEngineLayout'>,
+    private readonly workspaces: () => Pick<WorkspaceState, 'getWorkspaceByPath'>,
+    private readonly log: Logger,
+  ) {}
+
+  writeGlobalZarnConfigIfChanged(): 'written' | 'unchanged' | 'skipped' {
+    return this.injector.writeGlobalConfig(this.environment.getEngineLayout());
+  }
+
+  /** Tells whether the folder holds its mode now. One that has left the list keeps the mode that it had. */
+  inject(folder: string): boolean {
+    const record = this.workspaces().getWorkspaceByPath(folder);
+    return this.injector.injectWorkspace(folder, record?.permissionMode ?? this.readWorkspacePermissionMode(folder));
+  }
+
+  /** Nothing is written through a link, and the agent asks for everything in such a folder. */
+  isLinked(folder: string): boolean {
+    return agentFile(folder, CONFIG_NAME) === null;
+  }
+
+  /** The global configuration, and then this workspace's. */
+  writeAll(folder: string): boolean {
+    this.writeGlobalZarnConfigIfChanged();
+    return this.inject(folder);
+  }
+
+  /** Writes only what another version of the app has written, or what no longer says the record's mode. */
+  bringUpToDate({ name, path }: WorkspaceRecord): void {
+    const mode = this.workspaces().getWorkspaceByPath(path)?.permissionMode;
+    if (!this.injector.needsWorkspaceReinject(path) && this.readWorkspacePermissionMode(path) === mode) return;
+    if (this.inject(path)) {
+      this.log.info(`[Halden] Injected default workspace config for ${name} (v${CONFIG_INJECT_VERSION})`);
+    }
+  }
+
+  /** The mode that is in force, which the user may also have written by hand. */
+  readWorkspacePermissionMode(folder: string): PermissionMode {
+    const file = join(folder, AGENT_FOLDER, CONFIG_NAME);
+    try {
+      const config = readConfigFile(file);
+      if (config !== 'broken') return modeOf(config?.permission);
+    } catch {
+      // Logged below, as a broken one is.
+    }
+    this.log.warn(`[HaldenBridge] Failed to read workspace permission: ${file}`);
+    return 'allow';
+  }
+}
+
+function modeOf(permission: unknown): PermissionMode {
+  if (permission === 'ask' || permission === 'deny') return permission;
+  const written = MODES.find((mode) => isDeepStrictEqual(permissionForMode(mode), permission));
+  const { read, edit, write, bash } = fieldsOf(permission);
+  return written ?? (read === 'allow' && [edit, write, bash].every((action) => action === 'ask') ? 'smart' : 'allow');
+}

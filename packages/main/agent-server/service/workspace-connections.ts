@@ -1,0 +1,48 @@
+import { resolve } from 'node:path';
+import { fieldsOf } from '@velmor/shared/is-record';
+import { firstText, trimmedText } from '../../core/base/json-texts.ts';
+import { requestServer, type ServerAccess } from './server-request.ts';
+
+export interface WorkspaceBasics {
+  id: string;
+  name: string;
+  directory: string;
+}
+
+/** The workspaces that the agent server has listed. */
+export class WorkspaceConnections {
+  private readonly known = new Map<string, WorkspaceBasics>();
+
+  /** For a new server. Gives the id of the workspace that it was started on, which it lists first. */
+  async load(server: ServerAccess): Promise<string> {
+    const listed = await listWorkspaces(server);
+    if (listed.length > 0) this.known.clear();
+    this.add(listed);
+    return listed[0]?.id ?? '';
+  }
+
+  /** Only adds: whoever holds an id can go on using it. */
+  async refresh(server: ServerAccess): Promise<void> {
+    this.add(await listWorkspaces(server));
+  }
+
+  findWorkspaceIdByPath(path: string): string | null {
+    return [...this.known.values()].find(({ directory }) => directory === resolve(path))?.id ?? null;
+  }
+
+  private add(listed: WorkspaceBasics[]): void {
+    for (const workspace of listed) if (!this.known.has(workspace.id)) this.known.set(workspace.id, workspace);
+  }
+}
+
+async function listWorkspaces(server: ServerAccess): Promise<WorkspaceBasics[]> {
+  const { ok, text } = await requestServer(server, '/workspaces');
+  if (!ok) return [];
+  const { items, workspaces } = fieldsOf(JSON.parse(text));
+  const listed = items ?? workspaces;
+  return (Array.isArray(listed) ? listed : []).map(fieldsOf).flatMap((item) => {
+    const id = trimmedText(item.id);
+    const directory = firstText(fieldsOf(item.zarn).directory, item.path);
+    return id && directory ? [{ id, name: trimmedText(item.name) || id, directory }] : [];
+  });
+}

@@ -1,0 +1,216 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { PermissionRule } from '@velmor/shared/agent-server/permission';
+import type { PromptBody } from '@velmor/shared/agent-server/prompt';
+import type { AgentSession, ModelChoice, SessionMessage } from '@velmor/shared/agent-server/session';
+import { fieldsOf } from '@velmor/shared/is-record';
+import { messageOf } from '../../core/base/error-message.ts';
+import { trimmedText } from '../../core/base/json-texts.ts';
+import type { AppSettings } from '../../core/storage/app-settings.ts';
+import { EventBlocks } from '../events/event-blocks.ts';
+import {
+  fetchFromServer,
+  requestServer,
+  route,
+  type ServerAccess,
+  type ServerReply,
+  type ServerRequest,
+} from '../service/server-request.ts';
+
+const IDLE_WAIT_MS = 15 * 60_000;
+const AGENT_WAIT_MS = 5000;
+const AGENT_POLL_MS = 100;
+const REQUEST_LIMIT_MS = 15_000;
+const QUOTED_CHARACTERS = 500;
+
+export class HaldenNotReadyError extends Error {
+  override readonly name = 'WorkNotReadyError';
+
+  constructor() {
+    super('服务尚未就绪');
+  }
+}
+
+type PromptOptions = Pick<PromptBody, 'model' | 'agent' | 'tools'> & { directory?: string };
+type Call = ServerRequest & { directory?: string; query?: Record<string, string> };
+
+/** For agent work that no page watches. Each call goes to the server of that moment; none is tried twice. */
+export class SessionApiClient {
+  constructor(
+    private readonly service: { getServiceInfo(): ServerAccess | null },
+    private readonly settings: Pick<AppSettings, 'loadSelectedModel'>,
+  ) {}
+
+  async createSession(
+    workspaceId: string,
+    title: string,
+    directory?: string,
+    source?: string,
+    permission?: PermissionRule[],
+    model?: ModelChoice,
+  ): Promise<AgentSession> {
+    const server = this.server();
+    const body = { title, source, model: this.modelOr(model), permission };
+    const response = await call(server, route`/w/${workspaceId}/zarn/session`, { body, directory });
+    if (!response.ok) throw new Error(`创建 session 失败 (HTTP ${response.status}): ${quoted(response)}`);
+    const session = JSON.parse(response.text);
+    if (!fieldsOf(session).id) throw new Error('创建 session 失败：响应缺少 id');
+    return session as AgentSession;
+  }
+
+  /** Resolves when the server has stored the prompt. The run goes on there. */
+  async sendPrompt(workspaceId: string, sessionId: string, text: string, options: PromptOptions = {}): Promise<void> {
+    const server = this.server();
+    const { directory, model, agent, tools } = options;
+    const body: PromptBody = { parts: [{ type: 'text', text }], model: this.modelOr(model), agent, tools };
+    const path = route`/w/${workspaceId}/zarn/session/${sessionId}/prompt_async`;
+    const response = await call(server, path, { body, directory });
+    if (!response.ok) throw new Error(`发送 prompt 失败 (HTTP ${response.status}): ${quoted(response)}`);
+  }
+
+  /** Null when the server knows no such session. */
+  async getSession(workspaceId: string, sessionId: string, directory?: string): Promise<AgentSession | null> {
+    const response = await call(this.server(), route`/workspace/${workspaceId}/sessions/${sessionId}`, { directory });
+    if (response.status === 404) return null;
+    if (!response.ok) throw new Error(`查询 session 失败 (HTTP ${response.status})`);
+    const invalid = '查询 session 响应无效';
+    const { item } = parse(response.text, invalid);
+    if (fieldsOf(item).id !== sessionId) throw new Error(`${invalid}: 响应缺少匹配的 session`);
+    return item as AgentSession;
+  }
+
+  async getSessionMessages(
+    workspaceId: string,
+    sessionId: string,
+    limit = 100,
+    directory?: string,
+  ): Promise<SessionMessage[]> {
+    const path = route`/workspace/${workspaceId}/sessions/${sessionId}/messages`;
+    const response = await call(this.server(), path, { directory, query: { limit: String(limit) } });
+    if (!response.ok) throw new Error(`查询 session 消息失败 (HTTP ${response.status})`);
+    const invalid = '查询 session 消息响应无效';
+    const { items } = parse(response.text, invalid);
+    if (!Array.isArray(items)) throw new Error(`${invalid}: 响应缺少消息列表`);
+    return items;
+  }
+
+  /** Sees a run that ended shortly before the call too: the server repeats that to a new listener. */
+  async waitForSessionIdle(
+    workspaceId: string,
+    sessionId: string,
+    timeoutMs = IDLE_WAIT_MS,
+  ): Promise<{ idle: true } | { idle: false; timedOut: true }> {
+    const server = this.server();
+    const wait = new AbortController();
+    const timer = setTimeout(() => wait.abort(), timeoutMs);
+    try {
+      const request = { headers: { Accept: 'text/event-stream' }, signal: wait.signal };
+      const { ok, status, body } = await fetchFromServer(server, route`/w/${workspaceId}/zarn/event`, request);
+      if (!ok || !body) throw new Error(`订阅事件失败 (HTTP ${status})`);
+      const blocks = new EventBlocks();
+      for await (const chunk of body.pipeThrough(new TextDecoderStream())) {
+        if (blocks.take(chunk).some(({ data }) => saysIdle(data, sessionId))) return { idle: true };
+      }
+    } catch (error) {
+      if (!wait.signal.aborted) throw error;
+    } finally {
+      clearTimeout(timer);
+      wait.abort();
+    }
+    return { idle: false, timedOut: true };
+  }
+
+  /** Waits until the server has read an agent that was just written into the configuration. */
+  async ensureSessionAgent(workspaceId: string, directory: string, agentId: string): Promise<void> {
+    const deadline = Date.now() + AGENT_WAIT_MS;
+    for (;;) {
+      const path = route`/workspace/${workspaceId}/zarn2/api/agent`;
+      const { ok, status, text } = await call(this.server(), path, {
+        directory,
+        signal: AbortSignal.timeout(REQUEST_LIMIT_MS),
+      });
+      if (!ok) throw new Error(`员工 Agent 加载失败 (HTTP ${status})${text && `: ${text}`}`);
+      const { data } = fieldsOf(JSON.parse(text));
+      if (Array.isArray(data) && data.some((agent) => fieldsOf(agent).id === agentId)) return;
+      if (Date.now() >= deadline) throw new Error('员工 Agent 配置未生效：请检查配置同步或任务目录中的同名 Agent');
+      await sleep(AGENT_POLL_MS);
+    }
+  }
+
+  /** Appends the rules that are not in force yet. The last match in a session's list wins. */
+  async ensureSessionResourcePermissions(
+    workspaceId: string,
+    sessionId: string,
+    directory: string,
+    rules: PermissionRule[],
+  ): Promise<void> {
+    const ask = (request?: ServerRequest) =>
+      call(this.server(), route`/w/${workspaceId}/zarn/session/${sessionId}`, {
+        ...request,
+        directory,
+        signal: AbortSignal.timeout(REQUEST_LIMIT_MS),
+      });
+    const read = await ask();
+    if (read.status === 404) return;
+    if (!read.ok) throw new Error(`读取员工会话权限失败 (HTTP ${read.status})`);
+
+    const { permission } = fieldsOf(JSON.parse(read.text));
+    const present: PermissionRule[] = Array.isArray(permission) ? permission : [];
+    const missing = rules.filter((rule) => !isInForce(rule, present));
+    if (missing.length === 0) return;
+    const update = await ask({ method: 'PATCH', body: { permission: [...present, ...missing] } });
+    if (!update.ok) throw new Error(`更新员工会话权限失败 (HTTP ${update.status})`);
+  }
+
+  private server(): ServerAccess {
+    const server = this.service.getServiceInfo();
+    if (!server) throw new HaldenNotReadyError();
+    return server;
+  }
+
+  private modelOr(given: ModelChoice | undefined): ModelChoice {
+    const model = given ?? this.selectedModel();
+    if (!model.providerID || !model.modelID) throw new Error('未选择可用模型，请先在设置中选择模型');
+    return model;
+  }
+
+  private selectedModel(): ModelChoice {
+    const selected = this.settings.loadSelectedModel();
+    const providerID = trimmedText(selected?.provider);
+    const model = trimmedText(selected?.model);
+    return { providerID, modelID: model.startsWith(`${providerID}/`) ? model.slice(providerID.length + 1) : model };
+  }
+}
+
+function call(server: ServerAccess, path: string, { directory, query, ...request }: Call): Promise<ServerReply> {
+  const folder = directory?.trim();
+  const search = String(new URLSearchParams({ ...query, ...(folder && { directory: folder }) }));
+  // A header can carry nothing but ASCII.
+  const header = folder && /\P{ASCII}/u.test(folder) ? encodeURIComponent(folder) : folder;
+  const headers = header ? { 'x-zarn-directory': header } : undefined;
+  return requestServer(server, search ? `${path}?${search}` : path, { ...request, headers });
+}
+
+function quoted({ text }: ServerReply): string {
+  return text.slice(0, QUOTED_CHARACTERS);
+}
+
+function parse(text: string, failure: string): Record<string, unknown> {
+  try {
+    return fieldsOf(JSON.parse(text));
+  } catch (error) {
+    throw new Error(`${failure}: ${messageOf(error)}`);
+  }
+}
+
+function saysIdle(data: string, sessionId: string): boolean {
+  try {
+    const { type, properties } = fieldsOf(JSON.parse(data));
+    return type === 'session.idle' && fieldsOf(properties).sessionID === sessionId;
+  } catch {
+    return false;
+  }
+}
+
+function isInForce({ permission, pattern, action }: PermissionRule, rules: PermissionRule[]): boolean {
+  return rules.findLast((rule) => rule.permission === permission && rule.pattern === pattern)?.action === action;
+}

@@ -1,0 +1,69 @@
+import type { PermissionMode, WorkspaceRecord } from '@velmor/shared/actions/workspace';
+import type { PermissionResponse } from '@velmor/shared/agent-server/permission';
+import type { Logger } from '../../core/base/host-logger.ts';
+import type { AgentEvents } from '../events/agent-events.ts';
+import type { HaldenService } from '../service/halden-service.ts';
+import type { WorkspaceConfiguration } from '../service/workspace-configuration.ts';
+import type { WorkspaceRegistration } from './workspace-registration.ts';
+
+/** What a mode answers by itself. Under the others, open requests go on waiting for the user. */
+const ANSWERS: Partial<Record<PermissionMode, PermissionResponse>> = { allow: 'always', deny: 'reject' };
+
+export interface ModeChangeNeeds {
+  service: Pick<HaldenService, 'waitForReady' | 'reloadWorkspaceEngine' | 'restart' | 'postPermissionReply'>;
+  events: Pick<AgentEvents, 'pendingPermissionStore' | 'alwaysAllowStore'>;
+  configuration: Pick<WorkspaceConfiguration, 'writeAll'>;
+  registration: Pick<WorkspaceRegistration, 'registerWorkspaceWithService'>;
+  log: Logger;
+}
+
+/** Puts into force the mode that a workspace's record has just got. */
+export async function reinjectWorkspacePermission(needs: ModeChangeNeeds, workspace: WorkspaceRecord): Promise<void> {
+  const { service, events, configuration, log } = needs;
+  try {
+    await autoReplyPendingPermissionsForMode(needs, workspace);
+    events.alwaysAllowStore.clearDirectory(workspace.path);
+    if (!configuration.writeAll(workspace.path)) throw new Error(`无法写入工作区配置: ${workspace.path}`);
+    if (await reloadEngine(needs, workspace)) return;
+    await service.restart();
+    log.info(`[HaldenService] Engine restarted with permission mode="${workspace.permissionMode}"`);
+  } catch (error) {
+    log.error(`[HaldenService] reinjectWorkspacePermission failed for ${workspace.path}:`, error);
+    throw error;
+  }
+}
+
+async function reloadEngine({ service, registration, log }: ModeChangeNeeds, workspace: WorkspaceRecord) {
+  const { id, permissionMode } = workspace;
+  try {
+    const server = await service.waitForReady();
+    if (!server) return false;
+    // A workspace that the server has not heard of yet is no reason to interrupt the runs of all the others.
+    await registration.registerWorkspaceWithService(server, workspace);
+    await service.reloadWorkspaceEngine(id);
+    log.info(`[HaldenService] Engine reloaded for workspace=${id} with permission mode="${permissionMode}"`);
+    return true;
+  } catch (error) {
+    log.warn('[HaldenService] Engine reload failed, falling back to restart:', error);
+    return false;
+  }
+}
+
+async function autoReplyPendingPermissionsForMode(
+  { service, events, log }: ModeChangeNeeds,
+  { id, path, permissionMode }: WorkspaceRecord,
+): Promise<void> {
+  const answer = ANSWERS[permissionMode];
+  const open = events.pendingPermissionStore.listByDirectory(path);
+  if (!answer || open.length === 0) return;
+  log.info(
+    `[HaldenService] auto-replying ${open.length} pending permissions for workspace=${id} mode=${permissionMode}`,
+  );
+  await Promise.all(
+    open.map(({ sessionID, permission }) =>
+      service.postPermissionReply(id, sessionID, permission.id, answer).catch((error: unknown) => {
+        log.warn(`[HaldenService] auto-reply failed (session=${sessionID}, id=${permission.id}):`, error);
+      }),
+    ),
+  );
+}

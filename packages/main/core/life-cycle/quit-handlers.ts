@@ -1,0 +1,119 @@
+import type { EventEmitter } from 'node:events';
+import { writeSync } from 'node:fs';
+import type { DesktopShell, Preventable } from '@velmor/desktop-shell';
+import { messageOf } from '../base/error-message.ts';
+import type { Logger } from '../base/host-logger.ts';
+import type { ProcessLifecycleCleanup } from './process-lifecycle-cleanup.ts';
+
+/** An update that somebody has asked to install. */
+export interface InstallRequest {
+  source: string;
+  requestedAt: number | null;
+  /** The clean-up has run for it already, so its quit must not wait for another one. */
+  cleanupComplete: boolean;
+}
+
+/** Every road out of the program. */
+export class QuitHandlers {
+  private quitting = false;
+  private cleaningUp = false;
+  private signalled = false;
+  private installRequest: () => InstallRequest | null = () => null;
+
+  constructor(
+    private readonly shell: DesktopShell,
+    private readonly cleanup: ProcessLifecycleCleanup,
+    private readonly log: Logger,
+    /** Writes out and closes the log: the last thing before the end. */
+    private readonly closeLog: () => void,
+  ) {}
+
+  /** From here on windows may close, and crashed pages stay as they are. */
+  isQuitting(): boolean {
+    return this.quitting;
+  }
+
+  quit(): void {
+    this.quitting = true;
+    this.shell.quit();
+  }
+
+  /** Where the updater keeps the request that it is carrying out. */
+  setInstallRequestSource(source: () => InstallRequest | null): void {
+    this.installRequest = source;
+  }
+
+  install(program: Pick<EventEmitter, 'on'> = process): void {
+    this.shell.on('quit-requested', (event) => this.onBeforeQuit(event));
+    this.shell.on('about-to-quit', ({ defaultPrevented }) => {
+      this.log.info('[ProcessLifecycle] will-quit', { defaultPrevented, ...this.installState() });
+    });
+    this.shell.on('quit', ({ exitCode }) => {
+      this.log.info('[ProcessLifecycle] quit', { exitCode, ...this.installState() });
+    });
+    this.shell.on('all-windows-closed', () => {
+      // Elsewhere the dock or the tray brings the program back.
+      if (process.platform !== 'darwin' && process.platform !== 'win32') this.shell.quit();
+    });
+    for (const signal of ['SIGINT', 'SIGTERM'] as const) program.on(signal, () => this.onSignal(signal));
+  }
+
+  private onBeforeQuit(event: Preventable): void {
+    const request = this.installRequest();
+    this.log.info('[ProcessLifecycle] before-quit', {
+      currentVersion: this.shell.version,
+      ...this.installState(),
+      installRequestAt: request?.requestedAt ?? null,
+      isCleaningUp: this.cleaningUp,
+    });
+    this.quitting = true;
+    if (request?.cleanupComplete) {
+      const { installRequestSource } = this.installState();
+      this.log.info('[ProcessLifecycle] update quit passed through', { installRequestSource });
+      return;
+    }
+    // Whoever asks a second time does not want to wait.
+    if (this.cleaningUp) return;
+    this.cleaningUp = true;
+    event.preventDefault();
+    void this.cleanUpAndExit();
+  }
+
+  private async cleanUpAndExit(): Promise<void> {
+    try {
+      await this.cleanup.run();
+      this.log.info('[ProcessLifecycle] cleanup complete; calling app.exit(0)', this.installState());
+      this.closeLog();
+    } catch {
+      // The log could not be closed, and there is no other place to say so.
+    }
+    this.shell.exit(0);
+  }
+
+  /** A signal leaves no time for the clean-up: whoever sent it may follow up with SIGKILL. */
+  private onSignal(signal: NodeJS.Signals): void {
+    if (this.signalled) return;
+    this.signalled = true;
+    printLine(`[Main] received ${signal}, killing sidecars synchronously`);
+    try {
+      printLine(`[Main] sync cleanup done, killed=${this.cleanup.killSidecarsNow()}`);
+    } catch (error) {
+      printLine(`[Main] sync cleanup failed: ${messageOf(error)}`);
+    }
+    this.shell.exit(0);
+  }
+
+  private installState(): { isInstallingUpdate: boolean; installRequestSource: string | null } {
+    const request = this.installRequest();
+    return { isInstallingUpdate: request !== null, installRequestSource: request?.source ?? null };
+  }
+}
+
+function printLine(text: string): void {
+  try {
+    // Written at once: the process ends in this same turn.
+    writeSync(process.stdout.fd, `${text}\n`);
+  } catch {
+    // Nobody reads the output any more.
+  }
+}

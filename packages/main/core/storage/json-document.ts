@@ -1,0 +1,80 @@
+import { readFileSync } from 'node:fs';
+import { fieldsOf } from '@velmor/shared/is-record';
+import { messageOf } from '../base/error-message.ts';
+import type { Logger } from '../base/host-logger.ts';
+import { replaceFile } from './atomic-write.ts';
+
+export interface JsonDocumentOptions<Content> {
+  /** Turns the parsed text into the document, or gives null when it is none. */
+  accept: (value: unknown) => Content | null;
+  log: Logger;
+  mode?: number;
+}
+
+/** A JSON file that is always whole and that never loses what it held: not even when it cannot be read. */
+export class JsonDocument<Content> {
+  private unreadable = false;
+
+  constructor(
+    readonly path: string,
+    private readonly options: JsonDocumentOptions<Content>,
+  ) {}
+
+  /** Gives null when there is no file or none that can be read. */
+  read(): Content | null {
+    const wasUnreadable = this.unreadable;
+    this.unreadable = false;
+    try {
+      const content = this.options.accept(JSON.parse(readFileSync(this.path, 'utf8')));
+      if (content !== null) return content;
+      throw new Error('unexpected content');
+    } catch (error) {
+      if (isMissing(error)) return null;
+      this.unreadable = true;
+      if (!wasUnreadable) this.options.log.error(`[JsonDocument] Cannot read ${this.path}:`, reasonOf(error));
+      return null;
+    }
+  }
+
+  /** Fails when the disk does not take the file; the old one then stays as it is. */
+  write(content: Content): void {
+    if (this.unreadable) this.keepUnreadableFile();
+    const text = JSON.stringify(content, null, 2);
+    // Every write waits for the disk twice, and the start saves several files just as it has found them.
+    if (!this.holds(text)) replaceFile(this.path, text, this.options.mode);
+  }
+
+  private holds(text: string): boolean {
+    try {
+      return readFileSync(this.path, 'utf8') === text;
+    } catch {
+      return false;
+    }
+  }
+
+  /** Somebody may still repair by hand what we could not read. */
+  private keepUnreadableFile(): void {
+    const copy = `${this.path}.unreadable-${Date.now()}.bak`;
+    replaceFile(copy, readFileSync(this.path), this.options.mode);
+    this.unreadable = false;
+    this.options.log.warn(`[JsonDocument] Kept the unreadable file as ${copy}`);
+  }
+}
+
+/** For a file that is only a hint, a stamp or a cache: one that is missing or damaged has no fields. */
+export function readFieldsOrNone(path: string): Record<string, unknown> {
+  try {
+    return fieldsOf(JSON.parse(readFileSync(path, 'utf8')));
+  } catch {
+    return {};
+  }
+}
+
+export function isMissing(error: unknown): boolean {
+  return error instanceof Error && 'code' in error && error.code === 'ENOENT';
+}
+
+/** The parser quotes the text that it stumbles over, and some of our files hold secrets. */
+function reasonOf(error: unknown): string {
+  return error instanceof SyntaxError ? 'not valid JSON' : messageOf(error);
+}

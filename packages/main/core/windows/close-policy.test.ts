@@ -1,0 +1,90 @@
+import type { MessageBoxOptions } from '@velmor/desktop-shell';
+import type { CloseBehavior } from '@velmor/shared/actions/window';
+import { expect, test } from 'vitest';
+import { TestWindow } from '../testing/test-window.ts';
+import { ClosePolicy, type SessionActivity } from './close-policy.ts';
+
+const activity = (running: number, pending: number): SessionActivity => ({
+  runningSessionIds: Array.from({ length: running }, (_, index) => `running ${index}`),
+  pendingApprovalSessionIds: Array.from({ length: pending }, (_, index) => `pending ${index}`),
+});
+
+function setUp(closeBehavior: CloseBehavior, records: SessionActivity[]) {
+  const window = new TestWindow();
+  const boxes: { options: MessageBoxOptions; answer: (button: number) => void }[] = [];
+  const state = { quits: 0, quitting: false };
+  const policy = new ClosePolicy({
+    dialogs: { showMessage: (options) => new Promise((answer) => boxes.push({ options, answer })) },
+    mainWindow: () => window,
+    loadCloseBehavior: () => closeBehavior,
+    isQuitting: () => state.quitting,
+    quit: () => {
+      state.quits += 1;
+    },
+  });
+  policy.setActivitySource(() => records);
+  window.on('close', (event) => policy.handleMainWindowClose(event, window));
+  return { window, boxes, state, policy };
+}
+
+test.for<[CloseBehavior, running: number, pending: number, outcome: 'hidden' | 'quit' | 'asked']>([
+  ['auto', 0, 0, 'quit'],
+  ['auto', 1, 0, 'hidden'],
+  ['auto', 0, 2, 'asked'],
+  ['tray', 0, 0, 'hidden'],
+  ['tray', 0, 2, 'hidden'],
+  ['quit', 3, 1, 'quit'],
+])('closing with "%s", %d running and %d waiting: %s', ([behavior, running, pending, outcome]) => {
+  const { window, boxes, state } = setUp(behavior, [activity(running, 0), activity(0, pending)]);
+  window.close();
+  expect(window.destroyed).toBe(false);
+  expect([!window.visible && 'hidden', state.quits > 0 && 'quit', boxes.length > 0 && 'asked'].filter(Boolean)).toEqual(
+    [outcome],
+  );
+});
+
+test('the user is asked once before a waiting task goes into the background, and never twice at a time', async () => {
+  const { window, boxes } = setUp('auto', [activity(0, 2)]);
+  window.close();
+  window.close();
+  expect(boxes.map((box) => box.options.message)).toEqual(['有 2 个任务正在等待你的确认']);
+
+  boxes[0]?.answer(1);
+  await expect.poll(() => window.close() ?? boxes.length).toBe(2);
+  expect(window.visible).toBe(true);
+
+  boxes[1]?.answer(0);
+  await expect.poll(() => window.visible).toBe(false);
+  window.show();
+  window.close();
+  expect([window.visible, boxes.length]).toEqual([false, 2]);
+});
+
+test('a window may close once the program quits', () => {
+  const { window, state } = setUp('tray', []);
+  state.quitting = true;
+  window.close();
+  expect(window.destroyed).toBe(true);
+});
+
+test('quitting asks while work would be lost', async () => {
+  const { window, boxes, state, policy } = setUp('auto', [activity(2, 1), activity(1, 0)]);
+  window.visible = false;
+  const refused = policy.quitWithConfirmation();
+  await policy.quitWithConfirmation();
+  expect(boxes).toHaveLength(1);
+  expect(boxes[0]?.options.detail).toBe('运行中 3 个，等待确认 1 个。退出会中断这些任务。');
+  expect(boxes[0]?.options.window).toBeUndefined();
+  boxes[0]?.answer(1);
+  await refused;
+  expect(state.quits).toBe(0);
+
+  const agreed = policy.quitWithConfirmation();
+  boxes[1]?.answer(0);
+  await agreed;
+  expect(state.quits).toBe(1);
+
+  policy.setActivitySource(() => []);
+  await policy.quitWithConfirmation();
+  expect([state.quits, boxes.length]).toEqual([2, 2]);
+});

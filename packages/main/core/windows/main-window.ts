@@ -1,0 +1,98 @@
+import { join } from 'node:path';
+import type { DesktopShell, Display, ShellWindow } from '@velmor/desktop-shell';
+import type { Logger } from '../base/host-logger.ts';
+import type { PageAddressing } from '../channel/page-addressing.ts';
+import type { AppSettings } from '../storage/app-settings.ts';
+import { readFieldsOrNone } from '../storage/json-document.ts';
+import type { ClosePolicy } from './close-policy.ts';
+import { recoverPage } from './page-recovery.ts';
+import { applyStoredZoom, stepZoom, type ZoomCommand, zoomCommandOf } from './window-zoom.ts';
+
+export const LOGIN_SIZE = { width: 280, height: 440 };
+export const MAIN_SIZE = { width: 1100, height: 800 };
+
+export interface MainWindowNeeds {
+  shell: Pick<DesktopShell, 'version' | 'paths' | 'windows'>;
+  settings: Pick<AppSettings, 'loadInterfaceZoomFactor' | 'saveInterfaceZoomFactor'>;
+  pages: Pick<PageAddressing, 'sendToMainWindow'>;
+  log: Logger;
+  closePolicy: Pick<ClosePolicy, 'handleMainWindowClose'>;
+  isQuitting(): boolean;
+  recordLifecycle(text: string): void;
+}
+
+/** The one window that holds the work area and the chat. It can go and come again; `current` is always the living one. */
+export class MainWindow {
+  private window: ShellWindow | null = null;
+
+  constructor(private readonly needs: MainWindowNeeds) {}
+
+  get current(): ShellWindow | null {
+    return this.window?.isDestroyed() ? null : this.window;
+  }
+
+  createMainWindow(): ShellWindow {
+    const { shell, settings, pages, log, closePolicy, isQuitting, recordLifecycle } = this.needs;
+    const signedIn = isSignedIn(shell.paths.userData);
+    const size = signedIn ? MAIN_SIZE : LOGIN_SIZE;
+    const displays = shell.windows.displays();
+    const window = shell.windows.open({
+      ...size,
+      minWidth: LOGIN_SIZE.width,
+      minHeight: LOGIN_SIZE.height,
+      resizable: signedIn,
+      position: centredIn(displays[1] ?? displays[0], size),
+      title: `Velmor(v${shell.version})`,
+      frame: 'hidden-title-bar',
+      windowButtons: { x: 21, y: 21 },
+      embeddedViews: process.env.VELMOR_BROWSER_SURFACE !== 'webcontents-view',
+    });
+    this.window = window;
+
+    window.on('close', (event) => closePolicy.handleMainWindowClose(event, window));
+    window.on('maximized', () => pages.sendToMainWindow('window:maximizedChanged', { maximized: true }));
+    window.on('unmaximized', () => pages.sendToMainWindow('window:maximizedChanged', { maximized: false }));
+    window.on('shown', () => recordLifecycle('窗口显示'));
+    window.on('minimized', () => recordLifecycle('窗口最小化'));
+    window.on('restored', () => recordLifecycle('窗口恢复'));
+    window.on('closed', () => recordLifecycle('窗口关闭'));
+    recordLifecycle('窗口已创建');
+
+    const showStoredZoom = () => applyStoredZoom(window, settings.loadInterfaceZoomFactor());
+    showStoredZoom();
+    window.page.on('load-finished', showStoredZoom);
+    window.page.on('key-input', (key) => {
+      const command = zoomCommandOf(key, process.platform);
+      if (!command) return;
+      key.preventDefault();
+      this.zoom(command);
+    });
+    recoverPage(window, isQuitting, log);
+    return window;
+  }
+
+  /** Brings the window before the user, from wherever it is. */
+  bringForward(): ShellWindow {
+    const window = this.current;
+    if (!window) return this.createMainWindow();
+    if (window.isMinimized()) window.restore();
+    window.show();
+    window.focus();
+    return window;
+  }
+
+  zoom(command: ZoomCommand): void {
+    stepZoom(this.current, command, (step) => this.needs.settings.saveInterfaceZoomFactor(step));
+  }
+}
+
+/** The window opens in the size that its first view will have; nobody but this rule needs to know the user yet. */
+function isSignedIn(userDataFolder: string): boolean {
+  return Boolean(readFieldsOrNone(join(userDataFolder, 'userInfo.json')).phone);
+}
+
+function centredIn(display: Display | undefined, size: { width: number; height: number }) {
+  if (!display) return undefined;
+  const { x, y, width, height } = display.workArea;
+  return { x: x + Math.round((width - size.width) / 2), y: y + Math.round((height - size.height) / 2) };
+}

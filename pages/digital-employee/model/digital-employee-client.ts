@@ -1,0 +1,68 @@
+import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
+
+/** The host's digital employees. What views ask by themselves, in the background, fails without a toast. */
+export const digitalEmployeeClient = {
+  listCapabilities: () => callHost('digitalEmployee:listCapabilities', {}, SILENT),
+  listEmployees: (workspaceIds: string[]) => callHost('digitalEmployee:listEmployees', { workspaceIds }, SILENT),
+  saveEmployee: (input: unknown) => callHost('digitalEmployee:saveEmployee', { input }),
+  listWorkItems: (workspaceId: string, status?: string) =>
+    callHost('digitalEmployee:listWorkItems', { workspaceId, status }),
+  nextBugKey: (workspaceId: string) => callHost('digitalEmployee:nextBugKey', { workspaceId }, SILENT),
+  listSessionBindings: (workspaceId: string, workspacePathSnapshot?: string) =>
+    callHost('digitalEmployee:listSessionBindings', { workspaceId, workspacePathSnapshot }, SILENT),
+  getWorkItem: (id: string, workspaceId: string) => callHost('digitalEmployee:getWorkItem', { id, workspaceId }),
+  getWorkItemBySession: (workspaceId: string, sessionId: string) =>
+    callHost('digitalEmployee:getWorkItemBySession', { workspaceId, sessionId }, SILENT),
+  prepareSessionFollowUp: (workspaceId: string, sessionId: string) =>
+    callHost('digitalEmployee:prepareSessionFollowUp', { workspaceId, sessionId }, SILENT),
+  failSessionFollowUp: (id: string, sessionId: string, message: string) =>
+    callHost('digitalEmployee:failSessionFollowUp', { id, sessionId, message }, SILENT),
+  listEvents: (workItemId: string, workspaceId: string) =>
+    callHost('digitalEmployee:listEvents', { workItemId, workspaceId }),
+  listExecutions: (workItemId: string, workspaceId: string) =>
+    callHost('digitalEmployee:listExecutions', { workItemId, workspaceId }),
+  listTargetBranches: (id: string, workspaceId: string) =>
+    callHost('digitalEmployee:listTargetBranches', { id, workspaceId }),
+  reopenWorkItem: (
+    id: string,
+    workspaceId: string,
+    reason: string,
+    sourceBranch?: string,
+    targetBranch?: string,
+    branchMode = 'new',
+  ) => callHost('digitalEmployee:reopenWorkItem', { id, workspaceId, reason, sourceBranch, targetBranch, branchMode }),
+  createWorkItem: (input: unknown) => callHost('digitalEmployee:createWorkItem', { input }),
+  syncFeedback: (workspaceId: string) => callHost('digitalEmployee:syncFeedback', { workspaceId }),
+  getFeedbackSyncState: (workspaceId: string) =>
+    callHost('digitalEmployee:getFeedbackSyncState', { workspaceId }, SILENT),
+  acceptDelivery: (workspaceId: string, id: string) => callHost('digitalEmployee:acceptDelivery', { workspaceId, id }),
+  reviseCapabilityLearning: (workspaceId: string, id: string, content: unknown) =>
+    callHost('digitalEmployee:reviseCapabilityLearning', { workspaceId, id, content }),
+  listCapabilityLearnings: (workspaceId: string) =>
+    callHost('digitalEmployee:listCapabilityLearnings', { workspaceId }, SILENT),
+  reviewCapabilityLearning: (workspaceId: string, id: string, decision: string) =>
+    callHost('digitalEmployee:reviewCapabilityLearning', { workspaceId, id, decision }),
+  openFeedbackLog: (id: string, workspaceId: string) =>
+    callHost('digitalEmployee:openFeedbackLog', { id, workspaceId }),
+  updateWorkItem: (id: string, workspaceId: string, patch: unknown) =>
+    callHost('digitalEmployee:updateWorkItem', { id, workspaceId, patch }),
+  deleteWorkItem: (id: string, workspaceId: string) => callHost('digitalEmployee:deleteWorkItem', { id, workspaceId }),
+  setStatus: (id: string, workspaceId: string, status: string, payload?: unknown) =>
+    callHost('digitalEmployee:setStatus', { id, workspaceId, status, payload }),
+  startWorkItem: (id: string, workspaceId: string, directory?: string) =>
+    callHost('digitalEmployee:startWorkItem', { id, workspaceId, directory }),
+  continueWorkItem: (id: string, workspaceId: string) =>
+    callHost('digitalEmployee:continueWorkItem', { id, workspaceId }),
+  retryMergeRequest: (id: string, workspaceId: string) =>
+    callHost('digitalEmployee:retryMergeRequest', { id, workspaceId }),
+  cleanupWorktree: (id: string, workspaceId: string) =>
+    callHost('digitalEmployee:cleanupWorktree', { id, workspaceId }),
+  getPackageStatus: (workspaceId: string) => callHost('digitalEmployee:getPackageStatus', { workspaceId }, SILENT),
+  listPackageSchemes: (workspaceId: string) => callHost('digitalEmployee:listPackageSchemes', { workspaceId }, SILENT),
+  savePackageSchemes: (workspaceId: string, schemes: unknown[]) =>
+    callHost('digitalEmployee:savePackageSchemes', { workspaceId, schemes }),
+  packageApp: (workspaceId: string, schemeId: string) =>
+    callHost('digitalEmployee:packageApp', { workspaceId, schemeId }),
+  openPackageOutput: (workspaceId: string) => callHost('digitalEmployee:openPackageOutput', { workspaceId }),
+  openPackageArtifact: (workspaceId: string) => callHost('digitalEmployee:openPackageArtifact', { workspaceId }),
+};

@@ -1,0 +1,55 @@
+import { CircleX, Compass, type LucideIcon } from 'lucide-react';
+import { useEffect } from 'react';
+import { useLocation, useNavigate, useRouteError } from 'react-router';
+import { type MessageKey, useTranslation } from '../../base/translation.ts';
+import { rendererLogger } from '../../host/page-logger.ts';
+import { Button } from '../../kit/button.tsx';
+import { EmptyState } from '../../kit/empty-state.tsx';
+import { arrangementOf } from './route-arrangement.ts';
+
+/** Stands on the route of a page that is not built yet, and says so. */
+export function PlannedPage({ icon, title }: { icon: LucideIcon; title: MessageKey }) {
+  const { t } = useTranslation();
+  return (
+    <EmptyState icon={icon} title={t(title)} description={t('frame.notBuiltYet')}>
+      <WayHome />
+    </EmptyState>
+  );
+}
+
+export function MissingPage() {
+  const { t } = useTranslation();
+  return (
+    <EmptyState icon={Compass} title={t('frame.notFound')}>
+      <WayHome />
+    </EmptyState>
+  );
+}
+
+/** Takes the place of views that could not be drawn. */
+export function FailedPage() {
+  const { t } = useTranslation();
+  const error = useRouteError();
+  // The router has caught it, so the page's error hooks never hear of it.
+  useEffect(() => rendererLogger.error('[Routes]', error), [error]);
+  return (
+    <EmptyState failed icon={CircleX} title={t('frame.pageFailed')}>
+      <Button size="small" onClick={() => window.location.reload()}>
+        {t('common.retry')}
+      </Button>
+    </EmptyState>
+  );
+}
+
+/** Not at home itself, and not in the windows that have none. */
+function WayHome() {
+  const { t } = useTranslation();
+  const { pathname } = useLocation();
+  const navigate = useNavigate();
+  if (pathname === '/' || arrangementOf(pathname) === 'bare') return null;
+  return (
+    <Button size="small" onClick={() => void navigate('/')}>
+      {t('common.back')}
+    </Button>
+  );
+}

@@ -1,0 +1,21 @@
+import type { CloudResult } from '@velmor/shared/actions/account';
+import { i18n } from '../../base/translation.ts';
+import { login } from '../../catalogues/zh/login.ts';
+
+export const CODE_LENGTH = 6;
+
+/** The account service speaks Chinese only. These of its refusals we have in the user's language too. */
+const KNOWN_REFUSALS = ['wrongCode', 'tooOften', 'invalidPhone'] as const;
+
+/** A mobile number of mainland China, without its "+86". */
+export function isMobilePhone(phone: string): boolean {
+  return /^1[3-9]\d{9}$/.test(phone);
+}
+
+/** What to tell the user of a failure. An answer that never came has no words of its own. */
+export function loginFailureText({ msg, httpStatus }: CloudResult): string {
+  if (httpStatus !== undefined) return i18n.t('login.serviceUnavailable');
+  if (!msg) return i18n.t('login.noNetwork');
+  const known = KNOWN_REFUSALS.find((key) => login[key] === msg);
+  return known ? i18n.t(`login.${known}`) : msg;
+}

@@ -1,0 +1,91 @@
+import type { ActionResult } from '@velmor/shared/action-message';
+import type { ActionsOf, ReplyOf } from '@velmor/shared/actions/action';
+import type { HostActions, PageMessages } from '@velmor/shared/actions/host-actions';
+import type { HostBridge, RawChannels } from '@velmor/shared/actions/page-bridge';
+import { fieldsOf } from '@velmor/shared/is-record';
+import { showHudToast } from '../base/hud-toast.ts';
+import { i18n } from '../base/translation.ts';
+import { untypedHub } from './event-hub.ts';
+
+declare global {
+  /** Both are missing in a page that runs outside of the desktop shell. */
+  var hostBridge: HostBridge | undefined;
+  var rawChannels: RawChannels | undefined;
+}
+
+type Requests = ActionsOf<HostActions, 'request'>;
+type Sends = ActionsOf<HostActions, 'send'>;
+/** A streamed action is answered by messages of its own name. */
+type Streams = Sends & keyof PageMessages;
+
+/** An action without parameters may be asked with none or with an empty object. */
+type Params<Name extends keyof HostActions> = undefined extends HostActions[Name]['params']
+  ? [params?: NonNullable<HostActions[Name]['params']> | Record<string, never>]
+  : [params: HostActions[Name]['params']];
+
+export interface CallOptions {
+  /** A failure shows no toast: the caller says itself what went wrong. */
+  silent?: boolean;
+}
+
+export const SILENT: CallOptions = { silent: true };
+
+/**
+ * Asks the host to do something. A refusal is shown to the user in its own words and comes back as an answer with its
+ * code, never as an exception.
+ */
+export async function callHost<Name extends Requests>(
+  action: Name,
+  ...rest: [...Params<Name>, options?: CallOptions]
+): Promise<ReplyOf<HostActions[Name]> | ActionResult<null>> {
+  const [params = {}, options = {}] = rest as unknown[] as [unknown?, CallOptions?];
+  const [answer] = (await window.hostBridge?.requestToHost({ action, params })) ?? [];
+  // Parameters and data often carry keys, codes and tokens, so the console gets neither.
+  console.debug('[bridge-ipc]', action, fieldsOf(answer).code);
+  if (!answer) return { code: -1, data: null, msg: i18n.t('common.actionNotRegistered', { action }) };
+  const { code, noError, msg } = fieldsOf(answer);
+  if (code !== 0 && !noError && !options.silent && typeof msg === 'string') showHudToast(msg);
+  // The host's handler is held to the same declaration.
+  return answer as ReplyOf<HostActions[Name]>;
+}
+
+/** Tells the host something and waits for nothing. */
+export function sendToHost<Name extends Sends>(action: Name, ...[params = {}]: Params<Name>): void {
+  window.hostBridge?.sendToHost({ action, params });
+}
+
+let lastStreamId = 0;
+
+/** Starts an action that answers in pieces, and hands them out as they come. Each is marked with its stream's id. */
+export async function* streamFromHost(action: Streams, params: object): AsyncGenerator<Record<string, unknown>> {
+  // Two streams of one action may start in the same millisecond.
+  lastStreamId = Math.max(Date.now(), lastStreamId + 1);
+  const id = lastStreamId;
+  const waiting: Record<string, unknown>[] = [];
+  let finished = false;
+  let wake = () => {};
+
+  const take = (message: unknown) => {
+    const { timestamp, isFinish, ...chunk } = fieldsOf(message);
+    if (timestamp !== id) return;
+    waiting.push(chunk);
+    if (isFinish === true || chunk.finish === true) {
+      finished = true;
+      untypedHub.off(action, take);
+    }
+    wake();
+  };
+
+  untypedHub.on(action, take);
+  try {
+    window.hostBridge?.sendToHost({ action, params: { ...params, timestamp: id } });
+    while (true) {
+      const chunk = waiting.shift();
+      if (chunk) yield chunk;
+      else if (finished) return;
+      else await new Promise<void>((resolve) => (wake = resolve));
+    }
+  } finally {
+    untypedHub.off(action, take);
+  }
+}

@@ -1,0 +1,71 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { until } from '../../../shared/testing/until.ts';
+
+export const CLOUD_PROGRAM = fileURLToPath(new URL('../build/velmor-cloud', import.meta.url));
+
+/** The built local cloud, on a free port and with data of its own. */
+export class RunningCloud {
+  readonly data = mkdtempSync(join(tmpdir(), 'velmor-cloud-'));
+  origin = '';
+  /** What it has written to the terminal since its last start. */
+  output = '';
+  private process: ChildProcess | undefined;
+
+  private constructor(private readonly settings: NodeJS.ProcessEnv) {}
+
+  /** It gets these variables alone: a developer's own model server must not answer a test. */
+  static async start(settings: NodeJS.ProcessEnv = {}): Promise<RunningCloud> {
+    const cloud = new RunningCloud(settings);
+    await cloud.launch();
+    return cloud;
+  }
+
+  /** Ends it and starts it again with the same data, on another port. */
+  async restart(signal: NodeJS.Signals): Promise<void> {
+    await this.end(signal);
+    await this.launch();
+  }
+
+  /** Calls one of its test controls: `control('POST', 'replies', [{ text: 'Hello' }])`. */
+  async control<Answer = unknown>(method: string, name: string, body?: unknown): Promise<Answer> {
+    const response = await fetch(`${this.origin}/__dev/${name}`, {
+      method,
+      headers: { 'X-Velmor-Dev': '1', 'Content-Type': 'application/json' },
+      body: body === undefined ? undefined : JSON.stringify(body),
+    });
+    if (!response.ok) throw new Error(`${method} /__dev/${name}: ${response.status} ${await response.text()}`);
+    return (await response.json()) as Answer;
+  }
+
+  /** The sign-in code that this phone has been sent. */
+  codeFor(phone: string): Promise<string> {
+    return until(`a code for ${phone}`, async () => {
+      const codes = await this.control<{ phone: string; code: string }[]>('GET', 'codes');
+      return codes.find((each) => each.phone === phone)?.code;
+    });
+  }
+
+  async stop(): Promise<void> {
+    await this.end('SIGKILL');
+    rmSync(this.data, { recursive: true, force: true });
+  }
+
+  private async launch(): Promise<void> {
+    this.output = '';
+    this.process = spawn(process.execPath, [CLOUD_PROGRAM, '--port', '0', '--data', this.data], {
+      env: this.settings,
+      stdio: ['ignore', 'pipe', 'inherit'],
+    });
+    this.process.stdout?.setEncoding('utf8').on('data', (text) => (this.output += text));
+    [this.origin] = await until('the local cloud', () => /http:\/\/127\.0\.0\.1:\d+/.exec(this.output));
+  }
+
+  private async end(signal: NodeJS.Signals): Promise<void> {
+    if (this.process?.kill(signal)) await once(this.process, 'exit');
+  }
+}

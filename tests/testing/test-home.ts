@@ -1,0 +1,97 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { until } from '../../shared/testing/until.ts';
+
+/** A user's home for one test. The blank in its name is there on purpose: paths of real users have them. */
+export class TestHome {
+  readonly folder = realpathSync(mkdtempSync(join(tmpdir(), 'velmor home-')));
+  readonly userData = join(this.folder, '.config', 'Velmor');
+  readonly defaultWorkspace = join(this.folder, 'velmor-workspaces', 'defaultTask');
+
+  /** What a program of this user inherits: the machine's settings, but no folder, display or bus of somebody else. */
+  environment(): NodeJS.ProcessEnv {
+    const inherited = Object.entries(process.env).filter(
+      ([name]) => !/^(XDG_|DISPLAY$|WAYLAND_DISPLAY$|DBUS_|NODE_ENV$|VELMOR_(?!CHROMIUM))/.test(name),
+    );
+    return { ...Object.fromEntries(inherited), HOME: this.folder };
+  }
+
+  /** Makes a folder in the home. */
+  makeFolder(...names: string[]): string {
+    const path = join(this.folder, ...names);
+    mkdirSync(path, { recursive: true });
+    return path;
+  }
+
+  /** Everything that the host has written to its log so far. */
+  log(): string {
+    const folder = join(this.userData, 'logs');
+    if (!existsSync(folder)) return '';
+    const files = readdirSync(folder).filter((name) => name.endsWith('.log'));
+    return files.map((name) => readFileSync(join(folder, name), 'utf8')).join('');
+  }
+
+  /** The files of the whole home in which a text stands in the clear, in either encoding that a browser stores. */
+  filesHolding(text: string): string[] {
+    const forms = [Buffer.from(text), Buffer.from(text, 'utf16le')];
+    return readdirSync(this.folder, { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map((entry) => join(entry.parentPath, entry.name))
+      .filter((path) => {
+        const content = contentOf(path);
+        return forms.some((form) => content.includes(form));
+      });
+  }
+
+  /** The living processes that were started for this user, whoever their parent is by now. */
+  processes(): { pid: number; command: string }[] {
+    return readdirSync('/proc')
+      .filter((name) => /^\d+$/.test(name))
+      .map((pid) => ({ pid: Number(pid), command: contentOf(`/proc/${pid}/cmdline`).toString().replaceAll('\0', ' ') }))
+      .filter(
+        ({ pid, command }) => command.includes(this.folder) || contentOf(`/proc/${pid}/environ`).includes(this.folder),
+      );
+  }
+
+  /** The ids of this user's agent servers. */
+  servers(): number[] {
+    return this.processes()
+      .filter(({ command }) => command.includes('/resouces/halden-server'))
+      .map(({ pid }) => pid);
+  }
+
+  /** The server that the host has recorded for its successor. */
+  recordedServer(): number | undefined {
+    const file = contentOf(join(this.userData, 'sidecar-pids.json'));
+    return file.length > 0 ? JSON.parse(file.toString()).records['halden-server']?.pid : undefined;
+  }
+
+  /** Ends what still runs here and deletes the home. */
+  async remove(): Promise<void> {
+    await until('the processes of the home to end', () => {
+      const left = this.processes();
+      for (const { pid } of left) kill(pid);
+      return left.length === 0;
+    });
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 });
+  }
+}
+
+/** Processes and files come and go while we look: what is gone holds nothing. */
+function contentOf(path: string): Buffer {
+  try {
+    return readFileSync(path);
+  } catch {
+    return Buffer.alloc(0);
+  }
+}
+
+/** Kills a process that may have ended by itself meanwhile. */
+export function kill(pid: number): void {
+  try {
+    process.kill(pid, 'SIGKILL');
+  } catch {
+    // Gone already.
+  }
+}
