@@ -1,15 +1,17 @@
 import type { ShellWindow } from '@velmor/desktop-shell';
 import type { UserManager } from './agent-config/account/user-manager.ts';
 import type { GlobalManager } from './agent-config/cloud/global-manager.ts';
+import type { AgentConfigServices } from './agent-config/register.ts';
 import type { LogManager } from './core/log/log-manager.ts';
+import type { CoreServices } from './core/register.ts';
 
 /** What every host module may reach without being handed it. */
-export interface AppContext {
+interface AppContext {
   /** The main window of the moment; null while there is none. */
   readonly win: ShellWindow | null;
   readonly userManager: UserManager;
   readonly globalManager: GlobalManager;
-  readonly logManager: LogManager;
+  readonly logManager: LogManager | undefined;
 }
 
 declare global {
@@ -19,6 +21,16 @@ declare global {
   var logAtWeb: ((message: string) => void) | undefined;
 }
 
-export function publishAppContext(context: AppContext): void {
-  globalThis.velmor = context;
+export function registerAppContext(core: CoreServices, { userManager, globalManager }: AgentConfigServices): void {
+  core.ready.add('app-context', () => {
+    globalThis.velmor = {
+      userManager,
+      globalManager,
+      logManager: core.logManager(),
+      get win() {
+        return core.mainWindow.current;
+      },
+    };
+    globalThis.logAtWeb = (message) => core.pages.sendToMainWindow('logAtWeb', { message });
+  });
 }

@@ -4,7 +4,7 @@ import { createDesktopShell } from '@velmor/desktop-shell';
 import { messageOf } from './core/base/error-message.ts';
 import { serviceOrigins } from './core/base/service-origins.ts';
 import { CHANNELS_FROM_PAGES, installPageBridge } from './core/channel/page-bridge.ts';
-import type { Host } from './entry.ts';
+import type { Host } from './core/register.ts';
 
 // What the entry script loads. The paths hold for the built file, one folder below the app's.
 const appFolder = fileURLToPath(new URL('..', import.meta.url));

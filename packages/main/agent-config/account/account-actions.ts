@@ -7,7 +7,7 @@ import { deletePastedFile, writePastedFile } from './pasted-files.ts';
 import type { UserManager } from './user-manager.ts';
 
 /** What a sign-out needs of the agent server. */
-export interface AgentAtWork {
+export interface AgentActivity {
   /** Whether some session runs or waits for an approval. */
   isBusy(): boolean;
   stop(): Promise<void>;
@@ -19,7 +19,7 @@ export function registerAccountActions(
   users: UserManager,
   services: GlobalManager,
   cloudApi: CloudApi,
-  agent: AgentAtWork,
+  agent: AgentActivity,
 ): void {
   const logout = async (): Promise<ActionResult<null>> => {
     const result = await users.logout();
@@ -52,7 +52,7 @@ export function registerAccountActions(
 }
 
 /** A check that fails must not keep anybody from signing out. */
-function isBusy(agent: AgentAtWork): boolean {
+function isBusy(agent: AgentActivity): boolean {
   try {
     return agent.isBusy();
   } catch {

@@ -11,7 +11,7 @@ import { PageAddressing } from '../../core/channel/page-addressing.ts';
 import { AppSettings } from '../../core/storage/app-settings.ts';
 import { KeyValueStore } from '../../core/storage/key-value-store.ts';
 import { TestWindow } from '../../core/testing/test-window.ts';
-import { createAccount } from '../account.ts';
+import { createAccount } from '../account-services.ts';
 import { registerPlexaActions } from '../cloud/plexa-account-api.ts';
 import { registerModelSettingsActions } from '../model-settings/model-settings-actions.ts';
 

@@ -2,10 +2,10 @@ import { readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync } from 'no
 import { request } from 'node:http';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { until } from '../shared/testing/until.ts';
-import { newUser } from './testing/new-user.ts';
-import { HostProcess } from './testing/running-program.ts';
-import type { TestHome } from './testing/test-home.ts';
+import { until } from '../../shared/testing/until.ts';
+import { newUser } from '../testing/new-user.ts';
+import { HostProcess } from '../testing/running-program.ts';
+import type { TestHome } from '../testing/test-home.ts';
 
 const LISTENING = '0A';
 const LOOPBACK = '0100007F';

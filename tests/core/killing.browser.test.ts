@@ -1,10 +1,10 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { describe, expect, it } from 'vitest';
-import { until } from '../shared/testing/until.ts';
-import { newUser } from './testing/new-user.ts';
-import { PageSession } from './testing/page-agent.ts';
-import { HostProcess, type RunningProgram } from './testing/running-program.ts';
-import { kill } from './testing/test-home.ts';
+import { until } from '../../shared/testing/until.ts';
+import { newUser } from '../testing/new-user.ts';
+import { PageSession } from '../testing/page-agent.ts';
+import { HostProcess, type RunningProgram } from '../testing/running-program.ts';
+import { kill } from '../testing/test-home.ts';
 
 const PHASES = ['start', 'run', 'restart', 'quit'] as const;
 const VICTIMS = ['host', 'server', 'both'] as const;

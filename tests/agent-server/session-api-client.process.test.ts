@@ -1,13 +1,13 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { HaldenNotReadyError, SessionApiClient } from '../packages/main/agent-server/sessions/session-api-client.ts';
-import { startServer } from '../platform/agent-server/testing/running-server.ts';
+import { HaldenNotReadyError, SessionApiClient } from '../../packages/main/agent-server/sessions/session-api-client.ts';
+import { startServer } from '../../platform/agent-server/testing/running-server.ts';
 import {
   SCRIPTED_VARIABLES,
   type Script,
   startScriptedProvider,
-} from '../platform/agent-server/testing/scripted-provider.ts';
+} from '../../platform/agent-server/testing/scripted-provider.ts';
 
 const settings = { loadSelectedModel: () => ({ provider: 'scripted', model: 'scripted/model', displayName: '' }) };
 

@@ -2,11 +2,11 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFil
 import { dirname, join } from 'node:path';
 import type { WorkspaceRecord } from '@velmor/shared/actions/workspace';
 import { describe, expect, it, onTestFinished } from 'vitest';
-import { startScriptedProvider } from '../platform/agent-server/testing/scripted-provider.ts';
-import { until } from '../shared/testing/until.ts';
-import { newUser, signedInUser } from './testing/new-user.ts';
-import { PHONE } from './testing/running-program.ts';
-import { kill } from './testing/test-home.ts';
+import { startScriptedProvider } from '../../platform/agent-server/testing/scripted-provider.ts';
+import { until } from '../../shared/testing/until.ts';
+import { newUser, signedInUser } from '../testing/new-user.ts';
+import { PHONE } from '../testing/running-program.ts';
+import { kill } from '../testing/test-home.ts';
 
 const environmentOf = (pid: number | undefined) => readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0');
 

@@ -1,14 +1,14 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ServiceConnectionInfo } from '@velmor/shared/actions/halden';
 import type { HostBridge } from '@velmor/shared/actions/page-bridge';
-import { startServer } from '../platform/agent-server/testing/running-server.ts';
-import { type Step, startScriptedProvider } from '../platform/agent-server/testing/scripted-provider.ts';
-import { RunningCloud } from '../platform/cloud/testing/running-cloud.ts';
-import { type Figure, median, percentile, ratio, surplus } from '../scripts/figure.ts';
-import { until } from '../shared/testing/until.ts';
-import { PageAgent } from './testing/page-agent.ts';
-import { RunningProgram } from './testing/running-program.ts';
-import { TestHome } from './testing/test-home.ts';
+import { startServer } from '../../platform/agent-server/testing/running-server.ts';
+import { type Step, startScriptedProvider } from '../../platform/agent-server/testing/scripted-provider.ts';
+import { RunningCloud } from '../../platform/cloud/testing/running-cloud.ts';
+import { type Figure, median, percentile, ratio, surplus } from '../../scripts/figure.ts';
+import { until } from '../../shared/testing/until.ts';
+import { PageAgent } from '../testing/page-agent.ts';
+import { RunningProgram } from '../testing/running-program.ts';
+import { TestHome } from '../testing/test-home.ts';
 
 const STARTS = 9;
 const SESSIONS = 20;

@@ -1,10 +1,10 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { startScriptedProvider } from '../platform/agent-server/testing/scripted-provider.ts';
-import { startTestDisplay } from '../platform/desktop-shell/testing/test-display.ts';
-import { until } from '../shared/testing/until.ts';
-import { signedInUser } from './testing/new-user.ts';
+import { startScriptedProvider } from '../../platform/agent-server/testing/scripted-provider.ts';
+import { startTestDisplay } from '../../platform/desktop-shell/testing/test-display.ts';
+import { until } from '../../shared/testing/until.ts';
+import { signedInUser } from '../testing/new-user.ts';
 
 const writing = (filePath: string, content: string) => ({
   toolCalls: [{ name: 'write', input: { filePath, content } }],

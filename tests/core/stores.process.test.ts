@@ -6,8 +6,8 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'rolldown';
 import { expect, onTestFinished, test } from 'vitest';
-import { testFolder } from '../packages/main/agent-config/testing/test-host.ts';
-import { openStores, stores } from './testing/written-stores.ts';
+import { testFolder } from '../../packages/main/agent-config/testing/test-host.ts';
+import { openStores, stores } from '../testing/written-stores.ts';
 
 const KILLS = 100;
 
@@ -20,7 +20,7 @@ async function prepare() {
     opened[store].write('0 .');
   }
   const writer = join(spare, 'writer.mjs');
-  const input = fileURLToPath(new URL('store-writer.ts', import.meta.url));
+  const input = fileURLToPath(new URL('../testing/store-writer.ts', import.meta.url));
   await build({ input, platform: 'node', output: { file: writer } });
   return { folder, spare, writer };
 }

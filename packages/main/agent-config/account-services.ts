@@ -1,7 +1,7 @@
 import type { WindowSystem } from '@velmor/desktop-shell';
 import type { Installation } from '../core/base/resource-folders.ts';
 import { configSchemaUrl, serviceOrigins } from '../core/base/service-origins.ts';
-import type { HostGround } from '../core/host-ground.ts';
+import type { CoreServices } from '../core/register.ts';
 import { KeyValueStore } from '../core/storage/key-value-store.ts';
 import { openSecureStorage } from '../core/storage/secure-storage.ts';
 import { UserManager } from './account/user-manager.ts';
@@ -12,13 +12,11 @@ import { PlexaAutoConfig, provisionStoreName } from './models/plexa-auto-config.
 import { PlexaCatalog } from './models/plexa-catalog.ts';
 import { ConfigInjector } from './writer/config-injector.ts';
 
-export type Account = ReturnType<typeof createAccount>;
-
-interface AccountNeeds extends Pick<HostGround, 'actions' | 'settings' | 'log'> {
+interface AccountNeeds extends Pick<CoreServices, 'actions' | 'settings' | 'log'> {
   shell: Installation & { windows: Pick<WindowSystem, 'all'> };
 }
 
-/** Puts together who the user is, which models their keys open, and the writer that tells the agent so. */
+/** Builds the account, the model providers and the configuration writer, which depend on each other. */
 export function createAccount({ shell, actions, settings, log }: AccountNeeds, env = process.env) {
   const userDataFolder = shell.paths.userData;
   const origins = serviceOrigins(env);

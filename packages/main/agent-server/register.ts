@@ -1,10 +1,8 @@
-import type { AgentAtWork } from '../agent-config/account/account-actions.ts';
-import type { Account } from '../agent-config/account.ts';
-import type { ConfiguredAgentServer } from '../agent-config/model-settings/model-settings.ts';
 import { providerKeyVariables } from '../agent-config/models/own-providers.ts';
+import type { AgentConfigServices } from '../agent-config/register.ts';
 import { defaultWorkspaceFolder } from '../agent-config/workspaces/default-workspace.ts';
 import { messageOf } from '../core/base/error-message.ts';
-import type { HostGround } from '../core/host-ground.ts';
+import type { CoreServices } from '../core/register.ts';
 import { registerAgentServerActions } from './agent-server-actions.ts';
 import { activityHost, sessionEventsHost } from './events/activity-hosts.ts';
 import { AgentEvents } from './events/agent-events.ts';
@@ -22,51 +20,69 @@ import { reinjectWorkspacePermission } from './workspaces/permission-mode-change
 import { workspaceHost } from './workspaces/workspace-host.ts';
 import { WorkspaceRegistration } from './workspaces/workspace-registration.ts';
 
-/** Puts together what keeps the agent server ready, and gives what account and settings need of it. */
-export function registerAgentServer(ground: HostGround, account: Account): AgentAtWork & ConfiguredAgentServer {
-  const { shell, actions, localInterface, pages, workspaces, log } = ground;
-  const environment = createEnvironment(ground, account);
-  const configuration = new WorkspaceConfiguration(account.injector, environment, workspaces, log);
-  const service = createService(ground, environment, configuration);
-  const events = followEvents(ground, service);
+/** What later subsystems may use of the agent server. */
+export interface AgentServerServices {
+  service: HaldenService;
+  events: AgentEvents;
+  environment: ServerEnvironment;
+  configuration: WorkspaceConfiguration;
+}
+
+/** Builds what starts, watches and restarts the agent server. */
+export function registerAgentServer(core: CoreServices, config: AgentConfigServices): AgentServerServices {
+  const { shell, actions, localInterface, pages, settings, log } = core;
+  const { workspaces } = config;
+  const environment = createEnvironment(core, config);
+  const configuration = new WorkspaceConfiguration(config.injector, environment, workspaces, log);
+  const service = createService(core, environment, configuration);
+  const events = followEvents(core, config, service);
   const registration = new WorkspaceRegistration({ service, workspaces, configuration, log });
   service.addLifecycleListener(registration);
 
-  const parts = { ...ground, service, events, configuration, registration };
-  const provisionKey = () => account.routerKey.autoProvisionPlexaKey();
+  const provisionKey = () => config.routerKey.autoProvisionPlexaKey();
   const loginRestart = new LoginRestart({
     service,
     pages,
-    sessionToken: account.getCurrentUserToken,
+    sessionToken: config.getCurrentUserToken,
     provisionKey,
     log,
   });
   registerAgentServerActions(actions, {
-    ...parts,
+    service,
+    workspaces,
+    configuration,
+    registration,
+    settings,
+    log,
     loginRestart,
-    applyPermissionMode: (workspace) => reinjectWorkspacePermission(parts, workspace),
+    applyPermissionMode: (workspace) =>
+      reinjectWorkspacePermission({ service, events, configuration, registration, log }, workspace),
     system: shell.system,
   });
-  localInterface.addHost('workspace', workspaceHost({ ...parts, home: shell.paths.home }));
+  localInterface.addHost(
+    'workspace',
+    workspaceHost({ workspaces, service, configuration, registration, home: shell.paths.home }),
+  );
 
-  account.catalog.plexaCatalogEvents.on('refreshed', ({ region }) => {
+  config.catalog.plexaCatalogEvents.on('refreshed', ({ region }) => {
     if (configuration.writeGlobalZarnConfigIfChanged() !== 'written') return;
     log.info(`[HaldenService] global zarn.jsonc updated after plexa catalog refresh (${region})`);
   });
-  startWithProgram(ground, account, service);
+  startWithProgram(core, config, service);
 
   const imageAgent = new ImageAgentSync(service, configuration, log);
-  return {
+  config.connectAgentServer({
     isBusy: () => events.isBusy(),
     isRunning: () => service.isRunning(),
     stop: () => service.stop(),
     restartZarnForEnvRefresh: () => service.restartZarnForEnvRefresh(),
     writeGlobalZarnConfigIfChanged: () => configuration.writeGlobalZarnConfigIfChanged(),
     syncImageAgentModelConfig: () => imageAgent.syncImageAgentModelConfig(),
-  };
+  });
+  return { service, events, environment, configuration };
 }
 
-function createEnvironment({ shell, settings }: HostGround, { secrets, getCurrentUserToken }: Account) {
+function createEnvironment({ shell, settings }: CoreServices, { secrets, getCurrentUserToken }: AgentConfigServices) {
   const environment = new ServerEnvironment(shell.paths);
   environment.addSource(() => ({
     ...providerKeyVariables({ settings, secrets }),
@@ -77,8 +93,8 @@ function createEnvironment({ shell, settings }: HostGround, { secrets, getCurren
   return environment;
 }
 
-function createService(ground: HostGround, environment: ServerEnvironment, configuration: WorkspaceConfiguration) {
-  const { shell, ready, cleanup, pages, log } = ground;
+function createService(core: CoreServices, environment: ServerEnvironment, configuration: WorkspaceConfiguration) {
+  const { shell, ready, cleanup, pages, log } = core;
   const userDataFolder = shell.paths.userData;
   const registry = new SidecarRegistry(userDataFolder, log);
   const supervisor = new Supervisor(registry, log);
@@ -100,11 +116,11 @@ function createService(ground: HostGround, environment: ServerEnvironment, confi
   return service;
 }
 
-function followEvents(ground: HostGround, service: HaldenService): AgentEvents {
-  const { localInterface, recovery, powerEvents, closePolicy, log } = ground;
+function followEvents(core: CoreServices, { workspaces }: AgentConfigServices, service: HaldenService): AgentEvents {
+  const { localInterface, recovery, powerEvents, closePolicy, pages, taskNotifier, log } = core;
   const events = new AgentEvents(log);
   service.addLifecycleListener(events);
-  wireAgentEvents(events, { ...ground, service });
+  wireAgentEvents(events, { service, pages, workspaces, taskNotifier, log });
   localInterface.addHost('activity', activityHost(events));
   localInterface.addHost('session-events', sessionEventsHost(events.sessionEventBroker));
   recovery.register('global-sse', () => events.globalSse.recoverAfterNetwork());
@@ -113,10 +129,11 @@ function followEvents(ground: HostGround, service: HaldenService): AgentEvents {
   return events;
 }
 
-function startWithProgram({ shell, ready, workspaces, log }: HostGround, account: Account, service: HaldenService) {
+function startWithProgram({ shell, ready, log }: CoreServices, config: AgentConfigServices, service: HaldenService) {
+  const { workspaces } = config;
   let catalogueRefresh = Promise.resolve();
   ready.add('model-catalogue', () => {
-    catalogueRefresh = account.catalog.refreshModelsOnStartup();
+    catalogueRefresh = config.catalog.refreshModelsOnStartup();
   });
   ready.add('agent-server', () => {
     if (workspaces().bootstrap().workspaces.length === 0) {
@@ -126,7 +143,7 @@ function startWithProgram({ shell, ready, workspaces, log }: HostGround, account
     const defaultFolder = defaultWorkspaceFolder(shell.paths.home);
     const folder = workspaces().getDefaultLocalWorkspace(defaultFolder)?.path ?? defaultFolder;
     log.info(`[Halden] Service workspace at ${folder}`);
-    const provisionKey = () => account.routerKey.autoProvisionPlexaKey();
+    const provisionKey = () => config.routerKey.autoProvisionPlexaKey();
     void startDefaultWorkspaceService({ service, folder, provisionKey, catalogueRefresh, log });
   });
 }

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
-import { RunningCloud } from '../../../platform/cloud/testing/running-cloud.ts';
-import { until } from '../../../shared/testing/until.ts';
-import { NO_NETWORK, readJson, readText, type TestHost, testHost, writeFiles } from './testing/test-host.ts';
+import { RunningCloud } from '../../../../platform/cloud/testing/running-cloud.ts';
+import { until } from '../../../../shared/testing/until.ts';
+import { NO_NETWORK, readJson, readText, type TestHost, testHost, writeFiles } from '../testing/test-host.ts';
 
 const PROFILE = '/api/v1/account/getUserInfo';
 const KEYS = '/api/v1/account/plexa/keys';

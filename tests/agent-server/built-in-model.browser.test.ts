@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { signedInUser } from './testing/new-user.ts';
+import { signedInUser } from '../testing/new-user.ts';
 
 it('without a model says so, and still writes, lists, reads and runs what plain words ask for', async () => {
   const { home, agent } = await signedInUser();

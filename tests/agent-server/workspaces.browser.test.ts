@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { until } from '../shared/testing/until.ts';
-import { newUser, signedInUser } from './testing/new-user.ts';
+import { until } from '../../shared/testing/until.ts';
+import { newUser, signedInUser } from '../testing/new-user.ts';
 
 it('refuses bad requests to app:// with the words that the pages know', async () => {
   const { home, start } = await newUser();

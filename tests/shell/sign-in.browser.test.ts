@@ -2,12 +2,12 @@ import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { describe, expect, it, onTestFinished } from 'vitest';
-import type { RunningCloud } from '../platform/cloud/testing/running-cloud.ts';
-import { startTestDisplay } from '../platform/desktop-shell/testing/test-display.ts';
-import { until } from '../shared/testing/until.ts';
-import { newUser } from './testing/new-user.ts';
-import { PHONE, type RunningProgram } from './testing/running-program.ts';
-import { kill } from './testing/test-home.ts';
+import type { RunningCloud } from '../../platform/cloud/testing/running-cloud.ts';
+import { startTestDisplay } from '../../platform/desktop-shell/testing/test-display.ts';
+import { until } from '../../shared/testing/until.ts';
+import { newUser } from '../testing/new-user.ts';
+import { PHONE, type RunningProgram } from '../testing/running-program.ts';
+import { kill } from '../testing/test-home.ts';
 
 const LOGIN_WINDOW = '280x440';
 const MAIN_WINDOW = '1100x800';

@@ -1,12 +1,12 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { startTestDisplay } from '../platform/desktop-shell/testing/test-display.ts';
-import { X11Windows } from '../platform/desktop-shell/windows/x11-windows.ts';
-import { until } from '../shared/testing/until.ts';
-import { newUser, signedInUser } from './testing/new-user.ts';
-import { HostProcess, RunningProgram } from './testing/running-program.ts';
-import { kill, type TestHome } from './testing/test-home.ts';
+import { startTestDisplay } from '../../platform/desktop-shell/testing/test-display.ts';
+import { X11Windows } from '../../platform/desktop-shell/windows/x11-windows.ts';
+import { until } from '../../shared/testing/until.ts';
+import { newUser, signedInUser } from '../testing/new-user.ts';
+import { HostProcess, RunningProgram } from '../testing/running-program.ts';
+import { kill, type TestHome } from '../testing/test-home.ts';
 
 const nothingRuns = (home: TestHome) => until('every process to end', () => home.processes().length === 0);
 

@@ -7,15 +7,15 @@ import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { RunningCloud } from '../platform/cloud/testing/running-cloud.ts';
-import { sendFile } from '../platform/desktop-shell/channel/send-file.ts';
-import { findChromium } from '../platform/desktop-shell/chromium/chromium-process.ts';
-import { ProtocolClient } from '../platform/desktop-shell/chromium/protocol-client.ts';
-import { startTestDisplay } from '../platform/desktop-shell/testing/test-display.ts';
-import { type Figure, median, ratio } from '../scripts/figure.ts';
-import { until } from '../shared/testing/until.ts';
-import { HostProcess, RunningProgram } from './testing/running-program.ts';
-import { TestHome } from './testing/test-home.ts';
+import { RunningCloud } from '../../platform/cloud/testing/running-cloud.ts';
+import { sendFile } from '../../platform/desktop-shell/channel/send-file.ts';
+import { findChromium } from '../../platform/desktop-shell/chromium/chromium-process.ts';
+import { ProtocolClient } from '../../platform/desktop-shell/chromium/protocol-client.ts';
+import { startTestDisplay } from '../../platform/desktop-shell/testing/test-display.ts';
+import { type Figure, median, ratio } from '../../scripts/figure.ts';
+import { until } from '../../shared/testing/until.ts';
+import { HostProcess, RunningProgram } from '../testing/running-program.ts';
+import { TestHome } from '../testing/test-home.ts';
 
 const RUNS = 7;
 /** These make the profile and fill its caches. */
@@ -26,7 +26,7 @@ const CALLS = { rounds: 21, each: 50 };
 const SETTLE_MS = 3000;
 const GOAL = { atMost: 1.5 };
 
-const PAGES = fileURLToPath(new URL('../packages/main/dist', import.meta.url));
+const PAGES = fileURLToPath(new URL('../../packages/main/dist', import.meta.url));
 const SILENT_BRIDGE = `<script>
   hostBridge = { requestToHost: async () => [], sendToHost() {}, sendToWeb() {}, requestToWeb() {} };
   rawChannels = { send() {}, on: () => () => {} };

@@ -1,0 +1,101 @@
+import type { CoreServices } from '../core/register.ts';
+import type { SecureStorage } from '../core/storage/secure-storage.ts';
+import { type AgentActivity, registerAccountActions } from './account/account-actions.ts';
+import type { UserManager } from './account/user-manager.ts';
+import { createAccount } from './account-services.ts';
+import type { CloudApi } from './cloud/cloud-api.ts';
+import { GlobalManager } from './cloud/global-manager.ts';
+import { registerPlexaActions } from './cloud/plexa-account-api.ts';
+import type { ConfiguredAgentServer } from './model-settings/model-settings.ts';
+import { registerModelSettingsActions } from './model-settings/model-settings-actions.ts';
+import type { PlexaAutoConfig } from './models/plexa-auto-config.ts';
+import type { PlexaCatalog } from './models/plexa-catalog.ts';
+import { inheritedEnvironment } from './programs/sidecar-env.ts';
+import { ensureDefaultWorkspace } from './workspaces/default-workspace.ts';
+import { migrateLegacyWorkspaceStore } from './workspaces/legacy-workspace-import.ts';
+import { openWorkspaceState, type WorkspaceState } from './workspaces/workspace-state.ts';
+import type { ConfigInjector } from './writer/config-injector.ts';
+
+/** What later subsystems may use of the account, the workspace list and the agent's configuration. */
+export interface AgentConfigServices {
+  cloudApi: CloudApi;
+  userManager: UserManager;
+  globalManager: GlobalManager;
+  getCurrentUserToken: () => string | null;
+  secrets: SecureStorage;
+  catalog: PlexaCatalog;
+  routerKey: PlexaAutoConfig;
+  injector: ConfigInjector;
+  /** Opens the list at the first call, which must not come before the ready sequence. */
+  workspaces: () => WorkspaceState;
+  /** Registers the actions that need the agent server: a sign-out stops it, a changed key restarts it. */
+  connectAgentServer(server: AgentActivity & ConfiguredAgentServer): void;
+}
+
+export function registerAgentConfig(core: CoreServices): AgentConfigServices {
+  const { shell, actions, ready, recovery, pages, settings, log } = core;
+  const {
+    origins,
+    cloudApi,
+    userManager,
+    getCurrentUserToken,
+    secrets,
+    catalog,
+    providers,
+    plexaAccount,
+    routerKey,
+    injector,
+  } = createAccount({ shell, actions, settings, log });
+  const globalManager = new GlobalManager({ cloudApi, shell, pages, recovery, webOrigin: origins.web, log });
+  const workspaces = registerWorkspaceList(core, injector);
+
+  registerPlexaActions(actions, plexaAccount);
+  ready.add('app-context', () => void userManager.loadUserInfo());
+  ready.add('agent-config-schema', () => void injector.refreshSchemaCache());
+
+  return {
+    cloudApi,
+    userManager,
+    globalManager,
+    getCurrentUserToken,
+    secrets,
+    catalog,
+    routerKey,
+    injector,
+    workspaces,
+    connectAgentServer(server) {
+      registerAccountActions(actions, userManager, globalManager, cloudApi, server);
+      registerModelSettingsActions(actions, {
+        settings,
+        secrets,
+        providers,
+        catalog,
+        routerKey,
+        injector,
+        server,
+        pages,
+        installation: shell,
+        sidecarEnv: inheritedEnvironment,
+        log,
+      });
+    },
+  };
+}
+
+function registerWorkspaceList({ shell, ready, log }: CoreServices, injector: ConfigInjector): () => WorkspaceState {
+  // Opened on first use: a second start of the program, which ends at once, must not touch the list.
+  let workspaceState: WorkspaceState | undefined;
+  const getWorkspaceState = () => {
+    workspaceState ??= openWorkspaceState(shell.paths.userData, shell.paths.home, log);
+    return workspaceState;
+  };
+  ready.add('workspaces', () => {
+    const workspaces = getWorkspaceState();
+    ensureDefaultWorkspace(workspaces, shell.paths.home, log);
+    for (const { path, workspaceType } of workspaces.bootstrap().workspaces) {
+      if (workspaceType === 'local' && path) injector.removeLegacyControlChrome(path);
+    }
+    migrateLegacyWorkspaceStore(workspaces, shell.paths.userData, log);
+  });
+  return getWorkspaceState;
+}
