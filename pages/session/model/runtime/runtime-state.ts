@@ -1,0 +1,72 @@
+import type { PendingPermission, PendingQuestion } from '@velmor/shared/actions/activity';
+import type { PermissionResponse } from '@velmor/shared/agent-server/permission';
+import type { PromptBody } from '@velmor/shared/agent-server/prompt';
+import type { AgentSession } from '@velmor/shared/agent-server/session';
+import type { Todo } from '@velmor/shared/agent-server/todo';
+import type { MessagePart, RunTiming, SessionMessage, SessionStatus } from './message-model.ts';
+
+/** What the views show of the selected session. A value keeps its identity until it changes. */
+export interface RuntimeState {
+  session: AgentSession | null;
+  /** Sorted by creation time. A message and its parts keep their identity until they change. */
+  messages: readonly SessionMessage[];
+  status: SessionStatus;
+  /** The assistant message that last received output in the current run. */
+  streamingMessageId: string | null;
+  runTiming: RunTiming;
+  /** True from the first render of a newly selected session until its snapshot is there, and during every reload. */
+  loading: boolean;
+  /** The message of the last failed snapshot load. */
+  error: string | null;
+  compactedHint: string | null;
+  todos: readonly Todo[];
+  digitalEmployeeWorkItem: SessionWorkItem | null;
+  corruptedRecovery: CorruptedRecovery | null;
+}
+
+/** The fields of a digital employee's work item that the session area reads. */
+export interface SessionWorkItem {
+  id: string;
+  sourceKey: string;
+  status: string;
+  title?: string;
+  branchName?: string | null;
+  worktreePath?: string | null;
+}
+
+/** The offer to restart the engine after three empty runs, with the prompt to send again. */
+export interface CorruptedRecovery {
+  payload: Omit<PromptBody, 'messageID'>;
+  workspaceId: string;
+  sessionId: string;
+}
+
+export interface PendingRequests {
+  permission: PendingPermission | null;
+  question: PendingQuestion | null;
+}
+
+/** What the views can do. Every operation acts on the session that is selected when it is called. */
+export interface RuntimeOperations {
+  /** Rejects when the prompt was not accepted; the conversation is then as it was before. */
+  sendPrompt(body: PromptBody): Promise<void>;
+  injectOptimisticUserMessage(parts: readonly MessagePart[]): void;
+  /** Does nothing unless the status is running. Rejects when the stop request fails. */
+  abort(): Promise<void>;
+  replyPermission(requestId: string, response: PermissionResponse, metadata?: Record<string, unknown>): Promise<void>;
+  replyQuestion(questionId: string, answers: string[][], sessionId: string): Promise<void>;
+  rejectQuestion(questionId: string, sessionId: string): Promise<void>;
+  clearError(): void;
+  clearCompactedHint(): void;
+  clearCorruptedRecovery(): void;
+  /**
+   * Call after an engine restart, with the address and token that the restart answered. Waits for the client of that
+   * server, sends the kept prompt through it, and clears the offer once the prompt is accepted. Rejects when the client
+   * does not come in time or the send fails; does nothing when the selection changes meanwhile.
+   */
+  resendAfterRestart(server: { baseUrl: string; token: string }): Promise<void>;
+  /** Reloads the snapshot. Never rejects. */
+  refresh(): Promise<void>;
+  /** Never rejects: the message comes back when the server refuses. */
+  deleteMessage(messageId: string): Promise<void>;
+}
