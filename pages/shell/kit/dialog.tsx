@@ -1,0 +1,72 @@
+import { Modal } from 'antd';
+import { type CSSProperties, type ReactNode, useEffect, useRef, useState } from 'react';
+import { cn } from '../base/class-names.ts';
+
+interface DialogProps {
+  title: ReactNode;
+  width: number;
+  /** Called by Escape, a click on the mask and the close button. Without it only the owner closes the dialog. */
+  onDismiss?: () => void;
+  /** The content brings its own header and padding; the title is only for screen readers. */
+  bare?: boolean;
+  /** The distance from the window's top. Without it the dialog is centred. */
+  top?: CSSProperties['top'];
+  children: ReactNode;
+}
+
+/**
+ * A modal that is open for as long as it is mounted, so that its state starts anew each time. The element marked with
+ * `data-autofocus` has the focus at once, and the focus returns to where it was afterwards.
+ */
+export function Dialog({ title, width, onDismiss, bare = false, top, children }: DialogProps) {
+  const [opener] = useState(document.activeElement);
+  useEffect(
+    () => () => {
+      // Unless the action that closed the dialog has put the focus somewhere else.
+      if (opener instanceof HTMLElement && document.activeElement === document.body) opener.focus();
+    },
+    [opener],
+  );
+
+  const dismissible = onDismiss !== undefined;
+  return (
+    <Modal
+      open
+      title={title}
+      width={width}
+      footer={null}
+      centered={top === undefined}
+      style={{ top }}
+      closable={dismissible && !bare}
+      keyboard={dismissible}
+      mask={{ closable: dismissible, blur: false }}
+      onCancel={onDismiss}
+      // The kit's own animation hides the content at first, and keys typed meanwhile would be lost.
+      transitionName=""
+      maskTransitionName=""
+      classNames={{
+        mask: 'animate-fade-in',
+        wrapper: 'no-drag',
+        container: cn('animate-fade-in', bare && 'overflow-hidden p-0'),
+        header: cn(bare && 'sr-only'),
+      }}
+    >
+      <InitialFocus>{children}</InitialFocus>
+    </Modal>
+  );
+}
+
+/** The buttons at a dialog's end, the main one last. */
+export function DialogActions({ children }: { children: ReactNode }) {
+  return <div className="mt-6 flex flex-wrap justify-end gap-2">{children}</div>;
+}
+
+function InitialFocus({ children }: { children: ReactNode }) {
+  const content = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const first = content.current?.querySelector<HTMLElement>('[data-autofocus]');
+    first?.focus();
+    if (first instanceof HTMLInputElement) first.select();
+  }, []);
+  return <div ref={content}>{children}</div>;
+}
