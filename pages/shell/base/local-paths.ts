@@ -34,6 +34,25 @@ export function resolveAgainstBase(path: string, base: string | null | undefined
   return `${base.replace(SLASHES_AT_END, '')}/${path}`;
 }
 
+/** The last non-empty segment; the path itself when it has none. */
+export function pathBaseName(path: string): string {
+  return path.split(/[\\/]/).findLast((segment) => segment !== '') ?? path;
+}
+
+export function toFileUrl(path: string): string {
+  const encoded = path
+    .split(/[\\/]/)
+    .map((segment, index) => (index === 0 && /^[a-z]:$/i.test(segment) ? segment : encodeURIComponent(segment)))
+    .join('/');
+  if (encoded.startsWith('//')) return `file:${encoded}`;
+  return encoded.startsWith('/') ? `file://${encoded}` : `file:///${encoded}`;
+}
+
+/** The address under which a page can load a local file. The host percent-decodes it. */
+export function toAppFileUrlOfPath(path: string): string {
+  return `app${toFileUrl(path)}`;
+}
+
 /** The path behind a "file://" link, "" for any other text. Agents write such links by hand, so nothing may fail. */
 export function fileUrlToPath(url: string): string {
   if (!/^file:\/\//i.test(url)) return '';

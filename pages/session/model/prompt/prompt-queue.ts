@@ -1,0 +1,203 @@
+import { createStore } from 'zustand/vanilla';
+import { pathBaseName } from '../../../shell/base/local-paths.ts';
+import { i18n } from '../../../shell/base/translation.ts';
+import { rendererLogger } from '../../../shell/host/page-logger.ts';
+import type { EditorPart } from './editor-parts.ts';
+
+export interface QueuedAttachment {
+  /** An object URL, which the queue revokes when the item goes. */
+  previewUrl?: string;
+}
+
+/** A prompt that waits for the end of its session's run. */
+export interface PromptQueueItem {
+  id: string;
+  /** What the queue's panel shows for it. */
+  text: string;
+  editorParts: EditorPart[];
+  attachments?: QueuedAttachment[];
+  createdAt: number;
+}
+
+export interface PromptQueueOwner {
+  /** Sends to the session that is shown. Resolves to false when the prompt was not sent. */
+  send(parts: EditorPart[], attachments?: QueuedAttachment[]): unknown;
+  /** The item that the user is editing. */
+  editedItemId(): string | undefined;
+}
+
+interface RunState {
+  busy: boolean;
+  /** A run has ended, and no prompt has followed it yet. */
+  due: boolean;
+  /** The user stopped the run: its end sends nothing. */
+  suppressed: boolean;
+  /** A send was refused: nothing goes out by itself until the user acts. */
+  held: boolean;
+}
+
+const DEFAULT_KEY = '__default__';
+const NO_ITEMS: readonly PromptQueueItem[] = [];
+
+export const queueKey = (sessionId: string | null | undefined) => sessionId || DEFAULT_KEY;
+
+/** The waiting prompts of every session. Those of the session that is shown go out one by one, each after a run's end. */
+export class PromptQueue {
+  readonly lists = createStore<Record<string, readonly PromptQueueItem[]>>(() => ({}));
+  private readonly runs = new Map<string, RunState>();
+  private key = DEFAULT_KEY;
+  private loading = false;
+  private sending = false;
+
+  constructor(private readonly owner: PromptQueueOwner) {}
+
+  itemsOf(key: string): readonly PromptQueueItem[] {
+    return this.lists.getState()[key] ?? NO_ITEMS;
+  }
+
+  /** Tells which session is shown and whether it runs. While it loads, `busy` says nothing about it. */
+  observe(key: string, { busy, loading }: { busy: boolean; loading: boolean }): void {
+    this.key = key;
+    this.loading = loading;
+    if (loading) return;
+    const run = this.run;
+    if (busy && !run.busy) {
+      run.due = false;
+      if (!this.sending) run.held = false;
+    } else if (!busy && run.busy) {
+      run.due = !run.suppressed;
+      run.suppressed = false;
+    }
+    run.busy = busy;
+    this.resumeAutoSend();
+  }
+
+  readonly enqueue = (editorParts: readonly EditorPart[], attachments?: readonly QueuedAttachment[]): void => {
+    const text = textOf(editorParts) || referencesOf(editorParts);
+    const hasReferences = editorParts.some(({ type }) => type !== 'text' && type !== 'mcp');
+    if (text === '' && !hasReferences && !attachments?.length) return;
+    const createdAt = Date.now();
+    const item: PromptQueueItem = {
+      id: `q-${createdAt}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`,
+      text: text || i18n.t(hasReferences ? 'session.emptyMessage' : 'session.attachmentMessage'),
+      editorParts: editorParts.map((part) => ({ ...part })),
+      attachments: attachments?.length ? attachments.map((attachment) => ({ ...attachment })) : undefined,
+      createdAt,
+    };
+    this.run.held = false;
+    this.change(this.key, (items) => [...items, item]);
+  };
+
+  readonly remove = (id: string): void => {
+    releasePreviews(this.items.filter((item) => item.id === id));
+    this.change(this.key, (items) => items.filter((item) => item.id !== id));
+  };
+
+  readonly clear = (): void => {
+    releasePreviews(this.items);
+    this.change(this.key, () => NO_ITEMS);
+  };
+
+  readonly edit = (id: string, text: string): void => {
+    this.run.held = false;
+    this.change(this.key, (items) => items.map((item) => (item.id === id ? withText(item, text) : item)));
+  };
+
+  readonly reorder = (from: number, to: number): void => {
+    const moved = this.items[from];
+    if (moved) this.change(this.key, (items) => items.toSpliced(from, 1).toSpliced(to, 0, moved));
+  };
+
+  readonly sendOne = async (id: string): Promise<void> => {
+    const position = this.items.findIndex((item) => item.id === id);
+    const item = this.items[position];
+    if (!item || this.sending) return;
+    const { key, run } = this;
+    this.sending = true;
+    run.due = false;
+    run.held = false;
+    this.change(key, (items) => items.toSpliced(position, 1));
+    if (await this.trySend(item)) releasePreviews([item]);
+    else {
+      // A failed send also ends "busy". Without the hold, that would try the next item at once.
+      run.held = true;
+      this.change(key, (items) => items.toSpliced(position, 0, item));
+    }
+    this.sending = false;
+    // A short run can end before the answer to its own request arrives.
+    this.resumeAutoSend();
+  };
+
+  /** Sends the first item if a run has ended and nothing holds the item back. */
+  readonly resumeAutoSend = (): void => {
+    const { run } = this;
+    const [first] = this.items;
+    if (!run.due || run.held || this.loading || this.sending) return;
+    if (!first) run.due = false;
+    else if (first.id !== this.owner.editedItemId()) void this.sendOne(first.id);
+  };
+
+  /** The end of the current run sends nothing. */
+  readonly suppressAutoSend = (): void => {
+    this.run.suppressed = this.run.busy;
+  };
+
+  private get items(): readonly PromptQueueItem[] {
+    return this.itemsOf(this.key);
+  }
+
+  private get run(): RunState {
+    const run = this.runs.get(this.key) ?? { busy: false, due: false, suppressed: false, held: false };
+    this.runs.set(this.key, run);
+    return run;
+  }
+
+  private change(key: string, update: (items: readonly PromptQueueItem[]) => readonly PromptQueueItem[]): void {
+    this.lists.setState({ [key]: update(this.itemsOf(key)) });
+  }
+
+  private async trySend({ editorParts, attachments }: PromptQueueItem): Promise<boolean> {
+    try {
+      return (await this.owner.send(editorParts, attachments)) !== false;
+    } catch (error) {
+      rendererLogger.error('[PromptQueue] send failed:', error);
+      return false;
+    }
+  }
+}
+
+function textOf(parts: readonly EditorPart[]): string {
+  return parts
+    .flatMap((part) => (part.type === 'text' ? part.text : []))
+    .join(' ')
+    .trim();
+}
+
+function referencesOf(parts: readonly EditorPart[]): string {
+  return parts
+    .flatMap((part) => {
+      // The path of a pasted file ends in a random name; its label is what the user saw.
+      if (part.type === 'file') return `@${part.label || pathBaseName(part.path) || 'file'}`;
+      if (part.type === 'directory') return pathBaseName(part.path);
+      return part.type === 'agent' ? `@${part.name}` : [];
+    })
+    .join(' ');
+}
+
+/** The new text takes the place of the first text part, and the other text parts go. Chips stay in their order. */
+function withText(item: PromptQueueItem, text: string): PromptQueueItem {
+  if (text.trim() === item.text) return item;
+  const position = Math.max(
+    0,
+    item.editorParts.findIndex(({ type }) => type === 'text'),
+  );
+  const editorParts: EditorPart[] = item.editorParts.filter(({ type }) => type !== 'text');
+  if (text.trim() !== '') editorParts.splice(position, 0, { type: 'text', text });
+  return { ...item, editorParts, text: text.trim() || i18n.t('session.attachmentMessage') };
+}
+
+function releasePreviews(items: readonly PromptQueueItem[]): void {
+  for (const { previewUrl } of items.flatMap(({ attachments }) => attachments ?? [])) {
+    if (previewUrl) URL.revokeObjectURL(previewUrl);
+  }
+}

@@ -1,0 +1,28 @@
+import { fieldsOf } from '@velmor/shared/is-record';
+import { callHost, SILENT } from '../../../shell/host/page-bridge.ts';
+
+interface SkillDisplay {
+  displayName?: string;
+  descriptionZh?: string;
+}
+
+/** Adds the display names and Chinese descriptions that the skill files hold. Without them a skill stays as it is. */
+export async function enrichSkillDisplayMetadata<Skill extends SkillDisplay & { path?: string }>(
+  skills: readonly Skill[],
+): Promise<(Skill & SkillDisplay)[]> {
+  const paths = skills.flatMap(({ path }) => path || []);
+  if (paths.length === 0) return [...skills];
+  const answer = await callHost('skill:getDisplayMetadata', { paths }, SILENT).catch(() => null);
+  const entries = fieldsOf(answer?.data);
+  return skills.map((skill) => {
+    if (!skill.path || !entries[skill.path]) return skill;
+    const { displayName, descriptionZh } = fieldsOf(entries[skill.path]);
+    return {
+      ...skill,
+      displayName: skill.displayName || textOrNone(displayName),
+      descriptionZh: skill.descriptionZh || textOrNone(descriptionZh),
+    };
+  });
+}
+
+const textOrNone = (value: unknown) => (typeof value === 'string' ? value : undefined);

@@ -1,0 +1,17 @@
+/** A JSON list of texts in the page's storage. What cannot be read counts as empty. */
+export function readStoredNameList(key: string, storage: Storage = localStorage): string[] {
+  try {
+    const value: unknown = JSON.parse(storage.getItem(key) ?? '[]');
+    return Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
+  } catch {
+    return [];
+  }
+}
+
+export function writeStoredNameList(key: string, names: readonly string[], storage: Storage = localStorage): void {
+  try {
+    storage.setItem(key, JSON.stringify(names));
+  } catch {
+    // These lists only order suggestions: a full storage must not fail the user's action.
+  }
+}
