@@ -21,6 +21,54 @@ export interface ServiceInfo extends ServiceConnectionInfo {
   pid: number | null;
 }
 
+/** An invalid agent configuration that keeps the server from starting, and waits for the user's choice. */
+export interface ConfigRecoveryRequest {
+  requestId: string;
+  workspacePath: string;
+  attempt: number;
+  maxAttempts: number;
+  filePath: string;
+  /** The global file rather than the workspace's. */
+  isGlobal: boolean;
+  isSyntaxError: boolean;
+  /** The keys that lead to the first bad field. */
+  fieldPath: string[] | null;
+  fieldPaths?: string[][];
+  /** Whether removing just the bad fields is offered. */
+  canSurgical: boolean;
+  message: string;
+}
+
+export type ConfigRecoveryChoice = 'surgical' | 'retry' | 'full-reset' | 'cancel';
+
+/** An entry that was taken out of a configuration file. `path` is its keys joined with dots. */
+export interface RemovedConfigEntry {
+  name: string;
+  path: string;
+  message: string;
+}
+
+export interface PresetUpgradeRequest {
+  requestId: string;
+  workspaceId: string;
+  workspaceName: string;
+  preset: string;
+  currentVersion: string;
+  targetVersion: string;
+  /** Paths relative to the workspace. */
+  toAdd: string[];
+  toUpdate: string[];
+  preserved: string[];
+}
+
+export type PresetUpgradeChoice = 'upgrade' | 'skip' | 'later';
+
+export interface PresetUpgradeResult {
+  requestId: string;
+  workspaceId: string;
+  status: 'success' | 'failed' | 'reload-failed';
+}
+
 type OfWorkspace = { workspaceId: string };
 type OfSession = OfWorkspace & { sessionId: string };
 type OfMcpEntry = { workspacePath: string; name: string };
@@ -70,8 +118,8 @@ export interface HaldenActions {
 
   // Repairing the agent's configuration, and upgrading presets.
   'halden:diagnoseWorkspace': Request<{ workspacePath: string }, { wasFixed: boolean }>;
-  'halden:configErrorResolve': Send<{ requestId: string; choice: 'surgical' | 'retry' | 'full-reset' | 'cancel' }>;
-  'halden:presetUpgradeResolve': Send<{ requestId: string; choice: 'upgrade' | 'skip' | 'later' }>;
+  'halden:configErrorResolve': Send<{ requestId: string; choice: ConfigRecoveryChoice }>;
+  'halden:presetUpgradeResolve': Send<{ requestId: string; choice: PresetUpgradeChoice }>;
   'halden:presetUpgradeRetry': Send<OfWorkspace>;
 
   // Authorising remote MCP servers.
@@ -94,9 +142,15 @@ export interface HaldenMessages {
   haldenEvent: { type: 'zarnRestarted' };
 
   haldenSharingRestored: Nothing;
-  haldenConfigErrorAsk: unknown;
-  haldenConfigAutoFixed: unknown;
-  haldenConfigRecovered: unknown;
-  haldenPresetUpgradeAsk: unknown;
-  haldenPresetUpgradeResult: unknown;
+  haldenConfigErrorAsk: ConfigRecoveryRequest;
+  haldenConfigAutoFixed: {
+    workspacePath: string;
+    filePath: string;
+    removedMcps: RemovedConfigEntry[];
+    removedAgents: RemovedConfigEntry[];
+    removedOthers: Omit<RemovedConfigEntry, 'name'>[];
+  };
+  haldenConfigRecovered: { workspacePath: string; action: { kind: string; file?: string; detail?: unknown } };
+  haldenPresetUpgradeAsk: PresetUpgradeRequest;
+  haldenPresetUpgradeResult: PresetUpgradeResult;
 }

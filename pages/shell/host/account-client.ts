@@ -1,14 +1,7 @@
 import type { WindowMode } from '@velmor/shared/actions/window';
 import { isOpenableLink } from '../base/foreign-links.ts';
+import { dispatchWindowEvent, type OpenTarget } from '../base/window-events.ts';
 import { type CallOptions, callHost, sendToHost } from './page-bridge.ts';
-
-type BrowserTarget = ({ url: string } | { path: string }) & { filename?: string; mime?: string; kind?: string };
-
-declare global {
-  interface WindowEventMap {
-    'browser:open-url-in-tab': CustomEvent<BrowserTarget>;
-  }
-}
 
 /** The signed-in user's account, as the host keeps it, and the few small things that views ask beside it. */
 export const accountClient = {
@@ -35,7 +28,7 @@ export const accountClient = {
     if (isOpenableLink(url)) await callHost('openBrowser', { url });
   },
   /** The session that is on screen opens it in its side panel. */
-  openInBuiltInBrowser(target: BrowserTarget): void {
-    window.dispatchEvent(new CustomEvent('browser:open-url-in-tab', { detail: target }));
+  openInBuiltInBrowser(target: OpenTarget): void {
+    dispatchWindowEvent('browser:open-url-in-tab', target);
   },
 };

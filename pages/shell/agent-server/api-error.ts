@@ -1,0 +1,31 @@
+import { fieldsOf } from '@velmor/shared/is-record';
+
+/** The agent server answered with a status outside 2xx. Callers tell failures apart by `status` and `code`. */
+export class ApiError extends Error {
+  override readonly name = 'ApiError';
+
+  constructor(
+    readonly status: number,
+    readonly code: string,
+    message: string,
+    readonly details?: unknown,
+  ) {
+    super(message);
+  }
+
+  /** `body` is the response's parsed JSON, or null when it has none. */
+  static fromResponse(response: Response, body: unknown, fallbackCode = 'request_failed'): ApiError {
+    const { code, message, details } = fieldsOf(body);
+    return new ApiError(
+      response.status,
+      typeof code === 'string' ? code : fallbackCode,
+      typeof message === 'string' ? message : response.statusText,
+      details,
+    );
+  }
+}
+
+/** Whether the caller's own signal ended the request. A timeout is not an abort. */
+export function isAbortError(error: unknown): boolean {
+  return fieldsOf(error).name === 'AbortError';
+}

@@ -1,0 +1,102 @@
+import type { PendingPermission, PendingQuestion } from '@velmor/shared/actions/activity';
+import type { PresetUpgradeChoice, PresetUpgradeRequest, PresetUpgradeResult } from '@velmor/shared/actions/halden';
+import { createContext, type SetStateAction } from 'react';
+import { type StoreApi, useStore } from 'zustand';
+import { useShallow } from 'zustand/react/shallow';
+import type { RefreshOptions, SessionListPhase, WorkspaceSessionGroup } from '../../work-area/model/session-summary.ts';
+import type { Workspace, WorkspaceConnectionState } from '../../work-area/model/workspace.ts';
+import type { AgentServerClient } from '../agent-server/agent-server-client.ts';
+import { useProvided } from './provided.ts';
+
+export type AgentServiceStatus = 'idle' | 'loading' | 'no-workspace' | 'ready' | 'error';
+
+/** Null and a missing entry both mean that nothing is pending. */
+export type PendingBySession<Request> = Record<string, Request | null>;
+
+export interface HaldenState {
+  status: AgentServiceStatus;
+  /** Why the last start failed; "" otherwise. */
+  errorMsg: string;
+  /** A new object whenever the address or a token changes. While the server restarts, the old client stays. */
+  client: AgentServerClient | null;
+  baseUrl: string | null;
+  token: string | null;
+  hostToken: string | null;
+
+  /** In the order in which they were first listed. A workspace that a reload leaves unchanged keeps its object. */
+  workspaces: Workspace[];
+  /** "" when none is selected. */
+  selectedWsId: string;
+  selectedSessionId: string | null;
+  connectionStateById: Record<string, WorkspaceConnectionState>;
+
+  workspaceGroups: WorkspaceSessionGroup[];
+  phaseByWorkspaceId: Record<string, SessionListPhase>;
+  /** Whether the selected workspace's session list has loaded once. */
+  initialSessionsLoaded: boolean;
+
+  /** By the session that asked. */
+  questionBySessionId: PendingBySession<PendingQuestion>;
+  /** By the session whose view shows the request: the root session, when a sub-agent asked. */
+  permissionBySessionId: PendingBySession<PendingPermission>;
+
+  presetUpgradeRequest: PresetUpgradeRequest | null;
+  presetUpgradeResult: PresetUpgradeResult | null;
+}
+
+type Setter<Key extends keyof HaldenState> = (update: SetStateAction<HaldenState[Key]>) => void;
+
+/** Every operation keeps its identity for the life of the page. */
+export interface HaldenOperations {
+  startService(): Promise<void>;
+  /** Resolves to true when it published a list. Never rejects. */
+  loadWorkspaces(): Promise<boolean>;
+  /** The user's own choice, which later loads keep. Leaves the selected session alone. */
+  setSelectedWsId(id: string): void;
+  setSelectedSessionId: Setter<'selectedSessionId'>;
+  setConnectionStateById: Setter<'connectionStateById'>;
+
+  /** Resolves to true when it stored a list. Never rejects. */
+  refreshWorkspaceSessions(workspaceId: string, options?: RefreshOptions): Promise<boolean>;
+  expandToFull(workspaceId: string): Promise<void>;
+  collapseToPreview(workspaceId: string): void;
+
+  setQuestionBySessionId: Setter<'questionBySessionId'>;
+  setPermissionBySessionId: Setter<'permissionBySessionId'>;
+
+  resolvePresetUpgrade(requestId: string, choice: PresetUpgradeChoice): void;
+  dismissPresetUpgrade(): void;
+}
+
+export type HaldenValue = HaldenState & HaldenOperations;
+export type HaldenStore = Pick<StoreApi<HaldenValue>, 'getState' | 'getInitialState' | 'subscribe'>;
+
+export const HaldenContext = createContext<HaldenStore | null>(null);
+
+/**
+ * The agent server, its workspaces and the selection. Pass a selector, so that the view renders only when its slice
+ * changes. Slices are compared shallowly: `useHalden(({ client, status }) => ({ client, status }))` is fine.
+ */
+export function useHalden(): HaldenValue;
+export function useHalden<Slice>(select: (value: HaldenValue) => Slice): Slice;
+export function useHalden(select = (value: HaldenValue): unknown => value): unknown {
+  return useStore(useHaldenStore(), useShallow(select));
+}
+
+/** For callbacks and long-lived objects that need the value of the moment, without rendering at each change. */
+export function useHaldenStore(): HaldenStore {
+  return useProvided(HaldenContext, 'useHalden must be used within an HaldenProvider');
+}
+
+/** @public The session lists of all workspaces. */
+export function useWorkspaceSessions() {
+  return useHalden(
+    ({ workspaceGroups, refreshWorkspaceSessions, expandToFull, collapseToPreview, phaseByWorkspaceId }) => ({
+      workspaceGroups,
+      refreshWorkspaceSessions,
+      expandToFull,
+      collapseToPreview,
+      phaseByWorkspaceId,
+    }),
+  );
+}
