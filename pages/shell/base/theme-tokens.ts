@@ -96,6 +96,9 @@ const colors = {
   'settings-tab': ['#0a84ff', '#0a84ff'],
   'update-button': ['#1677ff', '#1677ff'],
   'window-close': ['#e81123', '#e81123'],
+  /** The ground of the agent's drawings, and text on it or on a search mark */
+  paper: ['#ffffff', '#ffffff'],
+  'paper-ink': ['#1a1d23', '#1a1d23'],
   'search-mark': ['#fde047', '#fde047'],
   'search-mark-active': ['#fdba74', '#fdba74'],
 } as const satisfies Record<string, readonly [light: string, dark: string]>;

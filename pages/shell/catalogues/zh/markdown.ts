@@ -1,3 +1,8 @@
 export const markdown = {
   renderingChart: '正在渲染图表…',
+  widgetTitle: '可视化说明',
+  widgetSubtitle: '结构关系图',
+  widgetArranging: '正在整理图形…',
+  widgetZoom: '放大查看',
+  widgetDownload: '下载 SVG',
 } as const;
