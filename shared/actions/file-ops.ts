@@ -55,8 +55,8 @@ export interface FileOpsActions {
   'fileOps:preview': Request<OneFile & { maxLength?: number }, string>;
   'fileOps:selectFile': Request<
     { title?: string; filters?: FileDialogFilter[]; multiple?: boolean },
-    string | string[]
+    string | string[] | null
   >;
-  'fileOps:selectDirectory': Request<{ title?: string }, string>;
-  'fileOps:saveDialog': Request<{ title?: string; defaultPath?: string; filters?: FileDialogFilter[] }, string>;
+  'fileOps:selectDirectory': Request<{ title?: string }, string | null>;
+  'fileOps:saveDialog': Request<{ title?: string; defaultPath?: string; filters?: FileDialogFilter[] }, string | null>;
 }

@@ -3,18 +3,30 @@ import type { PlainRequest, Request } from './action.ts';
 type Path = { path: string };
 type Outcome = { code: number; msg?: string };
 
+/** One entry of a recursive listing. `path` is relative to the listed folder and joined by "/". */
+export interface DirectoryItem {
+  path: string;
+  kind: 'dir' | 'file';
+  size: number;
+  mtimeMs: number;
+}
+
+/** An application that can open a file. `id` is a bundle path, an executable path or a desktop-file id. */
+export interface OpenWithApp {
+  id: string;
+  name: string;
+  isDefault: boolean;
+}
+
 /** Showing local files: in a list, in a preview window, in another program. */
 export interface LocalFileActions {
-  readDirectory: PlainRequest<
-    Path,
-    Outcome & { items: { path: string; kind: 'dir' | 'file'; size: number; mtimeMs: number }[] }
-  >;
+  readDirectory: PlainRequest<Path, Outcome & { items: DirectoryItem[] }>;
   searchLocalWorkspaceFiles: PlainRequest<Path & { query: string }, Outcome & { data: string[] }>;
   revealInFinder: PlainRequest<Path, Outcome>;
   openFileWithSystemEditor: PlainRequest<Path, Outcome>;
-  'localFile:listApps': Request<Path, { id: string; name: string; isDefault: boolean }[]>;
+  'localFile:listApps': Request<Path, OpenWithApp[]>;
   'localFile:open': Request<Path & { appId?: string }>;
   'dialog:openDirectory': Request<undefined, { canceled: boolean; filePaths: string[] }>;
   'filePreview:open': Request<{ url: string; name?: string; type?: string }, { windowId: number }>;
-  'filePreview:readLocal': Request<Path, { buffer: unknown; size: number; name: string }>;
+  'filePreview:readLocal': Request<Path, { buffer: number[]; size: number; name: string }>;
 }

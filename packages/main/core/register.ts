@@ -14,6 +14,9 @@ import { ReadySequence } from './life-cycle/ready-sequence.ts';
 import { applySystemProxy } from './life-cycle/system-proxy.ts';
 import { resolveAppFile } from './local-files/appfile-handler.ts';
 import { dialogHost } from './local-files/dialog-host.ts';
+import { registerFileOperations } from './local-files/file-operations.ts';
+import { FilePreviewWindows, registerFilePreviewActions } from './local-files/file-preview-windows.ts';
+import { registerLocalFileActions } from './local-files/local-file-actions.ts';
 import { LogManager, registerLogActions } from './log/log-manager.ts';
 import { AppSettings, settingsStoreName } from './storage/app-settings.ts';
 import { KeyValueStore } from './storage/key-value-store.ts';
@@ -94,6 +97,9 @@ export function registerCore(shell: DesktopShell): CoreServices {
   localInterface.addHost('dialog', dialogHost(shell.dialogs));
   registerLogActions(actions, logManager);
   registerWindowActions(actions, settings, shell.windows);
+  registerFileOperations(actions, shell.dialogs, log);
+  registerLocalFileActions(actions, shell, log);
+  registerFilePreviewActions(actions, new FilePreviewWindows(shell.windows, shell.paths.temporary), log);
   cleanup.addStep('destroying-views', 'taskCompletionNotifier.stop', () => taskNotifier.stop());
 
   ready.addPreparation(applySystemProxy);

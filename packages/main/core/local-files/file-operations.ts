@@ -1,0 +1,209 @@
+import {
+  copyFileSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { basename, dirname, extname, join } from 'node:path';
+import type { Dialogs, OpenResult } from '@velmor/desktop-shell';
+import type { LocalFileInfo } from '@velmor/shared/actions/file-ops';
+import { fieldsOf } from '@velmor/shared/is-record';
+import type { Logger } from '../base/host-logger.ts';
+import { textsOf } from '../base/json-texts.ts';
+import type { ActionDispatcher } from '../channel/action-dispatcher.ts';
+import { resultOf, success } from '../channel/action-results.ts';
+import { isRegularFile } from './regular-file.ts';
+
+const DEFAULT_PREVIEW_LENGTH = 500;
+const DEFAULT_MAX_RESULTS = 1000;
+
+/** The operations that can fail, each with the message for an error that has none of its own. */
+const FALLBACKS = {
+  read: 'Read failed',
+  readBuffer: 'Read buffer failed',
+  writeBuffer: 'Write buffer failed',
+  create: 'Create failed',
+  modify: 'Modify failed',
+  overwrite: 'Overwrite failed',
+  delete: 'Delete failed',
+  rename: 'Rename failed',
+  move: 'Move failed',
+  copy: 'Copy failed',
+  list: 'List failed',
+  info: 'Info failed',
+  mkdir: 'Mkdir failed',
+  search: 'Search failed',
+  setWorkingDir: 'Set working dir failed',
+  selectFile: 'Select file failed',
+  selectDirectory: 'Select directory failed',
+  saveDialog: 'Save dialog failed',
+};
+
+/**
+ * The actions that begin with "fileOps:". Paths are used as given and are not limited to a workspace.
+ * Writes are synchronous, so two requests for one file take effect in the order in which a page sent them.
+ */
+export function registerFileOperations(
+  actions: ActionDispatcher,
+  dialogs: Pick<Dialogs, 'openFiles' | 'openFolder' | 'saveFile'>,
+  log: Logger,
+): void {
+  const attempt = <Data>(verb: keyof typeof FALLBACKS, run: () => Data | Promise<Data>) =>
+    resultOf(run, FALLBACKS[verb], (error) => log.error(`[FileOpsBridge] ${verb}:`, error));
+  const change = (verb: keyof typeof FALLBACKS, run: () => unknown) =>
+    attempt(verb, () => {
+      run();
+      return null;
+    });
+
+  actions.on('fileOps:read', (params) => attempt('read', () => readFileSync(params.filePath, 'utf8')));
+  actions.on('fileOps:readBuffer', (params) => attempt('readBuffer', () => readFileSync(params.filePath, 'base64')));
+  actions.on('fileOps:preview', (params) => {
+    try {
+      return success(previewOf(params.filePath, params.maxLength));
+    } catch (error) {
+      log.error('[FileOpsBridge] preview:', error);
+      return success<string>(null);
+    }
+  });
+  actions.on('fileOps:list', (params) => attempt('list', () => listFolder(params.dirPath)));
+  actions.on('fileOps:info', (params) => attempt('info', () => fileInfoOf(params.filePath)));
+  actions.on('fileOps:infoBatch', async (params) => success(await whichAreFiles(textsOf(fieldsOf(params).filePaths))));
+  actions.on('fileOps:exists', (params) => success(existsSync(params?.filePath)));
+  actions.on('fileOps:search', (params) =>
+    attempt('search', () => searchNames(params.dirPath, params.pattern, params.options)),
+  );
+
+  actions.on('fileOps:writeBuffer', (params) =>
+    change('writeBuffer', () => createFile(params.filePath, Buffer.from(params.contentBase64, 'base64'))),
+  );
+  actions.on('fileOps:create', (params) => change('create', () => createFile(params.filePath, params.content)));
+  for (const verb of ['modify', 'overwrite'] as const) {
+    actions.on(`fileOps:${verb}`, (params) => change(verb, () => writeFileSync(params.filePath, params.content)));
+  }
+  actions.on('fileOps:mkdir', (params) => change('mkdir', () => mkdirSync(params.dirPath, { recursive: true })));
+  actions.on('fileOps:delete', (params) => change('delete', () => rmSync(params.filePath, { recursive: true })));
+  actions.on('fileOps:rename', (params) =>
+    attempt('rename', () => {
+      const newPath = join(dirname(params.filePath), params.newName);
+      renameSync(params.filePath, newPath);
+      return { newPath };
+    }),
+  );
+  actions.on('fileOps:move', (params) =>
+    attempt('move', () => {
+      renameSync(params.filePath, params.targetPath);
+      return { targetPath: params.targetPath };
+    }),
+  );
+  actions.on('fileOps:copy', (params) => attempt('copy', () => copy(params.filePath, params.targetPath)));
+
+  // Only stored for the pages: no operation resolves a path against it, and none records a history.
+  let workingDirectory = process.cwd();
+  actions.on('fileOps:setWorkingDir', (params) =>
+    attempt('setWorkingDir', () => {
+      workingDirectory = params.dirPath;
+      return { workingDirectory };
+    }),
+  );
+  actions.on('fileOps:getWorkingDir', () => success(workingDirectory));
+  actions.on('fileOps:getHistory', () => success([]));
+  actions.on('fileOps:clearHistory', () => success(null));
+
+  actions.on('fileOps:selectFile', (params) =>
+    attempt('selectFile', async () => {
+      const { title, filters, multiple = false } = params;
+      const chosen = await dialogs.openFiles({ title: title || 'Select file', filters, multiple });
+      return multiple && !chosen.canceled ? chosen.filePaths : firstPathOf(chosen);
+    }),
+  );
+  actions.on('fileOps:selectDirectory', (params) =>
+    attempt('selectDirectory', async () =>
+      firstPathOf(await dialogs.openFolder({ title: params.title || 'Select folder', canCreate: true })),
+    ),
+  );
+  actions.on('fileOps:saveDialog', (params) =>
+    attempt('saveDialog', async () => {
+      const { title, defaultPath, filters } = params;
+      const { canceled, filePath } = await dialogs.saveFile({ title: title || 'Save file', defaultPath, filters });
+      return (!canceled && filePath) || null;
+    }),
+  );
+}
+
+function firstPathOf({ canceled, filePaths }: OpenResult): string | null {
+  return (!canceled && filePaths[0]) || null;
+}
+
+function previewOf(path: string, maxLength = DEFAULT_PREVIEW_LENGTH): string {
+  const text = readFileSync(path, 'utf8');
+  return text.length > maxLength ? `${text.slice(0, maxLength)}…` : text;
+}
+
+function fileInfoOf(path: string): LocalFileInfo {
+  const stats = statSync(path);
+  return {
+    name: basename(path),
+    path,
+    size: stats.size,
+    isFile: stats.isFile(),
+    isDirectory: stats.isDirectory(),
+    created: stats.birthtime.toISOString(),
+    modified: stats.mtime.toISOString(),
+    extension: extname(path) || undefined,
+  };
+}
+
+function listFolder(path: string) {
+  const files: LocalFileInfo[] = [];
+  const directories: LocalFileInfo[] = [];
+  for (const entry of readdirSync(path, { withFileTypes: true })) {
+    (entry.isDirectory() ? directories : files).push(fileInfoOf(join(path, entry.name)));
+  }
+  return { path, files, directories };
+}
+
+async function whichAreFiles(paths: string[]): Promise<Record<string, boolean>> {
+  const distinct = [...new Set(paths)].filter((path) => path !== '');
+  return Object.fromEntries(await Promise.all(distinct.map(async (path) => [path, await isRegularFile(path)])));
+}
+
+/** Depth-first. A link to a folder is not entered, so a link loop cannot trap the walk. */
+function searchNames(root: string, pattern: string, options?: { recursive?: boolean; maxResults?: number }): string[] {
+  const maxResults = options?.maxResults ?? DEFAULT_MAX_RESULTS;
+  const found: string[] = [];
+  const walk = (folder: string) => {
+    if (found.length >= maxResults) return;
+    for (const entry of readdirSync(folder, { withFileTypes: true })) {
+      if (found.length >= maxResults) return;
+      const path = join(folder, entry.name);
+      if (entry.name.includes(pattern)) found.push(path);
+      if (entry.isDirectory() && options?.recursive !== false) walk(path);
+    }
+  };
+  walk(root);
+  return found;
+}
+
+function createFile(path: string, content: string | Buffer): void {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, content);
+}
+
+function copy(path: string, targetPath: string): { targetPath: string } {
+  if (statSync(path).isDirectory()) {
+    // Without the option, a relative link in the copy would point back into the original.
+    cpSync(realpathSync(path), targetPath, { recursive: true, verbatimSymlinks: true });
+  } else {
+    mkdirSync(dirname(targetPath), { recursive: true });
+    copyFileSync(path, targetPath);
+  }
+  return { targetPath };
+}

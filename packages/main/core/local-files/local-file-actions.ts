@@ -1,0 +1,89 @@
+import { existsSync } from 'node:fs';
+import type { Dialogs, SystemServices } from '@velmor/desktop-shell';
+import { fieldsOf } from '@velmor/shared/is-record';
+import { messageOf } from '../base/error-message.ts';
+import type { Logger } from '../base/host-logger.ts';
+import { firstText } from '../base/json-texts.ts';
+import type { ActionDispatcher } from '../channel/action-dispatcher.ts';
+import { resultOf } from '../channel/action-results.ts';
+import { listAppsForFile, openWithApp, requireLocalFile } from './open-with/open-with-apps.ts';
+import { listDirectoryTree, searchWorkspaceFiles } from './workspace-file-search.ts';
+
+const PATH_REQUIRED = { code: -1, msg: 'path is required' };
+
+interface Desktop {
+  dialogs: Pick<Dialogs, 'openFolder'>;
+  system: Pick<SystemServices, 'openPath' | 'revealInFolder'>;
+}
+
+/** The actions behind the file panel: list, search, reveal, open, and the folder picker of the settings. */
+export function registerLocalFileActions(actions: ActionDispatcher, { dialogs, system }: Desktop, log: Logger): void {
+  actions.on('readDirectory', (argument) => {
+    const path = pathOf(argument);
+    if (!path) return { ...PATH_REQUIRED, items: [] };
+    if (!existsSync(path)) return { code: -1, items: [], msg: 'directory not found' };
+    return { code: 0, items: listDirectoryTree(path) };
+  });
+  actions.on('searchLocalWorkspaceFiles', async (params) => {
+    const path = pathOf(params);
+    if (!path) return { ...PATH_REQUIRED, data: [] };
+    try {
+      return { code: 0, data: await searchWorkspaceFiles(path, firstText(params.query)) };
+    } catch (error) {
+      return { code: -1, data: [], msg: messageOf(error) };
+    }
+  });
+
+  actions.on('revealInFinder', (argument) => {
+    const path = pathOf(argument);
+    if (!path) return PATH_REQUIRED;
+    system.revealInFolder(path);
+    return { code: 0 };
+  });
+  actions.on('openFileWithSystemEditor', async (argument) => {
+    const path = pathOf(argument);
+    if (!path) return PATH_REQUIRED;
+    const failure = await system.openPath(path);
+    return { code: failure ? -1 : 0, msg: failure };
+  });
+
+  // These two answer without a message, because the page shows its own. The cause goes to the log.
+  actions.on('localFile:listApps', async (params) => {
+    try {
+      return { code: 0, data: await listAppsForFile(params.path), msg: '' };
+    } catch (error) {
+      log.warn('[LocalFile] listApps failed:', error);
+      return { code: -1, data: [], msg: '' };
+    }
+  });
+  actions.on('localFile:open', async (params) => {
+    try {
+      if (params.appId === undefined) await openWithDefaultApp(params.path, system);
+      else await openWithApp(params.path, params.appId);
+      return { code: 0, data: null, msg: '' };
+    } catch (error) {
+      log.warn('[LocalFile] open failed:', error);
+      return { code: -1, data: null, msg: '' };
+    }
+  });
+
+  actions.on('dialog:openDirectory', () =>
+    resultOf(
+      () => dialogs.openFolder({ title: '选择工作目录', canCreate: true }),
+      '打开对话框失败',
+      (error) => log.error('[DialogBridge] openDirectory error:', error),
+    ),
+  );
+}
+
+/** A request brings the params themselves; a sent action brings `{params, event}`. */
+function pathOf(argument: unknown): string {
+  const { path, params } = fieldsOf(argument);
+  return firstText(path, fieldsOf(params).path);
+}
+
+async function openWithDefaultApp(path: string, system: Desktop['system']): Promise<void> {
+  await requireLocalFile(path);
+  const failure = await system.openPath(path);
+  if (failure) throw new Error(failure);
+}

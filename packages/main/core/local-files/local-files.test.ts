@@ -1,0 +1,146 @@
+import { existsSync, readFileSync, readlinkSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import type { ActionsOf, ParamsOf } from '@velmor/shared/actions/action';
+import type { HostActions } from '@velmor/shared/actions/host-actions';
+import { expect, it, vi } from 'vitest';
+import { hostLogger } from '../base/host-logger.ts';
+import { ActionDispatcher } from '../channel/action-dispatcher.ts';
+import { AWKWARD_NAMES, testFolder } from '../testing/test-folder.ts';
+import { TestWindow } from '../testing/test-window.ts';
+import { registerFileOperations } from './file-operations.ts';
+import { FilePreviewWindows, registerFilePreviewActions } from './file-preview-windows.ts';
+import { registerLocalFileActions } from './local-file-actions.ts';
+
+function host(files: string[] = []) {
+  const root = testFolder(files);
+  const actions = new ActionDispatcher();
+  const dialogs = { openFiles: vi.fn(), openFolder: vi.fn(), saveFile: vi.fn() };
+  const system = { openPath: vi.fn(async () => ''), revealInFolder: vi.fn() };
+  const open = vi.fn(() => new TestWindow());
+  registerFileOperations(actions, dialogs, hostLogger);
+  registerLocalFileActions(actions, { dialogs, system }, hostLogger);
+  registerFilePreviewActions(actions, new FilePreviewWindows({ open }, root), hostLogger);
+  async function ask<Name extends ActionsOf<HostActions, 'request'>>(
+    name: Name,
+    ...params: ParamsOf<HostActions[Name]>
+  ) {
+    const [reply] = await actions.emitWithReturn(name, ...params);
+    if (!reply) throw new Error(`No handler for ${name}`);
+    return reply;
+  }
+  return { root, at: (path: string) => join(root, path), ask, dialogs, system, open };
+}
+
+it.each(AWKWARD_NAMES)('creates, reads, copies, renames, finds and deletes %j', async (name) => {
+  const { root, at, ask } = host();
+  const filePath = at(`new/${name}`);
+  expect(await ask('fileOps:modify', { filePath, content: '' })).toMatchObject({
+    code: 500,
+    msg: expect.stringContaining('ENOENT'),
+  });
+  expect(await ask('fileOps:create', { filePath, content: '你好!' })).toEqual({ code: 0, data: null, msg: 'success' });
+  expect((await ask('fileOps:preview', { filePath, maxLength: 2 })).data).toBe('你好…');
+  expect((await ask('fileOps:info', { filePath })).data).toMatchObject({ name, size: 7, extension: '.txt' });
+
+  await ask('fileOps:writeBuffer', { filePath, contentBase64: 'AP8=' });
+  await ask('fileOps:copy', { filePath, targetPath: at('copies/copy') });
+  const renamed = await ask('fileOps:rename', { filePath: at('copies/copy'), newName: name });
+  expect(renamed.data).toEqual({ newPath: at(`copies/${name}`) });
+  expect((await ask('filePreview:readLocal', { path: at(`copies/${name}`) })).data).toEqual({
+    buffer: [0, 255],
+    size: 2,
+    name,
+  });
+  const found = await ask('searchLocalWorkspaceFiles', { path: root, query: ` NEW/${name.toUpperCase()}` });
+  expect(found).toEqual({ code: 0, data: [`new/${name}`] });
+
+  await ask('fileOps:delete', { filePath: at('new') });
+  expect((await ask('fileOps:exists', { filePath })).data).toBe(false);
+  expect(await ask('fileOps:preview', { filePath })).toMatchObject({ code: 0, data: null });
+});
+
+it('is not trapped by link loops, and deletes or copies a link without touching its target', async () => {
+  const { root, at, ask } = host(['docs/a.md', '.hidden', 'node_modules/a.js']);
+  symlinkSync('..', at('docs/a-up'));
+  symlinkSync('a-loop', at('a-loop'));
+
+  const { items } = await ask('readDirectory', { path: root });
+  expect(items.map(({ kind, path }) => `${kind} ${path}`)).toEqual(['dir docs', 'file docs/a-up', 'file docs/a.md']);
+  expect((await ask('searchLocalWorkspaceFiles', { path: root, query: 'a' })).data).toEqual(['docs/a.md']);
+  const search = async (options?: object) =>
+    (await ask('fileOps:search', { dirPath: root, pattern: 'a-', options })).data;
+  expect(await search()).toEqual([at('a-loop'), at('docs/a-up')]);
+  for (const options of [{ recursive: false }, { maxResults: 1 }])
+    expect(await search(options)).toEqual([at('a-loop')]);
+  const batch = await ask('fileOps:infoBatch', { filePaths: [at('a-loop'), at('docs'), '', at('docs/a.md')] });
+  expect(batch.data).toEqual({ [at('a-loop')]: false, [at('docs')]: false, [at('docs/a.md')]: true });
+
+  await ask('fileOps:copy', { filePath: at('docs'), targetPath: at('copy') });
+  expect(readlinkSync(at('copy/a-up'))).toBe('..');
+  expect((await ask('fileOps:delete', { filePath: at('docs/a-up') })).code).toBe(0);
+  expect([existsSync(at('docs/a-up')), existsSync(at('docs/a.md'))]).toEqual([false, true]);
+});
+
+it('limits a listing to 20 levels and a search to the 50 files nearest the root', async () => {
+  const many = Array.from({ length: 60 }, (_, index) => `a/${index + 10}`);
+  const { root, ask } = host([`${'d/'.repeat(25)}deep`, 'Z', 'b', ...many]);
+  const { items } = await ask('readDirectory', { path: root });
+  expect(items.filter(({ path }) => path.startsWith('d'))).toHaveLength(20);
+  expect((await ask('searchLocalWorkspaceFiles', { path: root, query: '' })).data).toEqual([
+    'b',
+    'Z',
+    ...many.slice(0, 48),
+  ]);
+});
+
+it('says why a path cannot be used', async () => {
+  const { root, at, ask, system } = host(['file']);
+  system.openPath.mockResolvedValue('no application');
+  const replies = await Promise.all([
+    ask('readDirectory', { path: at('missing') }),
+    ask('searchLocalWorkspaceFiles', { path: at('file'), query: '' }),
+    ask('revealInFinder', undefined as never),
+    ask('openFileWithSystemEditor', { params: { path: at('file') } } as never),
+    ask('localFile:open', { path: at('file') }),
+    ask('filePreview:readLocal', { path: '' }),
+    ask('filePreview:readLocal', { path: at('missing') }),
+    ask('filePreview:readLocal', { path: root }),
+    ask('filePreview:open', { url: '' }),
+    ask('filePreview:open', { url: 'data:text/plain;charset=utf-8;base64,QQ==' }),
+  ]);
+  expect(replies.map(({ code, msg }) => `${code} ${msg}`)).toEqual([
+    '-1 directory not found',
+    '-1 Workspace path is not a directory',
+    '-1 path is required',
+    '-1 no application',
+    '-1 ',
+    '400 缺少 path 参数',
+    '404 文件不存在',
+    '400 预览目标不是文件',
+    '400 缺少 url 参数',
+    '500 invalid data URL',
+  ]);
+  expect((await ask('fileOps:read', undefined as never)).code).toBe(500);
+});
+
+it('answers a dialog with one path, all paths, or null when it is cancelled', async () => {
+  const { ask, dialogs } = host();
+  dialogs.openFiles.mockResolvedValue({ canceled: false, filePaths: ['/a', '/b'] });
+  expect((await ask('fileOps:selectFile', {})).data).toBe('/a');
+  expect((await ask('fileOps:selectFile', { multiple: true })).data).toEqual(['/a', '/b']);
+  dialogs.openFiles.mockResolvedValue({ canceled: true, filePaths: [] });
+  expect(await ask('fileOps:selectFile', { multiple: true })).toMatchObject({ code: 0, data: null });
+});
+
+it('forgets a preview window whose page fails to load', async () => {
+  const { at, ask, open } = host();
+  const request = { url: 'data:,%E4%BD%A0', name: 'a.txt' };
+  const failing = ask('filePreview:open', request);
+  open.mock.results[0]?.value.page.tell('load-failed', { code: -6, description: 'ERR_FILE_NOT_FOUND', url: '' });
+  expect((await failing).code).toBe(500);
+
+  const second = ask('filePreview:open', request);
+  open.mock.results[1]?.value.page.tell('load-finished', { url: '' });
+  expect((await second).msg).toBe('success');
+  expect(readFileSync(at('velmor-preview/5630b886f9cd3170.txt'), 'utf8')).toBe('你');
+});
