@@ -54,6 +54,7 @@ export async function fetchWorkspaceBootstrap(): Promise<WorkspaceListResult> {
   return response.json();
 }
 
+/** A failure has the host's answer as its `cause`. */
 export async function createWorkspaceEntry(
   path: string,
   name: string,
@@ -61,8 +62,12 @@ export async function createWorkspaceEntry(
   permissionMode?: PermissionMode,
 ): Promise<WorkspaceListResult & { workspace: ListedWorkspace }> {
   const response = await post('create', { path, name, preset, permissionMode });
-  if (!response.ok) throw new Error(`create failed: ${response.status} ${await textOf(response)}`);
-  return response.json();
+  if (response.ok) return response.json();
+  const refusal: unknown = await response
+    .clone()
+    .json()
+    .catch(() => null);
+  throw new Error(`create failed: ${response.status} ${await textOf(response)}`, { cause: refusal });
 }
 
 /** Gives the new folder's path. Fails with the host's word for the reason: "invalid_name", "already_exists". */

@@ -69,11 +69,6 @@ function Menu({ title, actions, width = 192, gap, anchor, onClose }: MenuProps) 
     anchor.current?.focus();
     onClose();
   };
-  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    if (event.key !== 'Escape' && event.key !== 'Tab') return moveFocusInMenu(event);
-    event.preventDefault();
-    close();
-  };
 
   return (
     <div
@@ -83,7 +78,7 @@ function Menu({ title, actions, width = 192, gap, anchor, onClose }: MenuProps) 
       tabIndex={-1}
       className="no-drag fixed z-1000 w-max max-w-72 animate-fade-in rounded-8 bg-raised p-1 shadow-floating outline-none"
       style={{ minWidth: width, top: 0, left: 0, ...place }}
-      onKeyDown={onKeyDown}
+      onKeyDown={(event) => handleMenuKey(event, close)}
     >
       {actions.map((action) => action && <MenuItem key={action.label} action={action} onChosen={close} />)}
     </div>
@@ -116,7 +111,17 @@ function MenuItem({ action, onChosen }: { action: MenuAction; onChosen(): void }
   );
 }
 
-/** The key handler of a menu: the arrow keys, Home and End move the focus among its enabled items. */
+/** The keys of a menu: Escape and Tab close it, the others move the focus. */
+export function handleMenuKey(event: KeyboardEvent<HTMLElement>, close: () => void): void {
+  if (event.key === 'Escape' || event.key === 'Tab') {
+    event.preventDefault();
+    close();
+  } else {
+    moveFocusInMenu(event);
+  }
+}
+
+/** The arrow keys, Home and End move the focus among a menu's enabled items. */
 export function moveFocusInMenu(event: KeyboardEvent<HTMLElement>): void {
   const items = [...event.currentTarget.querySelectorAll<Element>('[role^="menuitem"]:enabled')];
   const current = document.activeElement ? items.indexOf(document.activeElement) : -1;

@@ -7,6 +7,7 @@ import { projectsFolder } from './default-workspace.ts';
 // The rules of Windows hold everywhere, since a project may be copied there.
 const FORBIDDEN = /[\\/<>:"|?*]|[^ -\u{10FFFF}]|[. ]$/u;
 const DEVICE_NAME = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\.|$)/i;
+const WRITE_REFUSALS = new Set<unknown>(['EACCES', 'EPERM', 'EROFS']);
 
 /** Makes a new, empty folder for a project beside the default workspace. */
 export function createProjectFolder(home: string, name: string): { folder: string } | LocalReply {
@@ -17,7 +18,15 @@ export function createProjectFolder(home: string, name: string): { folder: strin
     mkdirSync(folder);
     return { folder };
   } catch (error) {
-    if (fieldsOf(error).code === 'EEXIST') return new LocalReply(409, { error: 'already_exists' });
-    throw error;
+    const { code } = fieldsOf(error);
+    if (code === 'EEXIST') return new LocalReply(409, { error: 'already_exists' });
+    if (code === 'ENAMETOOLONG') return badRequest('invalid_name');
+    return refuseReadOnlyFolder(error);
   }
+}
+
+/** The answer for a write that the file system does not permit. Any other failure is thrown on. */
+export function refuseReadOnlyFolder(error: unknown): LocalReply {
+  if (WRITE_REFUSALS.has(fieldsOf(error).code)) return badRequest('folder_not_writable');
+  throw error;
 }

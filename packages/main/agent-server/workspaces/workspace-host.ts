@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs';
 import { basename } from 'node:path';
-import { createProjectFolder } from '../../agent-config/workspaces/project-folder.ts';
+import { createProjectFolder, refuseReadOnlyFolder } from '../../agent-config/workspaces/project-folder.ts';
 import { WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
 import { trimmedText } from '../../core/base/json-texts.ts';
 import { badRequest, bodyOf, jsonHost, type LocalHandler, LocalReply } from '../../core/channel/local-app-interface.ts';
@@ -29,7 +29,13 @@ export function workspaceHost(needs: WorkspaceHostNeeds): LocalHandler {
     // "default" is never listed, and the program brings no other.
     'GET /list-presets': () => ({ presets: [] }),
     'POST /create-project-folder': (request) => createProjectFolder(home, trimmedText(bodyOf(request).name)),
-    'POST /create': (request) => create(needs, bodyOf(request)),
+    'POST /create': (request) => {
+      try {
+        return create(needs, bodyOf(request));
+      } catch (error) {
+        return refuseReadOnlyFolder(error);
+      }
+    },
 
     'POST /select': (request) => {
       const id = trimmedText(bodyOf(request).workspaceId);

@@ -10,4 +10,6 @@ export const createProject: Translated<typeof zh> = {
   create: 'Create project',
   alreadyExists: 'A project folder with this name exists. Choose another name or add the existing folder',
   invalidName: 'The project name contains characters that cannot be used in a folder',
+  folderMissing: 'The folder does not exist. Choose another one',
+  folderNotWritable: 'The folder is read-only. Check its permissions or choose another one',
 };

@@ -7,4 +7,6 @@ export const createProject = {
   create: '创建项目',
   alreadyExists: '同名项目目录已存在，请更换名称或添加已有文件夹',
   invalidName: '项目名称包含不可用于文件夹的字符',
+  folderMissing: '文件夹不存在，请重新选择',
+  folderNotWritable: '无法写入该文件夹，请检查权限或选择其他文件夹',
 } as const;

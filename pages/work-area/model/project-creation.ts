@@ -1,0 +1,37 @@
+import { fieldsOf } from '@velmor/shared/is-record';
+import type { AgentServerClient } from '../../shell/agent-server/agent-server-client.ts';
+import { i18n, type MessageKey } from '../../shell/base/translation.ts';
+import { createProjectFolder, createWorkspaceEntry } from '../../shell/host/workspace-host-client.ts';
+
+/** The host's words for a folder that cannot be a workspace. */
+const FOLDER_REFUSALS = new Map<unknown, MessageKey>([
+  ['Folder does not exist', 'halden.createProject.folderMissing'],
+  ['Path is not a directory', 'halden.createProject.folderMissing'],
+  ['folder_not_writable', 'halden.createProject.folderNotWritable'],
+]);
+
+/**
+ * Makes a workspace of a folder, or of a new one named after the project, and resolves to its id. Without a client only
+ * the host learns of it, and tells the agent server at its next start. A failure's message is for `CreateProjectDialog`.
+ */
+export async function createProject(
+  client: Pick<AgentServerClient, 'createLocalWorkspace'> | null,
+  name: string,
+  chosenFolder: string | null,
+): Promise<string> {
+  try {
+    const folder = chosenFolder ?? (await createProjectFolder(name));
+    // The host first: a folder that it refuses must not stay on the agent server's list, without a configuration.
+    const { workspace } = await createWorkspaceEntry(folder, name, 'default');
+    await client?.createLocalWorkspace({ folderPath: folder, name, preset: 'default' });
+    return workspace.id;
+  } catch (error) {
+    throw error instanceof Error ? new Error(reasonOf(error), { cause: error }) : error;
+  }
+}
+
+function reasonOf(failure: Error): string {
+  const { error = failure.message, message = error } = fieldsOf(failure.cause);
+  const known = FOLDER_REFUSALS.get(error);
+  return known ? i18n.t(known) : String(message);
+}
