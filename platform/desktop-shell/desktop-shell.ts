@@ -7,6 +7,7 @@ import { toJpeg } from './chromium/jpeg.ts';
 import { DialogWindows } from './dialogs/dialog-windows.ts';
 import { Emitter, PreventableEvent } from './emitter.ts';
 import { version as shellVersion } from './package.json';
+import { reportFailure } from './report-failure.ts';
 import type { DesktopShell, ShellEvents, ShellOptions } from './shell.ts';
 import { SingleInstance } from './single-instance.ts';
 import { createSystemServices } from './system/system-services.ts';
@@ -40,6 +41,7 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
   private browser: AppBrowser | null = null;
   private x11: X11Windows | null = null;
   private starting: Promise<void> | null = null;
+  private graphicsStatus: Record<string, string> = {};
   private ended = false;
 
   constructor(options: ShellOptions) {
@@ -118,9 +120,8 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
     process.exit(code);
   }
 
-  /** The browsers run without the graphics card. */
   graphicsFeatureStatus(): Record<string, string> {
-    return { gpu_compositing: 'disabled_software', rasterization: 'disabled_software' };
+    return this.graphicsStatus;
   }
 
   private async prepareLaunch(): Promise<AppBrowserOptions> {
@@ -135,8 +136,8 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
     const options = this.launchOptions;
     if (!options) throw new Error('The shell starts only in the process that holds the single-instance lock.');
     const launched = AppBrowser.start(options);
-    // While the browser starts.
-    const x11 = X11Windows.open();
+    // While the browser starts. On other screens an X server may be present, but it holds none of our windows.
+    const x11 = options.screen === 'x11' ? X11Windows.open() : null;
     this.system.start();
     const browser = await launched.catch(async (error: unknown) => {
       // A `DISPLAY` behind which there is nothing, as containers inherit it, is no display.
@@ -148,8 +149,17 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
     this.browser = browser;
     this.windows.start(browser, this.x11);
     void browser.chromium.ended.then((end) => this.reportBrowserEnd('windows', end));
-    // A turn later, when the host has set up its log.
-    setImmediate(() => this.emit('graphics-info-updated'));
+    this.reportGraphicsStatus(browser);
+  }
+
+  private reportGraphicsStatus(browser: AppBrowser): void {
+    browser.readGraphicsStatus().then(
+      (status) => {
+        this.graphicsStatus = status;
+        this.emit('graphics-info-updated');
+      },
+      (error) => browser.session.isEnded() || reportFailure('The graphics status could not be read', error),
+    );
   }
 
   private startedBrowser(): AppBrowser {

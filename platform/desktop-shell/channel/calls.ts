@@ -51,6 +51,8 @@ export interface HostCalls extends DialogCalls, ViewCalls {
   openLink(url: string): void;
   moveWindow(position: { x: number; y: number }): void;
   noteLanguage(tag: string): void;
+  /** The page's colour scheme has changed. */
+  noteColourScheme(nothing: null): void;
   listMenus(nothing: null): ShownMenu[];
   chooseMenuItem(place: { menu: number; item: number }): void;
 }

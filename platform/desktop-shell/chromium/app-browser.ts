@@ -57,6 +57,8 @@ export class AppBrowser {
       `--host-resolver-rules=MAP ${APP_HOST} 127.0.0.1:${pageServer.port}`,
       '--autoplay-policy=no-user-gesture-required',
       '--disable-pinch',
+      // Hides the bubble with a link's address.
+      '--force-app-mode',
       ...(debugPort === null ? [] : [`--remote-debugging-port=${debugPort}`]),
     ];
     const browser = new AppBrowser(startChromium({ profileFolder, switches }), options);
@@ -100,6 +102,12 @@ export class AppBrowser {
       workArea: { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight },
       scale: screen.devicePixelRatio,
     }));
+  }
+
+  /** The browser's own report, as on its page "chrome://gpu". */
+  async readGraphicsStatus(): Promise<Record<string, string>> {
+    const { gpu } = await this.session.send('SystemInfo.getInfo');
+    return gpu.featureStatus ?? {};
   }
 
   stop(): void {
@@ -173,6 +181,8 @@ function preferences(downloadFolder: string): object {
     history: { saving_disabled: true },
     translate: { enabled: false },
     download: { default_directory: downloadFolder, prompt_for_download: false },
+    // The list of finished downloads would show as a white patch in a window without a toolbar.
+    download_bubble: { partial_view_enabled: false },
     profile: { default_content_setting_values: { automatic_downloads: ALLOW } },
   };
 }

@@ -18,6 +18,8 @@ const UNWANTED_FEATURES = [
   'Translate',
   'OptimizationHints',
   'AutofillServerCommunication',
+  // Asks an outside host for the time at every start.
+  'NetworkTimeServiceQuerying',
 ];
 
 /** Switches that every browser of ours gets: no questions, no offers, no traffic of its own. */
@@ -26,6 +28,10 @@ const QUIET_SWITCHES = [
   '--no-default-browser-check',
   '--disable-background-networking',
   '--disable-component-update',
+  // Some components are requested on demand even so.
+  '--component-updater=url-source=about:blank',
+  // The browser asks its vendor's account service who is signed in. It refuses to connect to this port.
+  '--gaia-url=http://127.0.0.1:1',
   '--disable-default-apps',
   '--disable-sync',
   '--disable-breakpad',

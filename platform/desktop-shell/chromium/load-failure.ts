@@ -45,3 +45,9 @@ export function loadFailureOf(errorText: string, url: string): LoadFailure {
 export function loadError({ code, description, url }: LoadFailure): Error {
   return new Error(`${description} (${code}) loading '${url}'`);
 }
+
+/** The engine's name for a request that was intercepted at its response: with an error ("ConnectionReset") or a status. */
+export function failureReasonOf(error: string | undefined, status: number | undefined): string {
+  if (error) return `ERR${error.replace(/[A-Z]/g, '_$&').toUpperCase()}`;
+  return status === 404 ? 'ERR_FILE_NOT_FOUND' : 'ERR_HTTP_RESPONSE_CODE_FAILURE';
+}

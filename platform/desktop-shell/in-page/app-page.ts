@@ -9,6 +9,7 @@ import {
   dragByRegions,
   offerKeysToHost,
   openLinksOutside,
+  reportColourScheme,
   reportLanguage,
   showBoxesInShell,
   stayOnDocument,
@@ -28,6 +29,7 @@ export function start(
   showBoxesInShell(link);
   dragByRegions(link);
   reportLanguage(link);
+  reportColourScheme(link);
   installSchemes(link);
   installMenuBar(link);
   installViews(link, settings.embeddedViews);

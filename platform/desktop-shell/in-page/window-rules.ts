@@ -61,6 +61,11 @@ export function reportLanguage(link: HostLink): void {
   });
 }
 
+/** Lets the shell restore the chosen theme when something else has changed it. */
+export function reportColourScheme(link: HostLink): void {
+  matchMedia('(prefers-color-scheme: dark)').addEventListener('change', () => link.tell('noteColourScheme', null));
+}
+
 /** Parts of the page with the style "app-region: drag" move the window, as a title bar does. */
 export function dragByRegions(link: HostLink): void {
   addEventListener('pointerdown', (press) => {

@@ -2,6 +2,7 @@ import { toJpeg } from '../chromium/jpeg.ts';
 import { type PageTarget, scriptValue, type ThemeSource } from '../chromium/page-target.ts';
 import { ProtocolError } from '../chromium/protocol-client.ts';
 import { Emitter, PreventableEvent } from '../emitter.ts';
+import { reportFailure } from '../report-failure.ts';
 import type { CapturedImage, PageView, PageViewEvents } from '../shell.ts';
 import { ViewDebugger } from './debugger-channel.ts';
 import { ViewNavigation } from './view-navigation.ts';
@@ -39,7 +40,10 @@ export class BrowserView extends Emitter<PageViewEvents & { 'focus-wanted': unde
     super();
     this.page = this.open();
     const target = this.page.then((page) => page.target);
-    target.catch(() => this.destroy());
+    target.catch((error: unknown) => {
+      if (!this.destroyed) reportFailure('A page view could not be created', error);
+      this.destroy();
+    });
     this.debugger = new ViewDebugger(target);
   }
 

@@ -1,7 +1,13 @@
 import type { ProtocolSession } from '../chromium/protocol-client.ts';
 
-/** Without `sendLastFrame` the browser drops what it paints while it is busy, and the final picture may be among it. */
-const STREAM_OPTIONS = { format: 'jpeg', quality: 90, sendLastFrame: true } as const;
+const STREAM_OPTIONS = {
+  format: 'jpeg',
+  quality: 90,
+  // The browser encodes the frames in flight in parallel, so a large old one could arrive after a small new one.
+  maxFramesInFlight: 1,
+  // Without it the browser drops what it paints while a frame is in flight, which may be the final picture.
+  sendLastFrame: true,
+} as const;
 /** When nobody has fetched a picture for this long, nobody is looking. */
 const UNWATCHED_MS = 1000;
 

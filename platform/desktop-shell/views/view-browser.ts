@@ -91,8 +91,12 @@ export class ViewBrowser {
   }
 
   private contextOf(partition: string): Promise<string> {
-    const context = this.partitions.get(partition) ?? this.createContext();
+    const known = this.partitions.get(partition);
+    if (known !== undefined) return known;
+    const context = this.createContext();
     this.partitions.set(partition, context);
+    // The caller gets the failure; the next view of this partition tries again.
+    context.catch(() => this.partitions.delete(partition));
     return context;
   }
 

@@ -234,6 +234,41 @@ test('the user works in an embedded view; the agent’s input reaches the page b
   expect(await page.evaluate('[...acts].sort()')).toEqual(['keydown', 'pointerdown', 'wheel']);
 });
 
+test('a picture that is slow to encode never replaces a newer one', async () => {
+  const { page, view } = await embedView();
+  await page.evaluate(`element.style.cssText = 'width: 1600px; height: 1000px'`);
+  await soon(async () => expect(await view.runScript('innerWidth')).toBe(1600));
+  await sees(page, [0, 0, 1]);
+  await page.evaluate(`{
+    window.shown = [];
+    const { prototype } = ImageBitmapRenderingContext;
+    const { transferFromImageBitmap } = prototype;
+    prototype.transferFromImageBitmap = function (picture) {
+      const copy = new OffscreenCanvas(1, 1).getContext('2d');
+      copy.drawImage(picture, -20, -20);
+      shown.push(Math.round(copy.getImageData(0, 0, 1, 1).data[0] / 6));
+      transferFromImageBitmap.call(this, picture);
+    };
+  }`);
+  // Every other frame is full of noise. The grey in the corner numbers the frames.
+  await view.runScript(`(async () => {
+    document.body.innerHTML = '<canvas width="1600" height="1000"></canvas>';
+    const canvas = document.body.firstChild.getContext('2d');
+    const noise = new ImageData(1600, 1000);
+    noise.data.forEach((_, index) => (noise.data[index] = index % 4 === 3 ? 255 : Math.random() * 255));
+    for (let frame = 1; frame <= 40; frame += 1) {
+      canvas.clearRect(0, 0, 1600, 1000);
+      if (frame % 2) canvas.putImageData(noise, 0, 0);
+      canvas.fillStyle = 'rgb(' + Array(3).fill(frame * 6) + ')';
+      canvas.fillRect(0, 0, 64, 64);
+      await new Promise(requestAnimationFrame);
+    }
+  })()`);
+  await eventually(() => page.evaluate('shown.includes(40)'));
+  const shown = await page.evaluate<number[]>('shown.slice(shown.findIndex((frame) => frame < 41))');
+  expect(shown).toEqual(shown.toSorted((first, second) => first - second));
+});
+
 test('a file input that the user clicks shows the open dialog', async () => {
   const { page, view } = await embedView();
   await page.mouse.click(20, 95);

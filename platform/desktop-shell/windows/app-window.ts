@@ -1,4 +1,5 @@
 import { Emitter, PreventableEvent } from '../emitter.ts';
+import { reportFailure } from '../report-failure.ts';
 import type { PageView, Rectangle, ShellWindow, WindowEvents, WindowOptions } from '../shell.ts';
 import type { FrameState, Position, Size, WindowFrame } from './window-frame.ts';
 import { centredIn, type WindowOpener } from './window-opener.ts';
@@ -97,6 +98,7 @@ export class AppWindow extends Emitter<WindowEvents> implements ShellWindow {
     if (this.visible || this.destroyed) return;
     this.visible = true;
     this.steer((frame) => frame.show());
+    this.steer(async () => this.page.focus());
     this.emit('shown');
   }
 
@@ -107,7 +109,9 @@ export class AppWindow extends Emitter<WindowEvents> implements ShellWindow {
   }
 
   focus(): void {
-    if (this.visible) this.steer((frame) => frame.focus());
+    if (!this.visible) return;
+    this.steer((frame) => frame.focus());
+    this.steer(async () => this.page.focus());
   }
 
   close(): void {
@@ -202,8 +206,10 @@ export class AppWindow extends Emitter<WindowEvents> implements ShellWindow {
   private steer(step: (frame: WindowFrame) => Promise<unknown>): void {
     this.steps = this.steps
       .then(async () => this.destroyed || step(await this.frame))
-      // The user may close the window at any time, and one that is maximised refuses new bounds.
-      .catch(() => undefined);
+      .catch((error: unknown) => {
+        // The user may close the window at any time, and one that is maximised refuses new bounds.
+        if (!this.destroyed && !this.state.maximized) reportFailure('A window could not be changed', error);
+      });
   }
 
   private update(change: Partial<FrameState>): void {
@@ -218,7 +224,7 @@ export class AppWindow extends Emitter<WindowEvents> implements ShellWindow {
 
   private failToOpen(error: unknown): void {
     if (this.destroyed) return;
-    console.error(`A window could not be opened: ${error instanceof Error ? error.message : error}`);
+    reportFailure('A window could not be opened', error);
     this.destroy();
   }
 }

@@ -1,10 +1,11 @@
 import { fileAddress, type PressedKey } from '../channel/calls.ts';
 import { PageLink } from '../channel/page-link.ts';
 import { APP_ORIGIN } from '../channel/page-server.ts';
-import { loadError, loadFailureOf } from '../chromium/load-failure.ts';
+import { failureReasonOf, loadError, loadFailureOf } from '../chromium/load-failure.ts';
 import { addressOf, type PageTarget, type ThemeSource } from '../chromium/page-target.ts';
 import type { EventPayload } from '../chromium/protocol-client.ts';
 import { Emitter, PreventableEvent } from '../emitter.ts';
+import { reportFailure } from '../report-failure.ts';
 import type { AppPage, AppPageEvents, Unsubscribe } from '../shell.ts';
 import { watchResponsiveness } from './responsiveness.ts';
 import type { Size } from './window-frame.ts';
@@ -17,6 +18,8 @@ export interface PageContent {
   background?: string;
 }
 
+const TOOLS_BOUNDS = { left: 80, top: 80, width: 1000, height: 700 };
+
 /** The page of a window. What the host asks of it before the browser has made it waits until then. */
 export class WindowPage extends Emitter<AppPageEvents> implements AppPage {
   readonly link = new PageLink();
@@ -27,6 +30,8 @@ export class WindowPage extends Emitter<AppPageEvents> implements AppPage {
   private phase: 'opening' | 'navigating' | 'loading' | 'loaded' | 'failed' | 'destroyed' = 'opening';
   private waitingForLoad: ((failure?: Error) => void)[] = [];
   private size: Size = { width: 0, height: 0 };
+  /** Why the last response for the document will end on the browser's error page, if it does. */
+  private loadFailureReason = 'ERR_FAILED';
   private zoom = 1;
   private coveringDialogs = 0;
 
@@ -36,6 +41,8 @@ export class WindowPage extends Emitter<AppPageEvents> implements AppPage {
   ) {
     super();
     this.url = content.address;
+    // The developer tools reset the emulated colour scheme when they attach and when they detach.
+    this.link.serve({ noteColourScheme: () => this.target?.setTheme(this.theme) });
   }
 
   connect(target: PageTarget): void {
@@ -63,8 +70,11 @@ export class WindowPage extends Emitter<AppPageEvents> implements AppPage {
     this.link
       .connect(target, this.content.script)
       .then(() => this.navigate(target))
-      // The window was closed meanwhile.
-      .catch(() => undefined);
+      .catch((error: unknown) => {
+        if (this.isDestroyed()) return;
+        reportFailure("A window's page could not be connected", error);
+        this.failLoad('ERR_FAILED');
+      });
   }
 
   isDestroyed(): boolean {
@@ -88,8 +98,8 @@ export class WindowPage extends Emitter<AppPageEvents> implements AppPage {
   }
 
   toggleDeveloperTools(): void {
-    // A browser that is too old for this command has no tools to offer.
-    if (this.target) this.toggleTools(this.target).catch(() => undefined);
+    if (!this.target) return;
+    this.toggleTools(this.target).catch((error) => reportFailure('The developer tools could not be toggled', error));
   }
 
   getZoomFactor(): number {
@@ -115,6 +125,11 @@ export class WindowPage extends Emitter<AppPageEvents> implements AppPage {
   setTheme(theme: ThemeSource): void {
     this.theme = theme;
     this.target?.setTheme(theme);
+  }
+
+  /** Gives the page the keyboard within its window. A window that was hidden may have lost it. */
+  focus(): void {
+    this.target?.session.post('Page.bringToFront');
   }
 
   /** True when a listener has consumed the key. */
@@ -171,7 +186,7 @@ export class WindowPage extends Emitter<AppPageEvents> implements AppPage {
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== id || !this.isOwnDocument(addressOf(frame))) return;
       this.url = addressOf(frame);
-      if (frame.unreachableUrl) return this.failLoad();
+      if (frame.unreachableUrl) return this.failLoad(this.loadFailureReason);
       this.phase = 'loading';
       // The browser asks only a page that the user has touched before it closes the window.
       session.post('Runtime.evaluate', { expression: '', userGesture: true });
@@ -186,9 +201,8 @@ export class WindowPage extends Emitter<AppPageEvents> implements AppPage {
     });
   }
 
-  private failLoad(): void {
-    // The page server's only way to fail a document is to say that it has none.
-    const failure = loadFailureOf('ERR_FILE_NOT_FOUND', this.url);
+  private failLoad(reason: string): void {
+    const failure = loadFailureOf(reason, this.url);
     this.endLoad(loadError(failure));
     this.emit('load-failed', failure);
   }
@@ -203,7 +217,13 @@ export class WindowPage extends Emitter<AppPageEvents> implements AppPage {
   private guard(target: PageTarget): void {
     const { session } = target;
     session.on('Fetch.requestPaused', (paused) => this.route(target, paused));
-    session.post('Fetch.enable', { patterns: [{ urlPattern: 'appfile:*' }, { resourceType: 'Document' }] });
+    session.post('Fetch.enable', {
+      patterns: [
+        { urlPattern: 'appfile:*' },
+        { resourceType: 'Document' },
+        { urlPattern: `${APP_ORIGIN}/*`, resourceType: 'Document', requestStage: 'Response' },
+      ],
+    });
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       // The page's script objects to every unloading. When no navigation is the cause, the close button is.
       const accept = type === 'beforeunload' && this.phase === 'navigating';
@@ -213,7 +233,12 @@ export class WindowPage extends Emitter<AppPageEvents> implements AppPage {
   }
 
   private route({ id, session }: PageTarget, paused: EventPayload<'Fetch.requestPaused'>): void {
-    const { requestId, request, frameId } = paused;
+    const { requestId, request, frameId, responseErrorReason, responseStatusCode } = paused;
+    if (responseErrorReason || responseStatusCode) {
+      if (frameId === id) this.loadFailureReason = failureReasonOf(responseErrorReason, responseStatusCode);
+      session.post('Fetch.continueRequest', { requestId });
+      return;
+    }
     const isFile = request.url.startsWith('appfile:');
     const isDocument = paused.resourceType === 'Document';
     // Frames inside the page may go anywhere, but get none of the user's files.
@@ -245,7 +270,13 @@ export class WindowPage extends Emitter<AppPageEvents> implements AppPage {
 
   private async toggleTools({ id, client: { browser } }: PageTarget): Promise<void> {
     const { targetId } = await browser.send('Target.getDevToolsTarget', { targetId: id });
-    if (targetId) await browser.send('Target.closeTarget', { targetId });
-    else await browser.send('Target.openDevTools', { targetId: id });
+    if (targetId) {
+      await browser.send('Target.closeTarget', { targetId });
+      return;
+    }
+    const tools = await browser.send('Target.openDevTools', { targetId: id });
+    // Like every window of this browser, theirs opens one pixel large.
+    const { windowId } = await browser.send('Browser.getWindowForTarget', tools);
+    await browser.send('Browser.setWindowBounds', { windowId, bounds: TOOLS_BOUNDS });
   }
 }

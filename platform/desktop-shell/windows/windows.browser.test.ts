@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { ShellWindow, WindowEvents } from '../index.ts';
 import { eventually, nextEvent, soon, TestShell } from '../testing/test-shell.ts';
 
@@ -75,6 +75,8 @@ test('the close button asks the host, which can hide the window instead; its pag
 
   await after(window, 'focused', () => [window.show(), window.focus()]);
   expect(await isOnScreen('Window')).toBe(true);
+  await running.xdotool('key', 'a');
+  await soon(async () => expect(await page.inputValue('#field')).toBe('a'));
   stopHolding();
   const allClosed = nextEvent(running.shell, 'all-windows-closed');
   await after(window, 'closed', () => running.xdotool('key', 'alt+F4'));
@@ -192,12 +194,23 @@ test('an image on the clipboard reaches the host as a JPEG', async () => {
   expect(image.subarray(0, 2).toString('hex')).toBe('ffd8');
 });
 
-test('developer tools open and close', async () => {
-  const { window } = await running.open();
+test('developer tools open at a usable size and close, and the theme stays', async () => {
+  const { window, page } = await running.open();
+  const isDark = () => page.evaluate(`matchMedia('(prefers-color-scheme: dark)').matches`);
+  running.shell.windows.setThemeSource('dark');
+  onTestFinished(() => running.shell.windows.setThemeSource('system'));
+  await eventually(isDark);
+  await page.evaluate(`matchMedia('(prefers-color-scheme: dark)').onchange = () => (window.wasReset = true)`);
+
   window.page.toggleDeveloperTools();
-  await eventually(() => isOnScreen('DevTools.*'));
+  await soon(async () => {
+    expect(await running.xdotool('search', '--name', '^DevTools', 'getwindowgeometry')).toContain('1000x700');
+  });
+  await eventually(() => page.evaluate('window.wasReset'));
+  await eventually(isDark);
   window.page.toggleDeveloperTools();
   await eventually(async () => !(await isOnScreen('DevTools.*')));
+  await eventually(isDark);
 });
 
 test('a window that is closed before it has appeared leaves nothing behind', async () => {
