@@ -18,6 +18,17 @@ export function BrandMark(props: SVGProps<SVGSVGElement>) {
   );
 }
 
+/** The mark beside answers: pale, so that a long session is no column of logos. */
+export function QuietBrandMark(props: SVGProps<SVGSVGElement>) {
+  return (
+    <svg aria-hidden="true" width="28" height="28" viewBox="0 0 56 56" {...props}>
+      <rect width="56" height="56" rx="14" className="fill-accent-soft" />
+      <path d={FIRST_BLADE} className="fill-accent-ink" />
+      <path d={SECOND_BLADE} className="fill-accent-ink" opacity="0.45" />
+    </svg>
+  );
+}
+
 /** The mark and the name in the colour of the text around them. */
 export function BrandWordmark(props: SVGProps<SVGSVGElement>) {
   return (

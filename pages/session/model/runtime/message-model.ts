@@ -89,6 +89,7 @@ export interface ToolState {
 
 export interface VisualWidgetPart extends PartBase {
   type: 'visual_widget';
+  title?: string;
   content?: string;
   status?: string;
   error?: string;
@@ -141,4 +142,9 @@ export function isRunningStatus({ type }: { type: string }): boolean {
 
 export function isOpenTodo({ status }: Todo): boolean {
   return status === 'pending' || status === 'in_progress';
+}
+
+export function toolPartState({ state }: ToolPart): 'running' | 'error' | 'done' {
+  if (state?.error) return 'error';
+  return state?.output === undefined || state.output === null ? 'running' : 'done';
 }

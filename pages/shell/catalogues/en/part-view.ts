@@ -7,4 +7,11 @@ export const partView: Translated<typeof zh> = {
   expandError: 'Show details',
   collapseError: 'Hide details',
   copyError: 'Copy error',
+  widgetFailed: 'This drawing cannot be shown',
+  viewRawContent: 'View raw content',
+  widgetGenerating: 'Generating',
+  viewSource: 'View source',
+  hideSource: 'Hide source',
+  copySvg: 'Copy SVG',
+  closePreview: 'Close preview',
 };

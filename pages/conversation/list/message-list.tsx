@@ -1,0 +1,193 @@
+import type { PendingQuestion } from '@velmor/shared/actions/activity';
+import { ArrowDown } from 'lucide-react';
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
+import type { RunTiming, SessionMessage, SessionStatus } from '../../session/model/runtime/message-model.ts';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { useWindowEvent } from '../../shell/base/use-window-event.ts';
+import { IconButton } from '../../shell/kit/icon-button.tsx';
+import { useMessageSearch } from '../markdown/message-search-context.ts';
+import type { WorkspaceSkill } from '../model/workspace-skill.ts';
+import { useLingering } from '../parts/lingering.ts';
+import { BlockLayout } from './block-layout.ts';
+import { useCurrentUserMessage } from './current-user-message.ts';
+import { useFollowOutput } from './follow-output.ts';
+import { MessageBlock, type Row, type SharedRowProps } from './message-block.tsx';
+import { groupMessageItems, type MessageListItem } from './message-groups.ts';
+import { RunBanners } from './run-banners.tsx';
+import { scrollIntoListView } from './scroll-into-view.ts';
+import { StickyQuestionBar } from './sticky-question-bar.tsx';
+import { WelcomeScreen } from './welcome-screen.tsx';
+
+const NO_SKILLS: readonly WorkspaceSkill[] = [];
+const QUESTION_LEAVE_MS = 180;
+/** A page that is never idle still draws one more block this often. */
+const IDLE_TIMEOUT_MS = 200;
+
+interface MessageListProps extends SharedRowProps {
+  messages: readonly SessionMessage[];
+  busy: boolean;
+  status: SessionStatus;
+  preparing?: boolean;
+  streamingMessageId?: string | null;
+  runTiming?: RunTiming | null;
+  /** The question that the agent waits on. */
+  question?: PendingQuestion | null;
+}
+
+/** The scrolling conversation. It fills the free height of a flex column. */
+export function MessageList(props: MessageListProps) {
+  const { messages, busy, status } = props;
+  if (messages.length === 0 && !busy && status.type !== 'retry') {
+    return (
+      <div className="grid min-h-0 flex-1 place-items-center">
+        <WelcomeScreen />
+      </div>
+    );
+  }
+  return <Conversation key={messages[0]?.info.sessionID} {...props} />;
+}
+
+function Conversation(props: MessageListProps) {
+  const { messages, busy, status, preparing = false, skills = NO_SKILLS } = props;
+  const { t } = useTranslation();
+  const items = groupMessageItems(messages, useLingering(props.question ?? undefined, QUESTION_LEAVE_MS));
+  const [layout] = useState(() => new BlockLayout(items));
+  const { firstDrawnId, drawAll } = useEarlierBlocks(layout);
+  const shared = useSharedRowProps(props);
+
+  // When one update calls for several scrolls, the last one wins: keep these in their order.
+  const { containerRef, endRef, scrollToBottom, isAtBottom } = useFollowOutput([messages.length, busy], !busy);
+  const sentPromptId = useSentPromptId(messages);
+  const jumpToLastAnchor = useCallback(() => {
+    const anchor = [...(containerRef.current?.querySelectorAll('[data-message-id]') ?? [])].at(-1);
+    if (anchor) scrollIntoListView(anchor, 'start', 'instant');
+  }, [containerRef]);
+  useLayoutEffect(() => {
+    if (sentPromptId) jumpToLastAnchor();
+  }, [sentPromptId, jumpToLastAnchor]);
+  const runFollowsPrompt = busy && sentPromptId !== undefined;
+  useEffect(() => {
+    if (!runFollowsPrompt) return;
+    const frame = requestAnimationFrame(jumpToLastAnchor);
+    return () => cancelAnimationFrame(frame);
+  }, [runFollowsPrompt, jumpToLastAnchor]);
+
+  const scrollToMessage = useCallback(
+    (messageId: string) => {
+      const find = () => containerRef.current?.querySelector(`[data-message-id="${CSS.escape(messageId)}"]`);
+      if (!find()) flushSync(drawAll);
+      const anchor = find();
+      if (anchor) scrollIntoListView(anchor, 'start', 'smooth');
+    },
+    [containerRef, drawAll],
+  );
+  useWindowEvent('message-list:scroll-to', scrollToMessage);
+  const currentPrompt = useCurrentUserMessage(messages, containerRef);
+
+  const blocks = layout.arrange(rowsOf(items, props, layout, sentPromptId));
+  return (
+    <div className="relative isolate min-h-0 flex-1 overflow-clip [--column-width:min(60rem,100cqw-48px)] [container-type:size]">
+      <StickyQuestionBar message={currentPrompt} skills={skills} onScrollTo={scrollToMessage} />
+      <div
+        ref={containerRef}
+        data-message-list=""
+        className="absolute inset-0 overflow-y-auto overflow-x-hidden [scrollbar-gutter:stable_both-edges]"
+      >
+        <div className="mx-auto w-(--column-width) pt-2 @lg:[--end-inset:40px] [--end-inset:0px]">
+          {blocks.map(({ id, items: rows }, index) => (
+            <MessageBlock
+              key={id}
+              rows={rows}
+              shared={shared}
+              drawn={id >= firstDrawnId}
+              isLast={index === blocks.length - 1}
+            />
+          ))}
+          <RunBanners messages={messages} status={status} busy={busy} preparing={preparing} />
+          <div ref={endRef} className="h-3 [overflow-anchor:none]" />
+        </div>
+      </div>
+      {!isAtBottom && (
+        <IconButton
+          title={t('messageList.scrollToBottom')}
+          onClick={() => scrollToBottom(true)}
+          className="absolute bottom-3 left-1/2 z-10 -translate-x-1/2 animate-fade-in rounded-full bg-raised shadow-floating enabled:hover:bg-surface-3"
+        >
+          <ArrowDown />
+        </IconButton>
+      )}
+    </div>
+  );
+}
+
+function rowsOf(items: MessageListItem[], props: MessageListProps, layout: BlockLayout, sentPromptId?: string): Row[] {
+  const { streamingMessageId, runTiming, question } = props;
+  const turnWith = (ids: readonly (string | null | undefined)[]) =>
+    items.findLast((item) => item.kind === 'assistantGroup' && item.messages.some(({ info }) => ids.includes(info.id)));
+  const lastTurn = items.findLast(({ kind }) => kind === 'assistantGroup');
+  const streamingTurn = streamingMessageId ? turnWith([streamingMessageId]) : undefined;
+  const timedTurn = runTiming?.messageIds.length ? turnWith(runTiming.messageIds) : undefined;
+  // A run without output yet continues the last turn, unless a newer prompt started it.
+  const promptIsNewer = props.messages.at(-1)?.info.role === 'user';
+  const runTurn = runTiming?.active && !runTiming.messageIds.length && !promptIsNewer ? lastTurn : timedTurn;
+
+  return items.map((item) => {
+    const { key } = item;
+    const isLeaving = item.kind === 'inlineQuestion' && !question;
+    return {
+      key,
+      item,
+      streaming: item === streamingTurn || key === streamingMessageId,
+      showArtifacts: item === lastTurn,
+      runTiming: (item === runTurn && runTiming) || undefined,
+      motion: isLeaving ? 'leave' : layout.isInitial(key) ? 'none' : 'enter',
+      reservesRoom: key === sentPromptId,
+    };
+  });
+}
+
+/** An opened session draws its last block at once, and the earlier ones one by one while the page is idle. */
+function useEarlierBlocks(layout: BlockLayout) {
+  const [firstDrawnId, setFirstDrawnId] = useState(layout.lastInitialId);
+  const drawAll = useCallback(() => setFirstDrawnId(0), []);
+  // The search scrolls to elements, wherever they are.
+  if (useMessageSearch().query !== '' && firstDrawnId > 0) drawAll();
+
+  useEffect(() => {
+    if (firstDrawnId <= 0) return;
+    const request = requestIdleCallback(() => setFirstDrawnId((id) => id - 1), { timeout: IDLE_TIMEOUT_MS });
+    return () => cancelIdleCallback(request);
+  }, [firstDrawnId]);
+  return { firstDrawnId, drawAll };
+}
+
+/** The last prompt that has stood at the end of the list. */
+function useSentPromptId(messages: readonly SessionMessage[]): string | undefined {
+  const [promptId, setPromptId] = useState<string>();
+  const last = messages.at(-1)?.info;
+  if (last?.role === 'user' && last.id !== promptId) setPromptId(last.id);
+  return promptId;
+}
+
+/** A new handler from the parent must not render thousands of rows again, so the rows get ones that call the latest. */
+function useSharedRowProps(props: SharedRowProps): SharedRowProps {
+  const latest = useRef(props);
+  useLayoutEffect(() => {
+    latest.current = props;
+  });
+  const { skills = NO_SKILLS } = props;
+  const [resends, deletes, forks, opens] = [props.onResend, props.onDelete, props.onForkMessage, props.onFileClick].map(
+    Boolean,
+  );
+  return useMemo<SharedRowProps>(
+    () => ({
+      skills,
+      onResend: resends ? (text) => latest.current.onResend?.(text) : undefined,
+      onDelete: deletes ? (id) => latest.current.onDelete?.(id) : undefined,
+      onForkMessage: forks ? (id) => latest.current.onForkMessage?.(id) : undefined,
+      onFileClick: opens ? (...file) => latest.current.onFileClick?.(...file) : undefined,
+    }),
+    [skills, resends, deletes, forks, opens],
+  );
+}

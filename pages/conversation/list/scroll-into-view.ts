@@ -1,0 +1,37 @@
+/** The inputs with which the user takes over the scrolling. */
+export const USER_INPUTS = ['wheel', 'pointerdown', 'keydown'] as const;
+
+/** A scroll counts as finished when the position has stayed the same for this many frames. */
+const STILL_FRAMES = 3;
+
+const scrollsUnderWay = new WeakMap<Element, AbortController>();
+
+/**
+ * Scrolls to an element of the message list. The heights of blocks are estimates until they come into view, so the first
+ * scroll may miss: it is corrected until the element stays in place, the user steps in or another scroll begins.
+ */
+export function scrollIntoListView(target: Element, block: ScrollLogicalPosition, behavior: ScrollBehavior): void {
+  target.scrollIntoView({ block, behavior });
+  const container = target.closest('[data-message-list]');
+  if (!container) return;
+
+  scrollsUnderWay.get(container)?.abort();
+  const scroll = new AbortController();
+  scrollsUnderWay.set(container, scroll);
+  const { signal } = scroll;
+  for (const type of USER_INPUTS) container.addEventListener(type, () => scroll.abort(), { signal, passive: true });
+
+  let [position, stillFrames] = [Number.NaN, 0];
+  const check = () => {
+    if (signal.aborted || !target.isConnected) return scroll.abort();
+    stillFrames = container.scrollTop === position ? stillFrames + 1 : 0;
+    position = container.scrollTop;
+    if (stillFrames === STILL_FRAMES) {
+      target.scrollIntoView({ block, behavior: 'instant' });
+      if (container.scrollTop === position) return scroll.abort();
+      stillFrames = 0;
+    }
+    requestAnimationFrame(check);
+  };
+  requestAnimationFrame(check);
+}

@@ -1,0 +1,48 @@
+import { DIRECTORY_MIME } from '@velmor/shared/attachment-marker';
+import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
+import { callHost } from '../../shell/host/page-bridge.ts';
+import { rendererLogger } from '../../shell/host/page-logger.ts';
+import { isBoardFile, localPathOf } from '../model/file-addresses.ts';
+
+export type FileClickHandler = (url: string, filename?: string, mime?: string) => void;
+
+interface ShownFile {
+  url: string;
+  filename?: string;
+  mime?: string;
+  /** The name on the chip. */
+  name: string;
+}
+
+/** What a click on a file chip does. */
+export async function openFile({ url, filename, mime, name }: ShownFile, onFileClick?: FileClickHandler) {
+  if (mime === DIRECTORY_MIME) return revealFolder(localPathOf(url) || url);
+  if (onFileClick) return onFileClick(url, filename, mime);
+  if (isBoardFile({ url, filename, mime })) {
+    return dispatchWindowEvent('browser:open-url-in-tab', { url, filename, mime, kind: 'board' });
+  }
+  try {
+    const reply = await callHost('filePreview:open', { url, name, type: mime });
+    if (reply.code !== 0) rendererLogger.warn('[FileChip] filePreview:open returned non-success:', reply);
+  } catch (error) {
+    rendererLogger.error('[FileChip] Failed to open preview window:', error);
+  }
+}
+
+/** What a click on a tile of an image grid does. */
+export async function openImage({ url, filename, mime, name }: ShownFile, onFileClick?: FileClickHandler) {
+  if (onFileClick) return onFileClick(url, filename, mime);
+  try {
+    await callHost('filePreview:open', { url, name, type: mime });
+  } catch (error) {
+    rendererLogger.error('[MessageImageGrid] Failed to open image preview:', error);
+  }
+}
+
+async function revealFolder(path: string): Promise<void> {
+  try {
+    await callHost('revealInFinder', { path });
+  } catch (error) {
+    rendererLogger.error('[FileChip] Failed to reveal the folder:', error);
+  }
+}

@@ -1,0 +1,83 @@
+import type { MessagePart, RunTiming, SessionMessage } from '../../session/model/runtime/message-model.ts';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { MessageArtifactsStrip, TurnArtifactsCard } from '../artifacts/artifacts-strip.tsx';
+import { MarkdownView } from '../markdown/markdown-view.tsx';
+import { CopyButton } from '../parts/copy-button.tsx';
+import { PartView } from '../parts/part-view.tsx';
+import { TokenBadge } from '../parts/token-badge.tsx';
+import { ActionRow, AgentFrame } from './agent-frame.tsx';
+import { spanOfMessages } from './elapsed-time.ts';
+import { DeleteButton, ForkButton, type MessageViewProps, ModelLabel } from './message-actions.tsx';
+import { ThinkingPanel } from './thinking-panel.tsx';
+import { readTurn, totalUsage } from './turn-content.ts';
+
+interface AssistantMessageGroupProps extends MessageViewProps {
+  messages: readonly SessionMessage[];
+  /** Only for the turn of the current or last run. */
+  runTiming?: RunTiming;
+  /** Also show the session's artifacts that belong to no message. */
+  showArtifacts?: boolean;
+}
+
+/** One turn: all assistant messages between two prompts. */
+export function AssistantMessageGroup(props: AssistantMessageGroupProps) {
+  const { messages, skills, streaming = false, runTiming, showArtifacts = false } = props;
+  const turn = readTurn(messages);
+  const { answer, answerPart, steps, widgetParts, errorParts, error } = turn;
+  if (!answer && !error && steps.length + widgetParts.length + errorParts.length === 0) return null;
+
+  const active = runTiming ? runTiming.active : streaming;
+  const messageIds = messages.map(({ info }) => info.id);
+  return (
+    <AgentFrame data-message-id={messageIds[0]}>
+      <ThinkingPanel
+        steps={steps}
+        active={active}
+        foldable={turn.hasAnswer}
+        elapsedMs={runTiming ? runTiming.durationMs : spanOfMessages(messages)}
+        onFileClick={props.onFileClick}
+      />
+      {answerPart && (
+        <MarkdownView
+          key={answerPart.id}
+          source={answer}
+          skills={skills}
+          streaming={active}
+          messageId={answerPart.messageID}
+          partId={answerPart.id}
+          enableLocalFileLinks
+        />
+      )}
+      {widgetParts.map(viewOf)}
+      {!active && (
+        <>
+          {turn.diffParts.map(viewOf)}
+          <MessageArtifactsStrip messageID={messageIds} parts={turn.visibleParts} />
+          {showArtifacts && <TurnArtifactsCard show />}
+        </>
+      )}
+      {errorParts.map(viewOf)}
+      {error && <p className="select-text rounded-8 bg-bad-soft px-3 py-2 text-bad text-row wrap-anywhere">{error}</p>}
+      {!active && <TurnActions {...props} answer={answer} />}
+    </AgentFrame>
+  );
+}
+
+function viewOf(part: MessagePart) {
+  return <PartView key={part.id} part={part} />;
+}
+
+function TurnActions({ messages, answer, onDelete, onForkMessage }: AssistantMessageGroupProps & { answer: string }) {
+  const { t } = useTranslation();
+  const last = messages.at(-1)?.info;
+  if (!last) return null;
+  return (
+    <ActionRow>
+      {answer && <CopyButton text={answer} title={t('messageBubble.copy')} />}
+      {onDelete && <DeleteButton messageIds={messages.map(({ info }) => info.id)} onDelete={onDelete} />}
+      {onForkMessage && <ForkButton onClick={() => onForkMessage(last.id)} />}
+      <ModelLabel info={last} />
+      <TokenBadge {...totalUsage(messages)} className="ml-2.5" />
+    </ActionRow>
+  );
+}

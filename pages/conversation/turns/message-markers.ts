@@ -1,0 +1,104 @@
+import { formatAttachmentMarker, parseAttachmentMarkers } from '@velmor/shared/attachment-marker';
+import { mcpMarkerPattern, stripMcpMarkers } from '@velmor/shared/mcp-marker';
+import { pathCompareKey } from '../../session/model/artifacts/artifact-paths.ts';
+import { parseSkillMentions } from '../../session/model/prompt/skill-mentions.ts';
+import type { MessagePart } from '../../session/model/runtime/message-model.ts';
+import { fileUrlOfPart, localPathOf } from '../model/file-addresses.ts';
+import type { WorkspaceSkill } from '../model/workspace-skill.ts';
+
+const QUESTION_ANSWER = /^Answer to your question\s+(?:“([\s\S]+?)”|"([\s\S]+?)")\s*[:：]\s*([\s\S]+)$/;
+
+export interface MarkedMessage {
+  /** The MCP server that the user chose. */
+  mcp: string | undefined;
+  /** One entry for each mention. */
+  skills: WorkspaceSkill[];
+  /** The parts without the MCP marker and the mentions. Attachment markers stay. */
+  body: MessagePart[];
+  /** What the user copies or sends again: no markers, but the mentions. */
+  visibleText: string;
+}
+
+export function splitMessageMarkers(parts: readonly MessagePart[], skills: readonly WorkspaceSkill[]): MarkedMessage {
+  const texts = textsOf(parts);
+  const mentioned: WorkspaceSkill[] = [];
+  const body = parts.map((part) => {
+    if (part.type !== 'text') return part;
+    const rest = takeMentions(stripMcpMarkers(part.text), skills);
+    mentioned.push(...rest.skills);
+    return { ...part, text: rest.text };
+  });
+  const visibleText = texts.map(withoutMarkers).filter(Boolean).join('\n');
+  return { mcp: lastMcpName(texts.join('\n')), skills: mentioned, body, visibleText };
+}
+
+/** Recognises the prompt that carries the user's answer to a question of the agent. */
+export function readQuestionAnswer(visibleParts: readonly MessagePart[], visibleText: string) {
+  const [part] = visibleParts;
+  if (visibleParts.length !== 1 || part?.type !== 'text' || part.text.trim() !== visibleText) return undefined;
+  const [, curly, straight = '', rawAnswer = ''] = QUESTION_ANSWER.exec(visibleText) ?? [];
+  const [question, answer] = [(curly ?? straight).trim(), rawAnswer.trim()];
+  return question && answer ? { question, answer } : undefined;
+}
+
+/** A prompt sends an attached file twice: as a marker in its text and as a file part. */
+export function withoutMarkedFiles(parts: readonly MessagePart[]): MessagePart[] {
+  const marked = textsOf(parts)
+    .flatMap(parseAttachmentMarkers)
+    .flatMap((segment) => (segment.kind === 'attachment' ? pathKeyOf(segment.info.path) : []));
+  return parts.filter((part) => part.type !== 'file' || !marked.includes(pathKeyOf(fileUrlOfPart(part))));
+}
+
+/** Turns the empty line between a text and a marker into a space, so that the chip stands inside the sentence. */
+export function joinAroundAttachment(text: string, side: 'before' | 'after'): string {
+  if (side === 'before') {
+    if (!text.endsWith('\n\n')) return text;
+    const rest = text.slice(0, -2);
+    return /\s$/.test(rest) ? rest : `${rest} `;
+  }
+  if (!text.startsWith('\n\n')) return text;
+  const rest = text.slice(2);
+  return /^\s/.test(rest) ? rest : ` ${rest}`;
+}
+
+export function textsOf(parts: readonly MessagePart[]): string[] {
+  return parts.flatMap((part) => (part.type === 'text' ? part.text : []));
+}
+
+function takeMentions(text: string, known: readonly WorkspaceSkill[]): { text: string; skills: WorkspaceSkill[] } {
+  const skills: WorkspaceSkill[] = [];
+  if (known.length === 0) return { text, skills };
+  const pieces = parseAttachmentMarkers(text).map((segment, index) => {
+    if (segment.kind === 'attachment') return formatAttachmentMarker(segment.info);
+    const piece = segment.text;
+    const mentions = parseSkillMentions(piece, known);
+    if (!mentions) return piece;
+    skills.push(...mentions.skills);
+    if (mentions.text === '') return '';
+    const leading = index === 0 ? '' : piece.slice(0, piece.length - piece.trimStart().length);
+    return leading + mentions.text + piece.slice(piece.trimEnd().length);
+  });
+  return { text: pieces.join(''), skills };
+}
+
+function withoutMarkers(text: string): string {
+  const segments = parseAttachmentMarkers(stripMcpMarkers(text));
+  return segments
+    .map((segment) => (segment.kind === 'text' ? segment.text : ''))
+    .join('')
+    .trim();
+}
+
+function lastMcpName(text: string): string | undefined {
+  const encoded = [...text.matchAll(mcpMarkerPattern)].at(-1)?.[1];
+  try {
+    return encoded && decodeURIComponent(encoded);
+  } catch {
+    // A marker that was typed by hand may hold a broken escape.
+    return undefined;
+  }
+}
+
+function pathKeyOf(pathOrUrl: string): string {
+  return pathCompareKey(localPathOf(pathOrUrl) || pathOrUrl);
+}

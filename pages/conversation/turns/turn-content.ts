@@ -1,0 +1,61 @@
+import type { TokenUsage } from '@velmor/shared/agent-server/message';
+import type { MessagePart, SessionMessage, TextPart } from '../../session/model/runtime/message-model.ts';
+import { stripThinkBlocks } from '../model/think-blocks.ts';
+import { isPartVisible } from './part-blocks.ts';
+
+export type TurnContent = ReturnType<typeof readTurn>;
+
+/** Separates a turn's final answer from the work that led to it, and from what is shown below it. */
+export function readTurn(messages: readonly SessionMessage[]) {
+  const allParts = messages.flatMap(({ parts }) => parts);
+  const visibleParts = allParts.filter(isPartVisible);
+  const answerPart = allParts.findLast((part): part is TextPart => answerTextOf(part) !== '');
+  const answer = answerPart ? answerTextOf(answerPart) : '';
+  const shownAsAnswer = answerPart && visibleParts.findLast((part) => answerTextOf(part) === answer);
+  const lastError = messages.at(-1)?.info.error;
+  return {
+    visibleParts,
+    answer,
+    answerPart,
+    /** Without an answer the timeline cannot be folded, since nothing would be left to see. */
+    hasAnswer: answer !== '' && messages.some(carriesAnswer),
+    steps: visibleParts.filter((part) => part !== shownAsAnswer && !isErrorPart(part) && part.type !== 'visual_widget'),
+    widgetParts: visibleParts.filter(({ type }) => type === 'visual_widget'),
+    diffParts: allParts.filter(({ type }) => type === 'session-diff'),
+    errorParts: visibleParts.filter(isErrorPart),
+    error: typeof lastError === 'object' ? lastError?.message : undefined,
+  };
+}
+
+export function totalUsage(messages: readonly SessionMessage[]): { tokens: TokenUsage; cost: number } {
+  const tokens = { input: 0, output: 0, reasoning: 0, cache: { read: 0, write: 0 } };
+  let cost = 0;
+  for (const { info } of messages) {
+    if (!info.tokens) continue;
+    const used: Partial<TokenUsage> = info.tokens;
+    tokens.input += used.input ?? 0;
+    tokens.output += used.output ?? 0;
+    tokens.reasoning += used.reasoning ?? 0;
+    tokens.cache.read += used.cache?.read ?? 0;
+    tokens.cache.write += used.cache?.write ?? 0;
+    cost += info.cost ?? 0;
+  }
+  return { tokens, cost };
+}
+
+function answerTextOf(part: MessagePart): string {
+  return part.type === 'text' && !part._error ? stripThinkBlocks(part.text) : '';
+}
+
+function isErrorPart(part: MessagePart): boolean {
+  return part.type === 'text' && Boolean(part._error);
+}
+
+function carriesAnswer({ info, parts }: SessionMessage): boolean {
+  if (info.error) return false;
+  return parts.some((part) => {
+    if (part.messageID !== info.id || part.sessionID !== info.sessionID) return false;
+    if (part.type === 'visual_widget') return Boolean(part.content?.trim()) && part.status !== 'error';
+    return answerTextOf(part) !== '';
+  });
+}
