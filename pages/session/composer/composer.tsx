@@ -1,0 +1,292 @@
+import { Box } from 'lucide-react';
+import { type ChangeEvent, type MouseEvent, memo, type ReactNode, useEffect, useRef, useState } from 'react';
+import { McpChip } from '../../conversation/parts/mcp-chip.tsx';
+import { cn } from '../../shell/base/class-names.ts';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { useWindowEvent } from '../../shell/base/use-window-event.ts';
+import { useHalden } from '../../shell/state/halden-context.ts';
+import { getPresetStyle } from '../../work-area/model/preset-styles.ts';
+import { WorkspacePicker } from '../../work-area/picker/workspace-picker.tsx';
+import type { MentionEditorHandle } from '../editor/editor-handle.ts';
+import { type EditorSources, MentionEditor } from '../editor/mention-editor.tsx';
+import { type EditorPart, trimEditorParts } from '../model/prompt/editor-parts.ts';
+import type { CapabilityCategory, CapabilityItem } from '../model/prompt/recent-capabilities.ts';
+import { AgentButton, type AgentChoice } from '../pickers/agent-picker.tsx';
+import { PermissionModeSwitch } from '../pickers/permission-mode-switch.tsx';
+import { CONTROL } from '../pickers/picker-look.ts';
+import { type CapabilityLister, ComposerAddMenu } from './composer-add-menu.tsx';
+import { ComposerNotice, type Notice, useTimedNotice } from './composer-notice.tsx';
+import { SendButton } from './send-button.tsx';
+import { keepToolbarFitted } from './toolbar-fit.ts';
+import { useAttachments } from './use-attachments.ts';
+import { WelcomeIcon } from './welcome-icon.tsx';
+
+const ERROR_NOTICE_MS = 4000;
+const INFO_NOTICE_MS = 2400;
+
+const TOOLBAR_GROUP = 'flex shrink-0 items-center gap-0.5 [zoom:var(--toolbar-scale,1)]';
+
+export interface ComposerProps extends EditorSources, AgentChoice {
+  /** Resolves to false when the prompt was not sent; the composer then keeps it. */
+  onSend(parts: EditorPart[], workspaceId?: string): unknown;
+  /** Stops the run. Given only while there is one: Escape in the editor calls it. */
+  onAbort?(): void;
+  /** Takes the prompt while `busy`. */
+  onQueue?(parts: EditorPart[]): void;
+  /** A run is in progress: sending becomes queueing, and the send button stops the run. */
+  busy?: boolean;
+  disabled?: boolean;
+  /** Shown when the user clicks the disabled composer. */
+  disabledMessage?: string;
+  /** The session is being prepared. */
+  warming?: boolean;
+  notice?: Notice | null;
+  onDismissNotice?(): void;
+  modelLabel?: string;
+  modelIcon?: ReactNode;
+  /** Without it there is no model button. */
+  onPickModel?(): void;
+  listSkills?: CapabilityLister;
+  listMcps?: CapabilityLister;
+  onManageCapabilities?(category: CapabilityCategory): void;
+  showWorkspaceSelector?: boolean;
+  /** The owner's choice of workspace, in place of the composer's own. */
+  workspaceSelection?: { value: string; onChange(workspaceId: string): void; localOnly?: boolean };
+  showWelcomeIcon?: boolean;
+  preset?: string | null;
+  welcomePreparing?: boolean;
+}
+
+/** The box in which a prompt is written and sent. Its owner redraws with every streamed token; it must not. */
+export const Composer = memo(function Composer(props: ComposerProps) {
+  const { busy = false, disabled = false, warming = false, showWorkspaceSelector = true, workspaceSelection } = props;
+  const { t } = useTranslation();
+  const [selectedWsId, selectedSessionId] = useHalden(
+    (halden) => [halden.selectedWsId, halden.selectedSessionId] as const,
+  );
+  const editor = useRef<MentionEditorHandle>(null);
+  const fileInput = useRef<HTMLInputElement>(null);
+  const imageInput = useRef<HTMLInputElement>(null);
+  const sending = useRef(false);
+  const [empty, setEmpty] = useState(true);
+  const [error, showError] = useTimedNotice('error', ERROR_NOTICE_MS);
+  const [info, showInfo] = useTimedNotice('info', INFO_NOTICE_MS);
+  const attachments = useAttachments(editor, disabled, showError);
+
+  // The composer's own choice lasts until the user selects another workspace elsewhere.
+  const [ownWorkspaceId, setOwnWorkspaceId] = useStateUntil<string>(selectedWsId);
+  const workspaceId = workspaceSelection?.value ?? ownWorkspaceId ?? selectedWsId;
+  const isLocal = useHalden(
+    ({ workspaces }) => workspaces.find(({ id }) => id === workspaceId)?.workspaceType !== 'remote',
+  );
+  const [resets, setResets] = useState(0);
+  const scope = `${workspaceId}:${selectedSessionId}:${resets}`;
+  const [mcp, setMcp] = useStateUntil<string>(scope);
+
+  // Skills belong to a workspace.
+  useEffect(() => (workspaceId ? () => editor.current?.clearSlashes() : undefined), [workspaceId]);
+  useWindowEvent('composer:clearSlashes', () => {
+    editor.current?.clearSlashes();
+    setResets((count) => count + 1);
+  });
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another session or a new task is a reason to start typing.
+  useEffect(() => {
+    // One frame later the editor has its handle. A user who types or tabs elsewhere keeps the focus.
+    const frame = requestAnimationFrame(() => {
+      if (!disabled && !document.activeElement?.matches(':focus-visible')) editor.current?.focus();
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [disabled, selectedSessionId, resets]);
+
+  async function submit() {
+    if (!editor.current || sending.current || attachments.attaching || disabled) return;
+    const parts = trimEditorParts(editor.current.getParts());
+    if (parts.length === 0) return;
+    if (mcp) parts.push({ type: 'mcp', name: mcp });
+    const { onQueue, onSend } = props;
+    const clearSent = editor.current.markForClearing();
+    editor.current.focus();
+
+    if (busy) {
+      if (!onQueue) return;
+      onQueue(parts);
+    } else {
+      const otherWorkspace = showWorkspaceSelector && workspaceId !== selectedWsId ? workspaceId : null;
+      sending.current = true;
+      try {
+        if ((await onSend(parts, otherWorkspace ?? undefined)) === false) return;
+      } finally {
+        sending.current = false;
+      }
+    }
+    clearSent();
+    setMcp(null);
+  }
+
+  function pickCapability(category: CapabilityCategory, { name, displayName }: CapabilityItem) {
+    if (category === 'skills') return editor.current?.insertSlash(name, displayName);
+    setMcp(name);
+    editor.current?.focus();
+  }
+
+  function addChosenFiles({ target }: ChangeEvent<HTMLInputElement>) {
+    attachments.addFiles([...(target.files ?? [])]);
+    // Else choosing the same file again would be no change.
+    target.value = '';
+  }
+
+  /** The free space of the box belongs to the field. */
+  function pressBox(event: MouseEvent) {
+    if (disabled || !(event.target instanceof HTMLElement) || !event.target.hasAttribute('data-free-space')) return;
+    event.preventDefault();
+    editor.current?.focus();
+  }
+
+  const presetStyle = getPresetStyle(props.preset);
+  const modelLabel = props.modelLabel || t('composer.selectModel');
+  return (
+    <div
+      data-composer
+      className="@container w-full"
+      onPointerUp={() => disabled && props.disabledMessage && showInfo(props.disabledMessage)}
+    >
+      {props.notice ? (
+        <ComposerNotice {...props.notice} onDismiss={props.onDismissNotice} />
+      ) : error ? (
+        <ComposerNotice {...error} onDismiss={() => showError(null)} />
+      ) : (
+        info && <ComposerNotice {...info} onDismiss={() => showInfo(null)} />
+      )}
+      <div className="relative">
+        {props.showWelcomeIcon && (
+          <WelcomeIcon emblem={presetStyle?.welcomeComposerIcon} swaying={props.welcomePreparing ?? false} />
+        )}
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard reaches the field and the add menu. */}
+        <div
+          data-free-space
+          aria-busy={attachments.attaching}
+          onMouseDown={pressBox}
+          {...attachments.dropHandlers}
+          className={cn(
+            'relative rounded-16 border border-line-2 bg-surface pt-3.5 shadow-composer transition dark:bg-surface-2',
+            disabled
+              ? 'bg-surface-2'
+              : 'ring-accent-ring has-[[role=textbox]:focus]:border-accent has-[[role=textbox]:focus]:ring-3',
+            attachments.dropTarget && 'border-accent border-dashed bg-accent-soft dark:bg-accent-soft',
+          )}
+        >
+          {mcp && (
+            <div data-free-space className="flex px-4 pb-1.5">
+              <McpChip
+                name={mcp}
+                removeLabel={t('composer.removeMcp', { name: mcp })}
+                disabled={disabled}
+                onRemove={() => {
+                  setMcp(null);
+                  editor.current?.focus();
+                }}
+              />
+            </div>
+          )}
+          <MentionEditor
+            ref={editor}
+            className={cn('px-4', props.showWelcomeIcon && 'min-h-15')}
+            placeholder={t(
+              busy ? 'composer.placeholderBusy' : (presetStyle?.composerPlaceholderKey ?? 'composer.placeholder'),
+            )}
+            disabled={disabled}
+            searchFiles={props.searchFiles}
+            listCommands={props.listCommands}
+            workspaceRoot={props.workspaceRoot}
+            recentFiles={props.recentFiles}
+            onSubmit={() => void submit()}
+            onAbort={props.onAbort}
+            onEmptyChange={setEmpty}
+            onPasteFiles={attachments.addPasted}
+            onTextRefused={showError}
+          />
+          <div
+            ref={keepToolbarFitted}
+            data-free-space
+            className="relative flex h-12 items-center justify-between gap-2 px-2"
+          >
+            <div className={TOOLBAR_GROUP}>
+              <ComposerAddMenu
+                key={scope}
+                workspaceId={workspaceId}
+                disabled={disabled || warming}
+                selectedMcp={mcp}
+                listSkills={props.listSkills}
+                listMcps={props.listMcps}
+                onFiles={() => fileInput.current?.click()}
+                onFolder={isLocal ? () => void attachments.chooseFolder() : undefined}
+                onSelectImage={() => imageInput.current?.click()}
+                onPick={pickCapability}
+                onManage={props.onManageCapabilities}
+              />
+              <PermissionModeSwitch workspaceId={workspaceId} />
+              <span className="mx-1.5 h-4 w-px bg-line-2" />
+              {props.onPickModel && (
+                <button
+                  type="button"
+                  data-composer-control
+                  title={modelLabel}
+                  aria-label={modelLabel}
+                  onClick={props.onPickModel}
+                  className={CONTROL}
+                >
+                  {props.modelIcon ?? <Box size={14} />}
+                  <span data-composer-label className="max-w-48 truncate">
+                    {modelLabel}
+                  </span>
+                </button>
+              )}
+              <AgentButton
+                listAgents={props.listAgents}
+                selectedAgent={props.selectedAgent}
+                agentDisplayName={props.agentDisplayName}
+                agentLocked={props.agentLocked}
+                onAgentChange={(name) => {
+                  props.onAgentChange?.(name);
+                  editor.current?.focus();
+                }}
+              />
+            </div>
+            <div className={TOOLBAR_GROUP}>
+              <SendButton
+                busy={busy}
+                warming={warming}
+                canSend={!disabled && !empty && !attachments.attaching}
+                onSend={() => void submit()}
+                onAbort={props.onAbort}
+              />
+            </div>
+          </div>
+        </div>
+      </div>
+      {showWorkspaceSelector && (
+        <WorkspacePicker
+          className="mt-2 ml-1"
+          value={workspaceId ?? undefined}
+          onChange={workspaceSelection?.onChange ?? setOwnWorkspaceId}
+          localOnly={workspaceSelection?.localOnly}
+          disabled={disabled}
+        />
+      )}
+      <input ref={fileInput} type="file" multiple hidden onChange={addChosenFiles} />
+      <input ref={imageInput} type="file" accept="image/*" hidden onChange={addChosenFiles} />
+    </div>
+  );
+});
+
+/** State that goes back to null whenever the scope changes. */
+function useStateUntil<Value>(scope: unknown) {
+  const [value, setValue] = useState<Value | null>(null);
+  const [lastScope, setLastScope] = useState(scope);
+  if (scope !== lastScope) {
+    setLastScope(scope);
+    setValue(null);
+  }
+  return [value, setValue] as const;
+}

@@ -1,0 +1,219 @@
+import { ArrowUp, ChevronDown, ChevronUp, GripVertical, ListOrdered, Pencil, Trash2, X } from 'lucide-react';
+import { type DragEvent, type KeyboardEvent, memo, useEffect, useEffectEvent, useId, useState } from 'react';
+import { cn } from '../../shell/base/class-names.ts';
+import { isComposing } from '../../shell/base/composition.ts';
+import { isMacPlatform } from '../../shell/base/platform.ts';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { Button } from '../../shell/kit/button.tsx';
+import { IconButton } from '../../shell/kit/icon-button.tsx';
+import type { PromptQueueItem } from '../model/prompt/prompt-queue.ts';
+
+const MAX_EDIT_LINES = 4;
+
+interface PromptQueueListProps {
+  items: readonly PromptQueueItem[];
+  onRemove(id: string): void;
+  onEdit(id: string, text: string): void;
+  onReorder(from: number, to: number): void;
+  onSendOne?(id: string): void;
+  onClear(): void;
+  /** Gets an empty id and text when the editing ends. */
+  onEditingChange(id: string, text: string): void;
+}
+
+/** The panel above the composer with the prompts that wait for the end of the run. */
+export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueListProps) {
+  const { items, onRemove, onEdit, onReorder, onSendOne, onClear, onEditingChange } = props;
+  const { t } = useTranslation();
+  const listId = useId();
+  const [expanded, setExpanded] = useState(false);
+  const [editing, setEditing] = useState<{ id: string; text: string } | null>(null);
+  // By id: the first item may be sent during the drag, which moves all positions.
+  const [drag, setDrag] = useState<{ id: string; overId?: string } | null>(null);
+  // The row whose edit button gets the focus back.
+  const [lastEditedId, setLastEditedId] = useState<string | null>(null);
+
+  function edit(next: typeof editing) {
+    setEditing(next);
+    onEditingChange(next?.id ?? '', next?.text ?? '');
+  }
+
+  // An edit that nobody can see must not hold the queue back.
+  const editIsHidden = editing !== null && (!expanded || !items.some(({ id }) => id === editing.id));
+  const endEditing = useEffectEvent(() => editing && edit(null));
+  useEffect(() => {
+    if (editIsHidden) endEditing();
+  }, [editIsHidden]);
+  useEffect(() => () => void endEditing(), []);
+
+  if (items.length === 0) return null;
+
+  const draggedIndex = items.findIndex(({ id }) => id === drag?.id);
+  const dragHandlers = (id: string, index: number) => ({
+    onDragStart({ dataTransfer }: DragEvent) {
+      dataTransfer.effectAllowed = 'move';
+      setDrag({ id });
+    },
+    onDragOver(event: DragEvent) {
+      if (!drag) return;
+      event.preventDefault();
+      if (drag.overId !== id) setDrag({ ...drag, overId: id });
+    },
+    onDrop() {
+      if (draggedIndex >= 0 && draggedIndex !== index) onReorder(draggedIndex, index);
+      setDrag(null);
+    },
+    onDragEnd: () => setDrag(null),
+  });
+
+  function moveByKey(event: KeyboardEvent, index: number) {
+    const to = index + ({ ArrowUp: -1, ArrowDown: 1 }[event.key] ?? 0);
+    if (to === index || !items[to]) return;
+    event.preventDefault();
+    onReorder(index, to);
+  }
+
+  const title = t('session.queueTitle', { count: items.length });
+  const Chevron = expanded ? ChevronDown : ChevronUp;
+  return (
+    <section
+      aria-label={title}
+      className="mb-2 w-full animate-fade-in rounded-12 border border-line bg-surface text-row"
+    >
+      <header
+        className={cn('flex h-9 items-center gap-0.5 rounded-t-12 bg-surface-2 pr-2', !expanded && 'rounded-b-12')}
+      >
+        <button
+          type="button"
+          tabIndex={-1}
+          onClick={() => setExpanded(!expanded)}
+          className="flex h-full min-w-0 flex-1 items-center gap-2 pl-4 text-ink-2 tabular-nums"
+        >
+          <ListOrdered size={14} />
+          {title}
+        </button>
+        <IconButton
+          size={24}
+          title={t(expanded ? 'halden.session.collapseQueue' : 'halden.session.expandQueue')}
+          aria-expanded={expanded}
+          aria-controls={listId}
+          onClick={() => setExpanded(!expanded)}
+        >
+          <Chevron size={14} />
+        </IconButton>
+        <IconButton size={24} title={t('halden.session.closeQueue')} onClick={onClear}>
+          <X size={14} />
+        </IconButton>
+      </header>
+      {expanded && (
+        <ol id={listId} className="max-h-[min(18rem,35vh)] overflow-y-auto rounded-b-12">
+          {items.map(({ id, text }, index) => (
+            <li
+              key={id}
+              draggable={editing?.id !== id}
+              {...dragHandlers(id, index)}
+              className={cn(
+                'flex items-start gap-0.5 border-line border-t py-1.5 pr-2 pl-2.75',
+                drag?.id === id ? 'opacity-50' : drag?.overId === id && 'bg-accent-soft',
+              )}
+            >
+              <IconButton
+                size={24}
+                title={t('halden.session.dragToSort')}
+                aria-keyshortcuts="ArrowUp ArrowDown"
+                onKeyDown={(event) => moveByKey(event, index)}
+                className="cursor-grab text-ink-3"
+              >
+                <GripVertical size={14} />
+              </IconButton>
+              <span className="min-w-4 text-cap text-ink-3 tabular-nums leading-6">{index + 1}</span>
+              {editing?.id === id ? (
+                <ItemEditor
+                  text={editing.text}
+                  onChange={(changed) => edit({ id, text: changed })}
+                  onEnd={(saved) => {
+                    if (saved) onEdit(id, saved);
+                    setLastEditedId(id);
+                    edit(null);
+                  }}
+                />
+              ) : (
+                <>
+                  <p className="wrap-anywhere my-0.5 mr-2 line-clamp-2 min-w-0 flex-1 whitespace-pre-wrap">
+                    {/* Two lines never show more, and a pasted document is slow to lay out. */}
+                    {text.slice(0, 1000)}
+                  </p>
+                  {onSendOne && (
+                    <IconButton size={24} title={t('halden.session.sendNow')} onClick={() => onSendOne(id)}>
+                      <ArrowUp size={14} />
+                    </IconButton>
+                  )}
+                  <IconButton
+                    size={24}
+                    title={t('common.edit')}
+                    autoFocus={id === lastEditedId}
+                    onBlur={() => setLastEditedId(null)}
+                    onClick={() => edit({ id, text })}
+                  >
+                    <Pencil size={14} />
+                  </IconButton>
+                  <IconButton size={24} title={t('common.delete')} onClick={() => onRemove(id)}>
+                    <Trash2 size={14} />
+                  </IconButton>
+                </>
+              )}
+            </li>
+          ))}
+        </ol>
+      )}
+    </section>
+  );
+});
+
+interface ItemEditorProps {
+  text: string;
+  onChange(text: string): void;
+  /** Gets the trimmed text when the user saves. */
+  onEnd(saved?: string): void;
+}
+
+function ItemEditor({ text, onChange, onEnd }: ItemEditorProps) {
+  const { t } = useTranslation();
+  const hint = t('session.saveWithShortcut');
+
+  function keyDown(event: KeyboardEvent) {
+    const saves = event.key === 'Enter' && (event.ctrlKey || event.metaKey);
+    if (isComposing(event) || !(saves || event.key === 'Escape')) return;
+    event.preventDefault();
+    onEnd(saves ? text.trim() : undefined);
+  }
+
+  return (
+    <div className="min-w-0 flex-1">
+      <textarea
+        ref={focusAtEnd}
+        value={text}
+        rows={Math.min(text.split('\n').length + 1, MAX_EDIT_LINES)}
+        placeholder={t('halden.session.editMessage')}
+        aria-label={t('halden.session.editMessage')}
+        onChange={(event) => onChange(event.target.value)}
+        onKeyDown={keyDown}
+        className="block w-full resize-none rounded-6 border border-line-2 bg-surface px-2 py-1 outline-none ring-accent-ring focus:border-accent focus:ring-3"
+      />
+      <div className="mt-2 flex items-center gap-2">
+        <span className="flex-1 text-cap text-ink-3">{isMacPlatform ? hint : hint.replace('⌘', 'Ctrl')}</span>
+        <Button size="small" look="text" onClick={() => onEnd()}>
+          {t('common.cancel')}
+        </Button>
+        <Button size="small" onClick={() => onEnd(text.trim())}>
+          {t('common.save')}
+        </Button>
+      </div>
+    </div>
+  );
+}
+
+function focusAtEnd(area: HTMLTextAreaElement | null): void {
+  area?.focus();
+  area?.setSelectionRange(area.value.length, area.value.length);
+}

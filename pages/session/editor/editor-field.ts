@@ -1,0 +1,179 @@
+import { isChip, releaseChipPreviews } from './chips.ts';
+import { EditHistory, type FieldSnapshot } from './edit-history.ts';
+import { NO_BREAK_SPACE, offsetAt, outlineOf, rangeBetween } from './field-content.ts';
+
+/** A position in window coordinates. */
+export interface Point {
+  x: number;
+  y: number;
+}
+
+type Span = FieldSnapshot['selection'];
+
+/** Keys that follow each other within this time are undone together. */
+const TYPING_PAUSE_MS = 1000;
+
+/** Edits the content and the caret of the editable element, and keeps its undo history. */
+export class EditorField {
+  private readonly history = new EditHistory();
+  /** Where the selection was when the field lost the focus. */
+  private saved: Span | null = null;
+  private lastInput: { type: string; time: number; caret: number } | null = null;
+
+  constructor(
+    readonly root: HTMLElement,
+    /** Called after every change that does not come from the browser's own editing. */
+    private readonly onChange: () => void,
+  ) {}
+
+  get outline(): string {
+    return outlineOf(this.root);
+  }
+
+  /** The selection inside the field; else the saved one; else the end. */
+  get selection(): Span {
+    const selection = getSelection();
+    const range = selection?.rangeCount ? selection.getRangeAt(0) : null;
+    if (!range || !this.root.contains(range.commonAncestorContainer)) return this.saved ?? this.end;
+    const start = offsetAt(this.root, range.startContainer, range.startOffset);
+    return { start, end: range.collapsed ? start : offsetAt(this.root, range.endContainer, range.endOffset) };
+  }
+
+  /** The text position under a point; the end when there is none in the field. */
+  spanAt(point?: Point): Span {
+    const position = point && document.caretPositionFromPoint(point.x, point.y);
+    if (!position || !this.root.contains(position.offsetNode)) return this.end;
+    return caretAt(offsetAt(this.root, position.offsetNode, position.offset));
+  }
+
+  focus(): void {
+    if (document.activeElement !== this.root) this.select(this.selection);
+  }
+
+  saveSelection(): void {
+    this.saved = this.selection;
+  }
+
+  /** One undo step: replaces a span by texts and chips, and puts the caret behind them. */
+  replace(span: Span, ...content: (string | Node)[]): void {
+    this.recordStep();
+    const inserted = new DocumentFragment();
+    inserted.append(...content);
+    const text = outlineOf(inserted);
+    const range = rangeBetween(this.root, span.start, span.end);
+    range.deleteContents();
+    range.insertNode(inserted);
+    const caret = span.start + text.length;
+    // A line break at the very end draws no line, so the caret needs a second one behind it.
+    if (text.endsWith('\n') && caret === this.outline.length) this.root.append('\n');
+    this.root.normalize();
+    this.select(caretAt(caret));
+    this.onChange();
+  }
+
+  replaceAll(text: string): void {
+    this.replace({ start: 0, end: this.outline.length }, text);
+  }
+
+  /** One undo step: removes chips, each with the no-break space behind it. The focus stays where it is. */
+  removeChips(chips: readonly Element[]): void {
+    if (chips.length === 0) return;
+    this.recordStep();
+    for (const chip of chips) {
+      const next = chip.nextSibling;
+      if (next instanceof Text && next.data.startsWith(NO_BREAK_SPACE)) next.deleteData(0, 1);
+      chip.remove();
+    }
+    this.root.normalize();
+    this.onChange();
+  }
+
+  /** Takes a chip out of the history, so that undo cannot bring back a file that is gone. */
+  forgetChip(chip: Element): void {
+    for (const content of this.history.contents()) {
+      for (const node of [...content.childNodes]) if (isChip(node) && node.isEqualNode(chip)) node.remove();
+    }
+  }
+
+  /** Removes the content up to an offset for good, with the history. The focus stays where it is. */
+  discard(end = Number.POSITIVE_INFINITY): void {
+    const removed = rangeBetween(this.root, 0, end).extractContents();
+    for (const content of [removed, ...this.history.contents()]) this.releaseUnshownPreviews(content);
+    this.root.normalize();
+    this.history.clear();
+    this.saved = null;
+    this.lastInput = null;
+    this.onChange();
+  }
+
+  /** Call before the browser edits the field. */
+  beforeInput({ inputType, timeStamp }: InputEvent): void {
+    const last = this.lastInput;
+    // The caret moves inside a composition, which is one step however long it takes.
+    if (inputType === 'insertCompositionText') return;
+    const { start, end } = this.selection;
+    const continues =
+      last?.type === inputType && timeStamp - last.time < TYPING_PAUSE_MS && start === end && start === last.caret;
+    if (!continues) this.recordStep();
+  }
+
+  /** Call after the browser has edited the field. */
+  afterInput({ inputType, timeStamp, isComposing }: InputEvent): void {
+    this.lastInput = { type: inputType, time: timeStamp, caret: this.selection.end };
+    // The browser keeps a line break in an emptied field, which would hide the placeholder.
+    if (!isComposing && this.outline === '\n') this.root.replaceChildren();
+  }
+
+  recordStep(): void {
+    this.history.record(this.snapshot());
+    this.lastInput = null;
+  }
+
+  step(direction: 'undo' | 'redo'): void {
+    const target = this.history.step(direction, this.snapshot());
+    if (!target) return;
+    this.root.replaceChildren(target.content);
+    this.lastInput = null;
+    this.select(target.selection);
+    this.onChange();
+  }
+
+  /** Before the line break that only holds the last line open. */
+  private get end(): Span {
+    const { outline } = this;
+    return caretAt(outline.length - (outline.endsWith('\n') ? 1 : 0));
+  }
+
+  private snapshot(): FieldSnapshot {
+    const content = new DocumentFragment();
+    for (const node of this.root.childNodes) content.append(node.cloneNode(true));
+    content.normalize();
+    return { content, selection: this.selection };
+  }
+
+  private select({ start, end }: Span): void {
+    const range = rangeBetween(this.root, start, end);
+    this.root.focus({ preventScroll: true });
+    getSelection()?.setBaseAndExtent(range.startContainer, range.startOffset, range.endContainer, range.endOffset);
+    this.reveal(range, end);
+  }
+
+  /** The browser follows the caret only for its own edits. */
+  private reveal(range: Range, caret: number): void {
+    const { root } = this;
+    if (root.scrollHeight <= root.clientHeight) return;
+    const line = range.getBoundingClientRect();
+    const frame = root.getBoundingClientRect();
+    if (caret >= this.end.end) root.scrollTop = root.scrollHeight;
+    else if (line.bottom > frame.bottom) root.scrollTop += line.bottom - frame.bottom;
+    else if (line.height > 0 && line.top < frame.top) root.scrollTop -= frame.top - line.top;
+  }
+
+  private releaseUnshownPreviews(content: DocumentFragment): void {
+    const shown = [...this.root.children];
+    for (const node of [...content.children]) if (shown.some((chip) => chip.isEqualNode(node))) node.remove();
+    releaseChipPreviews(content);
+  }
+}
+
+const caretAt = (offset: number): Span => ({ start: offset, end: offset });

@@ -1,0 +1,80 @@
+import { i18n } from '../../shell/base/translation.ts';
+import type { EditorPart } from '../model/prompt/editor-parts.ts';
+import { AttachmentChips, createMentionChip, type FileBlock } from './chips.ts';
+import type { EditorField, Point } from './editor-field.ts';
+import { NO_BREAK_SPACE, readParts, replaceNoBreakSpaces } from './field-content.ts';
+import { blockOfFile, blockOfPath, deleteTemporaryFile, MAX_COPY_MEGABYTES } from './file-blocks.ts';
+
+/** Chips go to the text position under `point`; without one, to the end of the field. */
+export interface MentionEditorHandle {
+  focus(): void;
+  /** Empties the field and deletes the temporary files of its chips. */
+  clear(): void;
+  /** Empties the field. Temporary files stay, since the sent prompt refers to them. */
+  clearDom(): void;
+  /** Gives a function that removes the present content later, as `clearDom` does, but keeps what is typed until then. */
+  markForClearing(): () => void;
+  getParts(): EditorPart[];
+  getText(): string;
+  insertFilePaths(paths: readonly string[], point?: Point): void;
+  insertDirectoryPaths(paths: readonly string[], point?: Point): void;
+  /** Resolves to the number of files that became chips. `onTooLarge` gets the message for a file that is too large. */
+  insertFileBlocks(files: readonly File[], point?: Point, onTooLarge?: (message: string) => void): Promise<number>;
+  insertAgent(name: string): void;
+  insertSlash(name: string, label?: string): void;
+  clearSlashes(): void;
+}
+
+export function createEditorHandle(field: EditorField, workspaceRoot: string | undefined): MentionEditorHandle {
+  const chips = (selector: string) => [...field.root.querySelectorAll<HTMLElement>(selector)];
+
+  function insertBlocks(blocks: readonly FileBlock[], point?: Point): void {
+    if (blocks.length === 0) return;
+    field.replace(field.spanAt(point), ...blocks.flatMap((block) => [AttachmentChips(block), NO_BREAK_SPACE]));
+  }
+
+  function insertAsWord(chip: HTMLElement): void {
+    const span = field.selection;
+    const space = /\S/.test(field.outline.charAt(span.start - 1)) ? ' ' : '';
+    field.replace(span, space, chip, ' ');
+  }
+
+  return {
+    focus: () => field.focus(),
+    clear() {
+      chips('[data-mention-temp]').forEach(deleteTemporaryFile);
+      field.discard();
+    },
+    clearDom: () => field.discard(),
+    markForClearing() {
+      const { outline } = field;
+      const marked = replaceNoBreakSpaces(outline).trimEnd();
+      return () => {
+        const current = replaceNoBreakSpaces(field.outline);
+        // Content that was rewritten meanwhile is a new draft.
+        if (current.startsWith(marked)) field.discard(current.length - current.slice(marked.length).trimStart().length);
+      };
+    },
+    getParts: () => readParts(field.root),
+    getText: () => replaceNoBreakSpaces(field.root.textContent),
+    insertFilePaths(paths, point) {
+      const blocks = paths.map((path) => blockOfPath(path, 'file'));
+      insertBlocks(blocks, point);
+    },
+    insertDirectoryPaths(paths, point) {
+      const blocks = paths.map((path) => blockOfPath(path, 'directory'));
+      insertBlocks(blocks, point);
+    },
+    async insertFileBlocks(files, point, onTooLarge) {
+      const results = await Promise.all(files.map((file) => blockOfFile(file, workspaceRoot)));
+      const blocks = results.filter((result) => typeof result !== 'string');
+      insertBlocks(blocks, point);
+      const tooLarge = files[results.indexOf('too-large')];
+      if (tooLarge) onTooLarge?.(i18n.t('editor.fileTooLarge', { name: tooLarge.name, limit: MAX_COPY_MEGABYTES }));
+      return blocks.length;
+    },
+    insertAgent: (name) => insertAsWord(createMentionChip('agent', name, name)),
+    insertSlash: (name, label) => insertAsWord(createMentionChip('slash', name, label || name)),
+    clearSlashes: () => field.removeChips(chips('[data-mention-kind="slash"]')),
+  };
+}

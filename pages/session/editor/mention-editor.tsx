@@ -1,0 +1,264 @@
+import {
+  type ClipboardEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+  type Ref,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { cn } from '../../shell/base/class-names.ts';
+import { isComposing } from '../../shell/base/composition.ts';
+import { pathBaseName, resolveAgainstBase } from '../../shell/base/local-paths.ts';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { useWindowEvent } from '../../shell/base/use-window-event.ts';
+import type { SlashCommand } from '../model/prompt/suggestions.ts';
+import { createMentionChip } from './chips.ts';
+import { EditorField } from './editor-field.ts';
+import { createEditorHandle, type MentionEditorHandle } from './editor-handle.ts';
+import { installPlaceholderStyle } from './editor-placeholder.ts';
+import { CHIP_CHARACTER, NO_BREAK_SPACE } from './field-content.ts';
+import { deleteTemporaryFile } from './file-blocks.ts';
+import { CommandList, FileMentionList, optionId } from './mention-lists.tsx';
+import { useCommandSuggestions, useFileSuggestions } from './use-suggestions.ts';
+
+/** Every key lays the whole text out again; far beyond this length the page stops answering. */
+const MAX_CHARACTERS = 200_000;
+/** No path is longer, and the search for "@" need not go through a long text on every key. */
+const MAX_QUERY_LENGTH = 256;
+
+const COMMAND = new RegExp(`^/([^\\s${CHIP_CHARACTER}]*)$`);
+const MENTION = new RegExp(`@([^\\s${CHIP_CHARACTER}]*)$`);
+
+export interface EditorSources {
+  /** Resolves to paths that are absolute or relative to the workspace root. */
+  searchFiles?(query: string): Promise<readonly string[]>;
+  /** Without it "/" opens no list. */
+  listCommands?(): Promise<readonly SlashCommand[]>;
+  /** The base of relative paths, and the folder in which pasted files are stored. */
+  workspaceRoot?: string;
+  recentFiles?: readonly string[];
+}
+
+interface MentionEditorProps extends EditorSources {
+  ref: Ref<MentionEditorHandle>;
+  onSubmit(): void;
+  onAbort?(): void;
+  placeholder?: string;
+  disabled?: boolean;
+  className?: string;
+  onEmptyChange(empty: boolean): void;
+  onPasteFiles?(files: File[]): void;
+  /** A pasted or dropped text was left out; the message says why. */
+  onTextRefused(message: string): void;
+}
+
+/**
+ * The field in which a prompt is written: text and chips, with lists for "@" and "/". The browser owns its content, so
+ * a key renders nothing unless it changes a list. The lists open above the nearest positioned ancestor.
+ */
+export function MentionEditor(props: MentionEditorProps) {
+  const { ref, disabled = false, workspaceRoot, listCommands, onEmptyChange } = props;
+  const { t } = useTranslation();
+  const listId = useId();
+  const root = useRef<HTMLDivElement>(null);
+  const [field, setField] = useState<EditorField | null>(null);
+  const [empty, setEmpty] = useState(true);
+  // Null while the list is closed.
+  const [commandQuery, setCommandQuery] = useState<string | null>(null);
+  const [fileQuery, setFileQuery] = useState<string | null>(null);
+
+  const commands = useCommandSuggestions(commandQuery, listCommands, workspaceRoot);
+  const files = useFileSuggestions(fileQuery, props.searchFiles, props.recentFiles);
+  const entries = commandQuery === null ? files.items : commands;
+  // The first entry is active until the user moves within these very entries.
+  const [moved, setMoved] = useState({ entries, index: 0 });
+  const active = moved.entries === entries ? moved.index : 0;
+  const activate = (index: number) => index !== active && setMoved({ entries, index });
+
+  function closeLists() {
+    setCommandQuery(null);
+    setFileQuery(null);
+  }
+
+  useLayoutEffect(() => {
+    if (!root.current) return;
+    installPlaceholderStyle();
+    const created = new EditorField(root.current, () => {
+      setEmpty(created.outline.trim() === '');
+      setCommandQuery(null);
+      setFileQuery(null);
+    });
+    setField(created);
+    return () => created.discard();
+  }, []);
+
+  useImperativeHandle<MentionEditorHandle | null, MentionEditorHandle | null>(
+    ref,
+    () => field && createEditorHandle(field, workspaceRoot),
+    [field, workspaceRoot],
+  );
+  useLayoutEffect(() => onEmptyChange(empty), [onEmptyChange, empty]);
+  useWindowEvent('composer:prefill', (text) => text && field?.replaceAll(text));
+
+  // React's own beforeinput event has no input type and does not come for deletions.
+  const beforeInput = useEffectEvent((event: InputEvent) => {
+    const { inputType } = event;
+    if (inputType === 'historyUndo' || inputType === 'historyRedo') {
+      event.preventDefault();
+      field?.step(inputType === 'historyUndo' ? 'undo' : 'redo');
+    } else if (inputType === 'insertFromDrop' && !fits(event.data ?? event.dataTransfer?.getData('text/plain') ?? '')) {
+      event.preventDefault();
+    } else field?.beforeInput(event);
+  });
+  useEffect(() => {
+    const listener = (event: InputEvent) => beforeInput(event);
+    field?.root.addEventListener('beforeinput', listener);
+    return () => field?.root.removeEventListener('beforeinput', listener);
+  }, [field]);
+
+  function fits(text: string): boolean {
+    if (!field) return false;
+    const { start, end } = field.selection;
+    if (field.outline.length - (end - start) + text.length <= MAX_CHARACTERS) return true;
+    props.onTextRefused(t('editor.textTooLong', { limit: MAX_CHARACTERS.toLocaleString('en') }));
+    return false;
+  }
+
+  function updateLists() {
+    if (!field) return;
+    const command = listCommands ? (COMMAND.exec(field.outline)?.[1] ?? null) : null;
+    setCommandQuery(command);
+    setFileQuery(command === null ? mentionBeforeCaret(field) : null);
+  }
+
+  function input(event: InputEvent) {
+    if (!field) return;
+    field.afterInput(event);
+    setEmpty(field.outline.trim() === '');
+    // The letters of an unfinished composition are not what the user is looking for.
+    if (!event.isComposing) updateLists();
+  }
+
+  function pick(index: number) {
+    const entry = entries[index];
+    if (!field || !entry) return;
+    if ('name' in entry) return field.replaceAll(`/${entry.name} `);
+    const { end } = field.selection;
+    const query = mentionBeforeCaret(field);
+    const chip = createMentionChip('file', resolveAgainstBase(entry.value, workspaceRoot), pathBaseName(entry.value));
+    field.replace({ start: query === null ? end : end - query.length - 1, end }, chip, NO_BREAK_SPACE);
+  }
+
+  /** What a key does here; nothing for a key that is left to the browser. */
+  function actionOf(event: KeyboardEvent): (() => void) | undefined {
+    const { key, shiftKey } = event;
+    const direction = historyDirectionOf(event);
+    if (direction) return () => field?.step(direction);
+    if (entries.length > 0) {
+      if (key === 'ArrowDown') return () => activate((active + 1) % entries.length);
+      if (key === 'ArrowUp') return () => activate((active + entries.length - 1) % entries.length);
+      if ((key === 'Enter' || key === 'Tab') && !shiftKey) return () => pick(active);
+      if (key === 'Escape') return closeLists;
+    }
+    if (key === 'Enter' && !shiftKey) return props.onSubmit;
+    if (key === 'Escape') return props.onAbort ?? (fileQuery === null ? undefined : closeLists);
+    return undefined;
+  }
+
+  function keyDown(event: KeyboardEvent) {
+    const action = isComposing(event) ? undefined : actionOf(event);
+    if (!action) return;
+    event.preventDefault();
+    action();
+  }
+
+  /** An open list follows the caret, and closes when the caret leaves its word. */
+  function caretMoved() {
+    if (fileQuery !== null) updateLists();
+  }
+
+  function paste(event: ClipboardEvent) {
+    event.preventDefault();
+    if (!field || disabled) return;
+    const { clipboardData } = event;
+    const text = clipboardData.getData('text/plain');
+    if (text !== '' && fits(text)) {
+      field.replace(field.selection, text.replace(/\r\n?/g, '\n'));
+      updateLists();
+    }
+    if (clipboardData.files.length > 0) props.onPasteFiles?.([...clipboardData.files]);
+  }
+
+  function click({ target }: MouseEvent) {
+    const button = target instanceof Element ? target.closest('[data-chip-remove]') : null;
+    const chip = button?.closest<HTMLElement>('[data-mention-kind]');
+    if (!field || !chip || disabled) return caretMoved();
+    field.removeChips([chip]);
+    field.focus();
+    const { mentionTemp, mentionPreviewUrl } = chip.dataset;
+    if (mentionTemp || mentionPreviewUrl) field.forgetChip(chip);
+    if (mentionPreviewUrl) URL.revokeObjectURL(mentionPreviewUrl);
+    deleteTemporaryFile(chip);
+  }
+
+  const placeholder = props.placeholder ?? t('session.inputPlaceholder');
+  const list = { id: listId, active, onActivate: activate, onPick: pick };
+  return (
+    <>
+      {commands.length > 0 && <CommandList list={list} commands={commands} />}
+      {fileQuery !== null && <FileMentionList list={list} query={fileQuery} {...files} />}
+      {/* biome-ignore lint/a11y/useSemanticElements: a text area cannot hold chips. */}
+      <div
+        ref={root}
+        role="textbox"
+        tabIndex={disabled ? -1 : 0}
+        contentEditable={disabled ? false : 'plaintext-only'}
+        spellCheck={false}
+        aria-multiline="true"
+        aria-label={t('editor.label')}
+        aria-placeholder={placeholder}
+        aria-disabled={disabled}
+        aria-autocomplete="list"
+        aria-controls={entries.length > 0 ? listId : undefined}
+        aria-activedescendant={entries.length > 0 ? optionId(listId, active) : undefined}
+        data-placeholder={placeholder}
+        onInput={(event) => input(event.nativeEvent)}
+        onCompositionStart={() => field?.recordStep()}
+        onCompositionEnd={updateLists}
+        onKeyDown={keyDown}
+        onKeyUp={(event) => !isComposing(event) && caretMoved()}
+        onPaste={paste}
+        onClick={click}
+        onBlur={() => {
+          field?.saveSelection();
+          closeLists();
+        }}
+        className={cn(
+          'wrap-break-word max-h-50 min-h-6 overflow-y-auto whitespace-pre-wrap text-ui leading-6 outline-none',
+          empty && 'empty-editor',
+          disabled ? 'text-ink-3' : 'cursor-text select-text',
+          props.className,
+        )}
+      />
+    </>
+  );
+}
+
+/** What follows the "@" in the word that ends at the caret; null when that word has none. */
+function mentionBeforeCaret(field: EditorField): string | null {
+  const { outline } = field;
+  if (!outline.includes('@')) return null;
+  const { end } = field.selection;
+  return MENTION.exec(outline.slice(Math.max(0, end - MAX_QUERY_LENGTH), end))?.[1] ?? null;
+}
+
+function historyDirectionOf({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): 'undo' | 'redo' | null {
+  if (!(ctrlKey || metaKey) || altKey) return null;
+  if (key.toLowerCase() === 'z') return shiftKey ? 'redo' : 'undo';
+  return ctrlKey && key.toLowerCase() === 'y' ? 'redo' : null;
+}

@@ -1,0 +1,39 @@
+import { pathBaseName } from '../../../shell/base/local-paths.ts';
+import { uniquePaths } from './recent-files.ts';
+
+const MAX_COMMANDS = 8;
+
+/** One entry of the "@" list. */
+export interface MentionItem {
+  kind: 'file';
+  value: string;
+  display: string;
+  recent: boolean;
+}
+
+/** One entry of the "/" list. */
+export interface SlashCommand {
+  name: string;
+  description?: string;
+}
+
+/** The paths that contain the query: recent files first, then those that have it in their name, then the rest. */
+export function rankMentions(query: string, recentFiles: readonly string[], found: readonly string[]): MentionItem[] {
+  const wanted = query.toLowerCase();
+  const rank = ({ value, recent }: MentionItem) =>
+    recent ? 0 : pathBaseName(value).toLowerCase().includes(wanted) ? 1 : 2;
+  return uniquePaths([...recentFiles, ...found])
+    .filter((path) => path.toLowerCase().includes(wanted))
+    .map((path): MentionItem => ({ kind: 'file', value: path, display: path, recent: recentFiles.includes(path) }))
+    .sort((a, b) => rank(a) - rank(b));
+}
+
+export function matchCommands(query: string, commands: readonly SlashCommand[]): SlashCommand[] {
+  return commands.filter(({ name, description }) => matchesQuery(query, name, description)).slice(0, MAX_COMMANDS);
+}
+
+/** Whether one of the texts contains what the user typed into a search, in any letter case. */
+export function matchesQuery(query: string, ...texts: (string | undefined)[]): boolean {
+  const wanted = query.trim().toLowerCase();
+  return texts.some((text) => text?.toLowerCase().includes(wanted));
+}

@@ -1,0 +1,71 @@
+import { fieldsOf } from '@velmor/shared/is-record';
+import { useCallback, useEffect, useMemo, useState } from 'react';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
+import { defaultAgent, isEmployeeAgent, type LockedAgent } from '../model/prompt/agent-choice.ts';
+
+interface SessionAgentOptions {
+  workspaceId: string | null | undefined;
+  sessionId: string | null | undefined;
+  /** The session's record, once it has loaded. */
+  session: { id: string; agent?: string } | null | undefined;
+  preset: string | null | undefined;
+  /** The digital employee's work item that the session runs. */
+  workItem: { id: string; workspaceId?: string; executionAgent?: LockedAgent | null } | null | undefined;
+}
+
+/** The agent of a session's prompts: the one it is bound to, else the user's choice, else that of its last prompt. */
+export function useSessionAgent({ workspaceId, sessionId, session, preset, workItem }: SessionAgentOptions) {
+  const teamAgent = useTeamAgent(workspaceId, sessionId);
+  const lockedAgent = (workItem?.workspaceId === workspaceId && workItem?.executionAgent) || teamAgent;
+  const locked = Boolean(lockedAgent);
+
+  const [sessionAgentChoices, setChoices] = useState<Record<string, string>>({});
+  // The choice for a session that does not exist yet. It ends when a session is selected or the preset changes.
+  const [pending, setPending] = useState<{ name: string; preset: typeof preset } | null>(null);
+  if (pending && (sessionId || pending.preset !== preset)) setPending(null);
+
+  const lastUsed = session?.id === sessionId && !isEmployeeAgent(session?.agent ?? '') ? session?.agent : undefined;
+  const chosen = sessionId ? (sessionAgentChoices[sessionId] ?? lastUsed) : pending?.name;
+
+  const recordFor = useCallback(
+    (id: string, name: string) => setChoices((choices) => ({ ...choices, [id]: name })),
+    [],
+  );
+  const choose = useCallback(
+    (name = '') => {
+      if (locked) return;
+      if (sessionId) recordFor(sessionId, name);
+      else setPending({ name, preset });
+    },
+    [locked, sessionId, preset, recordFor],
+  );
+
+  return { agent: lockedAgent?.id ?? (chosen || defaultAgent(preset)), lockedAgent, choose, recordFor };
+}
+
+/** The agent of the team that the session was summoned for. */
+function useTeamAgent(workspaceId: string | null | undefined, sessionId: string | null | undefined) {
+  const { t } = useTranslation();
+  const [binding, setBinding] = useState<Record<string, unknown> | null>(null);
+
+  useEffect(() => {
+    if (!workspaceId || !sessionId) return;
+    let current = true;
+    callHost('agentTeam:getSessionBinding', { workspaceId, sessionId }, SILENT).then(
+      ({ code, data }) => current && setBinding(code === 0 && data ? fieldsOf(data) : null),
+      // Every send asks for the binding again, and reports its failure.
+      () => {},
+    );
+    return () => {
+      current = false;
+    };
+  }, [workspaceId, sessionId]);
+
+  return useMemo((): LockedAgent | null => {
+    if (!binding || binding.workspaceId !== workspaceId || binding.sessionId !== sessionId) return null;
+    const { runtimeAgentId: id, teamDisplayName: name } = binding;
+    if (typeof id !== 'string') return null;
+    return { id, name: (typeof name === 'string' && name) || t('halden.agentTeams.sessionNameFallback') };
+  }, [binding, workspaceId, sessionId, t]);
+}
