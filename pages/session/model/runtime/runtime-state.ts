@@ -22,16 +22,40 @@ export interface RuntimeState {
   todos: readonly Todo[];
   digitalEmployeeWorkItem: SessionWorkItem | null;
   corruptedRecovery: CorruptedRecovery | null;
+  /** A question tool in the conversation still waits for its answer. */
+  questionWaiting: boolean;
 }
+
+export const IDLE: SessionStatus = { type: 'idle' };
+export const BUSY: SessionStatus = { type: 'busy' };
+export const NO_RUN: RunTiming = { active: false, durationMs: 0, messageIds: [] };
+
+export const EMPTY_STATE: RuntimeState = {
+  session: null,
+  messages: [],
+  status: IDLE,
+  streamingMessageId: null,
+  runTiming: NO_RUN,
+  loading: false,
+  error: null,
+  compactedHint: null,
+  todos: [],
+  digitalEmployeeWorkItem: null,
+  corruptedRecovery: null,
+  questionWaiting: false,
+};
 
 /** The fields of a digital employee's work item that the session area reads. */
 export interface SessionWorkItem {
   id: string;
+  workspaceId: string;
   sourceKey: string;
   status: string;
-  title?: string;
   branchName?: string | null;
   worktreePath?: string | null;
+  mrId?: string | number | null;
+  mrUrl?: string | null;
+  executionAgent?: { id: string; name: string } | null;
 }
 
 /** The offer to restart the engine after three empty runs, with the prompt to send again. */
@@ -59,12 +83,6 @@ export interface RuntimeOperations {
   clearError(): void;
   clearCompactedHint(): void;
   clearCorruptedRecovery(): void;
-  /**
-   * Call after an engine restart, with the address and token that the restart answered. Waits for the client of that
-   * server, sends the kept prompt through it, and clears the offer once the prompt is accepted. Rejects when the client
-   * does not come in time or the send fails; does nothing when the selection changes meanwhile.
-   */
-  resendAfterRestart(server: { baseUrl: string; token: string }): Promise<void>;
   /** Reloads the snapshot. Never rejects. */
   refresh(): Promise<void>;
   /** Never rejects: the message comes back when the server refuses. */

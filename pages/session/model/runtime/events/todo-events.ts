@@ -1,0 +1,38 @@
+import type { Todo } from '@velmor/shared/agent-server/todo';
+import { isRecord } from '@velmor/shared/is-record';
+import { rendererLogger as log } from '../../../../shell/host/page-logger.ts';
+import { isOpenTodo } from '../message-model.ts';
+import type { SessionStore } from '../session-store.ts';
+import type { EventProperties } from './session-event.ts';
+
+/** An open todo that arrives after the end of the run would look like work in progress for ever, and is dropped. */
+export function handleTodoEvent(store: SessionStore, properties: EventProperties): void {
+  // While a snapshot loads, "idle" may only mean that the status is not known yet.
+  const idle = store.state.status.type === 'idle' && !store.state.loading;
+  const list = properties.todos ?? properties.items;
+  if (Array.isArray(list)) {
+    if (idle && list.some(isOpenTodo)) {
+      log.warn('[useSessionRuntime] drop late todo.updated (session idle, has open items)', { count: list.length });
+      return;
+    }
+    store.change((content) => {
+      content.todos = list;
+    });
+  } else if (isRecord(properties.todo)) {
+    // The agent server's record, taken as it comes.
+    const todo = properties.todo as unknown as Todo;
+    if (idle && isOpenTodo(todo)) {
+      const { id, status } = todo;
+      log.warn('[useSessionRuntime] drop late todo.updated (single, session idle, open status)', { id, status });
+      return;
+    }
+    store.change((content) => {
+      content.todos = withTodo(content.todos, todo);
+    });
+  }
+}
+
+function withTodo(todos: readonly Todo[], todo: Todo): Todo[] {
+  const place = todos.findIndex(({ id }) => id === todo.id);
+  return place < 0 ? [...todos, todo] : todos.with(place, { ...todos[place], ...todo });
+}

@@ -1,0 +1,83 @@
+/* What the pages add to a conversation: error cards, stop cards and the compaction marker. */
+import { fieldsOf } from '@velmor/shared/is-record';
+import { i18n } from '../../../../shell/base/translation.ts';
+import type { SessionMessage, TextPart } from '../message-model.ts';
+import { classifySessionError } from '../run/session-errors.ts';
+import type { MessageMap } from './message-map.ts';
+import {
+  assistantsAfterLastUser,
+  lastUserIndex,
+  removeParts,
+  upsertMessageInfo,
+  upsertPart,
+} from './message-operations.ts';
+import { hasVisibleText, isCard } from './part-rules.ts';
+
+/** Whether the pages made this message; the agent server does not know its id. */
+export function isPageMadeMessage(messageId: string): boolean {
+  return /^(?:session\.error|session\.abort|compacted)-\d+$/.test(messageId);
+}
+
+/** Removes every card, and with it a message that was only made to hold one. */
+export function dropErrorParts(map: MessageMap): boolean {
+  const holders = map.values().filter(({ parts }) => parts.some(isCard));
+  for (const { info } of holders) {
+    if (isPageMadeMessage(info.id)) map.delete(info.id);
+    else removeParts(map, info.id, isCard);
+  }
+  return holders.length > 0;
+}
+
+/** A session shows one error card at most: this one takes the place of any other. */
+export function putErrorCard(map: MessageMap, sessionID: string, error: unknown, streamingId: string | null): void {
+  const holder = lastTurnOf(map).findLast(({ parts }) => parts.some(isCard));
+  const messageID = streamingId ?? holder?.info.id ?? `session.error-${Date.now()}`;
+  dropErrorParts(map);
+  putCard(map, { id: `${messageID}:error-${Date.now()}`, messageID, sessionID, ...errorCardFields(error) });
+}
+
+/** Returns the id of the message that holds the card. */
+export function putStopCard(map: MessageMap, sessionID: string, streamingId: string | null): string {
+  const messageID = streamingId ?? `session.abort-${Date.now()}`;
+  const text = i18n.t('halden.session.abort');
+  putCard(map, { id: `${messageID}:abort-${Date.now()}`, messageID, sessionID, type: 'text', text, _error: 'aborted' });
+  return messageID;
+}
+
+/** Gives the last turn its card when its last answer failed. */
+export function addSnapshotErrorPart(map: MessageMap, sessionID: string): void {
+  const info = lastTurnOf(map).at(-1)?.info;
+  if (!info) return;
+  const { id, error } = info;
+  const failed = typeof error === 'string' ? hasVisibleText(error) : Object.keys(fieldsOf(error)).length > 0;
+  if (!failed) return;
+  const fields = errorCardFields(typeof error === 'string' ? { data: { message: error } } : error);
+  upsertPart(map, { id: `${id}:snapshot-error`, messageID: id, sessionID, ...fields });
+}
+
+export function compactionMarker(sessionID: string): SessionMessage {
+  const created = Date.now();
+  const id = `compacted-${created}`;
+  const text = i18n.t('session.compactedSummaryHint');
+  return {
+    info: { id, sessionID, role: 'system', time: { created } },
+    parts: [{ id: `${id}:text`, messageID: id, sessionID, type: 'text', text, synthetic: false, ignored: false }],
+  };
+}
+
+/** The answers to the last user message; none when there is no user message. */
+function lastTurnOf(map: MessageMap): SessionMessage[] {
+  const messages = map.values();
+  return lastUserIndex(messages) < 0 ? [] : assistantsAfterLastUser(messages);
+}
+
+function putCard(map: MessageMap, card: TextPart): void {
+  const { messageID: id, sessionID } = card;
+  if (!map.get(id)) upsertMessageInfo(map, { id, sessionID, role: 'assistant', time: { created: Date.now() } });
+  upsertPart(map, card);
+}
+
+function errorCardFields(error: unknown) {
+  const { friendlyText, kind, code, description } = classifySessionError(error);
+  return { type: 'text', text: friendlyText, _error: kind, _errorCode: code, _errorDescription: description } as const;
+}

@@ -1,0 +1,71 @@
+/* Prompts into a session that belongs to a digital employee's work item. */
+import type { PromptBody } from '@velmor/shared/agent-server/prompt';
+import { fieldsOf, isRecord } from '@velmor/shared/is-record';
+import { digitalEmployeeClient } from '../../../../digital-employee/model/digital-employee-client.ts';
+import { pause } from '../pause.ts';
+import type { SessionWorkItem } from '../runtime-state.ts';
+import type { SessionStore } from '../session-store.ts';
+
+const WORK_ITEM_POLL_MS = 5000;
+
+interface FollowUp {
+  item: SessionWorkItem;
+  /** "" when the host has no agent ready for the employee. */
+  agent: string;
+  learningContext: string;
+}
+
+/** Keeps `digitalEmployeeWorkItem` current until the session turns out to have none, or is closed. */
+export async function pollWorkItem(store: SessionStore): Promise<void> {
+  while (!store.closed.aborted) {
+    const item = await findWorkItem(store);
+    if (JSON.stringify(item) !== JSON.stringify(store.state.digitalEmployeeWorkItem)) {
+      store.update({ digitalEmployeeWorkItem: item });
+    }
+    if (!item) return;
+    await pause(WORK_ITEM_POLL_MS, store.closed);
+  }
+}
+
+/** Has the host reopen the session's work item for a further prompt. Null for a session without one. */
+export async function prepareFollowUp(store: SessionStore): Promise<FollowUp | null> {
+  if (!(await findWorkItem(store))) return null;
+  const { code, msg, data } = await digitalEmployeeClient.prepareSessionFollowUp(store.workspaceId, store.sessionId);
+  if (code !== 0) throw new Error(msg || '无法恢复数字员工任务上下文');
+  const item = workItemOf(data);
+  const { agent, learningContext } = fieldsOf(data);
+  return item && { item, agent: String(agent ?? ''), learningContext: String(learningContext ?? '') };
+}
+
+export function employeeFollowUpBody(
+  item: SessionWorkItem,
+  { tools: _dropped, ...body }: PromptBody,
+  agent: string,
+  learningContext: string,
+): PromptBody {
+  const system = [buildEmployeeTaskSystemText(item, body.system), learningContext].filter(Boolean).join('\n\n');
+  return { ...body, agent, system };
+}
+
+function buildEmployeeTaskSystemText({ sourceKey, branchName }: SessionWorkItem, system = ''): string {
+  const task = [
+    `[SYSTEM] 这是Velmor数字员工托管任务 ${sourceKey}。`,
+    `继续在当前 Worktree 和分支 ${branchName ?? ''} 上工作。`,
+    '需要修改代码时，请完成测试并创建本地提交。',
+    '不要执行 git push，不要创建或更新 MR；会话结束后由Velmor推送当前分支并更新已有 MR。',
+    '最终请输出：问题定位、解决方案、验证结果、提交 SHA（如有）。',
+  ].join('\n');
+  return system.trim() ? `${system.trim()}\n\n${task}` : task;
+}
+
+/** A failure counts as no work item. */
+async function findWorkItem({ workspaceId, sessionId }: SessionStore): Promise<SessionWorkItem | null> {
+  const answer = await digitalEmployeeClient.getWorkItemBySession(workspaceId, sessionId).catch(() => null);
+  return answer?.code === 0 ? workItemOf(answer.data) : null;
+}
+
+function workItemOf(data: unknown): SessionWorkItem | null {
+  const { item } = fieldsOf(data);
+  // The host's own record, whose actions have no declared result yet.
+  return isRecord(item) ? (item as unknown as SessionWorkItem) : null;
+}

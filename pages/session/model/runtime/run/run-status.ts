@@ -1,0 +1,238 @@
+import { fieldsOf } from '@velmor/shared/is-record';
+import { dispatchWindowEvent } from '../../../../shell/base/window-events.ts';
+import { rendererLogger as log } from '../../../../shell/host/page-logger.ts';
+import { isRunningStatus, type MessagePart, type SessionStatus } from '../message-model.ts';
+import { dropErrorParts, putErrorCard, putStopCard } from '../messages/message-cards.ts';
+import { isCard, isRenderablePart } from '../messages/part-rules.ts';
+import type { TurnResults } from '../results/turn-results.ts';
+import { BUSY, IDLE } from '../runtime-state.ts';
+import type { SessionStore } from '../session-store.ts';
+import { ActivityReport } from './activity-report.ts';
+import { EmptyRunCheck } from './empty-run-check.ts';
+import { RunClock } from './run-clock.ts';
+import type { RunTimingTracker } from './run-timing.ts';
+import { classifySessionError, isTransientSessionError, sessionErrorMessage } from './session-errors.ts';
+import { TransientRetry } from './transient-retry.ts';
+
+/** Every change of the session's status: by the user's send and stop, by the server's events, and by a snapshot. */
+export class RunStatus {
+  readonly emptyRuns: EmptyRunCheck;
+  private readonly clock: RunClock;
+  private readonly retry: TransientRetry;
+  private readonly activity: ActivityReport;
+
+  /** The server's last word. A run is "ending" between its idle status and "session.idle". */
+  private server: 'idle' | 'running' | 'ending' = 'idle';
+  /** Whether the status has moved since the snapshot in flight was requested. */
+  private newerThanSnapshot = false;
+  /** From a stop until the next send. */
+  private abortRequested = false;
+  /** A prompt was sent before the last events of the previous run arrived; they must not end the new run. */
+  private superseded = false;
+
+  constructor(
+    private readonly store: SessionStore,
+    private readonly results: TurnResults,
+    timings: RunTimingTracker,
+  ) {
+    this.emptyRuns = new EmptyRunCheck(store);
+    this.clock = new RunClock(store, timings);
+    this.retry = new TransientRetry(store, (error) => this.showErrorCard(error));
+    this.activity = new ActivityReport(store);
+  }
+
+  onSendStarted(): void {
+    this.retry.cancel();
+    this.superseded = this.server !== 'idle';
+    this.abortRequested = false;
+    this.results.onSend();
+    this.emptyRuns.watch();
+    this.clock.begin();
+    this.store.update({ error: null, streamingMessageId: null });
+    this.store.setStatus({ type: 'preparing' });
+  }
+
+  onSendFailed(): void {
+    this.superseded = false;
+    this.emptyRuns.reset();
+    if (this.store.state.status.type === 'aborting') return;
+    // The server may be running all the same: it refused the prompt as busy, or only its answer was lost.
+    if (this.server !== 'running') this.clock.finish();
+    this.store.setStatus(this.server === 'running' ? BUSY : IDLE);
+  }
+
+  onStopStarted(): void {
+    this.retry.cancel();
+    this.emptyRuns.reset();
+    this.abortRequested = true;
+    this.clock.finish();
+    this.store.setStatus({ type: 'aborting' });
+    this.showStopCard();
+  }
+
+  onStopEnded(): void {
+    this.store.closeOpenTodos('cancelled');
+    this.end();
+  }
+
+  onStatus({ type }: { type: string }): void {
+    const running = isRunningStatus({ type });
+    this.newerThanSnapshot = true;
+    this.activity.onServerStatus(running);
+    if (running) {
+      this.emptyRuns.note('sawRunStatus');
+      this.onRunning(type);
+      return;
+    }
+    if (this.server === 'running') this.server = 'ending';
+    if (this.superseded) return;
+    this.store.flush();
+    this.store.setStatus((this.retry.isPlanned && this.retry.status) || IDLE);
+  }
+
+  onIdle(): void {
+    const { store, retry } = this;
+    this.server = 'idle';
+    this.newerThanSnapshot = true;
+    if (retry.isPlanned) {
+      store.update({ streamingMessageId: null });
+      store.setStatus(retry.status ?? IDLE);
+      return;
+    }
+    if (this.superseded) this.superseded = false;
+    else this.completeRun();
+    dispatchWindowEvent('session:idle');
+  }
+
+  onError(error: unknown): void {
+    this.emptyRuns.note('sawError');
+    log.error(
+      '[ZarnEvent session.error]',
+      fieldsOf(error).name,
+      sessionErrorMessage(error),
+      JSON.stringify(error, null, 2),
+    );
+    const aborted = classifySessionError(error).kind === 'aborted';
+    if (aborted && (this.abortRequested || this.superseded)) return;
+    this.showErrorCard(error);
+    if (isTransientSessionError(error) && !this.abortRequested) this.retry.onTransientError(error);
+    // Otherwise the end of a retried run would count as its success and take the card away.
+    else this.retry.cancel();
+  }
+
+  onAssistantMessage(messageId: string): void {
+    this.retry.onRunStarted();
+    if (!this.superseded) this.clock.markMessage(messageId);
+  }
+
+  /** For every part that an event has changed. */
+  onPart(part: MessagePart): void {
+    const { store } = this;
+    const info = store.conversation.map.get(part.messageID)?.info;
+    if (this.superseded || !isRenderablePart(part, store.sessionId, info)) return;
+    this.emptyRuns.note('sawChunk');
+    this.clock.markMessage(part.messageID);
+    if (store.state.status.type !== 'idle') store.update({ streamingMessageId: part.messageID });
+    if (part.type !== 'visual_widget') this.markRetryOutput();
+  }
+
+  onSnapshotRequested(): void {
+    this.newerThanSnapshot = false;
+  }
+
+  /** Call when the snapshot's content is in place. Status events that came while it was on its way win over it. */
+  onSnapshot({ type }: { type: string }): void {
+    const running = isRunningStatus({ type });
+    if (!this.newerThanSnapshot) {
+      if (running) this.onRunning(type === 'retry' ? 'busy' : type);
+      else this.onFoundIdle();
+    }
+    // The run that is being stopped has stored no error yet from which its card could be made.
+    const hasCard = this.store.conversation.map.values().some(({ parts }) => parts.some(isCard));
+    if (running && this.abortRequested && !hasCard) this.showStopCard();
+    this.activity.send(this.server === 'running');
+  }
+
+  /** The subscription to this server has ended. */
+  onDisconnected(): void {
+    this.retry.cancel();
+  }
+
+  private onRunning(type: string): void {
+    this.server = 'running';
+    this.superseded = false;
+    this.retry.onRunStarted();
+    this.results.onRunStarted();
+    if (this.store.state.status.type === 'aborting') return;
+    this.clock.beginUnlessActive();
+    // The server's own retries are never shown.
+    const shown: SessionStatus | null = type === 'preparing' ? { type } : type === 'retry' ? this.retry.status : null;
+    this.store.setStatus(shown ?? BUSY);
+  }
+
+  /** A snapshot shows no run. What this page is about to do, the server cannot know yet. */
+  private onFoundIdle(): void {
+    const { store, retry } = this;
+    const { type } = store.state.status;
+    this.server = 'idle';
+    this.superseded = false;
+    const promptOnItsWay = type === 'preparing' && store.conversation.map.values().some(({ info }) => info._optimistic);
+    if (promptOnItsWay || type === 'aborting' || retry.isPlanned) return;
+    retry.cancel();
+    this.clock.discardOpen();
+    store.update({ streamingMessageId: null });
+    store.setStatus(IDLE);
+  }
+
+  private completeRun(): void {
+    const { store } = this;
+    const completedAttempt = this.retry.runningAttempt;
+    if (completedAttempt !== null) {
+      const fields = { ...store.logFields, completedAttempt, nextTimeoutAttempt: 1, reason: 'session.idle' };
+      log.info('[useSessionRuntime] retry completed, reset timeout retry count', fields);
+      this.endRetry();
+    }
+    this.emptyRuns.onIdle();
+    store.closeOpenTodos(this.abortRequested ? 'cancelled' : 'completed');
+    this.end();
+    this.results.onRunEnded();
+  }
+
+  private markRetryOutput(): void {
+    const attempt = this.retry.runningAttempt;
+    if (attempt === null) return;
+    log.info('[useSessionRuntime] retry produced output, reset retry progress', { ...this.store.logFields, attempt });
+    this.endRetry();
+    this.store.setStatus(BUSY);
+  }
+
+  private endRetry(): void {
+    this.retry.cancel();
+    this.store.change(({ conversation }) => dropErrorParts(conversation.map));
+  }
+
+  private showErrorCard(error: unknown): void {
+    const { store } = this;
+    const { streamingMessageId } = store.state;
+    store.change(({ conversation }) => putErrorCard(conversation.map, store.sessionId, error, streamingMessageId));
+    store.closeOpenTodos('cancelled');
+    this.end();
+  }
+
+  private showStopCard(): void {
+    const { store } = this;
+    const targetMessageID = store.state.streamingMessageId;
+    const errorMessageID = putStopCard(store.conversation.map, store.sessionId, targetMessageID);
+    const fields = { hasStreaming: targetMessageID !== null, targetMessageID, errorMessageID };
+    log.info('[useSessionRuntime] abort() append cancel card', fields);
+    store.flush();
+  }
+
+  /** The last text is published first, so that no view sees an ended run with an unfinished answer. */
+  private end(): void {
+    this.store.flush();
+    this.clock.finish();
+    this.store.update({ streamingMessageId: null });
+    this.store.setStatus(IDLE);
+  }
+}
