@@ -1,0 +1,39 @@
+import type { ModelProvider } from '@velmor/shared/actions/work';
+import { expect, it } from 'vitest';
+import { listProviders } from './model-list.ts';
+import { availableCapabilities, rememberCapability } from './recent-capabilities.ts';
+import { rankMentions } from './suggestions.ts';
+
+it('offers recent files first, then matches in the name, each path once', () => {
+  const items = rankMentions('B', ['x/ab.md', 'x/c.md'], ['b/readme.md', 'X/AB.md', 'lib/b.md']);
+  expect(items.map(({ value, recent }) => [value, recent])).toEqual([
+    ['x/ab.md', true],
+    ['lib/b.md', false],
+    ['b/readme.md', false],
+  ]);
+});
+
+it('offers the three capabilities picked last first, as far as they are available', () => {
+  localStorage.setItem('key', '{broken');
+  for (const name of 'ABCDB') rememberCapability('key', name);
+  expect(localStorage.getItem('key')).toBe('["B","D","C"]');
+  const items = [...'ABCDE'].map((name) => ({ name, unavailable: name === 'D' }));
+  expect(availableCapabilities('key', items).map(({ name }) => name)).toEqual([...'BCAE']);
+});
+
+it.each([
+  [' ', ['Z/one', 'Z/two', 'a/one', 'b/three']],
+  ['zeta', ['Z/one', 'Z/two']],
+  ['ONE', ['Z/one', 'a/one']],
+  ['none', []],
+])('lists for the search %j the models %j', (query, ids) => {
+  const provider = (id: string, name: string, ...models: string[]) =>
+    ({ id, name, models: models.map((model) => ({ id: `${id}/${model}`, name: '' })) }) as ModelProvider;
+  const providers = [
+    provider('b', 'Beta', 'three'),
+    provider('Z', 'Zeta', 'one', 'two'),
+    provider('a', 'Alpha', 'one'),
+  ];
+  const listed = listProviders(providers, new Set(['z']), query);
+  expect(listed.flatMap(({ models }) => models.map(({ id }) => id))).toEqual(ids);
+});
