@@ -1,14 +1,24 @@
 import type { ReactNode } from 'react';
+import { ActivityProvider } from '../../work-area/activity/activity-provider.tsx';
+import { AppLinkProvider } from '../state/app-links.tsx';
 import { LanguageProvider } from '../state/language-provider.tsx';
 import { LoginOpenProvider } from '../state/layout-state.tsx';
 import { UserProvider } from '../state/user-provider.tsx';
+import { HaldenProvider } from './service/agent-service-provider.tsx';
 
-/** What lives as long as the page, whoever is signed in. A provider may use the hooks of those outside of it. */
+/**
+ * What lives as long as the page, whoever is signed in. A provider may use the router's hooks and those of the
+ * providers outside it. All of this is part of the login view's first load, so none of it may import the kit.
+ */
 export function AppProviders({ children }: { children: ReactNode }) {
   return (
     <LanguageProvider>
       <LoginOpenProvider>
-        <UserProvider>{children}</UserProvider>
+        <UserProvider>
+          <HaldenProvider>
+            <ActivityProvider><AppLinkProvider>{children}</AppLinkProvider></ActivityProvider>
+          </HaldenProvider>
+        </UserProvider>
       </LoginOpenProvider>
     </LanguageProvider>
   );

@@ -1,6 +1,6 @@
 import { Blocks, Bot, Download, FileText, KeyRound, ListChecks, MessageCircle, Settings } from 'lucide-react';
 import { Navigate, type RouteObject } from 'react-router';
-import { RootLayout } from './frame/root-layout.tsx';
+import { RootLayout } from './root-layout.tsx';
 import { FailedPage, MissingPage, PlannedPage } from './frame/vacant-pages.tsx';
 
 const chat = <PlannedPage icon={MessageCircle} title="nav.chat" />;

@@ -1,7 +1,8 @@
 import './page.css';
 import { createRoot } from 'react-dom/client';
+import { createHashRouter, RouterProvider } from 'react-router';
 import { installPageShell } from '../host/page-shell.ts';
-import { Page } from './page.tsx';
+import { appRoutes } from './app-routes.tsx';
 
 installPageShell();
-createRoot(document.getElementById('root') as HTMLElement).render(<Page />);
+createRoot(document.getElementById('root') as HTMLElement).render(<RouterProvider router={createHashRouter(appRoutes)} />);

@@ -80,10 +80,13 @@ type TextAt<Messages, Key extends string> = Key extends keyof Messages
     : never;
 
 type PlaceholdersOf<Text> = Text extends `${string}{{${infer Name}}}${infer Rest}`
-  ? Name | PlaceholdersOf<Rest>
+  ? Exclude<Name, RunTimePlaceholder> | PlaceholdersOf<Rest>
   : never;
 
+/** Stays in the text: the agent fills it in when a scheduled job runs. */
+type RunTimePlaceholder = 'yearWeek';
+
 /** One of several keys may need no values at all; only the caller knows which one it has. */
-type ValuesFor<Text> = true extends (Text extends `${string}{{${string}` ? false : true)
+type ValuesFor<Text> = true extends (Text extends unknown ? ([PlaceholdersOf<Text>] extends [never] ? true : false) : never)
   ? [values?: Values]
   : [values: Record<PlaceholdersOf<Text>, string | number>];

@@ -1,7 +1,7 @@
 import type { WindowMode } from '@velmor/shared/actions/window';
-import { isOpenableLink } from '../base/foreign-links.ts';
 import { dispatchWindowEvent, type OpenTarget } from '../base/window-events.ts';
 import { type CallOptions, callHost, sendToHost } from './page-bridge.ts';
+import { rendererLogger } from './page-logger.ts';
 
 /** The signed-in user's account, as the host keeps it, and the few small things that views ask beside it. */
 export const accountClient = {
@@ -17,16 +17,16 @@ export const accountClient = {
   forceLogout: () => callHost('logout:force'),
   /** Whether the agent works or waits for an approval. A check that fails must not keep anybody from leaving. */
   async checkLogoutRunning(): Promise<{ running: boolean }> {
-    const { code, data } = await callHost('logout:check-running');
-    return code === 0 && data ? data : { running: false };
+    const answer = await callHost('logout:check-running').catch((error: unknown) => {
+      rendererLogger.warn('[Account] The check for running tasks failed:', error);
+    });
+    return answer?.code === 0 && answer.data ? answer.data : { running: false };
   },
 
   setWindowMode: (mode: WindowMode) => sendToHost('window:setMode', { mode }),
 
-  /** Opens the system's browser or mail program. A link for any other program stays closed. */
-  async openBrowser({ url }: { url: string }): Promise<void> {
-    if (isOpenableLink(url)) await callHost('openBrowser', { url });
-  },
+  /** Hands any address to the system. For a link that a model or a web page wrote, use `openForeignLink`. */
+  openBrowser: (params: { url: string }) => callHost('openBrowser', params),
   /** The session that is on screen opens it in its side panel. */
   openInBuiltInBrowser(target: OpenTarget): void {
     dispatchWindowEvent('browser:open-url-in-tab', target);

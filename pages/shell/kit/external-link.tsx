@@ -13,13 +13,18 @@ interface ExternalLinkProps {
 
 const MIDDLE_BUTTON = 1;
 
+/** For links that a model or a web page wrote: only web and mail addresses go to the system. */
+export function openForeignLink(url: string): void {
+  if (isOpenableLink(url)) void accountClient.openBrowser({ url });
+}
+
 /** Opens in the system's browser: an app window never leaves its own page. What may not be opened is plain text. */
 export function ExternalLink({ to, className, onClick, children }: ExternalLinkProps) {
   if (!isOpenableLink(to)) return <span className={className}>{children}</span>;
 
   const open = (event: MouseEvent) => {
     event.preventDefault();
-    void accountClient.openBrowser({ url: to });
+    openForeignLink(to);
     onClick?.();
   };
   return (

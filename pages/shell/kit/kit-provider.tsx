@@ -4,11 +4,12 @@ import english from 'antd/es/locale/en_US';
 import chinese from 'antd/es/locale/zh_CN';
 import 'dayjs/locale/zh-cn';
 import { ChevronDown, LucideProvider, X } from 'lucide-react';
-import { type ReactNode, useMemo } from 'react';
+import { type ReactNode, useLayoutEffect, useMemo } from 'react';
 import { useDarkMode } from '../base/dark-mode.ts';
 import { useTranslation } from '../base/translation.ts';
 import { kitTheme } from './kit-theme.ts';
 import { Spinner } from './spinner.tsx';
+import { registerKitMessages } from './toast.ts';
 
 const DEFAULTS: ConfigProviderProps = {
   // Else "登录" becomes "登 录".
@@ -29,9 +30,15 @@ export function KitProvider({ children }: { children: ReactNode }) {
     <StyleProvider layer>
       <ConfigProvider {...DEFAULTS} theme={theme} locale={i18n.language === 'en' ? english : chinese}>
         <LucideProvider size={16} strokeWidth={1.75}>
-          <App className="h-full">{children}</App>
+          <App className="h-full"><ToastRegistration />{children}</App>
         </LucideProvider>
       </ConfigProvider>
     </StyleProvider>
   );
+}
+
+function ToastRegistration() {
+  const { message } = App.useApp();
+  useLayoutEffect(() => registerKitMessages(message), [message]);
+  return null;
 }

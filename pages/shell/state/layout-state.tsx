@@ -24,6 +24,9 @@ interface LayoutState {
   modelList: ChatModel[];
   model: ChatModel | undefined;
   setModel(model: ChatModel): void;
+  /** Set by views that want a signed-in user. The login view itself is shown by the gate alone. */
+  loginOpen: boolean;
+  setLoginOpen(open: boolean): void;
   /** Covers the whole page with a spinner. */
   setIsLoading(loading: boolean): void;
 }
@@ -34,6 +37,7 @@ const LayoutContext = createContext<LayoutState | null>(null);
 export function LoginOpenProvider({ children }: { children: ReactNode }) {
   const [appMode, setAppMode] = useState<AppMode>('work');
   const [sidebarWidth, setWidth] = useState(250);
+  const [loginOpen, setLoginOpen] = useState(false);
   const screen = useScreen();
   const models = useChatModels();
   const [loadingTip, setLoadingTip] = useState<string | null>(null);
@@ -45,13 +49,15 @@ export function LoginOpenProvider({ children }: { children: ReactNode }) {
     () => ({
       appMode,
       setAppMode,
+      loginOpen,
+      setLoginOpen,
       sidebarWidth,
       setSidebarWidth: (width) => setWidth(Math.max(SIDEBAR_MIN_WIDTH, Math.min(SIDEBAR_MAX_WIDTH, Math.round(width)))),
       setIsLoading: (loading) => setLoadingTip(loading ? '' : null),
       ...screen,
       ...models,
     }),
-    [appMode, sidebarWidth, screen, models],
+    [appMode, loginOpen, sidebarWidth, screen, models],
   );
 
   return (

@@ -3,6 +3,7 @@ import { createContext, type ReactNode, useCallback, useEffect, useMemo, useRef,
 import { useTranslation } from '../base/translation.ts';
 import { accountClient } from '../host/account-client.ts';
 import { useSignOut } from '../host/hub-event.ts';
+import defaultAvatar from './default-avatar.svg';
 import { useProvided } from './provided.ts';
 
 /** Whoever uses the page. A guest has no phone and no token. */
@@ -14,6 +15,7 @@ interface UserState {
   userInfo: PageUser;
   isVisitor: boolean;
   setUserInfo(user: CurrentUser): void;
+  setIsVisitor(isVisitor: boolean): void;
   resetUserInfo(): void;
   /** Asks the host who is signed in. Resolves to whether somebody is. */
   updateUserInfo(): Promise<boolean>;
@@ -25,6 +27,7 @@ const UserContext = createContext<UserState | null>(null);
 export function UserProvider({ children }: { children: ReactNode }) {
   const { t } = useTranslation();
   const [user, setUser] = useState<CurrentUser | null>(null);
+  const [isVisitor, setIsVisitor] = useState(true);
   const [userLoading, setUserLoading] = useState(true);
   // A later load or a sign-out makes the answer to an earlier load worthless.
   const latestLoad = useRef(0);
@@ -32,6 +35,7 @@ export function UserProvider({ children }: { children: ReactNode }) {
   const settle = useCallback((settled: CurrentUser | null) => {
     latestLoad.current += 1;
     setUser(settled);
+    setIsVisitor(settled === null);
     setUserLoading(false);
   }, []);
   const resetUserInfo = useCallback(() => settle(null), [settle]);
@@ -53,13 +57,14 @@ export function UserProvider({ children }: { children: ReactNode }) {
   const state = useMemo<UserState>(
     () => ({
       userLoading,
-      userInfo: user ?? { phone: null, username: t('user.visitor'), token: '', avatar: '' },
-      isVisitor: user === null,
+      userInfo: { ...(user ?? { phone: null, username: t('user.visitor'), token: '' }), avatar: user?.avatar || defaultAvatar },
+      isVisitor,
+      setIsVisitor,
       setUserInfo: setUser,
       resetUserInfo,
       updateUserInfo,
     }),
-    [userLoading, user, t, resetUserInfo, updateUserInfo],
+    [userLoading, user, isVisitor, t, resetUserInfo, updateUserInfo],
   );
   return <UserContext value={state}>{children}</UserContext>;
 }

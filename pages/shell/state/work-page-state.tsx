@@ -5,7 +5,7 @@ import { useProvided } from './provided.ts';
 type ExtensionSubTab = 'skills' | 'mcp' | 'agents';
 
 /** A session in any workspace, one in the selected workspace by its id, or none: the view for a new one. */
-type SessionTarget = { workspaceId: string; sessionId?: string | null } | string | null;
+export type SessionTarget = { workspaceId: string; sessionId?: string | null } | string | null;
 
 /** The team that the user has chosen to begin the next session with. */
 interface AgentTeamDraft {

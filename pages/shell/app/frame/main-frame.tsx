@@ -1,30 +1,36 @@
-import { PanelLeft } from 'lucide-react';
-import { type ReactNode, useRef } from 'react';
+import { PanelLeft, SquarePen } from 'lucide-react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { useLocation, useNavigate } from 'react-router';
 import { cn } from '../../base/class-names.ts';
 import { isMacPlatform } from '../../base/platform.ts';
 import { useTranslation } from '../../base/translation.ts';
+import { dispatchWindowEvent } from '../../base/window-events.ts';
 import { useEscape } from '../../kit/escape.ts';
 import { IconButton } from '../../kit/icon-button.tsx';
-import type { AgentService } from '../../state/agent-service.ts';
 import { useLayout } from '../../state/layout-state.tsx';
 import { useWindowZoom } from '../../state/window-zoom.ts';
-import { HaldenAppProvider } from '../../state/work-page-state.tsx';
 import { AppSidebar } from './app-sidebar.tsx';
-import { WorkspaceShell } from './work-shell.tsx';
+import { WorkSurfaceHost } from './work-shell.tsx';
 
-interface MainFrameProps {
-  agentService: AgentService;
-  /** The route's page, which belongs to the chat mode. The work mode has no routes. */
-  children: ReactNode;
-}
-
-/** The sidebar and, beside it, one of the two modes. The other is only hidden, so that it keeps what is typed in it. */
-export function MainFrame({ agentService, children }: MainFrameProps) {
+/**
+ * The sidebar and, beside it, one of the two modes. The other is only hidden, so that it keeps what is typed in it.
+ * @param children The route's page, which belongs to the chat mode. The work mode has no routes.
+ */
+export function MainFrame({ children }: { children: ReactNode }) {
   const { t } = useTranslation();
   const { appMode, smallScreen, sideOpen, setSideOpen } = useLayout();
   const { contentFactor } = useWindowZoom();
+  const navigate = useNavigate();
+  const pageHasOwnTopBar = useLocation().pathname.startsWith('/agentMarket');
   const toggle = useRef<HTMLButtonElement>(null);
+  const inWorkMode = appMode === 'work';
   const covered = smallScreen && sideOpen;
+
+  const [workMounted, setWorkMounted] = useState(inWorkMode);
+  if (inWorkMode && !workMounted) setWorkMounted(true);
+  useEffect(() => {
+    if (!inWorkMode) dispatchWindowEvent('halden:gotoSession');
+  }, [inWorkMode]);
 
   const uncover = () => {
     setSideOpen(false);
@@ -34,34 +40,48 @@ export function MainFrame({ agentService, children }: MainFrameProps) {
 
   return (
     <div className="relative flex h-full">
-      {/* One button for both ways: it stays put, and keeps the focus, while the sidebar comes and goes. */}
-      <IconButton
-        ref={toggle}
-        title={t(sideOpen ? 'common.collapse' : 'halden.expandSidebar')}
-        aria-expanded={sideOpen}
+      <div
         className={cn(
-          'absolute top-3 z-30',
-          isMacPlatform ? 'left-[calc(5.5rem/var(--velmor-zoom-ratio,1))]' : 'left-2',
+          'absolute top-3 z-30 flex gap-1',
+          isMacPlatform ? 'left-[calc(env(safe-area-inset-left)+5.5rem/var(--velmor-zoom-ratio,1))]' : 'left-2',
         )}
-        onClick={() => setSideOpen(!sideOpen)}
       >
-        <PanelLeft />
-      </IconButton>
+        {/* One button for both ways: it stays put, and keeps the focus, while the sidebar comes and goes. */}
+        <IconButton
+          ref={toggle}
+          title={t(sideOpen ? 'common.collapse' : 'halden.expandSidebar')}
+          aria-expanded={sideOpen}
+          onClick={() => setSideOpen(!sideOpen)}
+        >
+          <PanelLeft />
+        </IconButton>
+        {!inWorkMode && !sideOpen && !pageHasOwnTopBar && (
+          <IconButton title={t('chat.newChat')} onClick={() => void navigate('/')}>
+            <SquarePen />
+          </IconButton>
+        )}
+      </div>
       <AppSidebar />
-      {covered && (
-        <div aria-hidden="true" className="absolute inset-0 z-10 animate-fade-in bg-scrim" onClick={uncover} />
-      )}
+      <div
+        aria-hidden="true"
+        className={cn(
+          'absolute inset-0 z-10 bg-scrim starting:opacity-0 transition-[opacity,display] transition-discrete duration-180',
+          !covered && 'hidden opacity-0',
+        )}
+        onClick={uncover}
+      />
 
-      <main inert={covered} className="relative min-w-0 flex-1">
-        <div className="drag absolute inset-x-0 top-0 h-14" />
-        <div hidden={appMode !== 'chat'} className="h-full">
+      <main inert={covered} className="relative isolate min-w-0 flex-1">
+        <div hidden={inWorkMode} className={cn('h-full', !pageHasOwnTopBar && 'pt-14')}>
+          {!pageHasOwnTopBar && <div className="drag absolute inset-x-0 top-0 h-14" />}
           {children}
         </div>
-        <div hidden={appMode !== 'work'} className="h-full" style={{ zoom: contentFactor }}>
-          <HaldenAppProvider>
-            <WorkspaceShell agentService={agentService} />
-          </HaldenAppProvider>
-        </div>
+        {workMounted && (
+          // Percentages are not zoomed, so the box still fills the area.
+          <div hidden={!inWorkMode} className="h-full" style={{ zoom: contentFactor }}>
+            <WorkSurfaceHost visible={inWorkMode} />
+          </div>
+        )}
       </main>
     </div>
   );

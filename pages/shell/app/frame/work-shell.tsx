@@ -1,30 +1,133 @@
-import { CircleX } from 'lucide-react';
+import { memo, type ReactNode, useCallback, useEffect, useEffectEvent, useState } from 'react';
 import { useTranslation } from '../../base/translation.ts';
-import { BrandWordmark } from '../../kit/brand.tsx';
-import { Button } from '../../kit/button.tsx';
-import { EmptyState } from '../../kit/empty-state.tsx';
-import type { AgentService } from '../../state/agent-service.ts';
+import { useWindowEvent } from '../../base/use-window-event.ts';
+import { useEscape } from '../../kit/escape.ts';
+import { type AgentServiceStatus, useHalden, useHaldenStore } from '../../state/halden-context.ts';
+import { HaldenAppProvider, type SessionTarget, useHaldenApp } from '../../state/work-page-state.tsx';
+import { EmptyWorkspaceGuide } from './empty-workspace-guide.tsx';
+import { AutomationsPage, ExtensionsPage, SettingsDialog } from './planned-work-pages.tsx';
+import { ServiceStartError, StartupLoading } from './startup-views.tsx';
 
-/** The place of the work area. Until there is one it greets the user, and says when the agent server will not start. */
-export function WorkspaceShell({ agentService: { failure, retry } }: { agentService: AgentService }) {
-  const { t } = useTranslation();
-  if (failure) return <ServiceStartError message={failure.message} onRetry={retry} />;
+const EXTENSION_SUB_TABS = ['skills', 'mcp', 'agents'] as const;
+
+/** The work mode's side of the frame. Memoised, because the frame renders at every step of a sidebar drag. */
+export const WorkSurfaceHost = memo(function WorkSurfaceHost({ visible }: { visible: boolean }) {
+  const store = useHaldenStore();
+  const selectSession = useCallback(
+    (target: SessionTarget) => {
+      const { setSelectedWsId, setSelectedSessionId } = store.getState();
+      if (typeof target === 'string') return setSelectedSessionId(target);
+      if (target?.workspaceId) setSelectedWsId(target.workspaceId);
+      setSelectedSessionId((target?.workspaceId && target.sessionId) || null);
+    },
+    [store],
+  );
   return (
-    <div className="flex h-full flex-col items-center justify-center-safe overflow-y-auto p-6 text-center">
-      <BrandWordmark className="shrink-0 text-ink-3" />
-      <h1 className="mt-3 text-hero">{t('halden.welcomeTitle')}</h1>
-      <p className="mt-2 mb-12 text-balance text-ink-3">{t('frame.workNotBuiltYet')}</p>
+    <HaldenAppProvider onGotoSession={selectSession}>
+      <WorkspaceShell visible={visible} />
+    </HaldenAppProvider>
+  );
+});
+
+/** Once the server has been ready, the work area stays mounted: a restart only covers it, and loses nothing typed. */
+function WorkspaceShell({ visible }: { visible: boolean }) {
+  const status = useHalden((halden) => halden.status);
+  const ready = status === 'ready';
+  const [everReady, setEverReady] = useState(ready);
+  if (ready && !everReady) setEverReady(true);
+  usePageCommands();
+
+  return (
+    <div data-service-status={status} className="relative h-full">
+      {everReady && (
+        <div inert={!ready} className="isolate h-full">
+          <WorkArea visible={visible && ready} />
+        </div>
+      )}
+      {!ready && (
+        <Cover>
+          <StatusView status={status} />
+        </Cover>
+      )}
     </div>
   );
 }
 
-function ServiceStartError({ message, onRetry }: { message: string; onRetry: () => void }) {
-  const { t } = useTranslation();
+function WorkArea({ visible }: { visible: boolean }) {
+  const pages = useHaldenApp();
+  const replaced = pages.extensionsPageOpen || pages.automationsPageOpen;
   return (
-    <EmptyState failed icon={CircleX} title={t('halden.serviceStartFailed')} description={message}>
-      <Button size="small" onClick={onRetry}>
-        {t('common.retry')}
-      </Button>
-    </EmptyState>
+    <>
+      <div hidden={replaced} className="h-full">
+        <SessionSurface visible={visible && !replaced && !pages.settingsOpen} />
+      </div>
+      {pages.extensionsPageOpen && <ExtensionsPage onClose={pages.closeExtensionsPage} />}
+      {pages.automationsPageOpen && <AutomationsPage onClose={pages.closeAutomationsPage} />}
+      <SettingsDialog />
+    </>
   );
+}
+
+function StatusView({ status }: { status: Exclude<AgentServiceStatus, 'ready'> }) {
+  const { t } = useTranslation();
+  const { errorMsg, startService } = useHalden(({ errorMsg, startService }) => ({ errorMsg, startService }));
+  switch (status) {
+    case 'idle':
+      return <StartupLoading text={t('halden.waitingInit')} />;
+    case 'loading':
+      return <StartupLoading text={t('halden.startingService')} tips={t('halden.startingTips', { returnObjects: true })} />;
+    case 'error':
+      return <ServiceStartError message={errorMsg} onRetry={() => void startService()} />;
+    case 'no-workspace':
+      return <EmptyWorkspaceGuide />;
+  }
+}
+
+/** The covered work area loses the focus. It gets it back when the cover goes. */
+function Cover({ children }: { children: ReactNode }) {
+  const [focused] = useState(document.activeElement);
+  useEffect(
+    () => () => {
+      if (focused instanceof HTMLElement && document.activeElement === document.body) focused.focus();
+    },
+    [focused],
+  );
+  return (
+    <div className="absolute inset-0 bg-surface">
+      <div className="drag absolute inset-x-0 top-0 h-14" />
+      {children}
+    </div>
+  );
+}
+
+/** The keys and window events that open and close the full pages. They also work in chat mode. */
+function usePageCommands(): void {
+  const pages = useHaldenApp();
+  const closeAll = () => {
+    pages.closeSettings();
+    pages.closeAutomationsPage();
+    pages.closeExtensionsPage();
+  };
+
+  useWindowEvent('halden:openSettings', (detail) => pages.openSettings(detail?.tab));
+  useWindowEvent('halden:openExtensions', (detail) =>
+    pages.openExtensionsPage(EXTENSION_SUB_TABS.find((subTab) => subTab === detail?.subTab)),
+  );
+  useWindowEvent('halden:openAutomations', pages.openAutomationsPage);
+  useWindowEvent('halden:gotoSession', closeAll);
+
+  // At most one of the three is open.
+  useEscape(pages.settingsOpen || pages.automationsPageOpen || pages.extensionsPageOpen, closeAll);
+
+  const toggleSettings = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key !== ',' || !(event.ctrlKey || event.metaKey)) return;
+    event.preventDefault();
+    if (pages.settingsOpen) pages.closeSettings();
+    else pages.openSettings();
+  });
+  useEffect(() => {
+    const hear = (event: KeyboardEvent) => toggleSettings(event);
+    window.addEventListener('keydown', hear);
+    return () => window.removeEventListener('keydown', hear);
+  }, []);
 }

@@ -5,8 +5,3 @@ export function arrangementOf(path: string): Arrangement {
   if (path === '/update' || path === '/file-preview') return 'bare';
   return path.startsWith('/open') || path.startsWith('/work') ? 'full-screen' : 'framed';
 }
-
-/** The path that the router reads from a location hash. The host writes "#update", the router "#/update". */
-export function pathOfHash(hash: string): string {
-  return hash.replace(/^#?\/?/, '/').replace(/[?#].*/, '');
-}

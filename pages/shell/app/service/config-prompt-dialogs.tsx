@@ -1,0 +1,39 @@
+import { useStore } from 'zustand';
+import { markGotoPendingMcp } from '../../../extensions/model/pending-mcp-jump.ts';
+import { dispatchWindowEvent } from '../../base/window-events.ts';
+import { useLayout } from '../../state/layout-state.tsx';
+import { useAgentService } from './agent-service-provider.tsx';
+import { ConfigAutoFixedNotice } from './config-auto-fixed-notice.tsx';
+import { ConfigRecoveryDialog } from './config-recovery-dialog.tsx';
+
+/** What the host asks and reports about a broken agent configuration. The notice waits for the work mode. */
+export function ConfigPromptDialogs() {
+  const { prompts, resolveConfigError } = useAgentService();
+  const { configRecoveryRequest, autoFixedInfo } = useStore(prompts);
+  const { appMode } = useLayout();
+
+  const showPendingEntries = () => {
+    if (autoFixedInfo?.isWorkspace) {
+      dispatchWindowEvent('halden:openSettings', { tab: 'mcp' });
+      return;
+    }
+    markGotoPendingMcp();
+    dispatchWindowEvent('halden:openExtensions', { subTab: 'mcp' });
+    dispatchWindowEvent('halden:mcp-goto-pending');
+  };
+
+  return (
+    <>
+      <ConfigAutoFixedNotice
+        info={appMode === 'work' ? autoFixedInfo : null}
+        onClose={() => prompts.setState({ autoFixedInfo: null })}
+        onView={showPendingEntries}
+      />
+      <ConfigRecoveryDialog
+        key={configRecoveryRequest?.requestId}
+        request={configRecoveryRequest}
+        onResolve={resolveConfigError}
+      />
+    </>
+  );
+}

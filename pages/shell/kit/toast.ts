@@ -1,0 +1,20 @@
+import type { MessageInstance } from 'antd/es/message/interface';
+import { showHudToast } from '../base/hud-toast.ts';
+
+let kitMessages: MessageInstance | undefined;
+
+/** Called by the kit's provider. Returns the function that takes the instance back. */
+export function registerKitMessages(messages: MessageInstance): () => void {
+  kitMessages = messages;
+  return () => {
+    kitMessages = undefined;
+  };
+}
+
+const show = (kind: 'success' | 'info' | 'warning' | 'error') => (text: string, seconds?: number) => {
+  if (kitMessages) void kitMessages[kind](text, seconds);
+  else showHudToast(text);
+};
+
+/** The kit's toasts, in the page's theme, for any code. Before the kit is loaded, the plain toast takes their place. */
+export const toast = { success: show('success'), info: show('info'), warning: show('warning'), error: show('error') };

@@ -1,0 +1,41 @@
+import type { AgentSession } from '@velmor/shared/agent-server/session';
+import { fieldsOf } from '@velmor/shared/is-record';
+import { digitalEmployeeClient } from '../../digital-employee/model/digital-employee-client.ts';
+import type { AgentServerClient } from '../../shell/agent-server/agent-server-client.ts';
+import { isRetriableSessionReadError } from '../../shell/agent-server/session-rules.ts';
+import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
+import { rendererLogger } from '../../shell/host/page-logger.ts';
+
+/** The sessions of digital employees' work items. They run in worktrees, outside the workspace's folder. */
+export async function fetchBoundSessionIds(workspaceId: string, folder: string): Promise<string[]> {
+  const { code, data, msg } = await digitalEmployeeClient.listSessionBindings(workspaceId, folder || undefined);
+  if (code !== 0) {
+    rendererLogger.warn('[SidebarSessions] digital employee session bindings unavailable', { workspaceId, error: msg });
+    return [];
+  }
+  const { sessionIds } = fieldsOf(data);
+  return Array.isArray(sessionIds) ? sessionIds.filter((id) => typeof id === 'string' && id.trim() !== '') : [];
+}
+
+interface SessionRead {
+  workspaceId: string;
+  folder: string;
+  includeSessionIds: string[];
+  signal: AbortSignal;
+}
+
+/** A broken agent configuration makes the read fail. When the host can repair it, the read is tried once more. */
+export async function fetchSessions(
+  client: AgentServerClient,
+  { workspaceId, folder, includeSessionIds, signal }: SessionRead,
+): Promise<AgentSession[]> {
+  const read = async () => (await client.listSessions(workspaceId, { roots: false, includeSessionIds, signal })).items;
+  try {
+    return await read();
+  } catch (error) {
+    if (!isRetriableSessionReadError(error) || !folder) throw error;
+    const { data } = await callHost('halden:diagnoseWorkspace', { workspacePath: folder }, SILENT);
+    if (data?.wasFixed !== true) throw error;
+    return read();
+  }
+}

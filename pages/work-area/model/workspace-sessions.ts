@@ -1,0 +1,238 @@
+import type { AgentServerClient } from '../../shell/agent-server/agent-server-client.ts';
+import { isAbortError } from '../../shell/agent-server/api-error.ts';
+import { isRootUserSession } from '../../shell/agent-server/session-rules.ts';
+import { isDefaultNamedWorkspace } from '../../shell/base/folder-keys.ts';
+import { rendererLogger } from '../../shell/host/page-logger.ts';
+import { unpinSession } from '../../shell/host/workspace-host-client.ts';
+import { reuseIfSame } from './reuse-list.ts';
+import { buildSessionList, reuseUnchangedSessions, type SessionItem, sessionsOfWorkspace } from './session-list-builder.ts';
+import { fetchBoundSessionIds, fetchSessions } from './session-list-requests.ts';
+import {
+  PREVIEW_SESSION_COUNT,
+  type RefreshOptions,
+  type SessionListPhase,
+  type WorkspaceSessionGroup,
+} from './session-summary.ts';
+import { type Workspace, workspaceFolder } from './workspace.ts';
+
+const AUTO_REFRESH_DELAY_MS = 500;
+const FIRST_BACKOFF_MS = 5000;
+const MAX_BACKOFF_MS = 60_000;
+
+interface SessionListInputs {
+  workspaces: Workspace[];
+  client: AgentServerClient | null;
+  selectedWsId: string;
+}
+
+interface SessionLists {
+  workspaceGroups: WorkspaceSessionGroup[];
+  phaseByWorkspaceId: Record<string, SessionListPhase>;
+}
+
+/** What is kept for one workspace while it is listed and there is a client. */
+interface ListEntry {
+  group: WorkspaceSessionGroup;
+  /** The number of the latest refresh. Only that one may change the group. */
+  seq: number;
+  latestRequest?: AbortController;
+  backoff?: { count: number; nextRetryAt: number };
+}
+
+/** One session list per workspace. A list is loaded when it is asked for, and published when it has changed. */
+export class WorkspaceSessions {
+  private inputs: SessionListInputs = { workspaces: [], client: null, selectedWsId: '' };
+  private readonly entries = new Map<string, ListEntry>();
+  private phases: SessionLists['phaseByWorkspaceId'] = {};
+  private published: SessionLists = { workspaceGroups: [], phaseByWorkspaceId: this.phases };
+  private readonly autoRefreshTimers = new Set<ReturnType<typeof setTimeout>>();
+
+  constructor(private readonly onChange: (lists: SessionLists) => void) {}
+
+  /** Follows the service's state. Without a client everything is dropped, and running requests are aborted. */
+  update(inputs: SessionListInputs): void {
+    const previous = this.inputs;
+    this.inputs = inputs;
+    const { workspaces, client, selectedWsId } = inputs;
+    if (!client) this.cancelAutoRefreshes();
+    const listedIds = new Set(client ? workspaces.map(({ id }) => id) : []);
+    for (const id of this.entries.keys()) if (!listedIds.has(id)) this.drop(id);
+
+    const changed = client ? workspaces.filter((workspace) => this.adopt(workspace)) : [];
+    if (selectedWsId && selectedWsId !== previous.selectedWsId) {
+      for (const id of Object.keys(this.phases)) this.setPhase(id, 'preview');
+    }
+    if (previous.client && client !== previous.client) this.reloadFromNewServer();
+    this.publish();
+    this.scheduleAutoRefresh(changed);
+  }
+
+  /** Resolves to true when it stored a list. Never rejects. */
+  readonly refresh = async (id: string, options: RefreshOptions = {}): Promise<boolean> => {
+    const workspaceId = id.trim();
+    const entry = this.entries.get(workspaceId);
+    const { client } = this.inputs;
+    if (!entry || !client) return false;
+    if (entry.backoff && Date.now() < entry.backoff.nextRetryAt) {
+      rendererLogger.info('[SidebarSessions] refresh skipped during backoff', {
+        workspaceId,
+        retryAt: entry.backoff.nextRetryAt,
+      });
+      return false;
+    }
+
+    const seq = ++entry.seq;
+    entry.latestRequest = new AbortController();
+    const { signal } = entry.latestRequest;
+    const startedAt = performance.now();
+    const facts = () => ({ workspaceId, seq, elapsedMs: Math.round(performance.now() - startedAt) });
+    rendererLogger.info('[SidebarSessions] refresh start', { workspaceId, seq });
+    this.changeGroup(entry, { status: 'loading', error: null });
+
+    try {
+      const folder = workspaceFolder(entry.group.workspace);
+      const includeSessionIds = await fetchBoundSessionIds(workspaceId, folder);
+      if (seq !== entry.seq) return false;
+      const items = await fetchSessions(client, { workspaceId, folder, includeSessionIds, signal });
+      if (seq !== entry.seq) {
+        rendererLogger.info('[SidebarSessions] refresh stale before processing', { ...facts(), currentSeq: entry.seq });
+        return false;
+      }
+      this.store(entry, sessionsOfWorkspace(items, entry.group.workspace, includeSessionIds), options);
+      rendererLogger.info('[SidebarSessions] refresh success', { ...facts(), itemCount: items.length });
+      return true;
+    } catch (failure) {
+      const error = (failure instanceof Error && failure.message) || String(failure);
+      if (seq !== entry.seq) {
+        rendererLogger.info('[SidebarSessions] refresh stale in catch', { ...facts(), currentSeq: entry.seq, error });
+      } else if (isAbortError(failure)) {
+        rendererLogger.info('[SidebarSessions] refresh aborted', facts());
+        this.changeGroup(entry, { status: 'idle' });
+      } else {
+        rendererLogger.warn('[SidebarSessions] refresh failed', { ...facts(), error });
+        const count = entry.backoff?.count ?? 0;
+        const waitMs = Math.min(FIRST_BACKOFF_MS * 2 ** count, MAX_BACKOFF_MS);
+        entry.backoff = { count: count + 1, nextRetryAt: Date.now() + waitMs };
+        this.changeGroup(entry, { status: 'error', error });
+      }
+      return false;
+    }
+  };
+
+  readonly expandToFull = async (workspaceId: string): Promise<void> => {
+    this.setPhase(workspaceId.trim(), 'full');
+    this.publish();
+  };
+
+  readonly collapseToPreview = (workspaceId: string): void => {
+    this.setPhase(workspaceId.trim(), 'preview');
+    this.publish();
+  };
+
+  /** A request can hang across a sleep or a network change. Call this when the page is back. */
+  readonly restartStuckRefresh = (): void => {
+    const entry = this.entries.get(this.inputs.selectedWsId);
+    if (document.visibilityState !== 'visible' || entry?.group.status !== 'loading') return;
+    entry.latestRequest?.abort();
+    void this.refresh(this.inputs.selectedWsId);
+  };
+
+  /** Returns whether the workspace is new, or now lies somewhere else. */
+  private adopt(workspace: Workspace): boolean {
+    const entry = this.entries.get(workspace.id);
+    if (!entry) {
+      this.entries.set(workspace.id, { group: emptyGroup(workspace), seq: 0 });
+      return true;
+    }
+    const previous = entry.group.workspace;
+    if (previous === workspace) return false;
+    entry.group = { ...entry.group, workspace };
+    return fingerprintOf(previous) !== fingerprintOf(workspace);
+  }
+
+  private drop(workspaceId: string): void {
+    const entry = this.entries.get(workspaceId);
+    if (!entry) return;
+    entry.seq++;
+    entry.latestRequest?.abort();
+    this.entries.delete(workspaceId);
+    const { [workspaceId]: dropped, ...phases } = this.phases;
+    if (dropped) this.phases = phases;
+  }
+
+  /** Failures of the old server say nothing about the new one, and its last changes may have gone unreported. */
+  private reloadFromNewServer(): void {
+    for (const entry of this.entries.values()) entry.backoff = undefined;
+    for (const [id, entry] of this.entries) if (entry.group.status !== 'idle') void this.refresh(id);
+  }
+
+  /** Only the selected and the default workspace load by themselves. */
+  private scheduleAutoRefresh(changed: Workspace[]): void {
+    const { workspaces, selectedWsId } = this.inputs;
+    const candidates = new Set([selectedWsId, workspaces.find(isDefaultNamedWorkspace)?.id]);
+    const due = [...candidates].flatMap((id) => changed.find((workspace) => workspace.id === id) ?? []);
+    if (due.length === 0) return;
+    const timer = setTimeout(async () => {
+      this.autoRefreshTimers.delete(timer);
+      for (const { id } of due) await this.refresh(id);
+    }, AUTO_REFRESH_DELAY_MS);
+    this.autoRefreshTimers.add(timer);
+  }
+
+  private cancelAutoRefreshes(): void {
+    for (const timer of this.autoRefreshTimers) clearTimeout(timer);
+    this.autoRefreshTimers.clear();
+  }
+
+  private store(entry: ListEntry, items: SessionItem[], options: RefreshOptions): void {
+    const { workspace, sessions: stored } = entry.group;
+    const pins = options.pinnedOverride ?? workspace.pinnedSessions ?? [];
+    for (const { sessionId } of pins) {
+      // An unpin that fails is repeated by the next refresh.
+      if (!items.some(({ id }) => id === sessionId)) unpinSession(workspace.id, sessionId).catch(() => {});
+    }
+    entry.backoff = undefined;
+    this.changeGroup(entry, { sessions: reuseUnchangedSessions(stored, buildSessionList(items, pins)), status: 'ready' });
+  }
+
+  private setPhase(workspaceId: string, phase: SessionListPhase): void {
+    const entry = this.entries.get(workspaceId);
+    if (!entry || (this.phases[workspaceId] ?? 'preview') === phase) return;
+    this.phases = { ...this.phases, [workspaceId]: phase };
+    entry.group = this.withHasMore(entry.group);
+  }
+
+  private changeGroup(entry: ListEntry, change: Partial<WorkspaceSessionGroup>): void {
+    entry.group = this.withHasMore({ ...entry.group, ...change });
+    this.publish();
+  }
+
+  private withHasMore(group: WorkspaceSessionGroup): WorkspaceSessionGroup {
+    const full = this.phases[group.workspace.id] === 'full';
+    return { ...group, hasMore: !full && group.sessions.filter(isRootUserSession).length > PREVIEW_SESSION_COUNT };
+  }
+
+  private publish(): void {
+    const groups = this.inputs.workspaces.map((each) => this.entries.get(each.id)?.group ?? emptyGroup(each));
+    const workspaceGroups = reuseIfSame(this.published.workspaceGroups, groups);
+    if (workspaceGroups === this.published.workspaceGroups && this.phases === this.published.phaseByWorkspaceId) return;
+    this.published = { workspaceGroups, phaseByWorkspaceId: this.phases };
+    this.onChange(this.published);
+  }
+}
+
+function emptyGroup(workspace: Workspace): WorkspaceSessionGroup {
+  return { workspace, sessions: [], hasMore: false, status: 'idle', error: null };
+}
+
+/** Changes when a workspace's sessions come from another folder or server. */
+function fingerprintOf(workspace: Workspace): string {
+  const { workspaceType, remoteType, baseUrl, haldenToken } = workspace;
+  return [
+    workspaceType,
+    workspaceType === 'remote' ? remoteType : '',
+    workspaceFolder(workspace),
+    baseUrl?.trim(),
+    remoteType === 'halden' ? haldenToken?.trim() : '',
+  ].join('|');
+}

@@ -1,0 +1,63 @@
+import { mkdirSync } from 'node:fs';
+import { dirname } from 'node:path';
+import type { Language, ThemeMode } from '@velmor/shared/actions/window';
+import type { Locator, Page } from 'playwright-core';
+import { signedInUser } from './new-user.ts';
+import type { ProgramOptions, RunningProgram } from './running-program.ts';
+
+type ServiceStatus = 'idle' | 'loading' | 'no-workspace' | 'ready' | 'error';
+
+/** A new user whose window shows the ready work area, in Chinese and in the light theme. */
+export async function userAtWork(options?: Partial<ProgramOptions>) {
+  const user = await signedInUser(options);
+  const work = new WorkWindow(user.program);
+  // The sign-in went past the login view, so the page does not know of it yet.
+  await work.reload();
+  return { ...user, work, page: user.program.page };
+}
+
+/** Drives the signed-in main window. */
+export class WorkWindow {
+  readonly page: Page;
+
+  constructor(private readonly program: RunningProgram) {
+    this.page = program.page;
+  }
+
+  get sidebar(): Locator {
+    return this.page.getByRole('complementary').first();
+  }
+
+  /** Waits until the work area shows this state of the agent server. */
+  reaches(status: ServiceStatus): Promise<void> {
+    return this.page.locator(`[data-service-status="${status}"]`).waitFor({ state: 'attached' });
+  }
+
+  /** Also the way to make the page see workspaces that the test has added behind its back. */
+  async reload(): Promise<void> {
+    await this.page.reload();
+    await this.reaches('ready');
+  }
+
+  async setTheme(theme: Exclude<ThemeMode, 'system'>): Promise<void> {
+    await this.program.request('app:setTheme', { theme });
+    await this.page.waitForFunction(`document.documentElement.classList.contains('dark') === ${theme === 'dark'}`);
+  }
+
+  /** Through the account menu, so the sidebar must be open. What the page shows stays as it is. */
+  async setLanguage(language: Language): Promise<void> {
+    await this.sidebar.locator('button[aria-haspopup="menu"]').last().click();
+    await this.page.getByRole('menuitemradio', { name: language === 'en' ? 'English' : '中文' }).click();
+    await this.page.getByRole('button', { name: language === 'en' ? 'Collapse' : '收起', exact: true }).first().waitFor();
+    await this.page.getByRole('menu').waitFor({ state: 'hidden' });
+  }
+
+  resize(width: number, height: number): Promise<void> {
+    return this.page.setViewportSize({ width, height });
+  }
+
+  async screenshot(path: string): Promise<void> {
+    mkdirSync(dirname(path), { recursive: true });
+    await this.page.screenshot({ path, animations: 'disabled' });
+  }
+}
