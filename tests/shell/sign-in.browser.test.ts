@@ -127,7 +127,7 @@ describe('the login view', { timeout: 60_000 }, () => {
     await screen.press('Tab', 'Tab', 'Enter');
     await screen.hasSize(MAIN_WINDOW);
     await screen.account().waitFor();
-    await screen.shows('欢迎使用Velmor');
+    await screen.page.locator('[data-service-status="ready"]').waitFor();
 
     await screen.page.evaluate('setTimeout(() => { throw new Error("Nobody caught this"); })');
     await until("the page's error in the log", () => home.log().includes('Nobody caught this'));
@@ -184,13 +184,13 @@ describe('the frame', { timeout: 60_000 }, () => {
     await screen.chooseInMenu('深色');
     await screen.finds(dark);
     await screen.chooseInMenu('English');
-    await screen.shows('Welcome to Velmor');
+    await screen.button('Collapse').first().waitFor();
     await screen.press('Control+=', 'Control+=');
     await screen.finds(zoomed);
     await program.stop();
 
     const again = await Screen.of((await start()).program);
-    await again.shows('Welcome to Velmor');
+    await again.button('Collapse').first().waitFor();
     await again.finds(`${dark} && ${zoomed}`);
     await again.hasSize('880x640');
     await again.account().press('Enter');

@@ -48,7 +48,10 @@ export class WorkWindow {
   async setLanguage(language: Language): Promise<void> {
     await this.sidebar.locator('button[aria-haspopup="menu"]').last().click();
     await this.page.getByRole('menuitemradio', { name: language === 'en' ? 'English' : '中文' }).click();
-    await this.page.getByRole('button', { name: language === 'en' ? 'Collapse' : '收起', exact: true }).first().waitFor();
+    await this.page
+      .getByRole('button', { name: language === 'en' ? 'Collapse' : '收起', exact: true })
+      .first()
+      .waitFor();
     await this.page.getByRole('menu').waitFor({ state: 'hidden' });
   }
 

@@ -16,7 +16,9 @@ export function AppProviders({ children }: { children: ReactNode }) {
       <LoginOpenProvider>
         <UserProvider>
           <HaldenProvider>
-            <ActivityProvider><AppLinkProvider>{children}</AppLinkProvider></ActivityProvider>
+            <ActivityProvider>
+              <AppLinkProvider>{children}</AppLinkProvider>
+            </ActivityProvider>
           </HaldenProvider>
         </UserProvider>
       </LoginOpenProvider>

@@ -1,7 +1,7 @@
 import { Blocks, Bot, Download, FileText, KeyRound, ListChecks, MessageCircle, Settings } from 'lucide-react';
 import { Navigate, type RouteObject } from 'react-router';
-import { RootLayout } from './root-layout.tsx';
 import { FailedPage, MissingPage, PlannedPage } from './frame/vacant-pages.tsx';
+import { RootLayout } from './root-layout.tsx';
 
 const chat = <PlannedPage icon={MessageCircle} title="nav.chat" />;
 const tasks = <PlannedPage icon={ListChecks} title="work.allTasks" />;

@@ -5,4 +5,6 @@ import { installPageShell } from '../host/page-shell.ts';
 import { appRoutes } from './app-routes.tsx';
 
 installPageShell();
-createRoot(document.getElementById('root') as HTMLElement).render(<RouterProvider router={createHashRouter(appRoutes)} />);
+createRoot(document.getElementById('root') as HTMLElement).render(
+  <RouterProvider router={createHashRouter(appRoutes)} />,
+);

@@ -9,7 +9,9 @@ import { ConfigPromptDialogs } from './service/config-prompt-dialogs.tsx';
 export function Workbench() {
   const arrangement = arrangementOf(useLocation().pathname);
   return (
-    <KitProvider>{arrangement === 'bare' ? <Outlet /> : <SignedInLayout framed={arrangement === 'framed'} />}</KitProvider>
+    <KitProvider>
+      {arrangement === 'bare' ? <Outlet /> : <SignedInLayout framed={arrangement === 'framed'} />}
+    </KitProvider>
   );
 }
 

@@ -48,3 +48,7 @@ test('what is no text gives the default text, else the key', () => {
   expect(t('settings.theme')).toBe('settings.theme');
   expect(t('no.such: key')).toBe('no.such: key');
 });
+
+test('an output path keeps the placeholder that the agent fills in', () => {
+  expect(i18n.t('halden.automations.templates.weeklyReport.outputPath')).toContain('{{yearWeek}}.md');
+});

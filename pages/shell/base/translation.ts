@@ -80,13 +80,16 @@ type TextAt<Messages, Key extends string> = Key extends keyof Messages
     : never;
 
 type PlaceholdersOf<Text> = Text extends `${string}{{${infer Name}}}${infer Rest}`
-  ? Exclude<Name, RunTimePlaceholder> | PlaceholdersOf<Rest>
+  ? Name | PlaceholdersOf<Rest>
   : never;
 
-/** Stays in the text: the agent fills it in when a scheduled job runs. */
-type RunTimePlaceholder = 'yearWeek';
+/** "{{yearWeek}}" stays in its texts: the agent fills it in when a scheduled job runs. */
+type NeedsNoValues<Text> = Text extends `${string}{{yearWeek}}${string}`
+  ? true
+  : Text extends `${string}{{${string}`
+    ? false
+    : true;
 
 /** One of several keys may need no values at all; only the caller knows which one it has. */
-type ValuesFor<Text> = true extends (Text extends unknown ? ([PlaceholdersOf<Text>] extends [never] ? true : false) : never)
-  ? [values?: Values]
-  : [values: Record<PlaceholdersOf<Text>, string | number>];
+type ValuesFor<Text> =
+  true extends NeedsNoValues<Text> ? [values?: Values] : [values: Record<PlaceholdersOf<Text>, string | number>];

@@ -1,5 +1,6 @@
 import { describe, expect, test, vi } from 'vitest';
 import { digitalEmployeeClient } from '../../digital-employee/model/digital-employee-client.ts';
+import { openForeignLink } from '../kit/external-link.tsx';
 import { failure, installTestHost, success, toasts } from '../testing/test-host.ts';
 import { accountClient } from './account-client.ts';
 import { allowDisplaySleep, preventDisplaySleep } from './display-sleep.ts';
@@ -32,7 +33,7 @@ test.each<[string, () => Promise<unknown>, unknown, 'toast' | 'silence']>([
   expect(toasts()).toEqual(told === 'toast' ? ['No'] : []);
 });
 
-test('only web and mail addresses, and pages of our own site, go to the system', async () => {
+test('of foreign links only web and mail addresses, and pages of our own site, go to the system', async () => {
   const host = installTestHost({ openBrowser: () => success() });
   const harmless = ['https://example.com/a', 'HTTP://example.com', 'mailto:a@example.com', '/legal/terms'];
   const others = [
@@ -44,8 +45,14 @@ test('only web and mail addresses, and pages of our own site, go to the system',
     '@a.com',
     ' ssh://a',
   ];
-  for (const url of [...others, ...harmless]) await accountClient.openBrowser({ url });
+  for (const url of [...others, ...harmless]) openForeignLink(url);
   expect(host.got('openBrowser')).toEqual(harmless.map((url) => ({ url })));
+  expect(await accountClient.openBrowser({ url: 'file:///page.html' })).toEqual(success());
+});
+
+test('a check for running tasks that is rejected counts as none running', async () => {
+  installTestHost({ 'logout:check-running': () => Promise.reject(new Error('Gone')) });
+  expect(await accountClient.checkLogoutRunning()).toEqual({ running: false });
 });
 
 describe('the local interface', () => {

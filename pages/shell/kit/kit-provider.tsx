@@ -30,7 +30,10 @@ export function KitProvider({ children }: { children: ReactNode }) {
     <StyleProvider layer>
       <ConfigProvider {...DEFAULTS} theme={theme} locale={i18n.language === 'en' ? english : chinese}>
         <LucideProvider size={16} strokeWidth={1.75}>
-          <App className="h-full"><ToastRegistration />{children}</App>
+          <App className="h-full">
+            <ToastRegistration />
+            {children}
+          </App>
         </LucideProvider>
       </ConfigProvider>
     </StyleProvider>

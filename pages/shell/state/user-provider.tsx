@@ -57,7 +57,10 @@ export function UserProvider({ children }: { children: ReactNode }) {
   const state = useMemo<UserState>(
     () => ({
       userLoading,
-      userInfo: { ...(user ?? { phone: null, username: t('user.visitor'), token: '' }), avatar: user?.avatar || defaultAvatar },
+      userInfo: {
+        ...(user ?? { phone: null, username: t('user.visitor'), token: '' }),
+        avatar: user?.avatar || defaultAvatar,
+      },
       isVisitor,
       setIsVisitor,
       setUserInfo: setUser,

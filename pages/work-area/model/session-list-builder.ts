@@ -66,7 +66,15 @@ export function reuseUnchangedSessions(stored: SessionSummary[], next: SessionSu
 }
 
 function summaryOf({ id, title = '', slug, parentID, source, time, directory }: SessionItem): SessionSummary {
-  return { id, title, slug, parentID, source, directory, time: time && { updated: time.updated, created: time.created } };
+  return {
+    id,
+    title,
+    slug,
+    parentID,
+    source,
+    directory,
+    time: time && { updated: time.updated, created: time.created },
+  };
 }
 
 function isSameEntry(a: SessionSummary, b: SessionSummary): boolean {

@@ -24,7 +24,15 @@ export function mergeHostRecords(items: ServerWorkspace[], records: ListedWorksp
     if (!record) return item;
     const { isNew, presetVersion, presetResourceHash, presetLastPromptedVersion, pinnedSessions } = record;
     const displayName = item.displayName || record.displayName;
-    return { ...item, displayName, isNew, presetVersion, presetResourceHash, presetLastPromptedVersion, pinnedSessions };
+    return {
+      ...item,
+      displayName,
+      isNew,
+      presetVersion,
+      presetResourceHash,
+      presetLastPromptedVersion,
+      pinnedSessions,
+    };
   });
 }
 

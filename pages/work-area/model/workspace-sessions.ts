@@ -5,7 +5,12 @@ import { isDefaultNamedWorkspace } from '../../shell/base/folder-keys.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { unpinSession } from '../../shell/host/workspace-host-client.ts';
 import { reuseIfSame } from './reuse-list.ts';
-import { buildSessionList, reuseUnchangedSessions, type SessionItem, sessionsOfWorkspace } from './session-list-builder.ts';
+import {
+  buildSessionList,
+  reuseUnchangedSessions,
+  type SessionItem,
+  sessionsOfWorkspace,
+} from './session-list-builder.ts';
 import { fetchBoundSessionIds, fetchSessions } from './session-list-requests.ts';
 import {
   PREVIEW_SESSION_COUNT,
@@ -192,7 +197,10 @@ export class WorkspaceSessions {
       if (!items.some(({ id }) => id === sessionId)) unpinSession(workspace.id, sessionId).catch(() => {});
     }
     entry.backoff = undefined;
-    this.changeGroup(entry, { sessions: reuseUnchangedSessions(stored, buildSessionList(items, pins)), status: 'ready' });
+    this.changeGroup(entry, {
+      sessions: reuseUnchangedSessions(stored, buildSessionList(items, pins)),
+      status: 'ready',
+    });
   }
 
   private setPhase(workspaceId: string, phase: SessionListPhase): void {

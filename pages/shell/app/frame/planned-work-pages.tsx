@@ -11,8 +11,15 @@ interface Closable {
   onClose(): void;
 }
 
+export function SessionSurface({ visible }: { visible: boolean }) {
+  const { t } = useTranslation();
+  return (
+    visible && <EmptyState icon={Clock} title={t('halden.welcomeTitle')} description={t('frame.workNotBuiltYet')} />
+  );
+}
+
 export function ExtensionsPage({ onClose }: Closable) {
-  return <PlannedView icon={Blocks} title="sidebar.extensions" onClose={onClose} />;
+  return <PlannedView icon={Blocks} title="sidebar.skills" onClose={onClose} />;
 }
 
 export function AutomationsPage({ onClose }: Closable) {

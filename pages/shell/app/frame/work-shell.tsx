@@ -5,7 +5,7 @@ import { useEscape } from '../../kit/escape.ts';
 import { type AgentServiceStatus, useHalden, useHaldenStore } from '../../state/halden-context.ts';
 import { HaldenAppProvider, type SessionTarget, useHaldenApp } from '../../state/work-page-state.tsx';
 import { EmptyWorkspaceGuide } from './empty-workspace-guide.tsx';
-import { AutomationsPage, ExtensionsPage, SettingsDialog } from './planned-work-pages.tsx';
+import { AutomationsPage, ExtensionsPage, SessionSurface, SettingsDialog } from './planned-work-pages.tsx';
 import { ServiceStartError, StartupLoading } from './startup-views.tsx';
 
 const EXTENSION_SUB_TABS = ['skills', 'mcp', 'agents'] as const;
@@ -75,7 +75,9 @@ function StatusView({ status }: { status: Exclude<AgentServiceStatus, 'ready'> }
     case 'idle':
       return <StartupLoading text={t('halden.waitingInit')} />;
     case 'loading':
-      return <StartupLoading text={t('halden.startingService')} tips={t('halden.startingTips', { returnObjects: true })} />;
+      return (
+        <StartupLoading text={t('halden.startingService')} tips={t('halden.startingTips', { returnObjects: true })} />
+      );
     case 'error':
       return <ServiceStartError message={errorMsg} onRetry={() => void startService()} />;
     case 'no-workspace':

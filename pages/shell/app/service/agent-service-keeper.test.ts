@@ -1,79 +1,90 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { untypedHub } from '../host/event-hub.ts';
-import { failure, installTestHost, lateAnswer, success, toasts } from '../testing/test-host.ts';
-import { AgentServiceKeeper, type ServiceFailure } from './agent-service-keeper.ts';
+import { failure, installTestHost, lateAnswer, success, toasts } from '../../testing/test-host.ts';
+import { AgentServiceKeeper } from './agent-service-keeper.ts';
 
-const lose = () => untypedHub.emit('haldenServiceLost', {});
-const update = () => untypedHub.emit('haldenServiceUpdated', {});
+const running = () => success({ baseUrl: 'http://127.0.0.1:1' });
 const pass = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000);
 
-function startKeeper(answer: () => unknown) {
+/** The first start succeeds; `answer` serves all later ones. */
+async function startKeeper(answer: (keeper: AgentServiceKeeper) => unknown) {
   vi.useFakeTimers({ now: 0 });
-  const seen = { askedAtSeconds: [] as number[], failure: null as ServiceFailure | null };
-  installTestHost({
-    'halden:ensureStarted': () => {
-      seen.askedAtSeconds.push(Math.round(Date.now() / 1000));
-      return answer();
-    },
+  const seen = { askedAtSeconds: [] as number[], failure: null as string | null };
+  const keeper = new AgentServiceKeeper({
+    connected: () => (seen.failure = null),
+    reconnecting: () => (seen.failure = null),
+    failed: (error) => (seen.failure = (error as Error).message),
   });
-  const keeper = new AgentServiceKeeper((shown) => (seen.failure = shown));
-  keeper.start();
+  installTestHost({
+    'halden:ensureStarted': () =>
+      seen.askedAtSeconds.push(Math.round(Date.now() / 1000)) === 1 ? running() : answer(keeper),
+  });
   onTestFinished(() => {
     keeper.stop();
     vi.useRealTimers();
   });
+  await keeper.start();
   return { keeper, seen };
 }
 
-async function startAndDie() {
-  await update();
-  setTimeout(() => void lose(), 10);
-  return success();
+const losing = (answer: () => unknown) => (keeper: AgentServiceKeeper) => {
+  keeper.serverLost();
+  return answer();
+};
+
+function startAndDie(keeper: AgentServiceKeeper) {
+  keeper.serverAnnounced();
+  setTimeout(() => keeper.serverLost(), 10);
+  return running();
 }
 
-test.each<[string, () => unknown, string]>([
+test.each<[string, (keeper: AgentServiceKeeper) => unknown, string]>([
   ['is refused', () => failure('No port'), 'No port'],
   ['fails on the channel', () => Promise.reject(new Error('Gone')), 'Gone'],
-  ['is told as lost and as refused', () => lose().then(() => failure('No port')), 'No port'],
-  ['dies before its answer arrives', () => lose().then(() => success()), ''],
+  ['is reported as lost and as refused', losing(() => failure('No port')), 'No port'],
+  ['dies before its answer arrives', losing(running), ''],
   ['succeeds, and the server dies', startAndDie, ''],
-])('a start that always %s is tried after growing pauses, then given up', async (_, answer, message) => {
-  const { seen } = startKeeper(answer);
+])('a restart that always %s is tried after growing pauses, then given up', async (_, answer, message) => {
+  const { keeper, seen } = await startKeeper(answer);
+  keeper.serverLost();
   await pass(30);
   expect(seen.failure).toBeNull();
   await pass(600);
-  expect(seen).toEqual({ askedAtSeconds: [0, 0, 1, 3, 7, 15, 31], failure: { message } });
+  expect(seen).toEqual({ askedAtSeconds: [0, 0, 1, 3, 7, 15, 31], failure: message });
   expect(toasts()).toEqual([]);
 });
 
 test('a server that dies only now and then is back at once every time', async () => {
-  const { seen } = startKeeper(success);
+  const { keeper, seen } = await startKeeper(running);
   for (let death = 0; death < 8; death++) {
     await pass(60);
-    await lose();
+    keeper.serverLost();
   }
   await pass(0);
   expect(seen).toEqual({ askedAtSeconds: [0, 60, 120, 180, 240, 300, 360, 420, 480], failure: null });
 });
 
-test.each<[string, (keeper: AgentServiceKeeper) => unknown]>([
-  ['the user', (keeper) => keeper.retry()],
-  ['a server that somebody else has started', () => update().then(lose)],
-])('after giving up, %s clears the failure and brings the patience back', async (_, revive) => {
-  const { keeper, seen } = startKeeper(() => failure('No port'));
+test('after giving up, a server that somebody else has started gets all attempts again', async () => {
+  const { keeper, seen } = await startKeeper(() => failure('No port'));
+  keeper.serverLost();
   await pass(100);
-  await revive(keeper);
+  keeper.serverAnnounced();
+  keeper.serverLost();
   await pass(30);
   expect(seen.failure).toBeNull();
   expect(seen.askedAtSeconds.at(-1)).toBe(115);
 });
 
-test('nothing is asked after the stop, whatever was under way', async () => {
+test.each<[string, (keeper: AgentServiceKeeper) => void, string | null]>([
+  ['the stop', (keeper) => keeper.stop(), null],
+  ['a cancelled repair', (keeper) => keeper.stopRetrying(), 'Refused'],
+])('nothing more is asked after %s', async (_, end, shown) => {
   const late = lateAnswer();
-  const { keeper, seen } = startKeeper(late.handler);
-  keeper.stop();
-  late.give(failure('Stopped'));
-  await lose();
+  const { keeper, seen } = await startKeeper(late.handler);
+  keeper.serverLost();
+  await pass(0);
+  end(keeper);
+  late.give(failure('Refused'));
+  keeper.serverLost();
   await pass(600);
-  expect(seen).toEqual({ askedAtSeconds: [0], failure: null });
+  expect(seen).toEqual({ askedAtSeconds: [0, 0], failure: shown });
 });

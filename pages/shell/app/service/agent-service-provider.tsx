@@ -1,10 +1,10 @@
 import { createContext, type ReactNode, useEffect, useState } from 'react';
 import { useLocation } from 'react-router';
+import { arrangementOf } from '../../base/route-arrangement.ts';
 import { HaldenContext } from '../../state/halden-context.ts';
 import { useLayout } from '../../state/layout-state.tsx';
 import { useProvided } from '../../state/provided.ts';
 import { useLoginOpen } from '../../state/user-provider.tsx';
-import { arrangementOf } from '../../base/route-arrangement.ts';
 import { AgentService } from './agent-service.ts';
 
 const AgentServiceContext = createContext<AgentService | null>(null);
@@ -18,7 +18,10 @@ export function HaldenProvider({ children }: { children: ReactNode }) {
   const bare = arrangementOf(useLocation().pathname) === 'bare';
 
   useEffect(() => service.listen(), [service]);
-  useEffect(() => service.follow({ signedIn: !isVisitor && !bare, inWorkMode }), [service, isVisitor, bare, inWorkMode]);
+  useEffect(
+    () => service.follow({ signedIn: !isVisitor && !bare, inWorkMode }),
+    [service, isVisitor, bare, inWorkMode],
+  );
 
   return (
     <AgentServiceContext value={service}>

@@ -168,7 +168,9 @@ export class AgentService {
       hostToken: (info.hostToken ?? known.hostToken) || null,
     };
     const same =
-      connection.baseUrl === known.baseUrl && connection.token === known.token && connection.hostToken === known.hostToken;
+      connection.baseUrl === known.baseUrl &&
+      connection.token === known.token &&
+      connection.hostToken === known.hostToken;
     const client = same ? known.client : createAgentServerClient(connection);
     this.store.setState({ ...connection, client, status: 'ready', errorMsg: '' });
   }

@@ -20,7 +20,11 @@ export function ConfigAutoFixedNotice({ info, onClose, onView }: ConfigAutoFixed
   const entity =
     rows.length === info.removedMcps.length
       ? t('halden.mcp.autofixedEntityMcp')
-      : t(rows.length === info.removedAgents.length ? 'halden.mcp.autofixedEntityAgent' : 'halden.mcp.autofixedEntityConfig');
+      : t(
+          rows.length === info.removedAgents.length
+            ? 'halden.mcp.autofixedEntityAgent'
+            : 'halden.mcp.autofixedEntityConfig',
+        );
   const title = (
     <>
       <span className="mb-3 grid size-10 place-items-center rounded-full bg-warn-soft text-dot-run">

@@ -33,10 +33,13 @@ export function configurationPushHandlers(store: ServiceStore, prompts: StoreApi
 
     haldenPresetUpgradeAsk({ toAdd = [], toUpdate = [], preserved = [], ...ask }) {
       store.setState({ presetUpgradeResult: null, presetUpgradeRequest: { ...ask, toAdd, toUpdate, preserved } });
-      rendererLogger.info(`[HaldenContext] Preset upgrade ask: ${ask.preset} ${ask.currentVersion} → ${ask.targetVersion}`);
+      rendererLogger.info(
+        `[HaldenContext] Preset upgrade ask: ${ask.preset} ${ask.currentVersion} → ${ask.targetVersion}`,
+      );
     },
     haldenPresetUpgradeResult({ requestId, workspaceId, status }) {
-      if (requestId && workspaceId && status) store.setState({ presetUpgradeResult: { requestId, workspaceId, status } });
+      if (requestId && workspaceId && status)
+        store.setState({ presetUpgradeResult: { requestId, workspaceId, status } });
     },
   };
 }

@@ -1,6 +1,10 @@
 import type { ListedWorkspace } from '@velmor/shared/actions/workspace';
 import type { Workspace } from '../../../work-area/model/workspace.ts';
-import { hideStarterDefaultTask, keepWorkspaceOrder, mergeHostRecords } from '../../../work-area/model/workspace-merge.ts';
+import {
+  hideStarterDefaultTask,
+  keepWorkspaceOrder,
+  mergeHostRecords,
+} from '../../../work-area/model/workspace-merge.ts';
 import { pickSelectedWorkspace } from '../../../work-area/model/workspace-selection.ts';
 import { rendererLogger } from '../../host/page-logger.ts';
 import { fetchWorkspaceBootstrap } from '../../host/workspace-host-client.ts';
