@@ -1,5 +1,6 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
+import { MemoryRouter } from 'react-router';
 import { afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { i18n } from '../../base/translation.ts';
 import { failure, installTestHost, lateAnswer, success, toasts } from '../../testing/test-host.ts';
@@ -18,9 +19,11 @@ afterEach(cleanup);
 async function fillIn(phone: string, code: string, handlers: Parameters<typeof installTestHost>[0] = {}) {
   const host = installTestHost({ getUserInfo: () => success({ userInfo: null, isVisitor: true }), ...handlers });
   render(
-    <AppProviders>
-      <AuthGate>The program</AuthGate>
-    </AppProviders>,
+    <MemoryRouter>
+      <AppProviders>
+        <AuthGate>The program</AuthGate>
+      </AppProviders>
+    </MemoryRouter>,
   );
   await userEvent.type(await screen.findByLabelText('请输入手机号'), phone);
   await userEvent.type(screen.getByLabelText('请输入验证码'), code);
