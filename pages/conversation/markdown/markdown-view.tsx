@@ -1,6 +1,38 @@
 import type { SearchResult } from '@velmor/shared/search-result';
+import {
+  memo,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useMemo,
+  useReducer,
+  useRef,
+  useState,
+} from 'react';
+import { createPortal } from 'react-dom';
 import { cn } from '../../shell/base/class-names.ts';
+import { useDarkMode } from '../../shell/base/dark-mode.ts';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { useAppMode } from '../../shell/state/layout-state.tsx';
+import { attachDiagramPanZoom } from '../diagrams/diagram-pan-zoom.ts';
+import { renderPendingDiagrams } from '../diagrams/diagram-pass.ts';
 import type { WorkspaceSkill } from '../model/workspace-skill.ts';
+import { attachCitationTooltip } from './citation-tooltip.ts';
+import { handleMarkdownClick, handleMarkdownKey } from './markdown-clicks.ts';
+import { renderMarkdownInto } from './markdown-render.ts';
+import { useMessageSearch } from './message-search-context.ts';
+import type { MarkdownRenderSettings } from './rules/render-settings.ts';
+import { markSearchHits } from './search-marks.ts';
+import { SkillChip } from './skill-chip.tsx';
+import { useWorkingDir } from './working-dir-context.ts';
+import './cards.css';
+import './markdown.css';
+
+/** A streaming text that was drawn more recently than this waits for the next frame. */
+const STREAMING_INTERVAL_MS = 50;
+
+const NONE: readonly never[] = [];
 
 interface MarkdownViewProps {
   source?: string;
@@ -20,6 +52,118 @@ interface MarkdownViewProps {
   skills?: readonly WorkspaceSkill[];
 }
 
-export function MarkdownView({ source, className }: MarkdownViewProps) {
-  return <div className={cn('whitespace-pre-wrap text-reading', className)}>{source}</div>;
+/** Everything that the content depends on. The effects that work on the content run again when this is a new object. */
+interface Content extends Omit<MarkdownRenderSettings, 'pendingLoads'> {
+  source: string;
+  loadedLibraries: number;
+}
+
+type Root = RefObject<HTMLElement | null>;
+
+/** The one markdown component of the pages. React draws only the root and the skill chips; the rest is written as HTML. */
+export const MarkdownView = memo(function MarkdownView({
+  source = '',
+  streaming = false,
+  className,
+  inline = false,
+  messageId,
+  partId,
+  refererList = NONE,
+  enableLocalFileLinks = false,
+  skills = NONE,
+}: MarkdownViewProps) {
+  const root = useRef<HTMLDivElement>(null);
+  const workingDir = useWorkingDir();
+  const { language } = useTranslation().i18n;
+  const [loadedLibraries, onLibraryLoaded] = useReducer((count: number) => count + 1, 0);
+  const content = useMemo<Content>(
+    () => ({ source, streaming, inline, workingDir, enableLocalFileLinks, skills, language, loadedLibraries }),
+    [source, streaming, inline, workingDir, enableLocalFileLinks, skills, language, loadedLibraries],
+  );
+
+  const placeholders = useRenderedContent(root, content, onLibraryLoaded);
+  useDiagrams(root, content);
+  useSearchMarks(root, content, messageId, partId);
+  useInteraction(root, workingDir, refererList);
+
+  return (
+    <>
+      <div ref={root} className={cn('markdown-view', inline && 'markdown-inline', className)} />
+      {placeholders.map((placeholder, index) => {
+        const skill = skills.find(({ name }) => name === placeholder.getAttribute('data-markdown-skill-name'));
+        return skill && createPortal(<SkillChip skill={skill} />, placeholder, index);
+      })}
+    </>
+  );
+});
+
+/** @returns The placeholders for skill chips in the written content. */
+function useRenderedContent(root: Root, content: Content, onLibraryLoaded: () => void): readonly Element[] {
+  const [placeholders, setPlaceholders] = useState<readonly Element[]>(NONE);
+  const lastRenderAt = useRef(Number.NEGATIVE_INFINITY);
+
+  useLayoutEffect(() => {
+    function render(): void {
+      if (!root.current) return;
+      lastRenderAt.current = performance.now();
+      const pendingLoads = new Set<Promise<void>>();
+      renderMarkdownInto(root.current, content.source, { ...content, pendingLoads });
+      for (const load of pendingLoads) void load.then(onLibraryLoaded);
+      const found = [...root.current.querySelectorAll('[data-markdown-skill-name]')];
+      setPlaceholders((known) =>
+        found.length === known.length && found.every((each, index) => each === known[index]) ? known : found,
+      );
+    }
+    if (!content.streaming || performance.now() - lastRenderAt.current >= STREAMING_INTERVAL_MS) return render();
+    const frame = requestAnimationFrame(render);
+    return () => cancelAnimationFrame(frame);
+  }, [root, content, onLibraryLoaded]);
+
+  return placeholders;
+}
+
+function useDiagrams(root: Root, content: Content): void {
+  const isDark = useDarkMode();
+  useLayoutEffect(() => {
+    if (root.current && !content.streaming) return renderPendingDiagrams(root.current, isDark);
+  }, [root, content, isDark]);
+}
+
+/** React runs this effect's clean-up before the next render of the content, which therefore never meets a mark. */
+function useSearchMarks(root: Root, content: Content, messageId?: string, partId?: string): void {
+  const search = useMessageSearch();
+  const { query } = search;
+  const holdsActiveHit = messageId && partId && messageId === search.activeMessageId && partId === search.activePartId;
+  const activeOffset = holdsActiveHit ? search.activeOffset : -1;
+  useLayoutEffect(() => {
+    if (!root.current || content.streaming || query === '') return;
+    return markSearchHits(root.current, { query, source: content.source, activeOffset });
+  }, [root, content, query, activeOffset]);
+}
+
+function useInteraction(root: Root, workingDir: string, refererList: readonly SearchResult[]): void {
+  const appMode = useAppMode();
+  const onClick = useEffectEvent((event: MouseEvent) =>
+    handleMarkdownClick(event, { appMode, workingDir, refererList }),
+  );
+
+  useEffect(() => {
+    const element = root.current;
+    if (!element) return;
+    const click = (event: MouseEvent) => onClick(event);
+    element.addEventListener('click', click);
+    element.addEventListener('auxclick', click);
+    element.addEventListener('keydown', handleMarkdownKey);
+    const detachPanZoom = attachDiagramPanZoom(element);
+    return () => {
+      element.removeEventListener('click', click);
+      element.removeEventListener('auxclick', click);
+      element.removeEventListener('keydown', handleMarkdownKey);
+      detachPanZoom();
+    };
+  }, [root]);
+
+  useEffect(() => {
+    if (root.current && refererList.length > 0) return attachCitationTooltip(root.current, refererList);
+  }, [root, refererList]);
 }

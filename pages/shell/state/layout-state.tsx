@@ -1,5 +1,5 @@
 import type { ChatModel } from '@velmor/shared/actions/account';
-import { createContext, type ReactNode, useCallback, useEffect, useMemo, useState } from 'react';
+import { createContext, type ReactNode, use, useCallback, useEffect, useMemo, useState } from 'react';
 import { accountClient } from '../host/account-client.ts';
 import { useHubEvent } from '../host/hub-event.ts';
 import { Spinner } from '../kit/spinner.tsx';
@@ -32,6 +32,7 @@ interface LayoutState {
 }
 
 const LayoutContext = createContext<LayoutState | null>(null);
+const AppModeContext = createContext<AppMode>('work');
 
 /** How this window is laid out, for as long as its page lives. */
 export function LoginOpenProvider({ children }: { children: ReactNode }) {
@@ -62,7 +63,7 @@ export function LoginOpenProvider({ children }: { children: ReactNode }) {
 
   return (
     <LayoutContext value={state}>
-      {children}
+      <AppModeContext value={appMode}>{children}</AppModeContext>
       {loadingTip !== null && (
         <div className="fixed inset-0 z-1000 grid place-content-center justify-items-center gap-3 bg-surface/80 text-row text-ink-2">
           <Spinner size={32} />
@@ -75,6 +76,11 @@ export function LoginOpenProvider({ children }: { children: ReactNode }) {
 
 export function useLayout(): LayoutState {
   return useProvided(LayoutContext, 'useLayout must be used within a LoginOpenProvider');
+}
+
+/** The mode alone, for views that are too many to redraw with every other change of the layout. */
+export function useAppMode(): AppMode {
+  return use(AppModeContext);
 }
 
 /** A window that becomes narrow closes its sidebar, one that becomes wide opens it; in between the user decides. */

@@ -1,0 +1,97 @@
+/*
+ * The diagram library lays a diagram out in a live document, where a picture in a label or a `url()` in a style would
+ * be requested before anything could be sanitised. So it runs in a frame without origin, network or host bridge, and
+ * its result is only ever shown as an image.
+ */
+import { fieldsOf } from '@velmor/shared/is-record';
+import type { MermaidConfig } from 'mermaid';
+import libraryUrl from 'mermaid/dist/mermaid.min.js?url';
+import { i18n } from '../../shell/base/translation.ts';
+import sandboxScript from './diagram-sandbox.js?raw';
+
+/** Some sources keep the library busy for ever, and all later diagrams would wait behind them. */
+const RENDER_TIMEOUT_MS = 30_000;
+
+interface Sandbox {
+  frame: HTMLIFrameElement;
+  port: MessagePort;
+  /** The theme of the settings that the library has. Undefined until it has received them. */
+  dark?: boolean;
+}
+
+const diagramRendererState: { importPromise?: Promise<Sandbox>; importFailed: boolean } = { importFailed: false };
+
+let nextDiagramId = 0;
+
+/** Draws a diagram as the text of an SVG file. Calls must not overlap. */
+export async function renderDiagram(source: string, isDark: boolean): Promise<string> {
+  const sandbox = await loadMermaid();
+  const settings = sandbox.dark === isDark ? undefined : rendererSettings(isDark);
+  sandbox.dark = isDark;
+  sandbox.port.postMessage({ id: `mermaid-${nextDiagramId++}`, source, settings });
+  const { svg, error } = fieldsOf(await nextReply(sandbox));
+  if (typeof svg !== 'string') throw new Error(String(error));
+  return svg;
+}
+
+async function loadMermaid(): Promise<Sandbox> {
+  if (diagramRendererState.importFailed) throw new Error('mermaid import previously failed');
+  try {
+    diagramRendererState.importPromise ??= startSandbox();
+    return await diagramRendererState.importPromise;
+  } catch (error) {
+    diagramRendererState.importFailed = true;
+    throw error;
+  }
+}
+
+async function startSandbox(): Promise<Sandbox> {
+  const response = await fetch(libraryUrl);
+  if (!response.ok) throw new Error(`${response.status} ${libraryUrl}`);
+  const libraryCode = await response.text();
+
+  const nonce = crypto.randomUUID();
+  const policy = `default-src 'none'; script-src 'nonce-${nonce}'; style-src 'unsafe-inline'; img-src data:`;
+  const frame = document.createElement('iframe');
+  frame.className = 'diagram-sandbox';
+  frame.inert = true;
+  frame.sandbox.add('allow-scripts');
+  // Charts take the width of the body, and a frame that is never painted may have none.
+  frame.srcdoc = `<!doctype html><meta http-equiv="Content-Security-Policy" content="${policy}">
+    <body style="width: 860px"><script nonce="${nonce}">${sandboxScript}</script>`;
+  await new Promise((resolve) => {
+    frame.addEventListener('load', resolve);
+    document.body.append(frame);
+  });
+
+  const { port1, port2 } = new MessageChannel();
+  frame.contentWindow?.postMessage(libraryCode, '*', [port2]);
+  return { frame, port: port1 };
+}
+
+function nextReply({ frame, port }: Sandbox): Promise<unknown> {
+  return new Promise((resolve, reject) => {
+    const timeout = setTimeout(() => {
+      port.close();
+      frame.remove();
+      diagramRendererState.importPromise = undefined;
+      reject(new Error(i18n.t('mermaid.timedOut')));
+    }, RENDER_TIMEOUT_MS);
+    port.onmessage = ({ data }) => {
+      clearTimeout(timeout);
+      resolve(data);
+    };
+  });
+}
+
+function rendererSettings(isDark: boolean): MermaidConfig {
+  return {
+    startOnLoad: false,
+    theme: isDark ? 'dark' : 'default',
+    securityLevel: 'strict',
+    fontFamily: 'monospace',
+    suppressErrorRendering: true,
+    htmlLabels: true,
+    flowchart: { useMaxWidth: true },
+  };
+}

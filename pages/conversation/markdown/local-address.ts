@@ -1,0 +1,19 @@
+import { isAbsolutePath, resolveAgainstBase } from '../../shell/base/local-paths.ts';
+
+/** A single letter before the colon is a drive. */
+const SCHEME_OR_HOST = /^(?:[a-z][a-z\d+.-]+:|\/\/)/i;
+
+/** The absolute path of a link's or picture's address that has no scheme. "#" and "?" are part of the name. */
+export function localPathOf(address: string, workingDir: string): string | null {
+  if (SCHEME_OR_HOST.test(address)) return null;
+  const path = resolveAgainstBase((percentDecoded(address) ?? address).replace(/^\.\/+/, ''), workingDir);
+  return isAbsolutePath(path) ? path : null;
+}
+
+export function percentDecoded(text: string): string | null {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return null;
+  }
+}

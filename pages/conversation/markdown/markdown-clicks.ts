@@ -1,0 +1,105 @@
+import type { SearchResult } from '@velmor/shared/search-result';
+import { i18n } from '../../shell/base/translation.ts';
+import { accountClient } from '../../shell/host/account-client.ts';
+import { openForeignLink } from '../../shell/kit/external-link.tsx';
+import type { AppMode } from '../../shell/state/layout-state.tsx';
+import { downloadMermaidPng } from '../diagrams/diagram-png.ts';
+import { downloadSvgFile, SvgZoomOverlay } from '../drawings/svg-actions.ts';
+import { citedPageAt } from './citation-tooltip.ts';
+import { localPathOf } from './local-address.ts';
+import { followLocalFileLink, openLocalFile } from './local-file-links.ts';
+
+const COPIED_MS = 2000;
+const MIDDLE_BUTTON = 1;
+const WEB_ADDRESS = /^https?:/i;
+
+interface ClickContext {
+  appMode: AppMode;
+  workingDir: string;
+  refererList: readonly SearchResult[];
+}
+
+/** By the button's class: which element of its card it acts on, and how. */
+const CARD_BUTTONS: Record<string, [target: string, act: (target: Element) => unknown]> = {
+  'mermaid-source-toggle': ['.mermaid-source-details', toggleDisclosure],
+  'mermaid-copy-btn': ['.mermaid-copy-btn', (button) => copy(button.getAttribute('data-source'))],
+  'mermaid-download-btn': ['.mermaid-svg-wrapper', downloadMermaidPng],
+  'velmor-svg-zoom-btn': ['.velmor-svg-wrapper', SvgZoomOverlay],
+  'velmor-svg-download-btn': ['.velmor-svg-wrapper', downloadSvgFile],
+  'visual-widget-source-toggle': ['details.visual-widget-source', toggleDisclosure],
+  'visual-widget-zoom-btn': ['.visual-widget-svg', SvgZoomOverlay],
+  'visual-widget-download-btn': ['.visual-widget-svg', downloadSvgFile],
+  'code-copy-btn': ['.code-copy-btn', copyCode],
+};
+
+/** Answers a click on a link, a card's button or a citation badge of a rendered text. */
+export function handleMarkdownClick(event: MouseEvent, context: ClickContext): void {
+  const { target } = event;
+  if (!(target instanceof Element) || event.button > MIDDLE_BUTTON) return;
+  const href = target.closest('a')?.getAttribute('href');
+  const fileLink = target.closest('[data-local-file-path]');
+  // A drawing can give its shapes any class, but it cannot hold a button.
+  const button = target.closest('button.card-button');
+  const citedUrl = citedPageAt(target, context.refererList)?.url;
+
+  if (typeof href === 'string') followLink(href.trim(), context);
+  else if (fileLink) void followLocalFileLink(fileLink);
+  else if (button && event.type === 'click') pressCardButton(button, event);
+  else if (citedUrl && WEB_ADDRESS.test(citedUrl)) followLink(citedUrl, context);
+  else return;
+  // Also for a link that leads nowhere: the window must never leave its page.
+  event.preventDefault();
+}
+
+export function handleMarkdownKey(event: KeyboardEvent): void {
+  if ((event.key !== 'Enter' && event.key !== ' ') || event.isComposing || !(event.target instanceof Element)) return;
+  const fileLink = event.target.closest('[data-local-file-path]');
+  if (!fileLink) return;
+  event.preventDefault();
+  void followLocalFileLink(fileLink);
+}
+
+function followLink(address: string, { appMode, workingDir }: ClickContext): void {
+  const isWeb = WEB_ADDRESS.test(address);
+  if (address.startsWith('#')) {
+    document.getElementById(address.slice(1))?.scrollIntoView({ behavior: 'smooth' });
+  } else if (/^mailto:/i.test(address) || (isWeb && appMode === 'chat')) {
+    // The chat has no side panel.
+    void openForeignLink(address);
+  } else if (isWeb || /^file:/i.test(address)) {
+    accountClient.openInBuiltInBrowser({ url: URL.parse(address)?.href ?? address });
+  } else {
+    const path = localPathOf(address, workingDir);
+    if (path) void openLocalFile(path);
+  }
+}
+
+function pressCardButton(button: Element, event: Event): void {
+  event.stopPropagation();
+  for (const [className, [selector, act]] of Object.entries(CARD_BUTTONS)) {
+    const target = button.classList.contains(className) && button.closest('.card')?.querySelector(selector);
+    if (target) act(target);
+  }
+}
+
+function toggleDisclosure(details: Element): void {
+  details.toggleAttribute('open');
+}
+
+async function copyCode(button: Element): Promise<void> {
+  if (!(await copy(button.getAttribute('data-code')))) return;
+  const showCopied = (copied: boolean) => {
+    button.toggleAttribute('data-copied', copied);
+    button.querySelector('.code-copy-text')?.replaceChildren(i18n.t(copied ? 'common.copied' : 'common.copy'));
+  };
+  showCopied(true);
+  setTimeout(() => showCopied(false), COPIED_MS);
+}
+
+/** @returns False when the clipboard refuses, which is not reported. */
+function copy(text: string | null): Promise<boolean> {
+  return navigator.clipboard.writeText(text ?? '').then(
+    () => true,
+    () => false,
+  );
+}

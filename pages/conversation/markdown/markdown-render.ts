@@ -1,0 +1,33 @@
+import { escapeHtml } from '../model/card-html.ts';
+import { BlockPatcher } from './block-patcher.ts';
+import { LazyLibrary } from './lazy-library.ts';
+import { upgradeLocalFileLinks } from './local-file-links.ts';
+import { loadLocalImage } from './local-pictures.ts';
+import type { MarkdownRenderSettings } from './rules/render-settings.ts';
+
+const parser = new LazyLibrary(() => import('./rules/markdown-parser.ts'));
+
+const patchers = new WeakMap<Element, BlockPatcher>();
+
+/** Pictures whose file was asked for while their text was streaming. A missing one is not asked for with every token. */
+const requestedPictures = new WeakSet<Element>();
+
+/** Brings the root's content up to date with the source, and starts the work that needs the host. */
+export function renderMarkdownInto(root: Element, source: string, settings: MarkdownRenderSettings): void {
+  const patcher = patchers.get(root) ?? new BlockPatcher(root);
+  patchers.set(root, patcher);
+  patcher.write(blocksOf(source, settings));
+
+  if (settings.enableLocalFileLinks && !settings.streaming) void upgradeLocalFileLinks(root);
+  for (const image of root.querySelectorAll<HTMLImageElement>('img[src^="file://" i]')) {
+    if (settings.streaming && requestedPictures.has(image)) continue;
+    requestedPictures.add(image);
+    void loadLocalImage(image);
+  }
+}
+
+function blocksOf(source: string, settings: MarkdownRenderSettings): string[] {
+  if (source === '') return [];
+  const library = parser.get(settings.pendingLoads);
+  return library?.renderBlocks(source, settings) ?? [`<span class="markdown-pending">${escapeHtml(source)}</span>`];
+}

@@ -1,0 +1,91 @@
+/*
+ * Formulas between "$", "$$", "\(" and "\[". All four are rules of the parser, not replacements in the source, so the
+ * same characters in code stay as they are.
+ */
+import type { Env, MarkdownIt, StateBlock, StateInline } from 'markdown-it';
+import { escapeHtml } from '../../model/card-html.ts';
+import { TextCache } from '../../model/text-cache.ts';
+import { LazyLibrary } from '../lazy-library.ts';
+import { leavesContainer, lineText } from './block-line.ts';
+import { settingsOf } from './render-settings.ts';
+
+const CACHE_CHARACTERS = 4_000_000;
+
+const BRACKET_FORMS = [
+  { opener: '\\(', closer: '\\)', type: 'math_inline' },
+  { opener: '\\[', closer: '\\]', type: 'math_display' },
+];
+
+const typesetter = new LazyLibrary(() => import('./math-typesetter.ts'));
+const formulas = new TextCache(CACHE_CHARACTERS);
+
+export function math(parser: MarkdownIt): void {
+  parser.inline.ruler.before('escape', 'math_brackets', bracketMath);
+  parser.inline.ruler.after('escape', 'math_inline', inlineMath);
+  parser.block.ruler.after('blockquote', 'math_block', blockMath, {
+    alt: ['paragraph', 'reference', 'blockquote', 'list'],
+  });
+  const { rules } = parser.renderer;
+  rules.math_inline = (tokens, index, _options, env) => formulaHtml(tokens[index]?.content, false, env);
+  rules.math_display = (tokens, index, _options, env) =>
+    `<span class="math-block">${formulaHtml(tokens[index]?.content, true, env)}</span>`;
+  rules.math_block = (tokens, index, _options, env) =>
+    `<div class="math-block">${formulaHtml(tokens[index]?.content, true, env)}</div>\n`;
+}
+
+function formulaHtml(tex = '', display: boolean, env: Env | undefined): string {
+  const library = typesetter.get(settingsOf(env).pendingLoads);
+  if (!library) return `<span class="markdown-pending">${escapeHtml(tex)}</span>`;
+  return formulas.get(`${display}:${tex}`, () => library.typeset(tex, display));
+}
+
+function inlineMath(state: StateInline, silent: boolean): boolean {
+  const { src, pos, posMax } = state;
+  if (src[pos] !== '$') return false;
+  let end = pos + 1;
+  while (end < posMax && src[end] !== '$') end += src[end] === '\\' ? 2 : 1;
+  if (end >= posMax) return false;
+
+  if (!silent) {
+    if (end === pos + 1) state.pending += '$$';
+    else state.push('math_inline', 'span', 0).content = src.slice(pos + 1, end);
+  }
+  state.pos = end + 1;
+  return true;
+}
+
+function bracketMath(state: StateInline, silent: boolean): boolean {
+  const { src, pos, posMax } = state;
+  const form = BRACKET_FORMS.find(({ opener }) => src.startsWith(opener, pos));
+  if (!form) return false;
+  const end = src.indexOf(form.closer, pos + 2);
+  if (end < 0 || end + 2 > posMax) return false;
+  if (!silent) state.push(form.type, 'span', 0).content = src.slice(pos + 2, end).trim();
+  state.pos = end + 2;
+  return true;
+}
+
+function blockMath(state: StateBlock, startLine: number, endLine: number, silent: boolean): boolean {
+  const first = lineText(state, startLine);
+  if (!first.startsWith('$$') && !first.startsWith('\\[')) return false;
+  const closer = first.startsWith('$$') ? '$$' : '\\]';
+  const rest = first.slice(2).trimEnd();
+  // "$$a$$ is …" is a sentence. As a block it would run on to the end of the next formula.
+  if (rest.includes(closer) && rest.indexOf(closer) !== rest.length - 2) return false;
+  if (silent) return true;
+
+  const lines = [rest];
+  let next = startLine + 1;
+  while (!lines.at(-1)?.includes(closer)) {
+    if (next >= endLine || leavesContainer(state, next)) return false;
+    lines.push(lineText(state, next++).trimEnd());
+  }
+  const text = lines.join('\n');
+  if (!text.endsWith(closer)) return false;
+
+  const token = state.push('math_block', 'div', 0);
+  token.content = text.slice(0, -2).trim();
+  token.map = [startLine, next];
+  state.line = next;
+  return true;
+}

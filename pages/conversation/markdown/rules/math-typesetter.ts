@@ -1,0 +1,28 @@
+import katex from 'katex';
+import 'katex/dist/katex.min.css';
+import { escapeHtml } from '../../model/card-html.ts';
+
+/** A formula as HTML. One that cannot be parsed is shown as its source in the error colour. */
+export function typeset(tex: string, displayMode: boolean): string {
+  try {
+    // Without `trust`, commands that make links, pictures, classes or styles are refused.
+    return katex.renderToString(mendShorthand(tex), {
+      displayMode,
+      throwOnError: false,
+      errorColor: 'var(--bad)',
+      strict: 'ignore',
+      trust: false,
+    });
+  } catch {
+    return escapeHtml(tex);
+  }
+}
+
+/** Adds the braces that models often leave out. */
+function mendShorthand(tex: string): string {
+  return tex
+    .replace(/\\boxed\s*\(([^)]*)\)/gi, '\\boxed{$1}')
+    .replace(/\\boxed\s+([^\\${}\s][^\\$]*)(?=\\[a-z]|$)/gi, (_match, argument: string) => `\\boxed{${argument.trim()}}`)
+    .replace(/\\sqrt\s+(\w+)/g, '\\sqrt{$1}')
+    .replace(/\\frac\s+(\w+)\s+(\w+)/g, '\\frac{$1}{$2}');
+}

@@ -1,0 +1,82 @@
+import type { MarkdownIt, StateBlock, Token } from 'markdown-it';
+import { leavesContainer, lineText } from './block-line.ts';
+
+const DELIMITER_CELL = /^:?-+:?$/;
+const UNESCAPED_PIPE = /(?<!\\)\|/;
+/** Without one of these, a row holds nothing that could enclose a pipe. */
+const INLINE_MARKUP = /[`$[*_~<]|\\\(/;
+/** A private-use character, which encloses the number of a pipe while a row is parsed. */
+const MARK = '\uE000';
+const NUMBERED_PIPE = new RegExp(`${MARK}(\\d+)${MARK}`, 'g');
+
+/** Tables as models write them: at any indentation, with ragged rows, and with pipes inside code and formulas. */
+export function pipeTables(parser: MarkdownIt): void {
+  parser.block.ruler.at('table', markdownPipeTableRule, { alt: ['paragraph', 'reference', 'blockquote'] });
+  parser.renderer.rules.table_open = () => '<div class="markdown-table-scroll"><table class="custom-table">\n';
+  parser.renderer.rules.table_close = () => '</table></div>\n';
+}
+
+function markdownPipeTableRule(state: StateBlock, startLine: number, endLine: number, silent: boolean): boolean {
+  const isRow = (line: number) => line < endLine && lineText(state, line).startsWith('|');
+  if (!isRow(startLine) || !isRow(startLine + 1)) return false;
+  const delimiters = piecesOf(lineText(state, startLine + 1)).map((cell) => cell.trim());
+  if (!delimiters.every((cell) => DELIMITER_CELL.test(cell))) return false;
+  if (silent) return true;
+
+  const lines = [lineText(state, startLine)];
+  let next = startLine + 2;
+  while (isRow(next) && !leavesContainer(state, next)) lines.push(lineText(state, next++));
+  const rows = lines.map((line) => splitTableRow(state.md, line, delimiters.length));
+  const columnCount = rows.reduce((widest, row) => Math.max(widest, row.length), delimiters.length);
+
+  state.push('table_open', 'table', 1).map = [startLine, next];
+  for (const [index, cells] of rows.entries()) {
+    const tag = index === 0 ? 'th' : 'td';
+    state.push('tr_open', 'tr', 1);
+    for (let column = 0; column < columnCount; column += 1) {
+      state.push(`${tag}_open`, tag, 1).attrSet('style', `text-align:${alignmentOf(delimiters[column])}`);
+      const inline = state.push('inline', '', 0);
+      inline.content = (cells[column] ?? '').replaceAll('\\|', '|').trim();
+      inline.children = [];
+      state.push(`${tag}_close`, tag, -1);
+    }
+    state.push('tr_close', 'tr', -1);
+  }
+  state.push('table_close', 'table', -1);
+  state.line = next;
+  return true;
+}
+
+function alignmentOf(delimiter = ''): string {
+  if (!delimiter.endsWith(':')) return 'left';
+  return delimiter.startsWith(':') ? 'center' : 'right';
+}
+
+/** The source of each cell. A pipe inside code, a formula, a link, a picture or emphasis does not end a cell. */
+function splitTableRow(parser: MarkdownIt, row: string, columnCount: number): string[] {
+  const pieces = piecesOf(row);
+  // A row that fits the table is taken as it is: "| $5 | $10 |" holds two prices, not a formula.
+  if (pieces.length === columnCount || !INLINE_MARKUP.test(row)) return pieces;
+
+  const borders = cellBorders(parser, pieces);
+  const cells: string[] = [];
+  for (const [index, piece] of pieces.entries()) {
+    cells.push(index === 0 || borders.has(index) ? piece : `${cells.pop()}|${piece}`);
+  }
+  return cells;
+}
+
+function piecesOf(row: string): string[] {
+  const inner = row.trim().replace(/^\||(?<!\\)\|$/g, '');
+  return inner.split(UNESCAPED_PIPE);
+}
+
+/** The indexes of the pieces before which the inline parser finds a pipe in plain text. */
+function cellBorders(parser: MarkdownIt, pieces: string[]): Set<number> {
+  const numbered = pieces.map((piece, index) => (index === 0 ? piece : `|${MARK}${index}${MARK}|${piece}`)).join('');
+  const tokens: Token[] = [];
+  // A bare address would otherwise run on into the next cell.
+  parser.inline.parse(numbered.replaceAll('://', ':'), parser, {}, tokens);
+  const plainText = tokens.filter(({ type, level }) => type === 'text' && level === 0).map(({ content }) => content);
+  return new Set(Array.from(plainText.join('').matchAll(NUMBERED_PIPE), ([, index]) => Number(index)));
+}
