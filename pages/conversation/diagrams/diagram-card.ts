@@ -4,7 +4,7 @@ import './diagrams.css';
 
 /** What stands for a diagram until `renderPendingDiagrams` has drawn it. */
 export function diagramPlaceholderHtml(source: string): string {
-  return `<div class="mermaid-diagram card" data-mermaid="${escapeHtml(source)}">${loadingRowHtml()}</div>`;
+  return `<div class="mermaid-diagram markdown-card" data-mermaid="${escapeHtml(source)}">${loadingRowHtml()}</div>`;
 }
 
 /** An SVG that is shown as an image runs no script, makes no request and styles nothing outside itself. */

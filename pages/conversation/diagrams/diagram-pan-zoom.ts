@@ -77,8 +77,7 @@ function pinch(wrapper: HTMLElement, pointers: Map<number, PointerEvent>) {
 }
 
 function wrapperOf({ target }: Event): HTMLElement | null {
-  // A drawing may give its own elements any class.
-  return target instanceof Element ? target.closest('div.mermaid-svg-wrapper') : null;
+  return target instanceof Element ? target.closest('.mermaid-svg-wrapper') : null;
 }
 
 function viewOf({ style }: HTMLElement): View {

@@ -9,7 +9,7 @@ export function renderSvgBlock(body: string): string | null {
   const svg = sanitizeSvg(body);
   if (svg === null) return null;
   return [
-    '<div class="velmor-svg-diagram card">',
+    '<div class="velmor-svg-diagram markdown-card">',
     `<div class="velmor-svg-wrapper">${drawingHtml(svg)}</div>`,
     '<div class="velmor-svg-btn-group card-actions">',
     iconButtonHtml('velmor-svg-zoom-btn', 'zoom', 'Zoom preview'),
@@ -27,7 +27,7 @@ export function renderVisualWidgetCard(body: string): string | null {
   const status = i18n.t(widget.status === 'streaming' ? 'markdown.widgetArranging' : 'markdown.widgetTitle');
   const viewSource = escapeHtml(i18n.t('mermaid.viewSource'));
   return [
-    `<section class="visual-widget-card group card" aria-label="${title}">`,
+    `<section class="visual-widget-card group markdown-card" aria-label="${title}">`,
     '<header class="visual-widget-header"><div class="visual-widget-heading">',
     `<div class="visual-widget-title">${title}</div><div class="visual-widget-subtitle">${subtitle}</div>`,
     '</div><div class="visual-widget-actions card-actions">',
@@ -44,12 +44,12 @@ export function renderVisualWidgetCard(body: string): string | null {
 }
 
 export function renderPendingWidget(): string {
-  return `<div class="visual-widget-card card">${loadingRowHtml()}</div>`;
+  return `<div class="visual-widget-card markdown-card">${loadingRowHtml()}</div>`;
 }
 
 export function renderFailedWidget(body: string): string {
   return [
-    '<details class="visual-widget-card visual-widget-error card"><summary>',
+    '<details class="visual-widget-card visual-widget-error markdown-card"><summary>',
     `<span class="visual-widget-failure">${escapeHtml(i18n.t('mermaid.renderFailed'))}</span>`,
     ` · ${escapeHtml(i18n.t('mermaid.viewSource'))}</summary>`,
     sourceHtml(body, 'visual-widget-source'),

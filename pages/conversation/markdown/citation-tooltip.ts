@@ -38,7 +38,8 @@ export function attachCitationTooltip(root: HTMLElement, refererList: readonly S
 
 function tooltipOf({ siteIcon, siteName, name, snippet }: SearchResult): HTMLElement {
   const site = divOf('rt-site', siteName);
-  if (siteIcon) site.prepend(Object.assign(document.createElement('img'), { src: siteIcon, alt: '' }));
+  if (siteIcon)
+    site.prepend(Object.assign(document.createElement('img'), { className: 'rt-icon', src: siteIcon, alt: '' }));
   const tooltip = divOf('referer-tooltip');
   tooltip.role = 'tooltip';
   tooltip.append(site, divOf('rt-title', name), divOf('rt-snippet', snippet));

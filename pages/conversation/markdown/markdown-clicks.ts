@@ -1,7 +1,6 @@
 import type { SearchResult } from '@velmor/shared/search-result';
 import { i18n } from '../../shell/base/translation.ts';
 import { accountClient } from '../../shell/host/account-client.ts';
-import { openForeignLink } from '../../shell/kit/external-link.tsx';
 import type { AppMode } from '../../shell/state/layout-state.tsx';
 import { downloadMermaidPng } from '../diagrams/diagram-png.ts';
 import { downloadSvgFile, SvgZoomOverlay } from '../drawings/svg-actions.ts';
@@ -38,8 +37,7 @@ export function handleMarkdownClick(event: MouseEvent, context: ClickContext): v
   if (!(target instanceof Element) || event.button > MIDDLE_BUTTON) return;
   const href = target.closest('a')?.getAttribute('href');
   const fileLink = target.closest('[data-local-file-path]');
-  // A drawing can give its shapes any class, but it cannot hold a button.
-  const button = target.closest('button.card-button');
+  const button = target.closest('.card-button');
   const citedUrl = citedPageAt(target, context.refererList)?.url;
 
   if (typeof href === 'string') followLink(href.trim(), context);
@@ -65,7 +63,7 @@ function followLink(address: string, { appMode, workingDir }: ClickContext): voi
     document.getElementById(address.slice(1))?.scrollIntoView({ behavior: 'smooth' });
   } else if (/^mailto:/i.test(address) || (isWeb && appMode === 'chat')) {
     // The chat has no side panel.
-    void openForeignLink(address);
+    void accountClient.openBrowser({ url: address });
   } else if (isWeb || /^file:/i.test(address)) {
     accountClient.openInBuiltInBrowser({ url: URL.parse(address)?.href ?? address });
   } else {
@@ -77,7 +75,7 @@ function followLink(address: string, { appMode, workingDir }: ClickContext): voi
 function pressCardButton(button: Element, event: Event): void {
   event.stopPropagation();
   for (const [className, [selector, act]] of Object.entries(CARD_BUTTONS)) {
-    const target = button.classList.contains(className) && button.closest('.card')?.querySelector(selector);
+    const target = button.classList.contains(className) && button.closest('.markdown-card')?.querySelector(selector);
     if (target) act(target);
   }
 }

@@ -62,7 +62,7 @@ function copyAllowed(source: Element, target: Element, styles: DrawingStyles): v
   for (const { name, value } of source.attributes) {
     const allowed = ATTRIBUTES.get(name.toLowerCase());
     if (!allowed || holdsAddress(value)) continue;
-    target.setAttribute(allowed, allowed === 'id' ? styles.prefixed(value) : styles.withPrefixedNames(value));
+    target.setAttribute(allowed, styles.attributeValue(allowed, value));
   }
   // The HTML parser reads the children of these two as HTML.
   const textOnly = target.localName === 'title' || target.localName === 'desc';

@@ -1,6 +1,6 @@
 /*
- * Styles of a drawing. Once the drawing is in the page, its rules, ids and animation names would be the page's too, so
- * the rules are confined to the drawing and the names get a prefix.
+ * Styles of a drawing. Once the drawing is in the page, its rules, ids, classes and animation names would be the page's
+ * too, so the rules are confined to the drawing and the names get a prefix.
  */
 
 const NAME = String.raw`[\p{L}\p{N}_.:-]+`;
@@ -12,6 +12,8 @@ const ADDRESS_START = /^(?:javascript:|data:|https?:|\/\/)/i;
 const REFUSED_SHEET = /@import|expression\s*\(|(?:javascript|data|https?)\s*:|\/\//i;
 /** Text that could open or close a block when the rules are read again. */
 const BLOCK_SYNTAX = /[{}@]|\/\*/;
+/** The sign before a class or an id, and the pieces in which the same characters mean something else. */
+const SELECTOR_PIECE = /\\.|\[[^\]]*\]|[#.]/g;
 const SCOPE = /^@scope \(.*\) \{\n([\s\S]*)\n\}$/;
 
 /** The attribute of the element around a drawing. Its value is the drawing's id. */
@@ -40,12 +42,17 @@ export class DrawingStyles {
     this.animationNames = new Set(Array.from(definitions, ([, name = '']) => name));
   }
 
-  prefixed(name: string): string {
+  attributeValue(name: string, value: string): string {
+    if (name === 'id' || name === 'class') return value.replace(/\S+/g, (word) => this.prefixed(word));
+    return this.withPrefixedNames(value);
+  }
+
+  private prefixed(name: string): string {
     return `${this.drawingId}-${name}`;
   }
 
-  /** An attribute value or a list of declarations, with the drawing's own ids and animation names prefixed. */
-  withPrefixedNames(value: string): string {
+  /** Prefixes the references to the drawing's own ids and animations. */
+  private withPrefixedNames(value: string): string {
     return value
       .replace(FRAGMENT_REFERENCE, (_reference, _quote, id: string) => `url(#${this.prefixed(id)})`)
       .replace(
@@ -73,7 +80,9 @@ export class DrawingStyles {
   /** Other at-rules are dropped: `@font-face`, `@property` and their like apply to the page even inside `@scope`. */
   private writeRule(rule: CSSRule): string {
     if (rule instanceof CSSStyleRule) {
-      const selector = rule.selectorText.replaceAll(':root', 'svg').replaceAll('#', `#${this.prefixed('')}`);
+      const selector = rule.selectorText
+        .replaceAll(':root', 'svg')
+        .replace(SELECTOR_PIECE, (piece) => (piece.length === 1 ? piece + this.prefixed('') : piece));
       return safeBlock(selector, this.writeDeclarations(rule.style));
     }
     if (rule instanceof CSSMediaRule) return safeBlock(rule.media.mediaText, this.writeRules(rule.cssRules), '@media ');

@@ -67,7 +67,7 @@ function isAsciiArt(text: string): boolean {
 function codeBlockHtml(label: string, text: string, pre: string): string {
   const copyLabel = `<span class="code-copy-text">${escapeHtml(i18n.t('common.copy'))}</span>`;
   return [
-    '<div class="code-block-wrapper card"><div class="code-block-header card-header">',
+    '<div class="code-block-wrapper markdown-card"><div class="code-block-header card-header">',
     `<span class="code-block-lang">${escapeHtml(label)}</span>`,
     buttonHtml('code-copy-btn card-actions', iconHtml('copy') + iconHtml('check') + copyLabel, { 'data-code': text }),
     `</div>${pre}</div>`,

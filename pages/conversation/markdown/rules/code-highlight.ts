@@ -22,14 +22,20 @@ const NAMES_BY_GRAMMAR = {
 };
 
 const GRAMMAR_BY_NAME = new Map(
-  Object.entries(NAMES_BY_GRAMMAR).flatMap(([grammar, names]) => names.split(' ').map((name) => [name, grammar] as const)),
+  Object.entries(NAMES_BY_GRAMMAR).flatMap(([grammar, names]) =>
+    names.split(' ').map((name) => [name, grammar] as const),
+  ),
 );
 
 const highlighter = new LazyLibrary(() => import('./code-highlighter.ts'));
 const results = new TextCache(CACHE_CHARACTERS);
 
 /** The code as highlighted HTML, or "" when it is to be shown plain. */
-export function highlightedCode(word: string, code: string, { growing, pendingLoads }: { growing: boolean; pendingLoads: Set<Promise<void>> }): string {
+export function highlightedCode(
+  word: string,
+  code: string,
+  { growing, pendingLoads }: { growing: boolean; pendingLoads: Set<Promise<void>> },
+): string {
   const grammar = GRAMMAR_BY_NAME.get(word);
   if (!grammar || code.length > MAX_HIGHLIGHTED_CHARACTERS) return '';
   const library = highlighter.get(pendingLoads);

@@ -22,7 +22,10 @@ export function typeset(tex: string, displayMode: boolean): string {
 function mendShorthand(tex: string): string {
   return tex
     .replace(/\\boxed\s*\(([^)]*)\)/gi, '\\boxed{$1}')
-    .replace(/\\boxed\s+([^\\${}\s][^\\$]*)(?=\\[a-z]|$)/gi, (_match, argument: string) => `\\boxed{${argument.trim()}}`)
+    .replace(
+      /\\boxed\s+([^\\${}\s][^\\$]*)(?=\\[a-z]|$)/gi,
+      (_match, argument: string) => `\\boxed{${argument.trim()}}`,
+    )
     .replace(/\\sqrt\s+(\w+)/g, '\\sqrt{$1}')
     .replace(/\\frac\s+(\w+)\s+(\w+)/g, '\\frac{$1}{$2}');
 }
