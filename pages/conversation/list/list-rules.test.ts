@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest';
+import { message } from '../testing/sample-messages.ts';
+import { BLOCK_SIZE, BlockLayout } from './block-layout.ts';
+import { groupMessageItems } from './message-groups.ts';
+
+const messages = (['assistant', 'assistant', 'user', 'assistant', 'system', 'assistant'] as const).map((role, index) =>
+  message(role, `m${index}`, []),
+);
+
+test.each([
+  ['after the turn that asked', { messageID: 'm1' }, 'a:m0 q:ask m2 a:m3 m4 a:m5'],
+  ['last when its message is unknown', { messageID: 'gone' }, 'a:m0 m2 a:m3 m4 a:m5 q:ask'],
+  ['last without a tool call', undefined, 'a:m0 m2 a:m3 m4 a:m5 q:ask'],
+])('assistant messages form turns, and a question stands %s', (_name, tool, keys) => {
+  const items = groupMessageItems(messages, { id: 'ask', sessionID: '', questions: [], tool });
+  expect(items.map(({ key }) => key).join(' ')).toBe(keys);
+});
+
+test('items stay in their blocks while others are deleted, appended and moved', () => {
+  const items = Array.from({ length: BLOCK_SIZE * 2 + 1 }, (_, index) => ({ key: `k${index}` }));
+  const layout = new BlockLayout(items);
+  const sizes = (list: typeof items) => layout.arrange(list).map(({ id, items }) => [id, items.length]);
+  expect(sizes(items)).toEqual([
+    [0, 1],
+    [1, BLOCK_SIZE],
+    [2, BLOCK_SIZE],
+  ]);
+
+  const changed = [...items.toSpliced(1, 1), { key: 'new' }];
+  expect(sizes(changed)).toEqual([
+    [0, 1],
+    [1, BLOCK_SIZE - 1],
+    [2, BLOCK_SIZE],
+    [3, 1],
+  ]);
+
+  const moved = [...changed.toSpliced(1, 1), { key: 'k2' }];
+  expect(sizes(moved)).toEqual([
+    [0, 1],
+    [1, BLOCK_SIZE - 2],
+    [2, BLOCK_SIZE],
+    [3, 2],
+  ]);
+});

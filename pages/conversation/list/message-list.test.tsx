@@ -1,0 +1,158 @@
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
+import type { ComponentProps } from 'react';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { createStore } from 'zustand';
+import { artifactStore } from '../../session/model/artifacts/artifact-store.ts';
+import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
+import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
+import { MessageSearchContext } from '../markdown/message-search-context.ts';
+import { artifact, message, reasoning, SESSION_ID, tool } from '../testing/sample-messages.ts';
+import { MessageList } from './message-list.tsx';
+
+const markdownRenders = vi.hoisted((): string[] => []);
+vi.mock('../markdown/markdown-view.tsx', () => ({
+  MarkdownView({ source }: { source: string }) {
+    markdownRenders.push(source);
+    return <p>{source}</p>;
+  },
+}));
+
+const scrolledTo: (string | undefined)[] = [];
+
+// What needs layout is tested in the real window. Here the page is never idle, so earlier blocks wait.
+beforeEach(() => {
+  vi.stubGlobal(
+    'ResizeObserver',
+    class {
+      observe() {}
+      disconnect() {}
+    },
+  );
+  vi.stubGlobal('requestIdleCallback', () => 0);
+  vi.stubGlobal('cancelIdleCallback', () => {});
+  vi.stubGlobal('CSS', { escape: String });
+  HTMLElement.prototype.scrollIntoView = function () {
+    scrolledTo.push(this.dataset.messageId);
+  };
+});
+afterEach(cleanup);
+
+type Props = Partial<ComponentProps<typeof MessageList>> & { query?: string };
+
+function show(initial: Props, workspaceType = 'local') {
+  const workspaces = [{ id: 'ws', path: '/project', workspaceType }];
+  // The list reads no other field.
+  const store = createStore(() => ({ selectedSessionId: SESSION_ID, selectedWsId: 'ws', workspaces }) as HaldenValue);
+  const view = ({ query = '', ...props }: Props) => (
+    <HaldenContext value={store}>
+      <MessageSearchContext value={{ query, activeOffset: -1 }}>
+        <MessageList messages={[]} busy={false} status={{ type: 'idle' }} onFileClick={() => {}} {...props} />
+      </MessageSearchContext>
+    </HaldenContext>
+  );
+  const { rerender, container } = render(view(initial));
+  return { container, update: (props: Props) => rerender(view(props)) };
+}
+
+const exchanges = (count: number) =>
+  Array.from({ length: count }, (_, n) => [
+    message('user', `u${n}`, [`Prompt ${n}`]),
+    message('assistant', `a${n}`, [reasoning('why'), `Answer ${n}`]),
+  ]).flat();
+
+const timing = (active: boolean, ...messageIds: string[]) => ({ active, durationMs: 5000, messageIds });
+
+test('a timeline is open while its run is active and folds afterwards, unless the user has chosen', () => {
+  const prompt = message('user', 'u', ['Go']);
+  const working = [prompt, message('assistant', 'a', [tool('bash')])];
+  const answered = [...working, message('assistant', 'b', ['Done'])];
+  const { update } = show({ messages: working, busy: true, runTiming: timing(true, 'a') });
+  expect(screen.getByRole('status').textContent).toBe('执行命令');
+  screen.getByRole('listitem');
+  expect(screen.queryByRole('button', { name: /思考/ })).toBeNull();
+
+  update({ messages: answered, busy: true, runTiming: timing(true, 'a', 'b') });
+  screen.getByRole('button', { name: '正在思考 5秒', expanded: true });
+  update({ messages: answered, runTiming: timing(false, 'a', 'b') });
+  expect(screen.queryByRole('listitem')).toBeNull();
+
+  fireEvent.click(screen.getByRole('button', { name: '思考 5秒' }));
+  update({ messages: answered, busy: true, runTiming: timing(true, 'a', 'b') });
+  update({ messages: answered, runTiming: timing(false, 'a', 'b') });
+  screen.getByText('已完成思考');
+});
+
+test('a run without output yet does not take over the finished turn before its prompt', () => {
+  const time = { created: 2e12, updated: 2e12 + 7000 };
+  const messages = [message('assistant', 'a', [reasoning('why'), 'Done'], { time })];
+  const { update } = show({ messages, runTiming: { active: false, durationMs: 0, messageIds: [] } });
+  screen.getByRole('button', { name: '思考 7秒' });
+  update({ messages: [...messages, message('user', 'u', ['More'])], busy: true, runTiming: timing(true) });
+  screen.getByRole('button', { name: '思考 7秒', expanded: false });
+});
+
+test('a token renders only the answer that grows, even when the parent makes new handlers', () => {
+  const earlier = exchanges(40);
+  const streaming = (...texts: string[]): Props => ({
+    messages: [...earlier, message('user', 'u', ['Go']), message('assistant', 'a', ['Step', tool('read'), ...texts])],
+    query: 'draws every block',
+    busy: true,
+    streamingMessageId: 'a',
+    runTiming: timing(true, 'a'),
+    onDelete: () => {},
+  });
+  const { update } = show(streaming('One'));
+  expect(markdownRenders).toContain('Answer 0');
+  markdownRenders.length = 0;
+  update(streaming('One two'));
+  expect(markdownRenders).toEqual(['One two']);
+});
+
+test('an opened session draws its last turns first, and the rest at once for a jump to one of them', () => {
+  show({ messages: exchanges(40) });
+  screen.getByText('Answer 39');
+  expect(screen.queryByText('Prompt 3')).toBeNull();
+  scrolledTo.length = 0;
+  act(() => dispatchWindowEvent('message-list:scroll-to', 'u3'));
+  act(() => dispatchWindowEvent('message-list:scroll-to', 'unknown'));
+  expect(scrolledTo).toEqual(['u3']);
+});
+
+test('a turn is deleted whole after a confirmation, and forked at its last message', () => {
+  const [onDelete, onForkMessage] = [vi.fn(), vi.fn()];
+  const tokens = { input: 750, output: 10, reasoning: 0, cache: { read: 0, write: 0 } };
+  const info = { tokens, cost: 0.002, providerID: 'plexa', modelID: 'tarn' };
+  const messages = [message('assistant', 'a', [tool('read')], info), message('assistant', 'b', ['Done'], info)];
+  show({ messages, onDelete, onForkMessage });
+  screen.getByText('plexa / tarn');
+  screen.getByText('↑1.5k ↓20 · $0.0040');
+
+  fireEvent.click(screen.getByRole('button', { name: '从此消息创建分支' }));
+  fireEvent.click(screen.getByRole('button', { name: '删除分组（共 2 条）' }));
+  expect(onDelete).not.toHaveBeenCalled();
+  fireEvent.click(within(screen.getByRole('dialog')).getByRole('button', { name: '删除' }));
+  expect([onForkMessage.mock.calls, onDelete.mock.calls]).toEqual([[['b']], [['a'], ['b']]]);
+});
+
+test.each([
+  ['local', true],
+  ['remote', false],
+])('each turn shows its own artifacts; "open with" in a %s workspace: %s', (workspaceType, opens) => {
+  onTestFinished(() => artifactStore.clear(SESSION_ID));
+  const changed = { source: 'file-change-fallback', delivery: false, messageID: 'a0' } as const;
+  artifactStore.upsert(SESSION_ID, [artifact('x.ts', changed), artifact('y.ts', changed)], 1);
+  const { container } = show({ messages: exchanges(2) }, workspaceType);
+  const site = artifact('out/index.html', { kind: 'website', messageID: 'a1' });
+  act(() => artifactStore.upsert(SESSION_ID, [site, artifact('loose.md')], 2));
+
+  const textOf = (id: string) => container.querySelector(`[data-message-artifacts="${id}"]`)?.textContent;
+  expect([textOf('a0'), textOf('a1')]).toEqual(['查看全部产物（2）', `index网站${opens ? '打开方式' : ''}`]);
+  expect(screen.getByText('loose.md').closest('article')?.dataset.messageId).toBe('a1');
+});
+
+test('without messages the list shows the welcome, except during a retry', () => {
+  const { container, update } = show({});
+  screen.getByText('Velmor，你的工作搭子');
+  update({ status: { type: 'retry', attempt: 2, message: '503', next: 0 } });
+  expect(container.textContent).toBe('正在重试2/5');
+});

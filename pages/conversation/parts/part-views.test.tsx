@@ -1,0 +1,98 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { onWindowEvent } from '../../shell/base/window-events.ts';
+import { installTestHost, success } from '../../shell/testing/test-host.ts';
+import { file, type PartDraft, partsOf, tool } from '../testing/sample-messages.ts';
+import { renderContentBlocks } from './content-blocks.tsx';
+import { FileChip } from './file-chip.tsx';
+
+afterEach(cleanup);
+
+const view = (...parts: (string | PartDraft)[]) => <div>{renderContentBlocks(partsOf(...parts), {})}</div>;
+const click = (name: string | RegExp) => fireEvent.click(screen.getByRole('button', { name }));
+
+test('a tool call mounts its input and output only when they are opened, and stays open while it finishes', async () => {
+  const state = { title: 'ls -la', input: { command: 'the input' } };
+  const { rerender, container } = render(view(tool('bash', state)));
+  click(/ls -la.*running/);
+  rerender(view(tool('bash', { ...state, output: 'the output' })));
+  expect(container.textContent).toBe('ls -la输入输出');
+
+  click('输入');
+  click('输出');
+  await screen.findByText('the output');
+  expect(container.textContent).toContain('"command": "the input"');
+});
+
+test('a to-do update shows only when it failed, and then opens at its error', () => {
+  expect(render(view(tool('todowrite', { output: '' }))).container.textContent).toBe('');
+  render(view(tool('todowrite', { error: 'no such list' })));
+  click(/更新待办事项.*error/);
+  screen.getByText('no such list');
+});
+
+test('a huge output is shown whole as plain text, in pieces that never split a character', () => {
+  const output = `# not a heading\n${'x😀'.repeat(40_000)}`;
+  const { container } = render(view(tool('read', { output })));
+  click(/读取文件/);
+  click('输出');
+  const pieces = [...container.querySelectorAll('pre > span')].map(({ textContent }) => textContent);
+  expect(pieces.join('')).toBe(output);
+  expect(pieces.length).toBeGreaterThan(5);
+  expect(pieces.some((piece) => /\p{Surrogate}/u.test(piece))).toBe(false);
+});
+
+test('a diff row shows 500 lines at most, and closing it shows the file in the side panel', () => {
+  const focused = vi.fn();
+  onTestFinished(onWindowEvent('artifact:focus', focused));
+  const after = 'line\n'.repeat(501);
+  const diffs = [{ path: 'a.txt', before: '', after, additions: 501, deletions: 0, deleted: false, truncated: false }];
+  const { container } = render(view({ type: 'session-diff', synthetic: true, receivedAt: 0, diffs }));
+  click(/本回合改动 1 个文件/);
+  click(/a\.txt/);
+  expect(container.querySelectorAll('[data-diff-line]')).toHaveLength(500);
+  screen.getByText('... 已省略 1 行');
+  expect(focused).not.toHaveBeenCalled();
+
+  click(/a\.txt/);
+  expect(focused).toHaveBeenCalledWith({ path: 'a.txt' });
+  expect(container.querySelector('[data-diff-line]')).toBeNull();
+});
+
+test('adjacent images form one grid of at most four tiles', () => {
+  const image = file('file:///C:/a.png');
+  const { container } = render(view(image, ' ', image, image, image, image, file('file:///a.pdf'), image));
+  const grids = [...container.querySelectorAll<HTMLElement>('[data-image-count]')];
+  expect(grids.map((grid) => [grid.dataset.imageCount, grid.children.length, grid.textContent])).toEqual([
+    ['5', 4, '+1'],
+    ['1', 1, ''],
+  ]);
+  expect(container.querySelector('img')?.src).toBe('appfile:///C:/a.png');
+});
+
+test('a file chip reveals a folder, sends a board to the side panel and previews anything else', () => {
+  const host = installTestHost({ revealInFinder: () => success(), 'filePreview:open': () => success() });
+  const [opened, onFileClick] = [vi.fn(), vi.fn()];
+  onTestFinished(onWindowEvent('browser:open-url-in-tab', opened));
+  render(
+    <>
+      <FileChip url="file:///my%20dir" filename="dir" mime="inode/directory" onFileClick={onFileClick} />
+      <FileChip url="plan.vboard?x=1" />
+      <FileChip url="file:///a.pdf" filename="a.pdf" mime="application/pdf" />
+      <FileChip url="file:///b.pdf" filename="b.pdf" onFileClick={onFileClick} />
+    </>,
+  );
+  for (const chip of screen.getAllByRole('button')) fireEvent.click(chip);
+
+  expect(host.got('revealInFinder')).toEqual([{ path: '/my dir' }]);
+  expect(opened.mock.calls).toEqual([[{ url: 'plan.vboard?x=1', kind: 'board' }]]);
+  expect(host.got('filePreview:open')).toEqual([{ url: 'file:///a.pdf', name: 'a.pdf', type: 'application/pdf' }]);
+  expect(onFileClick.mock.calls).toEqual([['file:///b.pdf', 'b.pdf', undefined]]);
+});
+
+test('a widget that is no drawing shows its content as text, never as markup', () => {
+  const { container } = render(view({ type: 'visual_widget', content: '<img src=x onerror=alert(1)>' }));
+  click('查看原始内容');
+  screen.getByText('<img src=x onerror=alert(1)>');
+  expect(container.querySelector('img')).toBeNull();
+});
