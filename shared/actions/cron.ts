@@ -1,13 +1,22 @@
-import type { UntypedRequests } from './action.ts';
+import type { Request, UntypedRequests } from './action.ts';
 
-export type CronActions = UntypedRequests<
-  | 'cron:listJobs'
+/** One run of a scheduled job. */
+export interface CronRun {
+  /** "no-session" when the run's session could not be created. */
+  sessionId?: string;
+  /** Milliseconds since the epoch. */
+  startedAt: number;
+}
+
+export type CronActions = {
+  'cron:listJobs': Request<{ workspaceId: string }, { items: { id: string; name: string }[] }>;
+  'cron:listRuns': Request<{ workspaceId: string; id: string; limit?: number }, { items: CronRun[] }>;
+} & UntypedRequests<
   | 'cron:createJob'
   | 'cron:updateJob'
   | 'cron:deleteJob'
   | 'cron:toggleJob'
   | 'cron:runNow'
-  | 'cron:listRuns'
   | 'cron:listTemplates'
   | 'cron:validateCron'
   | 'cron:previewTemplate'

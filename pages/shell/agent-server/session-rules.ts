@@ -11,7 +11,7 @@ export interface SessionFacts {
 }
 
 /** The scheduler puts this before a job's name when it opens a session for a run. */
-const SCHEDULED_RUN_PREFIX = '定时: ';
+export const SCHEDULED_RUN_PREFIX = '定时: ';
 
 /** A date alone may well be part of a name ("Plan - 2025-06-01"); only a full time stamp is not. */
 const TIME_STAMP = /^\d{4}-\d\d-\d\d[T ]\d\d:\d\d(?::\d\d(?:\.\d+)?)?\s*(?:Z|[+-]\d\d:?\d\d)?$/;

@@ -6,6 +6,11 @@ const KIT_LAYER = '[role="dialog"], [role="menu"], [aria-haspopup][aria-expanded
 /** The layers that are open, the topmost last. */
 const openLayers: object[] = [];
 
+/** Whether Escape belongs to one of our layers at the moment. */
+export function hasOpenLayer(): boolean {
+  return openLayers.length > 0;
+}
+
 /** Closes a layer of our own on Escape, but only while nothing lies over it. */
 export function useEscape(open: boolean, onEscape: () => void): void {
   const close = useEffectEvent(onEscape);

@@ -21,6 +21,7 @@ export const sessionHeader: Translated<typeof zh> = {
   searchPlaceholder: 'Search sessions...',
   sun: 'Sun',
   thu: 'Thu',
+  todoDone: 'Done',
   tue: 'Tue',
   wed: 'Wed',
 };

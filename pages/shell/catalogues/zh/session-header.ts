@@ -18,6 +18,7 @@ export const sessionHeader = {
   searchPlaceholder: '搜索会话...',
   sun: '周日',
   thu: '周四',
+  todoDone: '已完成',
   tue: '周二',
   wed: '周三',
 } as const;

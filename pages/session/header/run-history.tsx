@@ -1,0 +1,80 @@
+import type { CronRun } from '@velmor/shared/actions/cron';
+import dayjs from 'dayjs';
+import { History } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { cronClient } from '../../extensions/model/cron-client.ts';
+import { SCHEDULED_RUN_PREFIX } from '../../shell/agent-server/session-rules.ts';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { emitWindowEvent } from '../../shell/base/window-events.ts';
+import { rendererLogger } from '../../shell/host/page-logger.ts';
+import { Spinner } from '../../shell/kit/spinner.tsx';
+import { DROPDOWN_NOTE, DROPDOWN_ROW, HeaderDropdown } from './header-dropdown.tsx';
+
+const MAX_RUNS = 20;
+const WEEKDAYS = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'] as const;
+
+interface RunHistoryProps {
+  workspaceId: string;
+  /** The title of the open session, which holds its job's name. */
+  title: string;
+  /** Runs whose session is not among these cannot be opened and are left out. */
+  sessionIds?: ReadonlySet<string>;
+}
+
+/** Lists the other runs of the scheduled job that the open session belongs to. */
+export function RunHistory(props: RunHistoryProps) {
+  const { t } = useTranslation();
+  return (
+    <HeaderDropdown icon={History} title={t('sessionHeader.cronHistory')}>
+      {(close) => (
+        <>
+          <h2 className="px-3 pt-2 text-cap text-ink-3">{t('sessionHeader.cronHistory')}</h2>
+          <div className="overflow-y-auto p-1">
+            <RunList key={`${props.workspaceId} ${props.title}`} {...props} onOpened={close} />
+          </div>
+        </>
+      )}
+    </HeaderDropdown>
+  );
+}
+
+function RunList({ workspaceId, title, sessionIds, onOpened }: RunHistoryProps & { onOpened(): void }) {
+  const { t } = useTranslation();
+  const [runs, setRuns] = useState<CronRun[] | null>(null);
+  useEffect(() => {
+    loadRuns(workspaceId, title).then(setRuns, (error) => {
+      rendererLogger.warn('[SessionHeader] Loading the run history failed', error);
+      setRuns([]);
+    });
+  }, [workspaceId, title]);
+
+  if (!runs) return <Spinner className="mx-auto my-4" />;
+  const rows = runs.flatMap(({ sessionId, startedAt }) =>
+    sessionId && sessionId !== 'no-session' && (sessionIds?.has(sessionId) ?? true)
+      ? { sessionId, start: dayjs(startedAt) }
+      : [],
+  );
+  if (rows.length === 0) return <p className={DROPDOWN_NOTE}>{t('sessionHeader.noRunRecords')}</p>;
+  return rows.map(({ sessionId, start }) => (
+    <button
+      key={`${sessionId} ${start.valueOf()}`}
+      type="button"
+      className={`${DROPDOWN_ROW} tabular-nums`}
+      onClick={() => {
+        emitWindowEvent('cron-run:open', sessionId);
+        onOpened();
+      }}
+    >
+      {`${t(`sessionHeader.${WEEKDAYS[start.day()]}`)} ${start.format('YYYY/MM/DD HH:mm:ss')}`}
+    </button>
+  ));
+}
+
+async function loadRuns(workspaceId: string, title: string): Promise<CronRun[]> {
+  const name = title.startsWith(SCHEDULED_RUN_PREFIX) ? title.slice(SCHEDULED_RUN_PREFIX.length) : title;
+  const jobs = await cronClient.listJobs(workspaceId);
+  const job = jobs.code === 0 ? jobs.data?.items.find((each) => each.name === name) : undefined;
+  if (!job) return [];
+  const runs = await cronClient.listRuns(workspaceId, job.id, MAX_RUNS);
+  return (runs.code === 0 && runs.data?.items) || [];
+}

@@ -1,0 +1,93 @@
+import type { PermissionResponse } from '@velmor/shared/agent-server/permission';
+import { useEffect, useId, useState } from 'react';
+import { cn } from '../../shell/base/class-names.ts';
+import { messageOf } from '../../shell/base/error-message.ts';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { rendererLogger } from '../../shell/host/page-logger.ts';
+import { Button } from '../../shell/kit/button.tsx';
+import { describePermission, type PermissionFacts } from './permission-types.ts';
+import { REQUEST_CARD, RequestCaption } from './request-card.tsx';
+
+interface PermissionModalProps extends PermissionFacts {
+  open: boolean;
+  /** Disables the three answers. */
+  busy?: boolean;
+  onReply(response: PermissionResponse): Promise<void>;
+}
+
+/** The card on which the user allows or refuses what the agent wants to do. It does not block the rest of the page. */
+export function PermissionModal({ open, title, description, metadata, busy = false, onReply }: PermissionModalProps) {
+  const { t } = useTranslation();
+  const questionId = useId();
+  const [replying, setReplying] = useState(false);
+
+  // The card keeps the last request's texts while it fades out.
+  const [shown, setShown] = useState<PermissionFacts>({});
+  if (open && (shown.metadata !== metadata || shown.title !== title || shown.description !== description)) {
+    setShown({ title, description, metadata });
+  }
+  const { icon, label, question, detail } = describePermission(shown, t);
+  const requestID = metadata?.id ?? metadata?.requestID;
+
+  useEffect(() => {
+    if (open) rendererLogger.info('[PermissionModal] opened', { permission: metadata?.permission, requestID });
+  }, [open, metadata, requestID]);
+
+  const reply = async (response: PermissionResponse) => {
+    rendererLogger.info('[PermissionModal] reply clicked', { response, requestID });
+    setReplying(true);
+    try {
+      await onReply(response);
+      rendererLogger.info('[PermissionModal] reply completed', { response, requestID });
+    } catch (error) {
+      // The request is still pending, so the card stays and can be answered again.
+      rendererLogger.warn('[PermissionModal] reply failed', { response, requestID, error: messageOf(error) });
+    } finally {
+      setReplying(false);
+    }
+  };
+  const disabled = busy || replying;
+
+  return (
+    <section
+      hidden={!open}
+      inert={!open}
+      tabIndex={-1}
+      aria-label={t('permissionModal.title')}
+      aria-describedby={questionId}
+      aria-live="assertive"
+      data-request-card={open ? 'permission' : undefined}
+      className={cn(
+        REQUEST_CARD,
+        'z-20 transition-discrete transition-[opacity,translate,display] duration-200 starting:opacity-0 motion-safe:starting:translate-y-4',
+        !open && 'opacity-0 motion-safe:translate-y-4',
+      )}
+    >
+      <RequestCaption icon={icon} className="bg-warn-soft text-warn" text={label} />
+      <p id={questionId} className="max-h-24 select-text overflow-y-auto font-semibold text-ui wrap-anywhere">
+        {question}
+      </p>
+      {detail && (
+        <pre className="max-h-48 select-text overflow-y-auto whitespace-pre-wrap rounded-8 border border-line bg-code px-3 py-2 text-row wrap-anywhere">
+          {detail}
+        </pre>
+      )}
+      <div className="flex flex-wrap justify-end gap-2 pt-1">
+        <Button look="text" disabled={disabled} onClick={() => void reply('reject')}>
+          {t('permissionModal.reject')}
+        </Button>
+        <Button look="primary" disabled={disabled} onClick={() => void reply('once')}>
+          {t('permissionModal.allowOnce')}
+        </Button>
+        <Button
+          look="text"
+          className="border border-bad text-bad enabled:hover:bg-bad-soft"
+          disabled={disabled}
+          onClick={() => void reply('always')}
+        >
+          {t('permissionModal.allowAlways')}
+        </Button>
+      </div>
+    </section>
+  );
+}

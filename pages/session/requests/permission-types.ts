@@ -1,0 +1,74 @@
+import { fieldsOf } from '@velmor/shared/is-record';
+import {
+  FilePen,
+  FileText,
+  FolderOpen,
+  Globe,
+  List,
+  type LucideIcon,
+  ScanSearch,
+  Search,
+  ShieldAlert,
+  Terminal,
+  Trash2,
+  Wrench,
+} from 'lucide-react';
+import type { MessageKey, Translate } from '../../shell/base/translation.ts';
+
+type PermissionKey = Extract<MessageKey, `permissionModal.${string}`>;
+type PermissionType = [icon: LucideIcon, label: PermissionKey, question: PermissionKey];
+
+const permissionTypeTable = new Map<string, PermissionType>([
+  ['bash', [Terminal, 'permissionModal.typeTerminal', 'permissionModal.qBash']],
+  ['external_directory', [FolderOpen, 'permissionModal.typeExternalDir', 'permissionModal.qExternalDir']],
+  ['edit', [FilePen, 'permissionModal.typeFileEdit', 'permissionModal.qFileEdit']],
+  ['write', [FilePen, 'permissionModal.typeFileWrite', 'permissionModal.qFileWrite']],
+  ['file_write', [FilePen, 'permissionModal.typeFileWrite', 'permissionModal.qFileWrite']],
+  ['file_delete', [Trash2, 'permissionModal.typeFileDelete', 'permissionModal.qFileDelete']],
+  ['read', [FileText, 'permissionModal.typeFileRead', 'permissionModal.qFileRead']],
+  ['glob', [Search, 'permissionModal.typeFileSearch', 'permissionModal.qFileSearch']],
+  ['grep', [Search, 'permissionModal.typeFileSearch', 'permissionModal.qFileSearch']],
+  ['list', [List, 'permissionModal.typeFileList', 'permissionModal.qFileList']],
+  ['webfetch', [Globe, 'permissionModal.typeWebFetch', 'permissionModal.qWebFetch']],
+  ['websearch', [ScanSearch, 'permissionModal.typeWebSearch', 'permissionModal.qWebSearch']],
+  ['codesearch', [Search, 'permissionModal.typeCodeSearch', 'permissionModal.qCodeSearch']],
+  ['task', [Wrench, 'permissionModal.typeTask', 'permissionModal.qTask']],
+  ['skill', [Wrench, 'permissionModal.typeSkill', 'permissionModal.qSkill']],
+  ['todowrite', [List, 'permissionModal.typeTodo', 'permissionModal.qTodo']],
+]);
+
+const DETAIL_FIELDS = ['command', 'path', 'filepath', 'url', 'query', 'pattern', 'cwd', 'directory', 'parentDir'];
+
+export interface PermissionFacts {
+  title?: string | null;
+  description?: string | null;
+  /** The request's properties as the agent server sent them. */
+  metadata?: Record<string, unknown> | null;
+}
+
+/** What the permission card shows. A request without any usable field still gets a label and a question. */
+export function describePermission({ title, description, metadata }: PermissionFacts, t: Translate) {
+  const type = typeof metadata?.permission === 'string' ? metadata.permission : '';
+  const [icon = ShieldAlert, labelKey, questionKey] = permissionTypeTable.get(type) ?? [];
+  const fallback = t('permissionModal.actionFallback') + (type && ` (${type})`);
+  return {
+    icon,
+    label: labelKey ? t(labelKey) : type || t('permissionModal.title'),
+    question: description || title || (questionKey ? t(questionKey) : fallback),
+    detail: permissionDetailText(metadata ?? {}),
+  };
+}
+
+/** The command, path or patterns that the agent wants to use. */
+function permissionDetailText(properties: Record<string, unknown>): string | undefined {
+  const records = [properties, fieldsOf(properties.metadata)];
+  return [
+    ...records.flatMap((record) => DETAIL_FIELDS.map((field) => record[field])),
+    ...records.flatMap(({ patterns, paths }) => [linesOf(patterns), linesOf(paths)]),
+    linesOf(properties.always),
+  ].find((value): value is string => typeof value === 'string' && value !== '');
+}
+
+function linesOf(list: unknown): string {
+  return Array.isArray(list) ? list.filter((entry) => typeof entry === 'string' && entry !== '*').join('\n') : '';
+}

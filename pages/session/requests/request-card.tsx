@@ -1,0 +1,24 @@
+import type { LucideIcon } from 'lucide-react';
+import { cn } from '../../shell/base/class-names.ts';
+
+/** A card that takes the composer's place: it lies in the same cell of the grid of `RequestDock`. */
+export const REQUEST_CARD =
+  'col-start-1 row-start-2 flex min-w-0 flex-col gap-2 self-end rounded-16 bg-raised p-4 shadow-floating outline-none ease-out';
+
+interface RequestCaptionProps {
+  icon: LucideIcon;
+  text: string;
+  /** The colours of the icon's tile. */
+  className: string;
+}
+
+export function RequestCaption({ icon: Icon, text, className }: RequestCaptionProps) {
+  return (
+    <span className="flex min-w-0 items-center gap-2 text-ink-2 text-row">
+      <span className={cn('grid size-6 shrink-0 place-items-center rounded-6', className)}>
+        <Icon size={14} />
+      </span>
+      <span className="truncate">{text}</span>
+    </span>
+  );
+}

@@ -1,0 +1,109 @@
+import type { Question } from '@velmor/shared/agent-server/question';
+import { useEffect, useRef, useState } from 'react';
+import { messageOf } from '../../shell/base/error-message.ts';
+
+/** Long enough to see the option as chosen before the next sub-question replaces it. */
+const PICK_DELAY_MS = 150;
+
+/** The sub-question on show and what the user has entered for it. */
+interface Step {
+  index: number;
+  /** Labels, in the order of choosing. */
+  selection: string[];
+  freeText: string;
+  /** The option that Enter picks. */
+  highlight: number;
+}
+
+const stepAt = (index: number): Step => ({ index, selection: [], freeText: '', highlight: 0 });
+
+export interface QuestionAnswers {
+  /** Sends one list of texts for each sub-question. */
+  onReply(answers: string[][]): Promise<void>;
+  /** Rejects the question. */
+  onClose(): Promise<void>;
+}
+
+export type QuestionForm = ReturnType<typeof useQuestionForm>;
+
+/** Walks through the sub-questions of one request, and sends the answers after the last. */
+export function useQuestionForm(questions: Question[], { onReply, onClose }: QuestionAnswers) {
+  const [step, setStep] = useState(stepAt(0));
+  const [answers, setAnswers] = useState(() => questions.map((): string[] => []));
+  const [expanded, setExpanded] = useState(true);
+  const [inFlight, setInFlight] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const pickTimer = useRef<number>(undefined);
+  const cancelPick = () => window.clearTimeout(pickTimer.current);
+  useEffect(() => () => window.clearTimeout(pickTimer.current), []);
+
+  const { index, selection } = step;
+  const current = questions[index];
+  const isLast = index === questions.length - 1;
+  const allowsText = current?.custom !== false;
+  const freeText = allowsText ? step.freeText.trim() : '';
+  const canSubmit = !inFlight && (freeText !== '' || selection.length > 0);
+
+  async function run(action: () => Promise<void>) {
+    if (inFlight) return;
+    cancelPick();
+    setInFlight(true);
+    setError(null);
+    try {
+      await action();
+    } catch (failure) {
+      setExpanded(true);
+      setError(messageOf(failure));
+    } finally {
+      setInFlight(false);
+    }
+  }
+
+  function goTo(target: number) {
+    cancelPick();
+    setStep(stepAt(target));
+  }
+
+  function record(answer: string[]) {
+    const recorded = answers.with(index, answer);
+    setAnswers(recorded);
+    if (isLast) void run(() => onReply(recorded));
+    else goTo(index + 1);
+  }
+
+  function pick(highlight: number) {
+    const label = current?.options[highlight]?.label;
+    if (label === undefined || inFlight) return;
+    if (current?.multiple) {
+      const toggled = selection.includes(label) ? selection.filter((each) => each !== label) : [...selection, label];
+      setStep({ ...step, highlight, selection: toggled });
+      return;
+    }
+    setStep({ ...step, highlight, selection: [label] });
+    if (allowsText) return;
+    // A second pick within the delay replaces the first.
+    cancelPick();
+    pickTimer.current = window.setTimeout(() => record([label]), PICK_DELAY_MS);
+  }
+
+  return {
+    ...step,
+    current,
+    total: questions.length,
+    isLast,
+    allowsText,
+    canSubmit,
+    expanded,
+    inFlight,
+    error,
+    setExpanded,
+    goTo,
+    pick,
+    setHighlight: (highlight: number) => setStep((latest) => ({ ...latest, highlight })),
+    setFreeText: (text: string) => setStep({ ...step, freeText: text }),
+    submit() {
+      if (canSubmit) record(freeText ? [...selection, freeText] : selection);
+    },
+    close: () => void run(onClose),
+  };
+}

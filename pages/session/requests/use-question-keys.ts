@@ -1,0 +1,48 @@
+import { type RefObject, useEffect, useEffectEvent } from 'react';
+import { isComposing } from '../../shell/base/composition.ts';
+import { hasOpenLayer } from '../../shell/kit/escape.ts';
+import type { QuestionForm } from './use-question-form.ts';
+
+const TEXT_FIELD = 'input, textarea, [contenteditable="true"]';
+const CONTROL = 'button, a[href], select, summary, [role="button"], [role="menuitem"], [role="option"], [role="tab"]';
+
+/**
+ * Lets the user answer with arrows, Enter and Escape without focusing the bar first. Since these keys answer or reject
+ * for good, the bar only takes those that nothing else on the page has a use for.
+ */
+export function useQuestionKeys(bar: RefObject<HTMLElement | null>, form: QuestionForm, enabled: boolean): void {
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    if (event.defaultPrevented || isComposing(event) || !bar.current) return;
+    const action = actionOf(event, form);
+    if (!action || isCovered(bar.current)) return;
+    event.preventDefault();
+    action();
+  });
+
+  useEffect(() => {
+    if (!enabled) return;
+    const listener = (event: KeyboardEvent) => onKeyDown(event);
+    window.addEventListener('keydown', listener);
+    return () => window.removeEventListener('keydown', listener);
+  }, [enabled]);
+}
+
+function actionOf({ key, repeat, target }: KeyboardEvent, form: QuestionForm): (() => void) | undefined {
+  const within = (selector: string) => target instanceof Element && target.closest(selector) !== null;
+  if (within('[role="dialog"], [role="menu"]')) return undefined;
+  // A held Escape that has just closed something else must not go on to reject the question.
+  if (key === 'Escape') return repeat || hasOpenLayer() ? undefined : form.close;
+  if (within(TEXT_FIELD)) return undefined;
+  if (key === 'Enter') {
+    return within(CONTROL) && !within('[data-question-option]') ? undefined : () => form.pick(form.highlight);
+  }
+  const count = form.current?.options.length ?? 0;
+  if (count === 0 || (key !== 'ArrowDown' && key !== 'ArrowUp')) return undefined;
+  return () => form.setHighlight((form.highlight + (key === 'ArrowDown' ? 1 : count - 1)) % count);
+}
+
+/** A dialog's mask, or any other view, lies over the bar. */
+function isCovered(bar: HTMLElement): boolean {
+  const { x, y, width, height } = bar.getBoundingClientRect();
+  return !bar.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+}
