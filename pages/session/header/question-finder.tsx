@@ -1,7 +1,7 @@
 import { ChevronRight, Search, TextSearch } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
-import { emitWindowEvent } from '../../shell/base/window-events.ts';
+import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import type { UserQuestion } from '../model/surface/user-questions.ts';
 import { DROPDOWN_NOTE, DROPDOWN_ROW, HeaderDropdown } from './header-dropdown.tsx';
 
@@ -35,7 +35,7 @@ export function QuestionFinder({ questions }: { questions: readonly UserQuestion
                 className={DROPDOWN_ROW}
                 onClick={() => {
                   close();
-                  emitWindowEvent('message-list:scroll-to', messageId);
+                  dispatchWindowEvent('message-list:scroll-to', messageId);
                 }}
               >
                 <span className="grid h-5 min-w-5 shrink-0 place-items-center rounded-4 bg-surface-3 px-1 text-cap text-ink-2 tabular-nums">

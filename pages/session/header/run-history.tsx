@@ -5,7 +5,7 @@ import { useEffect, useState } from 'react';
 import { cronClient } from '../../extensions/model/cron-client.ts';
 import { SCHEDULED_RUN_PREFIX } from '../../shell/agent-server/session-rules.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
-import { emitWindowEvent } from '../../shell/base/window-events.ts';
+import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { Spinner } from '../../shell/kit/spinner.tsx';
 import { DROPDOWN_NOTE, DROPDOWN_ROW, HeaderDropdown } from './header-dropdown.tsx';
@@ -61,7 +61,7 @@ function RunList({ workspaceId, title, sessionIds, onOpened }: RunHistoryProps &
       type="button"
       className={`${DROPDOWN_ROW} tabular-nums`}
       onClick={() => {
-        emitWindowEvent('cron-run:open', sessionId);
+        dispatchWindowEvent('cron-run:open', sessionId);
         onOpened();
       }}
     >

@@ -1,0 +1,70 @@
+import type { PendingPermission, PendingQuestion } from '@velmor/shared/actions/activity';
+import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
+import type { RuntimeOperations } from '../model/runtime/runtime-state.ts';
+import { PermissionModal } from './permission-prompt.tsx';
+import { FloatingQuestionBar } from './question-bar.tsx';
+
+interface RequestDockProps {
+  permission: PendingPermission | null;
+  question: PendingQuestion | null;
+  replies: Pick<RuntimeOperations, 'replyPermission' | 'replyQuestion' | 'rejectQuestion'>;
+  /** The conversation is on screen. */
+  visible: boolean;
+  /** Called when the last request has gone and has left the focus nowhere. */
+  onFocusComposer(): void;
+  /** The composer. */
+  children: ReactNode;
+}
+
+/**
+ * The composer and the agent's requests, which take its place. They share one grid cell, so the conversation above
+ * always ends where the tallest begins. A covered composer stays mounted, and usable for whoever is typing in it.
+ */
+export function RequestDock({ permission, question, replies, visible, onFocusComposer, children }: RequestDockProps) {
+  const dock = useRef<HTMLDivElement>(null);
+  const requestId = permission?.id ?? question?.id;
+  const hadRequest = useRef(false);
+
+  const moveFocus = useEffectEvent(() => {
+    const focused = document.activeElement;
+    if (!visible || !dock.current) return;
+    if (focused !== document.body && (!dock.current.contains(focused) || holdsDraft(focused))) return;
+    const card = dock.current.querySelector<HTMLElement>(`[data-request-card="${permission ? 'permission' : 'question'}"]`);
+    // The card itself takes the focus, not a button: a key that was meant for the composer allows nothing.
+    if (card) card.focus({ preventScroll: true });
+    else onFocusComposer();
+  });
+  useEffect(() => {
+    if (requestId || hadRequest.current) moveFocus();
+    hadRequest.current = Boolean(requestId);
+  }, [requestId]);
+
+  return (
+    <div ref={dock} className="group/dock grid">
+      <div className="col-start-1 row-start-2 min-w-0 self-end group-has-data-request-card/dock:not-focus-within:invisible">
+        {children}
+      </div>
+      {question && (
+        <FloatingQuestionBar
+          question={question}
+          active={visible && !permission}
+          onReply={(answers) => replies.replyQuestion(question.id, answers, question.sessionID)}
+          onClose={() => replies.rejectQuestion(question.id, question.sessionID)}
+        />
+      )}
+      <PermissionModal
+        open={permission !== null}
+        title={permission?.title}
+        description={permission?.description}
+        metadata={permission?.metadata}
+        onReply={async (response) => {
+          if (permission) await replies.replyPermission(permission.id, response, permission.metadata);
+        }}
+      />
+    </div>
+  );
+}
+
+function holdsDraft(element: Element | null): boolean {
+  return element instanceof HTMLElement && element.isContentEditable && element.textContent.trim() !== '';
+}

@@ -1,0 +1,162 @@
+import { useCallback, useId, useMemo, useState } from 'react';
+import { MessageList } from '../../conversation/list/message-list.tsx';
+import { WelcomeScreen } from '../../conversation/list/welcome-screen.tsx';
+import { MessageSearchContext } from '../../conversation/markdown/message-search-context.ts';
+import { cn } from '../../shell/base/class-names.ts';
+import { useStableCallback } from '../../shell/base/stable-callback.ts';
+import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
+import { ConfirmDialog } from '../../shell/kit/confirm-dialog.tsx';
+import { Composer } from '../composer/composer.tsx';
+import { PromptQueueList } from '../composer/prompt-queue-list.tsx';
+import { MessageSearchBar } from '../header/message-search-bar.tsx';
+import { SessionHeader } from '../header/session-header.tsx';
+import { SessionSidePanel } from '../header/session-side-panel.tsx';
+import { isRunningStatus } from '../model/runtime/message-model.ts';
+import type { PendingRequests, RuntimeOperations, RuntimeState } from '../model/runtime/runtime-state.ts';
+import { RequestDock } from '../requests/request-dock.tsx';
+import { useComposerFocus } from './state/use-composer-focus.ts';
+import { useConversationSearch } from './state/use-conversation-search.ts';
+import { useEngineRestart } from './state/use-engine-restart.ts';
+import { useFileOpening } from './state/use-file-opening.ts';
+import { useHeaderProps } from './state/use-header-props.ts';
+import { useMessageFork } from './state/use-message-fork.ts';
+import type { PromptSetup } from './state/use-prompt-setup.ts';
+import type { Selection } from './state/use-selection.ts';
+import type { SessionSending } from './state/use-session-sending.ts';
+
+const ENDED_WORK_ITEM = ['MERGED', 'CLOSED', 'CANCELLED'];
+
+interface SessionViewProps {
+  visible: boolean;
+  selection: Selection;
+  runtime: RuntimeState & PendingRequests & RuntimeOperations;
+  setup: PromptSetup;
+  sending: SessionSending;
+  deleteAllowed: boolean;
+}
+
+/**
+ * One open session; its state ends with the selection. It renders for every streamed token, and of its memoised
+ * children only the message list may get new properties then.
+ */
+export function SessionView({ visible, selection, runtime, setup, sending, deleteAllowed }: SessionViewProps) {
+  const { messages, status, permission, question } = runtime;
+  const busy = status.type === 'busy' || status.type === 'preparing';
+  const empty = messages.length === 0 && !isRunningStatus(status);
+
+  const panel = useSessionPanel();
+  const files = useFileOpening(selection.workingDir, panel.show);
+  const search = useConversationSearch(messages, visible);
+  const fork = useMessageFork(selection, runtime);
+  const restartDialog = useEngineRestart(selection, runtime);
+  const headerProps = useHeaderProps(selection.workspaceId, runtime, setup.skills);
+  const noticeProps = useNotice(runtime);
+  const composer = useComposerFocus(visible);
+
+  return (
+    <>
+      <SessionHeader
+        {...headerProps}
+        sessionPanelId={panel.id}
+        sessionPanelOpen={panel.open}
+        onToggleSessionPanel={panel.toggle}
+      />
+      <SessionSidePanel
+        id={panel.id}
+        open={panel.open && visible}
+        todos={runtime.todos}
+        contextFiles={setup.recentFiles}
+        onClose={panel.close}
+        onOpenFile={files.onOpenFile}
+      />
+      <MessageSearchBar {...search.barProps} />
+
+      <Spacer grows={empty} />
+      {empty ? (
+        <div className="pb-9">
+          <WelcomeScreen preset={selection.preset} />
+        </div>
+      ) : (
+        <MessageSearchContext value={search.context}>
+          <MessageList
+            messages={messages}
+            skills={setup.skills}
+            busy={busy}
+            status={status}
+            streamingMessageId={runtime.streamingMessageId}
+            runTiming={runtime.runTiming}
+            question={question}
+            onFileClick={files.onFileClick}
+            onResend={prefillComposer}
+            onDelete={deleteAllowed ? runtime.deleteMessage : undefined}
+            onForkMessage={fork.onForkMessage}
+          />
+        </MessageSearchContext>
+      )}
+      <div className="mx-auto flex w-full max-w-252 shrink-0 flex-col gap-2 px-6 pb-4">
+        <PromptQueueList {...sending.queueListProps} />
+        <RequestDock
+          permission={permission}
+          question={question}
+          replies={runtime}
+          visible={visible}
+          onFocusComposer={() => composer.current?.focus()}
+        >
+          {!selection.readOnlyChild && (
+            <Composer
+              ref={composer}
+              {...setup.composerProps}
+              {...noticeProps}
+              onSend={sending.send}
+              onAbort={sending.stop}
+              onQueue={sending.enqueue}
+              busy={busy}
+              disabled={ENDED_WORK_ITEM.includes(runtime.digitalEmployeeWorkItem?.status ?? '')}
+              disabledMessage="该数字员工任务已经结束；继续修改请创建后续任务"
+              showWelcomeIcon={empty}
+              showWorkspaceSelector={false}
+            />
+          )}
+        </RequestDock>
+      </div>
+      <Spacer grows={empty} />
+
+      <ConfirmDialog {...fork.dialogProps} />
+      <ConfirmDialog {...restartDialog} />
+    </>
+  );
+}
+
+/** Two of these centre the welcome and the composer of an empty session. */
+function Spacer({ grows }: { grows: boolean }) {
+  return <div className={cn('ease-out motion-safe:transition-[flex-grow] motion-safe:duration-300', grows && 'grow')} />;
+}
+
+function prefillComposer(text: string): void {
+  dispatchWindowEvent('composer:prefill', text);
+}
+
+function useSessionPanel() {
+  const [open, setOpen] = useState(false);
+  return {
+    id: useId(),
+    open,
+    show: useCallback(() => setOpen(true), []),
+    close: useCallback(() => setOpen(false), []),
+    toggle: useCallback(() => setOpen((wasOpen) => !wasOpen), []),
+  };
+}
+
+/** The compaction hint, else the error of a failed reload, above the composer. */
+function useNotice({ compactedHint, error, clearError, clearCompactedHint }: RuntimeState & RuntimeOperations) {
+  return {
+    notice: useMemo(() => {
+      if (compactedHint) return { type: 'info' as const, text: compactedHint };
+      return error ? { type: 'error' as const, text: error } : undefined;
+    }, [compactedHint, error]),
+    onDismissNotice: useStableCallback(() => {
+      clearError();
+      clearCompactedHint();
+    }),
+  };
+}

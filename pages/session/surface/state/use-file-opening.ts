@@ -1,0 +1,20 @@
+/*
+ * Everything in the conversation that opens a file or a link ends here. For now they go to the system's programs; the
+ * side panel replaces this module.
+ */
+import { useStableCallback } from '../../../shell/base/stable-callback.ts';
+import { useWindowEvent } from '../../../shell/base/use-window-event.ts';
+import type { OpenTarget } from '../../../shell/base/window-events.ts';
+import { openWithSystem } from '../../model/surface/system-opener.ts';
+
+/** @param showFileList Shows the files that the session has worked on. */
+export function useFileOpening(workingDir: string, showFileList: () => void) {
+  const openFile = (target: OpenTarget) => void openWithSystem(target, workingDir);
+  useWindowEvent('artifact:focus', openFile);
+  useWindowEvent('browser:open-url-in-tab', openFile);
+  useWindowEvent('artifact:list', showFileList);
+  return {
+    onFileClick: useStableCallback((url: string, filename?: string, mime?: string) => openFile({ url, filename, mime })),
+    onOpenFile: useStableCallback((path: string) => openFile({ path })),
+  };
+}

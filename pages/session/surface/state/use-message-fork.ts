@@ -1,0 +1,60 @@
+import { useRef, useState } from 'react';
+import { useStableCallback } from '../../../shell/base/stable-callback.ts';
+import { useTranslation } from '../../../shell/base/translation.ts';
+import { rendererLogger } from '../../../shell/host/page-logger.ts';
+import { toast } from '../../../shell/kit/toast.ts';
+import { useHaldenStore } from '../../../shell/state/halden-context.ts';
+import { forkPointMessageId, recordUserFork } from '../../../work-area/model/fork-registry.ts';
+import type { RuntimeState } from '../../model/runtime/runtime-state.ts';
+import type { Selection } from './use-selection.ts';
+
+/** Forks the open session at a message, after asking. The view that holds it must end with the selection. */
+export function useMessageFork(selection: Selection, { messages, status }: RuntimeState) {
+  const { client, workspaceId, sessionId } = selection;
+  const { t } = useTranslation();
+  const halden = useHaldenStore();
+  const [requestedId, setRequestedId] = useState<string | null>(null);
+  const forking = useRef(false);
+
+  function mayFork(): boolean {
+    if (forking.current) return false;
+    if (status.type !== 'idle') toast.info(t('session.forkBusy'));
+    return status.type === 'idle';
+  }
+
+  async function fork(messageId: string) {
+    if (!client || !sessionId || !mayFork()) return;
+    const { refreshWorkspaceSessions, setSelectedSessionId } = halden.getState();
+    forking.current = true;
+    try {
+      const forked = await client.forkZarnSession(workspaceId, sessionId, forkPointMessageId(messages, messageId));
+      if (!forked?.id) throw new Error('Fork response did not include a session id');
+      recordUserFork(workspaceId, forked.id);
+      await refreshWorkspaceSessions(workspaceId);
+      if (selection.isCurrent()) setSelectedSessionId(forked.id);
+    } catch (error) {
+      rendererLogger.error('[SessionSurface] Fork from message failed:', error);
+      toast.error(t('session.forkFailed'));
+    } finally {
+      forking.current = false;
+    }
+  }
+
+  return {
+    onForkMessage: useStableCallback((messageId: string) => {
+      if (mayFork()) setRequestedId(messageId);
+    }),
+    dialogProps: {
+      open: requestedId !== null,
+      title: t('session.forkConfirmTitle'),
+      message: t('session.forkMessageConfirmMessage'),
+      confirmLabel: t('session.forkConfirmAction'),
+      cancelLabel: t('common.cancel'),
+      onCancel: () => setRequestedId(null),
+      onConfirm() {
+        setRequestedId(null);
+        if (requestedId) void fork(requestedId);
+      },
+    },
+  };
+}

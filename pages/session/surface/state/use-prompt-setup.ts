@@ -1,0 +1,95 @@
+import { useEffect, useMemo, useState } from 'react';
+import type { WorkspaceSkill } from '../../../conversation/model/workspace-skill.ts';
+import { useStableCallback } from '../../../shell/base/stable-callback.ts';
+import { rendererLogger } from '../../../shell/host/page-logger.ts';
+import { useHaldenApp } from '../../../shell/state/work-page-state.tsx';
+import { useRecentFiles } from '../../composer/use-recent-files.ts';
+import type { EditorPart } from '../../model/prompt/editor-parts.ts';
+import { buildPromptRequest } from '../../model/prompt/prompt-assembly.ts';
+import type { RuntimeState } from '../../model/runtime/runtime-state.ts';
+import { listAgents, listCommands, listMcps, listSkills, searchFiles } from '../../model/surface/composer-catalogues.ts';
+import { useSessionAgent } from '../../pickers/use-session-agent.ts';
+import { useSessionModel } from '../../pickers/use-session-model.ts';
+import type { Selection } from './use-selection.ts';
+
+const NO_SKILLS: WorkspaceSkill[] = [];
+
+export type PromptSetup = ReturnType<typeof usePromptSetup>;
+
+/** What a prompt is made with, in a new session as in an open one: model, agent, skills and recent files. */
+export function usePromptSetup(selection: Selection, runtime: RuntimeState, onPickModel: () => void) {
+  const { client, workspaceId, sessionId, preset, workingDir } = selection;
+  const { setAgentTeamDraft } = useHaldenApp();
+  const models = useSessionModel(sessionId);
+  const { session, digitalEmployeeWorkItem: workItem } = runtime;
+  const agents = useSessionAgent({ workspaceId, sessionId, session, preset, workItem });
+  const { recentFiles, pushUsed } = useRecentFiles(runtime.messages, workspaceId, workingDir);
+  const { model, providers } = models;
+  const { agent, lockedAgent } = agents;
+
+  const onAgentChange = useStableCallback((name: string) => {
+    if (lockedAgent) return;
+    setAgentTeamDraft(null);
+    agents.choose(name);
+  });
+
+  return {
+    models,
+    agents,
+    skills: useKnownSkills(selection),
+    recentFiles,
+    /** The properties that both composers share. Each keeps its identity while an answer streams. */
+    composerProps: {
+      ...useCatalogues(selection),
+      modelLabel: model?.displayName || model?.model,
+      onPickModel,
+      workspaceRoot: workingDir,
+      recentFiles,
+      selectedAgent: lockedAgent?.id ?? agent,
+      agentDisplayName: lockedAgent?.name,
+      agentLocked: Boolean(lockedAgent),
+      onAgentChange,
+    },
+    buildPrompt: (parts: readonly EditorPart[], target: { workspaceId: string; directory?: string }) =>
+      buildPromptRequest(parts, { ...target, client, model, providers, agent }),
+    recordUsedFiles(parts: readonly EditorPart[]) {
+      for (const part of parts) if (part.type === 'file' && part.path) pushUsed(part.path);
+    },
+  };
+}
+
+/** The lists behind the composer's menus. */
+function useCatalogues({ client, workspaceId, workingDir, remote }: Selection) {
+  const { openExtensionsPage } = useHaldenApp();
+  return useMemo(() => {
+    const scope = { client, workspaceId, directory: workingDir || undefined, remote };
+    // The composer of a new session can name another workspace than the selected one.
+    const scopeOf = (id?: string | null) =>
+      !id || id === workspaceId ? scope : { ...scope, workspaceId: id, directory: undefined };
+    return {
+      searchFiles: (query: string) => searchFiles(scope, query),
+      listAgents: () => listAgents(scope),
+      listCommands: () => listCommands(scope),
+      listSkills: (id?: string | null) => listSkills(scopeOf(id)),
+      listMcps: (id?: string | null) => listMcps(scopeOf(id)),
+      onManageCapabilities: (kind: string) => openExtensionsPage(kind === 'skills' ? 'skills' : 'mcp'),
+    };
+  }, [client, workspaceId, workingDir, remote, openExtensionsPage]);
+}
+
+/** The workspace's skills, by which mentions in prompts are recognised. */
+function useKnownSkills({ client, workspaceId }: Selection): WorkspaceSkill[] {
+  const [skills, setSkills] = useState(NO_SKILLS);
+  useEffect(() => {
+    let wanted = true;
+    setSkills(NO_SKILLS);
+    listSkills({ client, workspaceId }).then(
+      (loaded) => wanted && setSkills(loaded),
+      (error) => rendererLogger.warn('[SessionSurface] Loading the skills failed', error),
+    );
+    return () => {
+      wanted = false;
+    };
+  }, [client, workspaceId]);
+  return skills;
+}

@@ -1,0 +1,145 @@
+import type { RequiredTeamMcp } from '@velmor/shared/actions/agent-team';
+import { useLayoutEffect, useRef, useState } from 'react';
+import { setRequiredTeamMcps } from '../../../extensions/model/required-team-mcps.ts';
+import type { AgentServerClient } from '../../../shell/agent-server/agent-server-client.ts';
+import { newMessageId } from '../../../shell/agent-server/message-id.ts';
+import { useStableCallback } from '../../../shell/base/stable-callback.ts';
+import { callHost, SILENT } from '../../../shell/host/page-bridge.ts';
+import { useHaldenStore } from '../../../shell/state/halden-context.ts';
+import { type AgentTeamDraft, useHaldenApp } from '../../../shell/state/work-page-state.tsx';
+import type { EditorPart } from '../../model/prompt/editor-parts.ts';
+import { sessionTitleFromPrompt } from '../../model/prompt/session-title.ts';
+import { selectionKey } from '../../model/surface/selection-key.ts';
+import { showFailure } from './failure-toast.ts';
+import type { PromptSetup } from './use-prompt-setup.ts';
+import type { Selection } from './use-selection.ts';
+
+/** A session that waits for its first prompt. */
+interface NewSession {
+  id: string;
+  messageId: string;
+  /** The agent under which a summoned team runs. */
+  agent?: string;
+}
+
+export type SessionCreation = ReturnType<typeof useSessionCreation>;
+
+/** The first send of the new-session view: it creates the session, or has a team summoned into one, and selects it. */
+export function useSessionCreation(selection: Selection, setup: PromptSetup) {
+  const halden = useHaldenStore();
+  const team = useTeamDraft(selection);
+  const { draft } = team;
+  const [preparing, setPreparing] = useState(false);
+  const creating = useRef(false);
+
+  async function create(client: AgentServerClient, parts: EditorPart[], workspaceId: string): Promise<boolean> {
+    const { setSelectedWsId, setSelectedSessionId, refreshWorkspaceSessions } = halden.getState();
+    const body = await setup.buildPrompt(parts, { workspaceId });
+    if (!body || !selection.isCurrent()) return false;
+
+    const movesWorkspace = workspaceId !== selection.workspaceId;
+    if (movesWorkspace) setSelectedWsId(workspaceId);
+    const startKey = selectionKey(halden.getState());
+    if (movesWorkspace) await refreshWorkspaceSessions(workspaceId);
+
+    const session = draft
+      ? await team.summon(draft)
+      : await createSession(client, workspaceId, sessionTitleFromPrompt(body, setup.skills));
+    if (!session) return false;
+    const agent = session.agent ?? body.agent;
+    setup.models.carryOverTo(session.id);
+    if (agent) setup.agents.recordFor(session.id, agent);
+
+    await client.sessionPromptAsync(workspaceId, session.id, { ...body, agent, messageID: session.messageId });
+    setup.recordUsedFiles(parts);
+
+    const draftReplaced = draft !== null && !team.finish(draft);
+    // A user who has gone elsewhere meanwhile stays there.
+    if (!draftReplaced && selectionKey(halden.getState()) === startKey) setSelectedSessionId(session.id);
+    void refreshWorkspaceSessions(workspaceId);
+    return true;
+  }
+
+  /** Resolves to false when nothing was sent, so that the composer keeps the prompt. */
+  const createSessionAndSend = useStableCallback(async (parts: EditorPart[], chosenWorkspaceId?: string) => {
+    const workspaceId = draft?.workspaceId || chosenWorkspaceId || selection.workspaceId;
+    if (!selection.client || !workspaceId || creating.current) return false;
+    creating.current = true;
+    setPreparing(true);
+    try {
+      return await create(selection.client, parts, workspaceId);
+    } catch (error) {
+      showFailure(error, 'session.sendFailed');
+      return false;
+    } finally {
+      creating.current = false;
+      setPreparing(false);
+    }
+  });
+
+  const changeDraftWorkspace = (workspaceId: string) => {
+    if (!draft || creating.current || workspaceId === draft.workspaceId) return;
+    team.replace({ ...draft, workspaceId });
+    halden.getState().setSelectedWsId(workspaceId);
+  };
+
+  return { createSessionAndSend, preparing, draft, changeDraftWorkspace, teamConnectionIssue: team.connectionIssue };
+}
+
+async function createSession(client: AgentServerClient, workspaceId: string, title?: string): Promise<NewSession> {
+  const session = await client.createZarnSession(workspaceId, title ? { title } : undefined);
+  if (!session?.id) throw new Error('创建会话失败');
+  return { id: session.id, messageId: newMessageId() };
+}
+
+/** The agent team that the user has chosen for the next session, and its summoning. */
+function useTeamDraft({ workspaceId, sessionId }: Selection) {
+  const { agentTeamDraft, setAgentTeamDraft, openExtensionsPage } = useHaldenApp();
+  const draft = !sessionId && agentTeamDraft?.workspaceId === workspaceId ? agentTeamDraft : null;
+  const latestDraft = useRef(agentTeamDraft);
+  useLayoutEffect(() => {
+    latestDraft.current = agentTeamDraft;
+  });
+  // Kept until its prompt is posted, so that a second try does not summon a second session.
+  const summoned = useRef<{ draft: AgentTeamDraft; session: NewSession }>(null);
+  const [issue, setIssue] = useState<{ draft: AgentTeamDraft; message: string; mcps: RequiredTeamMcp[] } | null>(null);
+
+  return {
+    draft,
+    replace: setAgentTeamDraft,
+
+    connectionIssue:
+      issue?.draft === draft
+        ? {
+            message: issue.message,
+            onManage() {
+              setRequiredTeamMcps(issue.draft.workspaceId, issue.mcps);
+              openExtensionsPage('mcp');
+            },
+          }
+        : undefined,
+
+    /** Resolves to null when MCP servers are missing; `connectionIssue` then says so. */
+    async summon(wanted: AgentTeamDraft): Promise<NewSession | null> {
+      setIssue(null);
+      if (summoned.current?.draft === wanted) return summoned.current.session;
+      const { code, data, msg } = await callHost('agentTeam:summon', wanted, SILENT);
+      if (code === 0 && data && 'session' in data) {
+        const session = { id: data.session.id, agent: data.team.runtimeAgentId, messageId: newMessageId() };
+        summoned.current = { draft: wanted, session };
+        return session;
+      }
+      if (!data || !('requiredMcps' in data) || data.requiredMcps.length === 0) throw new Error(msg);
+      setIssue({ draft: wanted, message: msg, mcps: data.requiredMcps });
+      return null;
+    },
+
+    /** Drops the draft whose prompt was posted. Returns false when the user has chosen another team meanwhile. */
+    finish(used: AgentTeamDraft): boolean {
+      summoned.current = null;
+      if (latestDraft.current && latestDraft.current !== used) return false;
+      setAgentTeamDraft(null);
+      return true;
+    },
+  };
+}

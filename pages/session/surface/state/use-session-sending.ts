@@ -1,0 +1,86 @@
+import { useRef } from 'react';
+import { useStableCallback } from '../../../shell/base/stable-callback.ts';
+import { rendererLogger } from '../../../shell/host/page-logger.ts';
+import { usePromptQueue } from '../../composer/use-prompt-queue.ts';
+import type { EditorPart } from '../../model/prompt/editor-parts.ts';
+import { isRunningStatus } from '../../model/runtime/message-model.ts';
+import type { RuntimeOperations, RuntimeState } from '../../model/runtime/runtime-state.ts';
+import { showFailure } from './failure-toast.ts';
+import type { PromptSetup } from './use-prompt-setup.ts';
+import type { Selection } from './use-selection.ts';
+
+const LOGGED_CHARACTERS = 20;
+
+export type SessionSending = ReturnType<typeof useSessionSending>;
+
+/** Sending, queueing and stopping in the open session. The queues of all sessions live as long as this hook. */
+export function useSessionSending(selection: Selection, runtime: RuntimeState & RuntimeOperations, setup: PromptSetup) {
+  const running = isRunningStatus(runtime.status);
+  const editingRef = useRef<{ itemId: string; text: string } | null>(null);
+
+  /** Resolves to false when nothing was sent, so that composer and queue keep the prompt. */
+  const send = useStableCallback(async (parts: EditorPart[]): Promise<boolean> => {
+    try {
+      const body = await setup.buildPrompt(parts, {
+        workspaceId: selection.workspaceId,
+        directory: selection.workingDir,
+      });
+      if (!body || !selection.client || !selection.isCurrent()) return false;
+      logPrompt(parts);
+      await runtime.sendPrompt(body);
+      setup.recordUsedFiles(parts);
+      return true;
+    } catch (error) {
+      showFailure(error, 'session.sendFailed');
+      return false;
+    }
+  });
+
+  const queue = usePromptQueue({
+    // A run that waits for its retry has not ended: the next prompt would cancel the retry.
+    busy: running,
+    // A session whose snapshot could not be read has no known status either.
+    loading: runtime.loading || !runtime.session,
+    onSend: send,
+    sessionId: selection.sessionId,
+    editingRef,
+  });
+
+  const stop = useStableCallback(async () => {
+    if (!running) return;
+    queue.suppressAutoSend();
+    await runtime.abort().catch((error) => showFailure(error, 'session.stopFailed'));
+  });
+
+  const onSendOne = useStableCallback(async (id: string) => {
+    await stop();
+    await queue.sendOne(id);
+  });
+
+  const onEditingChange = useStableCallback((itemId: string, text: string) => {
+    editingRef.current = itemId ? { itemId, text } : null;
+    if (!itemId) queue.resumeAutoSend();
+  });
+
+  return {
+    send,
+    stop: running ? stop : undefined,
+    enqueue: queue.enqueue,
+    queueListProps: {
+      items: queue.queue,
+      onRemove: queue.remove,
+      onEdit: queue.edit,
+      onReorder: queue.reorder,
+      onClear: queue.clear,
+      onSendOne,
+      onEditingChange,
+    },
+  };
+}
+
+function logPrompt(parts: readonly EditorPart[]): void {
+  const text = parts.flatMap((part) => (part.type === 'text' ? part.text : [])).join(' ');
+  rendererLogger.info(
+    `[对话] 用户发送: ${text.slice(0, LOGGED_CHARACTERS)}${text.length > LOGGED_CHARACTERS ? '...' : ''}`,
+  );
+}
