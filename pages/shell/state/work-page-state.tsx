@@ -8,7 +8,7 @@ type ExtensionSubTab = 'skills' | 'mcp' | 'agents';
 export type SessionTarget = { workspaceId: string; sessionId?: string | null } | string | null;
 
 /** The team that the user has chosen to begin the next session with. */
-interface AgentTeamDraft {
+export interface AgentTeamDraft {
   workspaceId: string;
   slug: string;
   version: string;

@@ -37,6 +37,7 @@ export const session: Translated<typeof zh> = {
   pinFailed: 'Failed to pin',
   pinFetchFailed: 'Failed to get session info',
   questionsPending: 'Questions waiting for your answer: {{count}}',
+  fileNotFound: 'The file does not exist on this computer',
   sendFailed: 'Send failed',
   stopFailed: 'Failed to stop',
   selectWorkspaceFirst: 'Please select a workspace first',

@@ -1,0 +1,141 @@
+import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
+import { userEvent } from '@testing-library/user-event';
+import type { Question } from '@velmor/shared/agent-server/question';
+import type { ReactNode } from 'react';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { i18n } from '../../shell/base/translation.ts';
+import { useEscape } from '../../shell/kit/escape.ts';
+import { installTestHost } from '../../shell/testing/test-host.ts';
+import { PermissionModal } from './permission-prompt.tsx';
+import { describePermission } from './permission-types.ts';
+import { FloatingQuestionBar } from './question-bar.tsx';
+
+afterEach(cleanup);
+
+const button = (name: string | RegExp) => screen.getByRole<HTMLButtonElement>('button', { name });
+
+describe('a permission request', () => {
+  const FALLBACK = 'Agent 正在请求执行一项需要授权的操作';
+
+  test.each([
+    [{ metadata: { permission: 'bash' } }, '终端', '是否允许执行以下命令？'],
+    [{ metadata: { permission: 'bash' }, title: 'Title', description: 'Why' }, '终端', 'Why'],
+    [{ metadata: { permission: 'constructor' } }, 'constructor', `${FALLBACK} (constructor)`],
+    [{}, '权限请求', FALLBACK],
+  ])('%j is labelled %s', (request, label, question) => {
+    expect(describePermission(request, i18n.t)).toMatchObject({ label, question });
+  });
+
+  test.each([
+    [{ path: '/a', command: 'ls' }, 'ls'],
+    [{ command: 7, path: '', url: 'https://a.test' }, 'https://a.test'],
+    [{ patterns: ['/p'], metadata: { path: '/nested' } }, '/nested'],
+    [{ parentDir: '/top', metadata: { command: 'ls' } }, '/top'],
+    [{ patterns: ['/a', '*', 3, '/b'] }, '/a\n/b'],
+    [{ patterns: ['*'], always: ['/always'], metadata: { paths: ['/nested'] } }, '/nested'],
+    [{ patterns: ['*'], always: ['*'] }, undefined],
+  ])('%j has the detail %j', (metadata, detail) => {
+    expect(describePermission({ metadata }, i18n.t).detail).toBe(detail);
+  });
+
+  test('takes one answer at a time, and another after a failure', async () => {
+    installTestHost();
+    let fail = (_error: Error) => {};
+    const onReply = vi.fn(() => new Promise<void>((_resolve, reject) => (fail = reject)));
+    render(<PermissionModal open metadata={{ id: 'per_1', permission: 'bash' }} onReply={onReply} />);
+
+    await userEvent.dblClick(button('允许一次'));
+    await act(async () => fail(new Error('Offline')));
+    await userEvent.click(button('拒绝'));
+    expect(onReply.mock.calls).toEqual([['once'], ['reject']]);
+  });
+});
+
+describe('a question', () => {
+  const options = [{ label: 'A' }, { label: 'B' }];
+  let topmost: () => Element | null;
+
+  beforeEach(() => {
+    // jsdom has no layout.
+    topmost = () => screen.getByRole('region');
+    document.elementFromPoint = () => topmost();
+    Element.prototype.scrollIntoView = () => {};
+  });
+
+  function ask(questions: Partial<Question>[], { beside = null as ReactNode, active = true } = {}) {
+    const answers = { onReply: vi.fn(async (_answers: string[][]) => {}), onClose: vi.fn(async () => {}) };
+    const page = () => (
+      <>
+        {beside}
+        <FloatingQuestionBar
+          question={{ id: 'que_1', questions: questions.map((each) => ({ question: 'Which?', options, ...each })) }}
+          active={active}
+          {...answers}
+        />
+      </>
+    );
+    const { rerender } = render(page());
+    return { ...answers, arriveAgain: () => rerender(page()) };
+  }
+
+  test('collects one answer for each sub-question, and keeps them through a second arrival and a failure', async () => {
+    const { onReply, arriveAgain } = ask([{ custom: false }, { custom: false, multiple: true }, {}]);
+    // A second pick before the step must not skip a sub-question.
+    act(() => button('A').click());
+    act(() => button('B').click());
+    await screen.findByText('问题 2/3');
+
+    const next = screen.getByText<HTMLButtonElement>('下一题');
+    expect(next.disabled).toBe(true);
+    await userEvent.click(button('B'));
+    await userEvent.click(button('A'));
+    await userEvent.click(next);
+
+    await userEvent.type(screen.getByRole('textbox'), '  ');
+    expect(button('提交').disabled).toBe(true);
+    await userEvent.type(screen.getByRole('textbox'), 'own ');
+    await userEvent.click(button('A'));
+    arriveAgain();
+    onReply.mockRejectedValueOnce(new Error('Offline'));
+    await userEvent.click(button('提交'));
+    expect(screen.getByRole('alert').textContent).toBe('操作失败，请重试：Offline');
+
+    await userEvent.type(screen.getByRole('textbox'), '{Enter}');
+    const sent = [[['B'], ['B', 'A'], ['A', 'own']]];
+    expect(onReply.mock.calls).toEqual([sent, sent]);
+  });
+
+  test('is answered with arrows and Enter, and rejected with Escape, but not while collapsed', async () => {
+    const { onReply, onClose } = ask([{ custom: false }]);
+    await userEvent.click(button('收起'));
+    await userEvent.keyboard('{ArrowDown}{Enter}{Escape}');
+    expect(onClose).not.toHaveBeenCalled();
+
+    await userEvent.click(button(/Which/));
+    await userEvent.keyboard('{ArrowUp}{Enter}');
+    await waitFor(() => expect(onReply.mock.calls).toEqual([[[['B']]]]));
+    await userEvent.keyboard('{Escape}');
+    expect(onClose).toHaveBeenCalledOnce();
+  });
+
+  function Layer() {
+    useEscape(true, () => {});
+    return null;
+  }
+
+  test.each<[string, string, Parameters<typeof ask>[1], boolean?]>([
+    ['an editable field', '{Enter}', { beside: <div contentEditable data-testid="focus" /> }],
+    ['a button elsewhere', '{Enter}', { beside: <button type="button" data-testid="focus" /> }],
+    ['a handler', '{Escape}', { beside: <input data-testid="focus" onKeyDown={(event) => event.preventDefault()} /> }],
+    ['a layer that was open before', '{Escape}', { beside: <Layer /> }],
+    ['the page while the bar is hidden', '{Enter}{Escape}', { active: false }],
+    ['a dialog whose mask covers the bar', '{Enter}{Escape}', {}, true],
+  ])('leaves the keys to %s', async (_name, keys, options, covered) => {
+    const { onClose } = ask([{}], options);
+    if (covered) topmost = () => document.body;
+    screen.queryByTestId('focus')?.focus();
+    await userEvent.keyboard(keys);
+    expect(onClose).not.toHaveBeenCalled();
+    expect(screen.queryByRole('button', { pressed: true })).toBeNull();
+  });
+});
