@@ -25,7 +25,7 @@ export const MessageSearchBar = memo(function MessageSearchBar(props: MessageSea
   if (!visible) return null;
 
   const stepOnEnter = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return;
+    if (event.key !== 'Enter' || isComposing(event)) return;
     event.preventDefault();
     if (event.shiftKey) onPrev();
     else onNext();

@@ -199,7 +199,7 @@ function QuestionOptions({ question, form }: SubQuestionProps) {
 function QuestionFooter({ question, form }: SubQuestionProps) {
   const { t } = useTranslation();
   const submitOnEnter = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.shiftKey || isComposing(event.nativeEvent)) return;
+    if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
     event.preventDefault();
     event.stopPropagation();
     form.submit();

@@ -12,7 +12,7 @@ const CONTROL = 'button, a[href], select, summary, [role="button"], [role="menui
  */
 export function useQuestionKeys(bar: RefObject<HTMLElement | null>, form: QuestionForm, enabled: boolean): void {
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
-    if (event.defaultPrevented || isComposing(event) || !bar.current) return;
+    if (event.defaultPrevented || isComposing({ nativeEvent: event }) || !bar.current) return;
     const action = actionOf(event, form);
     if (!action || isCovered(bar.current)) return;
     event.preventDefault();

@@ -4,6 +4,6 @@ import type { KeyboardEvent } from 'react';
 const INPUT_METHOD_KEY_CODE = 229;
 
 /** Whether a key belongs to an input method, as the Enter that accepts a Chinese word does. */
-export function isComposing({ nativeEvent }: KeyboardEvent): boolean {
+export function isComposing({ nativeEvent }: Pick<KeyboardEvent, 'nativeEvent'>): boolean {
   return nativeEvent.isComposing || nativeEvent.keyCode === INPUT_METHOD_KEY_CODE;
 }
