@@ -27,7 +27,7 @@ export function RequestDock({ permission, question, replies, visible, onFocusCom
 
   const moveFocus = useEffectEvent(() => {
     const focused = document.activeElement;
-    if (!visible || !dock.current) return;
+    if (!dock.current) return;
     if (focused !== document.body && (!dock.current.contains(focused) || holdsDraft(focused))) return;
     const card = dock.current.querySelector<HTMLElement>(`[data-request-card="${permission ? 'permission' : 'question'}"]`);
     // The card itself takes the focus, not a button: a key that was meant for the composer allows nothing.
@@ -35,9 +35,10 @@ export function RequestDock({ permission, question, replies, visible, onFocusCom
     else onFocusComposer();
   });
   useEffect(() => {
+    if (!visible) return;
     if (requestId || hadRequest.current) moveFocus();
     hadRequest.current = Boolean(requestId);
-  }, [requestId]);
+  }, [requestId, visible]);
 
   return (
     <div ref={dock} className="group/dock grid">

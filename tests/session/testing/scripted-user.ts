@@ -1,0 +1,58 @@
+import type { AgentSession, SessionSnapshot } from '@velmor/shared/agent-server/session';
+import type { Locator, Page } from 'playwright-core';
+import { onTestFinished } from 'vitest';
+import { startScriptedProvider } from '../../../platform/agent-server/testing/scripted-provider.ts';
+import { signedInUser } from '../../testing/new-user.ts';
+import type { ProgramOptions, RunningProgram } from '../../testing/running-program.ts';
+import { WorkWindow } from '../../testing/work-window.ts';
+import { ConversationView } from './conversation-view.ts';
+
+/** A user in front of the new-session view, whose model says what the test tells it to. Commands need their consent. */
+export async function userWithScriptedModel(options?: Partial<ProgramOptions>) {
+  const model = await startScriptedProvider();
+  onTestFinished(() => model.close());
+  const user = await signedInUser(options);
+  const { program, agent } = user;
+  const workspace = await agent.defaultWorkspace();
+  await agent.ensureStarted();
+  await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'smart' });
+  await selectOwnModel(program, model.url);
+  const work = new WorkWindow(program);
+  await work.reload();
+
+  /** What the agent server has stored of the session with this title. */
+  async function stored(title: string): Promise<SessionSnapshot> {
+    const sessions = `/workspace/${workspace.id}/sessions`;
+    const { items } = await agent.call<{ items: AgentSession[] }>(sessions);
+    const session = items.find((each) => each.title === title);
+    if (!session) throw new Error(`No session is called "${title}".`);
+    return (await agent.call<{ item: SessionSnapshot }>(`${sessions}/${session.id}/snapshot`)).item;
+  }
+  return { ...user, model, work, workspace, stored, page: program.page, view: new ConversationView(program.page) };
+}
+
+async function selectOwnModel(program: RunningProgram, baseUrl: string): Promise<void> {
+  const config = { baseUrl, enabled: true, apiKey: 'sk-own-key-0123456789', models: ['mine'] };
+  await program.request('work:setOpenAICompatibleConfig', { config });
+  const model = { provider: 'openai-compatible', model: 'openai-compatible/mine', displayName: 'Mine' };
+  await program.request('work:setSelectedModel', { model });
+}
+
+/** A step at which the model's answer waits until the test opens it. */
+export function gate() {
+  let open = () => {};
+  const opened = new Promise<void>((resolve) => (open = resolve));
+  return { wait: () => opened, open };
+}
+
+const MAX_TAB_STOPS = 200;
+
+/** Reaches a control with the Tab key alone. */
+export async function tabTo(page: Page, control: Locator): Promise<void> {
+  await control.waitFor({ state: 'attached' });
+  for (let stops = 0; stops < MAX_TAB_STOPS; stops += 1) {
+    if (await control.evaluate((element) => element.matches(':focus'))) return;
+    await page.keyboard.press('Tab');
+  }
+  throw new Error(`Tab does not reach ${control}.`);
+}

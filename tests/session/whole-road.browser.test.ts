@@ -1,0 +1,122 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
+import { expect, it } from 'vitest';
+import { gate, tabTo, userWithScriptedModel } from './testing/scripted-user.ts';
+
+const QUESTION = { question: '要附录吗？', options: [{ label: '保留' }, { label: '删掉' }], custom: false };
+const touching = (file: string) => [{ call: 'bash', input: { command: `touch ${file}` } }];
+
+it.each(['mouse', 'keyboard'])('leads through a whole conversation by %s', { timeout: 180_000 }, async (hand) => {
+  const { home, page, model, view, stored } = await userWithScriptedModel();
+  const byMouse = hand === 'mouse';
+  const press = async (control: Locator) => {
+    if (byMouse) return control.click();
+    await tabTo(page, control);
+    await page.keyboard.press('Enter');
+  };
+  /** Without the mouse, nothing moves the focus to the composer: it has to be there. */
+  const type = async (text: string) => {
+    if (byMouse) await view.editor.click();
+    else await view.editor.and(page.locator(':focus')).waitFor();
+    await page.keyboard.insertText(text);
+  };
+  const send = async (text: string) => {
+    await type(text);
+    await (byMouse ? view.button('发送').click() : page.keyboard.press('Enter'));
+    await view.says(text);
+  };
+  const enqueue = async (text: string) => {
+    await type(text);
+    await page.keyboard.press('Enter');
+    await view.main.getByText('消息队列 (1)').waitFor();
+  };
+
+  // The first prompt makes the session and its title; the answer shows while it streams.
+  const firstHalf = gate();
+  model.reply([{ text: '华东的毛利' }, firstHalf, { text: '是三成。' }]);
+  await send('三季度报告');
+  await view.shows('三季度报告');
+  await view.says('华东的毛利');
+  await view.button('停止').waitFor();
+
+  // The user starts a second session meanwhile, and comes back to a finished answer.
+  model.reply('另一件事做完了。');
+  await press(view.button('新会话'));
+  await send('另一件事');
+  await view.says('另一件事做完了。');
+  firstHalf.open();
+  await press(view.sessionRow('三季度报告'));
+  await view.says('华东的毛利是三成。');
+  await view.idle();
+  expect(await view.items.count()).toBe(2);
+
+  // One command is allowed and one refused.
+  model.reply(touching('allowed'), touching('refused'), '只做了一个。');
+  if (!byMouse) await tabTo(page, view.editor);
+  await send('建两个文件');
+  const request = view.main.getByRole('region', { name: '权限请求' });
+  await request.getByText('touch allowed').waitFor();
+  expect(existsSync(join(home.defaultWorkspace, 'allowed'))).toBe(false);
+  await press(view.button('允许一次'));
+  await request.getByText('touch refused').waitFor();
+  await press(view.button('拒绝'));
+  await view.says('只做了一个。');
+  await view.idle();
+  expect(['allowed', 'refused'].map((name) => existsSync(join(home.defaultWorkspace, name)))).toEqual([true, false]);
+
+  // A question, which the Escape that closes the settings leaves open.
+  model.reply([{ call: 'question', input: { questions: [QUESTION] } }], ({ results }) => `收到：${results.join()}`);
+  await send('出一版文档');
+  const question = view.main.getByRole('region', { name: 'Agent 提问' });
+  await question.waitFor();
+  await page.keyboard.press('Control+,');
+  await page.getByRole('dialog').waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'hidden' });
+  if (byMouse) await question.getByRole('button', { name: '删掉' }).click();
+  else for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key);
+  await view.says('Answer: 删掉');
+  await view.idle();
+
+  // A queued prompt goes out when the run ends, but not when the user stops the run.
+  const beforeQueue = gate();
+  model.reply([{ text: '先算着' }, beforeQueue], [{ text: '一直写下去' }, 'silence']);
+  await send('算一下');
+  await view.says('先算着');
+  await enqueue('排队的任务');
+  beforeQueue.open();
+  await view.says('一直写下去');
+  await enqueue('留下的任务');
+  await (byMouse ? view.button('停止').click() : page.keyboard.press('Escape'));
+  await view.says('会话已取消');
+  await view.idle();
+  await expect.poll(() => model.open, { timeout: 20_000 }).toBe(0);
+
+  // The search steps through the matches and wraps around.
+  await page.keyboard.press('Control+f');
+  await page.keyboard.insertText('一个');
+  await view.main.getByText('1/1', { exact: true }).waitFor();
+  await page.keyboard.press('Backspace');
+  const counter = view.main.getByRole('search').getByRole('status');
+  await counter.getByText('1/4').waitFor();
+  await (byMouse ? view.button('上一个 (Shift+Enter)').click() : page.keyboard.press('Shift+Enter'));
+  await counter.getByText('4/4').waitFor();
+  await (byMouse ? view.button('关闭搜索 (Esc)').click() : page.keyboard.press('Escape'));
+  await view.main.getByRole('search').waitFor({ state: 'detached' });
+  await view.main.getByText('消息队列 (1)').waitFor();
+  const { messages } = await stored('三季度报告');
+  const prompts = messages.filter(({ info }) => info.role === 'user').flatMap(({ parts }) => parts);
+  expect(prompts).toMatchObject(
+    ['三季度报告', '建两个文件', '出一版文档', '算一下', '排队的任务'].map((text) => ({ text })),
+  );
+
+  // A fork from the first answer holds the history up to there, and takes prompts of its own.
+  if (byMouse) await view.items.nth(1).hover();
+  await press(view.items.nth(1).getByRole('button', { name: /分叉|分支/ }));
+  await press(page.getByRole('dialog').getByRole('button', { name: '创建分支' }));
+  await expect.poll(() => view.items.count(), { timeout: 20_000 }).toBe(2);
+  model.reply(({ prompts }) => `这里问过：${prompts.join('、')}`);
+  await send('换个口径');
+  await view.says('这里问过：三季度报告、换个口径');
+});
