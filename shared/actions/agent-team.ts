@@ -1,3 +1,15 @@
-import type { UntypedRequests } from './action.ts';
+import type { Request, UntypedRequests } from './action.ts';
 
-export type AgentTeamActions = UntypedRequests<'agentTeam:list' | 'agentTeam:summon' | 'agentTeam:getSessionBinding'>;
+/** An MCP server that an agent team needs. */
+export interface RequiredTeamMcp {
+  slug: string;
+  version: string;
+}
+
+export type AgentTeamActions = {
+  /** Makes a session for the team. A refusal for want of MCP servers names them in its data. */
+  'agentTeam:summon': Request<
+    { workspaceId: string; slug: string; version: string; displayName: string },
+    { team: { runtimeAgentId: string }; session: { id: string } } | { requiredMcps: RequiredTeamMcp[] }
+  >;
+} & UntypedRequests<'agentTeam:list' | 'agentTeam:getSessionBinding'>;

@@ -1,5 +1,5 @@
 import { Box } from 'lucide-react';
-import { type ChangeEvent, type MouseEvent, memo, type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ChangeEvent, type MouseEvent, memo, type ReactNode, type Ref, useEffect, useImperativeHandle, useRef, useState } from 'react';
 import { McpChip } from '../../conversation/parts/mcp-chip.tsx';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
@@ -26,7 +26,10 @@ const INFO_NOTICE_MS = 2400;
 
 const TOOLBAR_GROUP = 'flex shrink-0 items-center gap-0.5 [zoom:var(--toolbar-scale,1)]';
 
+export type ComposerHandle = Pick<MentionEditorHandle, 'focus'>;
+
 export interface ComposerProps extends EditorSources, AgentChoice {
+  ref?: Ref<ComposerHandle>;
   /** Resolves to false when the prompt was not sent; the composer then keeps it. */
   onSend(parts: EditorPart[], workspaceId?: string): unknown;
   /** Stops the run. Given only while there is one: Escape in the editor calls it. */
@@ -65,6 +68,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     (halden) => [halden.selectedWsId, halden.selectedSessionId] as const,
   );
   const editor = useRef<MentionEditorHandle>(null);
+  useImperativeHandle(props.ref, () => ({ focus: () => editor.current?.focus() }), []);
   const fileInput = useRef<HTMLInputElement>(null);
   const imageInput = useRef<HTMLInputElement>(null);
   const sending = useRef(false);

@@ -5,7 +5,6 @@ import { Button } from '../../shell/kit/button.tsx';
 import { useHaldenApp } from '../../shell/state/work-page-state.tsx';
 import { Composer } from '../composer/composer.tsx';
 import { TitleBar } from '../header/title-bar.tsx';
-import { useComposerFocus } from './state/use-composer-focus.ts';
 import type { PromptSetup } from './state/use-prompt-setup.ts';
 import type { SessionCreation } from './state/use-session-creation.ts';
 
@@ -13,18 +12,16 @@ import type { SessionCreation } from './state/use-session-creation.ts';
 const FIXED_WORKSPACE_PRESETS = ['science', 'design'];
 
 interface NewSessionViewProps {
-  visible: boolean;
   preset: string | undefined;
   composerProps: PromptSetup['composerProps'];
   creation: SessionCreation;
 }
 
 /** The welcome and the composer for the first prompt of a session. */
-export function NewSessionView({ visible, preset, composerProps, creation }: NewSessionViewProps) {
+export function NewSessionView({ preset, composerProps, creation }: NewSessionViewProps) {
   const { preparing, draft, teamConnectionIssue } = creation;
   const { t } = useTranslation();
   const { openExtensionsPage } = useHaldenApp();
-  const composer = useComposerFocus(visible);
   const teamProps = draft && {
     selectedAgent: draft.slug,
     agentDisplayName: draft.displayName || t('halden.agentTeams.sessionNameFallback'),
@@ -57,7 +54,6 @@ export function NewSessionView({ visible, preset, composerProps, creation }: New
             </div>
           )}
           <Composer
-            ref={composer}
             {...composerProps}
             {...teamProps}
             onSend={creation.createSessionAndSend}

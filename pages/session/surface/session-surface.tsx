@@ -39,7 +39,7 @@ export function SessionSurface({ visible = true }: { visible?: boolean }) {
     if (!selection.workspaceId) return <EmptyState icon={FolderOpen} title={t('session.selectWorkspaceFirst')} />;
     if (!selection.sessionId) {
       return (
-        <NewSessionView visible={visible} preset={selection.preset} composerProps={setup.composerProps} creation={creation} />
+        <NewSessionView preset={selection.preset} composerProps={setup.composerProps} creation={creation} />
       );
     }
     // A session that has loaded once stays on screen through every reload, and with it what is typed in it.

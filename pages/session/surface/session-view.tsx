@@ -1,4 +1,4 @@
-import { useCallback, useId, useMemo, useState } from 'react';
+import { useCallback, useId, useMemo, useRef, useState } from 'react';
 import { MessageList } from '../../conversation/list/message-list.tsx';
 import { WelcomeScreen } from '../../conversation/list/welcome-screen.tsx';
 import { MessageSearchContext } from '../../conversation/markdown/message-search-context.ts';
@@ -6,7 +6,7 @@ import { cn } from '../../shell/base/class-names.ts';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { ConfirmDialog } from '../../shell/kit/confirm-dialog.tsx';
-import { Composer } from '../composer/composer.tsx';
+import { Composer, type ComposerHandle } from '../composer/composer.tsx';
 import { PromptQueueList } from '../composer/prompt-queue-list.tsx';
 import { MessageSearchBar } from '../header/message-search-bar.tsx';
 import { SessionHeader } from '../header/session-header.tsx';
@@ -14,7 +14,6 @@ import { SessionSidePanel } from '../header/session-side-panel.tsx';
 import { isRunningStatus } from '../model/runtime/message-model.ts';
 import type { PendingRequests, RuntimeOperations, RuntimeState } from '../model/runtime/runtime-state.ts';
 import { RequestDock } from '../requests/request-dock.tsx';
-import { useComposerFocus } from './state/use-composer-focus.ts';
 import { useConversationSearch } from './state/use-conversation-search.ts';
 import { useEngineRestart } from './state/use-engine-restart.ts';
 import { useFileOpening } from './state/use-file-opening.ts';
@@ -41,8 +40,8 @@ interface SessionViewProps {
  */
 export function SessionView({ visible, selection, runtime, setup, sending, deleteAllowed }: SessionViewProps) {
   const { messages, status, permission, question } = runtime;
-  const busy = status.type === 'busy' || status.type === 'preparing';
-  const empty = messages.length === 0 && !isRunningStatus(status);
+  const running = isRunningStatus(status);
+  const empty = messages.length === 0 && !running;
 
   const panel = useSessionPanel();
   const files = useFileOpening(selection.workingDir, panel.show);
@@ -51,7 +50,7 @@ export function SessionView({ visible, selection, runtime, setup, sending, delet
   const restartDialog = useEngineRestart(selection, runtime);
   const headerProps = useHeaderProps(selection.workspaceId, runtime, setup.skills);
   const noticeProps = useNotice(runtime);
-  const composer = useComposerFocus(visible);
+  const composer = useRef<ComposerHandle>(null);
 
   return (
     <>
@@ -81,7 +80,7 @@ export function SessionView({ visible, selection, runtime, setup, sending, delet
           <MessageList
             messages={messages}
             skills={setup.skills}
-            busy={busy}
+            busy={running && status.type !== 'retry'}
             status={status}
             streamingMessageId={runtime.streamingMessageId}
             runTiming={runtime.runTiming}
@@ -110,7 +109,7 @@ export function SessionView({ visible, selection, runtime, setup, sending, delet
               onSend={sending.send}
               onAbort={sending.stop}
               onQueue={sending.enqueue}
-              busy={busy}
+              busy={running}
               disabled={ENDED_WORK_ITEM.includes(runtime.digitalEmployeeWorkItem?.status ?? '')}
               disabledMessage="该数字员工任务已经结束；继续修改请创建后续任务"
               showWelcomeIcon={empty}
