@@ -56,6 +56,6 @@ function moveFocus(event: KeyboardEvent<HTMLElement>): void {
   if ((event.key !== 'ArrowDown' && event.key !== 'ArrowUp') || event.nativeEvent.isComposing) return;
   event.preventDefault();
   const stops = [...event.currentTarget.querySelectorAll<HTMLElement>('input, button')];
-  const current = stops.findIndex((stop) => stop === document.activeElement);
+  const current = stops.findIndex((stop) => stop.matches(':focus'));
   stops.at((current + (event.key === 'ArrowDown' ? 1 : -1)) % stops.length)?.focus();
 }

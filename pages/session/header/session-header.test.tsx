@@ -70,26 +70,39 @@ test('the question finder filters as typed and jumps to the chosen message', asy
   screen.getByText('无匹配结果');
 });
 
+const todos = [
+  { id: '1', content: 'Read', status: 'completed' },
+  { id: '2', content: ' ', status: 'pending' },
+  { id: '3', content: 'Dropped', status: 'cancelled' },
+  { id: '4', content: 'Write', status: 'in_progress' },
+] as const;
+
+function HeaderWithPanel() {
+  const [open, setOpen] = useState(false);
+  return (
+    <>
+      <Header sessionPanelId="panel" sessionPanelOpen={open} onToggleSessionPanel={() => setOpen(!open)} />
+      <SessionSidePanel
+        id="panel"
+        open={open}
+        todos={todos}
+        contextFiles={[]}
+        onClose={() => setOpen(false)}
+        onOpenFile={() => {}}
+      />
+    </>
+  );
+}
+
 test('the side panel numbers the todos that count, and closes by its button, Escape and a press outside', async () => {
   installTestHost();
-  const todos = [
-    { id: '1', content: 'Read', status: 'completed' },
-    { id: '2', content: ' ', status: 'pending' },
-    { id: '3', content: 'Dropped', status: 'cancelled' },
-    { id: '4', content: 'Write', status: 'in_progress' },
-  ] as const;
-  function Page() {
-    const [open, setOpen] = useState(false);
-    return (
-      <>
-        <Header sessionPanelId="panel" sessionPanelOpen={open} onToggleSessionPanel={() => setOpen(!open)} />
-        <SessionSidePanel id="panel" open={open} todos={todos} contextFiles={[]} onClose={() => setOpen(false)} onOpenFile={() => {}} />
-      </>
-    );
-  }
-  render(<Page />);
+  render(<HeaderWithPanel />);
 
-  for (const close of [() => click('会话信息'), () => userEvent.click(document.body), () => userEvent.keyboard('{Escape}')]) {
+  for (const close of [
+    () => click('会话信息'),
+    () => userEvent.click(document.body),
+    () => userEvent.keyboard('{Escape}'),
+  ]) {
     await click('会话信息');
     await userEvent.click(screen.getByText('Write'));
     expect(screen.getAllByRole('listitem').map((row) => row.textContent)).toEqual(['1.Read', '2.Write']);

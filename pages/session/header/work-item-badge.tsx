@@ -9,7 +9,11 @@ export function WorkItemBadge({ item: { sourceKey, branchName, mrId, mrUrl } }: 
       className="no-drag hidden h-5.5 shrink-0 items-center gap-1 whitespace-nowrap rounded-full bg-surface-3 px-2 text-cap text-ink-2 md:flex"
     >
       <span>数字员工任务</span>·<span className="max-w-40 truncate">{branchName || sourceKey}</span>·
-      {mrUrl ? <ExternalLink to={mrUrl}>{`MR #${mrId ?? ''} 由Velmor管理`}</ExternalLink> : <span>MR 由Velmor管理</span>}
+      {mrUrl ? (
+        <ExternalLink to={mrUrl}>{`MR #${mrId ?? ''} 由Velmor管理`}</ExternalLink>
+      ) : (
+        <span>MR 由Velmor管理</span>
+      )}
     </span>
   );
 }

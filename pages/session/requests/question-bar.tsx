@@ -18,7 +18,8 @@ import { REQUEST_CARD, RequestCaption } from './request-card.tsx';
 import { type QuestionAnswers, type QuestionForm, useQuestionForm } from './use-question-form.ts';
 import { useQuestionKeys } from './use-question-keys.ts';
 
-const ENTER = 'transition-[opacity,translate] duration-250 ease-out starting:opacity-0 motion-safe:starting:translate-y-5';
+const ENTER =
+  'transition-[opacity,translate] duration-250 ease-out starting:opacity-0 motion-safe:starting:translate-y-5';
 const TILE = 'bg-accent-soft text-accent-ink';
 
 interface FloatingQuestionBarProps extends QuestionAnswers {
@@ -121,7 +122,10 @@ function QuestionHeading({ question, form: { index, total, isLast, goTo } }: Sub
   const { t } = useTranslation();
   return (
     <div className="flex items-start gap-3">
-      <h2 aria-live="polite" className="max-h-28 flex-1 select-text overflow-y-auto font-semibold text-ui wrap-anywhere">
+      <h2
+        aria-live="polite"
+        className="max-h-28 flex-1 select-text overflow-y-auto font-semibold text-ui wrap-anywhere"
+      >
         {question.question}
       </h2>
       {total > 1 && (
@@ -180,7 +184,10 @@ function QuestionOptions({ question, form }: SubQuestionProps) {
             onClick={() => form.pick(position)}
           >
             {question.multiple && (
-              <span aria-hidden="true" className={cn('text-title leading-5 font-normal', chosen ? 'text-accent-ink' : 'text-control')}>
+              <span
+                aria-hidden="true"
+                className={cn('text-title leading-5 font-normal', chosen ? 'text-accent-ink' : 'text-control')}
+              >
                 {chosen ? '☑' : '☐'}
               </span>
             )}
@@ -225,7 +232,13 @@ function QuestionFooter({ question, form }: SubQuestionProps) {
         </p>
       )}
       {(question.multiple || form.allowsText) && (
-        <Button look="primary" className="self-end" disabled={!form.canSubmit} busy={form.inFlight} onClick={form.submit}>
+        <Button
+          look="primary"
+          className="self-end"
+          disabled={!form.canSubmit}
+          busy={form.inFlight}
+          onClick={form.submit}
+        >
           {t(form.isLast ? 'floatingQuestionBar.submit' : 'floatingQuestionBar.nextQuestion')}
         </Button>
       )}

@@ -29,7 +29,9 @@ export function RequestDock({ permission, question, replies, visible, onFocusCom
     const focused = document.activeElement;
     if (!dock.current) return;
     if (focused !== document.body && (!dock.current.contains(focused) || holdsDraft(focused))) return;
-    const card = dock.current.querySelector<HTMLElement>(`[data-request-card="${permission ? 'permission' : 'question'}"]`);
+    const card = dock.current.querySelector<HTMLElement>(
+      `[data-request-card="${permission ? 'permission' : 'question'}"]`,
+    );
     // The card itself takes the focus, not a button: a key that was meant for the composer allows nothing.
     if (card) card.focus({ preventScroll: true });
     else onFocusComposer();

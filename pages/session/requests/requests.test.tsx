@@ -14,6 +14,11 @@ afterEach(cleanup);
 
 const button = (name: string | RegExp) => screen.getByRole<HTMLButtonElement>('button', { name });
 
+function Layer() {
+  useEscape(true, () => {});
+  return null;
+}
+
 describe('a permission request', () => {
   const FALLBACK = 'Agent 正在请求执行一项需要授权的操作';
 
@@ -117,11 +122,6 @@ describe('a question', () => {
     await userEvent.keyboard('{Escape}');
     expect(onClose).toHaveBeenCalledOnce();
   });
-
-  function Layer() {
-    useEscape(true, () => {});
-    return null;
-  }
 
   test.each<[string, string, Parameters<typeof ask>[1], boolean?]>([
     ['an editable field', '{Enter}', { beside: <div contentEditable data-testid="focus" /> }],

@@ -36,7 +36,12 @@ export function NewSessionView({ preset, composerProps, creation }: NewSessionVi
           <Check size={12} strokeWidth={2.25} />
           {t('halden.idle')}
         </span>
-        <Button size="small" icon={<Users size={14} />} className="no-drag ml-auto" onClick={() => openExtensionsPage('agents')}>
+        <Button
+          size="small"
+          icon={<Users size={14} />}
+          className="no-drag ml-auto"
+          onClick={() => openExtensionsPage('agents')}
+        >
           {t('halden.agentTeams.openMarket')}
         </Button>
       </TitleBar>
@@ -45,7 +50,10 @@ export function NewSessionView({ preset, composerProps, creation }: NewSessionVi
         <WelcomeScreen preparing={preparing} preset={preset} />
         <div className="w-9/10 max-w-180">
           {teamConnectionIssue && (
-            <div role="alert" className="mb-2 flex min-h-9 items-center gap-2 rounded-8 border border-warn-line bg-warn-soft py-1 pr-1 pl-3 text-row">
+            <div
+              role="alert"
+              className="mb-2 flex min-h-9 items-center gap-2 rounded-8 border border-warn-line bg-warn-soft py-1 pr-1 pl-3 text-row"
+            >
               <TriangleAlert size={14} className="shrink-0 text-warn" />
               <span className="min-w-0 flex-1 select-text wrap-anywhere">{teamConnectionIssue.message}</span>
               <Button look="text" size="small" className="text-accent-ink" onClick={teamConnectionIssue.onManage}>

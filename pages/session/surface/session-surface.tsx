@@ -38,9 +38,7 @@ export function SessionSurface({ visible = true }: { visible?: boolean }) {
   function content(): ReactNode {
     if (!selection.workspaceId) return <EmptyState icon={FolderOpen} title={t('session.selectWorkspaceFirst')} />;
     if (!selection.sessionId) {
-      return (
-        <NewSessionView preset={selection.preset} composerProps={setup.composerProps} creation={creation} />
-      );
+      return <NewSessionView preset={selection.preset} composerProps={setup.composerProps} creation={creation} />;
     }
     // A session that has loaded once stays on screen through every reload, and with it what is typed in it.
     if (runtime.session || runtime.messages.length > 0) {

@@ -128,7 +128,9 @@ export function SessionView({ visible, selection, runtime, setup, sending, delet
 
 /** Two of these centre the welcome and the composer of an empty session. */
 function Spacer({ grows }: { grows: boolean }) {
-  return <div className={cn('ease-out motion-safe:transition-[flex-grow] motion-safe:duration-300', grows && 'grow')} />;
+  return (
+    <div className={cn('ease-out motion-safe:transition-[flex-grow] motion-safe:duration-300', grows && 'grow')} />
+  );
 }
 
 function prefillComposer(text: string): void {

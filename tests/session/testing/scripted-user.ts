@@ -3,9 +3,10 @@ import type { Locator, Page } from 'playwright-core';
 import { onTestFinished } from 'vitest';
 import { startScriptedProvider } from '../../../platform/agent-server/testing/scripted-provider.ts';
 import { signedInUser } from '../../testing/new-user.ts';
-import type { ProgramOptions, RunningProgram } from '../../testing/running-program.ts';
+import type { ProgramOptions } from '../../testing/running-program.ts';
 import { WorkWindow } from '../../testing/work-window.ts';
 import { ConversationView } from './conversation-view.ts';
+import { selectOwnModel } from './own-model.ts';
 
 /** A user in front of the new-session view, whose model says what the test tells it to. Commands need their consent. */
 export async function userWithScriptedModel(options?: Partial<ProgramOptions>) {
@@ -29,13 +30,6 @@ export async function userWithScriptedModel(options?: Partial<ProgramOptions>) {
     return (await agent.call<{ item: SessionSnapshot }>(`${sessions}/${session.id}/snapshot`)).item;
   }
   return { ...user, model, work, workspace, stored, page: program.page, view: new ConversationView(program.page) };
-}
-
-async function selectOwnModel(program: RunningProgram, baseUrl: string): Promise<void> {
-  const config = { baseUrl, enabled: true, apiKey: 'sk-own-key-0123456789', models: ['mine'] };
-  await program.request('work:setOpenAICompatibleConfig', { config });
-  const model = { provider: 'openai-compatible', model: 'openai-compatible/mine', displayName: 'Mine' };
-  await program.request('work:setSelectedModel', { model });
 }
 
 /** A step at which the model's answer waits until the test opens it. */

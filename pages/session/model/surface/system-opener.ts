@@ -1,5 +1,10 @@
 import { showHudToast } from '../../../shell/base/hud-toast.ts';
-import { appFileUrlToPath, fileUrlToPath, isAbsolutePath, resolveAgainstBase } from '../../../shell/base/local-paths.ts';
+import {
+  appFileUrlToPath,
+  fileUrlToPath,
+  isAbsolutePath,
+  resolveAgainstBase,
+} from '../../../shell/base/local-paths.ts';
 import { i18n } from '../../../shell/base/translation.ts';
 import type { OpenTarget } from '../../../shell/base/window-events.ts';
 import { accountClient } from '../../../shell/host/account-client.ts';

@@ -22,6 +22,10 @@ export function userQuestionsOf(
     const segments = parseAttachmentMarkers(stripMcpMarkers(first?.text ?? ''));
     const words = segments.flatMap((segment) => (segment.kind === 'text' ? segment.text : [])).join(' ');
     const text = stripClosedThinkBlocks(words).trim();
-    return { messageId: info.id, text: firstSkillMention(text, skills)?.text || text || emptyText, index: position + 1 };
+    return {
+      messageId: info.id,
+      text: firstSkillMention(text, skills)?.text || text || emptyText,
+      index: position + 1,
+    };
   });
 }

@@ -14,7 +14,9 @@ export function useFileOpening(workingDir: string, showFileList: () => void) {
   useWindowEvent('browser:open-url-in-tab', openFile);
   useWindowEvent('artifact:list', showFileList);
   return {
-    onFileClick: useStableCallback((url: string, filename?: string, mime?: string) => openFile({ url, filename, mime })),
+    onFileClick: useStableCallback((url: string, filename?: string, mime?: string) =>
+      openFile({ url, filename, mime }),
+    ),
     onOpenFile: useStableCallback((path: string) => openFile({ path })),
   };
 }

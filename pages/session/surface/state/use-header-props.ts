@@ -26,7 +26,10 @@ export function useHeaderProps(workspaceId: string, runtime: RuntimeState, skill
     digitalEmployeeWorkItem,
     isCronSession: session !== null && isCronSession(session),
     workspaceSessionIds: useMemo(() => sessions && new Set(sessions.map(({ id }) => id)), [sessions]),
-    userQuestions: useMemo(() => userQuestionsOf(userMessages, skills, t('session.emptyMessage')), [userMessages, skills, t]),
+    userQuestions: useMemo(
+      () => userQuestionsOf(userMessages, skills, t('session.emptyMessage')),
+      [userMessages, skills, t],
+    ),
     onCreateSession: useStableCallback(() => halden.getState().setSelectedSessionId(null)),
   };
 }

@@ -7,7 +7,13 @@ import { useRecentFiles } from '../../composer/use-recent-files.ts';
 import type { EditorPart } from '../../model/prompt/editor-parts.ts';
 import { buildPromptRequest } from '../../model/prompt/prompt-assembly.ts';
 import type { RuntimeState } from '../../model/runtime/runtime-state.ts';
-import { listAgents, listCommands, listMcps, listSkills, searchFiles } from '../../model/surface/composer-catalogues.ts';
+import {
+  listAgents,
+  listCommands,
+  listMcps,
+  listSkills,
+  searchFiles,
+} from '../../model/surface/composer-catalogues.ts';
 import { useSessionAgent } from '../../pickers/use-session-agent.ts';
 import { useSessionModel } from '../../pickers/use-session-model.ts';
 import type { Selection } from './use-selection.ts';
