@@ -12,7 +12,7 @@ import { MessageSearchBar } from '../header/message-search-bar.tsx';
 import { SessionHeader } from '../header/session-header.tsx';
 import { SessionSidePanel } from '../header/session-side-panel.tsx';
 import { isRunningStatus } from '../model/runtime/message-model.ts';
-import type { PendingRequests, RuntimeOperations, RuntimeState } from '../model/runtime/runtime-state.ts';
+import type { SessionRuntimeResult } from '../runtime/use-session-runtime.ts';
 import { RequestDock } from '../requests/request-dock.tsx';
 import { useConversationSearch } from './state/use-conversation-search.ts';
 import { useEngineRestart } from './state/use-engine-restart.ts';
@@ -28,7 +28,7 @@ const ENDED_WORK_ITEM = ['MERGED', 'CLOSED', 'CANCELLED'];
 interface SessionViewProps {
   visible: boolean;
   selection: Selection;
-  runtime: RuntimeState & PendingRequests & RuntimeOperations;
+  runtime: SessionRuntimeResult;
   setup: PromptSetup;
   sending: SessionSending;
   deleteAllowed: boolean;
@@ -149,7 +149,7 @@ function useSessionPanel() {
 }
 
 /** The compaction hint, else the error of a failed reload, above the composer. */
-function useNotice({ compactedHint, error, clearError, clearCompactedHint }: RuntimeState & RuntimeOperations) {
+function useNotice({ compactedHint, error, clearError, clearCompactedHint }: SessionRuntimeResult) {
   return {
     notice: useMemo(() => {
       if (compactedHint) return { type: 'info' as const, text: compactedHint };

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import { scrollIntoListView } from '../../../conversation/list/scroll-into-view.ts';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
 import type { SessionMessage } from '../../model/runtime/message-model.ts';
 import { findMatches, type SearchMatch } from '../../model/surface/message-search.ts';
@@ -70,5 +71,5 @@ export function useConversationSearch(messages: readonly SessionMessage[], visib
 /** A match in a folded step or in a streaming answer has no mark; its turn is shown instead. */
 function scrollToMatch(match: SearchMatch | undefined): void {
   const anchor = match && document.querySelector(`[data-message-id="${CSS.escape(match.anchorId)}"]`);
-  (anchor?.querySelector('[data-search-active]') ?? anchor)?.scrollIntoView({ behavior: 'smooth', block: 'center' });
+  if (anchor) scrollIntoListView(anchor.querySelector('[data-search-active]') ?? anchor, 'center', 'smooth');
 }

@@ -3,14 +3,14 @@ import { useTranslation } from '../../../shell/base/translation.ts';
 import { callHost, SILENT } from '../../../shell/host/page-bridge.ts';
 import { toast } from '../../../shell/kit/toast.ts';
 import { type HaldenStore, useHaldenStore } from '../../../shell/state/halden-context.ts';
-import type { RuntimeOperations, RuntimeState } from '../../model/runtime/runtime-state.ts';
+import type { SessionRuntimeResult } from '../../runtime/use-session-runtime.ts';
 import { showFailure } from './failure-toast.ts';
 import type { Selection } from './use-selection.ts';
 
 const NEW_CLIENT_TIMEOUT_MS = 15_000;
 
 /** The dialog that offers to restart a broken engine and to send the lost prompt again. */
-export function useEngineRestart(selection: Selection, runtime: RuntimeState & RuntimeOperations) {
+export function useEngineRestart(selection: Selection, runtime: SessionRuntimeResult) {
   const { corruptedRecovery, sendPrompt, clearCorruptedRecovery } = runtime;
   const { t } = useTranslation();
   const halden = useHaldenStore();

@@ -5,6 +5,7 @@ import { rendererLogger } from '../../../shell/host/page-logger.ts';
 import { toast } from '../../../shell/kit/toast.ts';
 import { useHaldenStore } from '../../../shell/state/halden-context.ts';
 import { forkPointMessageId, recordUserFork } from '../../../work-area/model/fork-registry.ts';
+import { isPageMadeMessage } from '../../model/runtime/messages/message-cards.ts';
 import type { RuntimeState } from '../../model/runtime/runtime-state.ts';
 import type { Selection } from './use-selection.ts';
 
@@ -25,9 +26,11 @@ export function useMessageFork(selection: Selection, { messages, status }: Runti
   async function fork(messageId: string) {
     if (!client || !sessionId || !mayFork()) return;
     const { refreshWorkspaceSessions, setSelectedSessionId } = halden.getState();
+    // The server cannot fork at a stop card or an error card, which only the page knows.
+    const stored = messages.filter(({ info }) => info.id === messageId || !isPageMadeMessage(info.id));
     forking.current = true;
     try {
-      const forked = await client.forkZarnSession(workspaceId, sessionId, forkPointMessageId(messages, messageId));
+      const forked = await client.forkZarnSession(workspaceId, sessionId, forkPointMessageId(stored, messageId));
       if (!forked?.id) throw new Error('Fork response did not include a session id');
       recordUserFork(workspaceId, forked.id);
       await refreshWorkspaceSessions(workspaceId);

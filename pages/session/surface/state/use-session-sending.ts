@@ -4,7 +4,7 @@ import { rendererLogger } from '../../../shell/host/page-logger.ts';
 import { usePromptQueue } from '../../composer/use-prompt-queue.ts';
 import type { EditorPart } from '../../model/prompt/editor-parts.ts';
 import { isRunningStatus } from '../../model/runtime/message-model.ts';
-import type { RuntimeOperations, RuntimeState } from '../../model/runtime/runtime-state.ts';
+import type { SessionRuntimeResult } from '../../runtime/use-session-runtime.ts';
 import { showFailure } from './failure-toast.ts';
 import type { PromptSetup } from './use-prompt-setup.ts';
 import type { Selection } from './use-selection.ts';
@@ -14,7 +14,7 @@ const LOGGED_CHARACTERS = 20;
 export type SessionSending = ReturnType<typeof useSessionSending>;
 
 /** Sending, queueing and stopping in the open session. The queues of all sessions live as long as this hook. */
-export function useSessionSending(selection: Selection, runtime: RuntimeState & RuntimeOperations, setup: PromptSetup) {
+export function useSessionSending(selection: Selection, runtime: SessionRuntimeResult, setup: PromptSetup) {
   const running = isRunningStatus(runtime.status);
   const editingRef = useRef<{ itemId: string; text: string } | null>(null);
 
