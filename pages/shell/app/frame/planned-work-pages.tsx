@@ -11,13 +11,6 @@ interface Closable {
   onClose(): void;
 }
 
-export function SessionSurface({ visible }: { visible: boolean }) {
-  const { t } = useTranslation();
-  return (
-    visible && <EmptyState icon={Clock} title={t('halden.welcomeTitle')} description={t('frame.workNotBuiltYet')} />
-  );
-}
-
 export function ExtensionsPage({ onClose }: Closable) {
   return <PlannedView icon={Blocks} title="sidebar.skills" onClose={onClose} />;
 }
