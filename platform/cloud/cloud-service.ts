@@ -33,6 +33,8 @@ export interface CloudOptions {
   data: string;
   /** The folder with the hub's packages and the site's files. */
   published: string;
+  /** Serves "/__dev/" and lists the sign-in codes. Every user of the machine can reach the port, so only tests set it. */
+  testControls: boolean;
   modelServer?: ModelServerSettings;
   consoleLogin?: ConsoleLogin;
   announceCode: (code: SmsCode) => void;
@@ -44,7 +46,7 @@ export interface StartedCloud {
 }
 
 export async function startCloud(options: CloudOptions): Promise<StartedCloud> {
-  const { data, published, modelServer } = options;
+  const { data, published, modelServer, testControls } = options;
   // The port comes first: a second start by mistake must end before it tidies the folder of the first.
   const door = await FrontDoor.open(options.port);
 
@@ -53,12 +55,12 @@ export async function startCloud(options: CloudOptions): Promise<StartedCloud> {
   const tokens = new SignedTokens(secrets.tokenKey);
   const registry = new Registry(data);
   const relay = new Relay(registry);
-  const controls = new TestControls();
+  const controls = testControls ? new TestControls() : undefined;
 
   const app = new Hono().onError(answerFailure);
   const services = [
     // First, because it guards the controls that the services bring along.
-    controls.routes(),
+    controls?.routes() ?? new Hono().all('/__dev/*', (c) => c.notFound()),
     accountRoutes(accounts, data, options.announceCode),
     keyRoutes(accounts, tokens),
     fileRoutes(accounts, data),
@@ -70,13 +72,19 @@ export async function startCloud(options: CloudOptions): Promise<StartedCloud> {
     releaseRoutes(new Releases(data, secrets.releaseKey)),
     consoleRoutes(accounts, tokens, options.consoleLogin),
     hostingRoutes(new MergeRequests(data)),
-    siteRoutes({ accounts, tokens, files: join(published, 'site'), modelServerUrl: modelServer?.url }),
+    siteRoutes({
+      accounts,
+      tokens,
+      files: join(published, 'site'),
+      modelServerUrl: modelServer?.url,
+      listsCodes: testControls,
+    }),
   ];
   for (const service of services) app.route('/', service);
 
   const answer = (arrival: Arrival) => app.fetch(arrival.request, arrival);
   door.serve(
-    (arrival) => controls.watch(arrival, answer),
+    (arrival) => (controls ? controls.watch(arrival, answer) : answer(arrival)),
     (request, socket, head) => relay.upgrade(request, socket, head),
   );
   return {

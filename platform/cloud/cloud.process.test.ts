@@ -4,7 +4,7 @@ import { readdirSync, statSync, writeFileSync } from 'node:fs';
 import { type IncomingMessage, type OutgoingHttpHeaders, request } from 'node:http';
 import { connect } from 'node:net';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished } from 'vitest';
 import { until } from '../../shared/testing/until.ts';
 import { CloudUser, complete, type Json, jsonOf } from './testing/cloud-user.ts';
 import { RelayDesktop } from './testing/relay-desktop.ts';
@@ -162,4 +162,17 @@ describe('a restart', () => {
     for (const other of sessions) expect((await other.request('GET', 'account/getUserInfo')).status).toBe(200);
     expect(readdirSync(cloud.data, { recursive: true }).join()).not.toContain('.part');
   });
+});
+
+it('without the switch for tests, shows a sign-in code only in its terminal and has no test controls', async () => {
+  const plain = await RunningCloud.start({}, []);
+  onTestFinished(() => plain.stop());
+  await new CloudUser(plain).data('POST', 'account/code', { phone: '13800138000' });
+  const [, code] = await until('the code', () => /code: (\d{6})/.exec(plain.output));
+
+  expect(await (await fetch(plain.origin)).text()).not.toContain(code);
+  const calls = ['GET /sms', 'GET /__dev/codes', 'GET /%5F_dev/codes', 'GET /__dev/hub-key', 'POST /__dev/replies'];
+  for (const [method, path] of calls.map((call) => call.split(' '))) {
+    expect((await fetch(plain.origin + path, { method, headers: { 'X-Velmor-Dev': '1' } })).status, path).toBe(404);
+  }
 });

@@ -3,7 +3,7 @@ import { parseArgs } from 'node:util';
 import { startCloud } from './cloud-service.ts';
 import type { ModelServerSettings } from './router/connected-model.ts';
 
-const USAGE = 'velmor-cloud --port <port, 0 for a free one> --data <folder>';
+const USAGE = 'velmor-cloud --port <port, 0 for a free one> --data <folder> [--test-controls]';
 
 try {
   const { BRANTLE_EMAIL: email, BRANTLE_PASSWORD: password } = process.env;
@@ -27,13 +27,15 @@ try {
   process.exit(1);
 }
 
-function readArguments(): { port: number; data: string } {
-  const { values } = parseArgs({ options: { port: { type: 'string' }, data: { type: 'string' } } });
+function readArguments(): { port: number; data: string; testControls: boolean } {
+  const { values } = parseArgs({
+    options: { port: { type: 'string' }, data: { type: 'string' }, 'test-controls': { type: 'boolean' } },
+  });
   const port = Number(values.port);
   if (!values.port || !Number.isInteger(port) || port < 0 || port > 65535 || !values.data) {
     throw new Error(`用法 / Usage: ${USAGE}`);
   }
-  return { port, data: resolve(values.data) };
+  return { port, data: resolve(values.data), testControls: values['test-controls'] ?? false };
 }
 
 function readModelServer(): ModelServerSettings | undefined {

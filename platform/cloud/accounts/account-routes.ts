@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { extname, join } from 'node:path';
 import { type Context, Hono } from 'hono';
 import { z } from 'zod';
 import { Refusal, success } from '../http/envelope.ts';
@@ -77,7 +77,7 @@ function readLogin(c: Context): z.infer<typeof Login> {
 }
 
 function pictureType(name: string): string | undefined {
-  return PICTURE_TYPES.get(name.slice(name.lastIndexOf('.') + 1).toLowerCase());
+  return PICTURE_TYPES.get(extname(name).slice(1).toLowerCase());
 }
 
 /** Pictures of this service are kept as paths, because its port may differ at the next start. */

@@ -78,7 +78,7 @@ it('keeps the profile, with a picture that loads without a credential', async ()
 
   const picture = await fetch(avatar);
   expect([picture.headers.get('Content-Type'), await picture.text()]).toEqual(['image/png', 'pixels']);
-  for (const name of ['page.html', 'x.constructor'])
+  for (const name of ['page.html', 'x.constructor', 'png'])
     expect((await user.call('POST', 'account/upload-avatar', new File(['x'], name))).msg).toBe('请选择图片文件');
 });
 

@@ -28,6 +28,8 @@ const ServedList = z.object({ data: z.array(ServedModel) });
 /** A real model server of the chat-completions format that answers in place of the built-in model. */
 export class ConnectedModel {
   private listed: { at: number; models: ServedModel[] } | undefined;
+  /** When a server that answers completions last failed to give its list. */
+  private listFailedAt = Number.NEGATIVE_INFINITY;
 
   constructor(private readonly settings: ModelServerSettings) {}
 
@@ -45,8 +47,10 @@ export class ConnectedModel {
 
   /** The server's answer as it comes, its errors included. Rejects when the server cannot be reached. */
   async complete(request: ChatRequest, signal: AbortSignal): Promise<Response> {
-    // A server without a list of models may answer all the same.
-    const served = await this.models().catch(() => []);
+    // A server without a list may still answer. Asking again would delay each completion by up to the list's timeout.
+    const skipList = Date.now() - this.listFailedAt < LIST_LIFETIME_MS;
+    const listed = skipList ? undefined : await this.models().catch(() => undefined);
+    const served = listed ?? this.listed?.models ?? [];
     const asked = served.find((model) => catalogueId(model) === request.model);
     const answer = await fetch(`${this.settings.url}/chat/completions`, {
       method: 'POST',
@@ -54,6 +58,7 @@ export class ConnectedModel {
       body: JSON.stringify({ ...request, model: asked?.id ?? this.standardModel(served) ?? request.model }),
       signal,
     });
+    if (!skipList && !listed) this.listFailedAt = Date.now();
     const type = answer.headers.get('Content-Type') ?? 'application/json';
     return new Response(answer.body, { status: answer.status, headers: { 'Content-Type': type } });
   }

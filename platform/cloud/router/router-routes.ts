@@ -29,7 +29,11 @@ export function routerRoutes(accounts: Accounts, connected: ConnectedModel | und
 
     const planned = scripted.take(request);
     if (planned) return planned.error ? routerError(planned.error) : answer(request, planned, planned.delayMs);
-    if (connected) return connected.complete(request, c.req.raw.signal).catch(unreachable);
+    const { signal } = c.req.raw;
+    if (connected)
+      return connected
+        .complete(request, signal)
+        .catch((error) => (signal.aborted ? routerError('upstream unavailable') : unreachable(error)));
 
     const model = STANDARD_MODELS.find(({ id }) => id === request.model);
     if (!model) return routerError('model not found');
@@ -54,6 +58,9 @@ function answer(request: ChatRequest, reply: ModelReply, delayMs = 0): Response 
   return Response.json(wholeAnswer(request, reply));
 }
 
-function unreachable(): Response {
+/** The answer must not contain addresses or numbers, so the cause goes to the terminal. */
+function unreachable(error: unknown): Response {
+  const cause = error instanceof Error ? (error.cause ?? error) : error;
+  console.log(`模型服务不可用 / The model server is unavailable: ${cause}`);
   return routerError('upstream unavailable');
 }

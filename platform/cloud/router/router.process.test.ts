@@ -115,10 +115,12 @@ it.each([
 });
 
 describe('with a model server', () => {
-  async function connect(settings: object = {}) {
+  async function connect(settings: object = {}, list: object = { data: [{ id: 'small' }, { id: 'maker/large' }] }) {
+    const paths: unknown[] = [];
     const calls: { authorization?: string; body: Json; answer: ServerResponse }[] = [];
     const server = createServer((request, answer) => {
-      if (request.url === '/v1/models') answer.end(JSON.stringify({ data: [{ id: 'small' }, { id: 'maker/large' }] }));
+      paths.push(request.url);
+      if (request.url === '/v1/models') answer.end(JSON.stringify(list));
       else
         void json(request).then((body) => calls.push({ authorization: request.headers.authorization, body, answer }));
     }).listen(0, '127.0.0.1');
@@ -130,7 +132,7 @@ describe('with a model server', () => {
     onTestFinished(() => own.stop());
     const ownKey = await (await CloudUser.signIn(own)).routerKey();
     const ask = (request: object, signal?: AbortSignal) => complete(own.origin, ownKey, request, signal);
-    return { origin: own.origin, ask, stopServer, nextCall: () => until('the call', () => calls.shift()) };
+    return { own, paths, origin: own.origin, ask, stopServer, nextCall: () => until('the call', () => calls.shift()) };
   }
 
   it("offers its models, asks for them by its own names, and passes its errors on but not the user's key", async () => {
@@ -165,10 +167,17 @@ describe('with a model server', () => {
     await once(answer, 'close');
   });
 
-  it('says "upstream unavailable" while the server is down', async () => {
-    const { ask, stopServer } = await connect();
+  it('does not ask for a failed model list at every completion', async () => {
+    const { ask, nextCall, paths } = await connect({}, { error: 'no list' });
+    for (const _ of [1, 2]) await Promise.all([ask({}), nextCall().then(({ answer }) => answer.end('{}'))]);
+    expect(paths).toEqual(['/v1/models', '/v1/chat/completions', '/v1/chat/completions']);
+  });
+
+  it('says "upstream unavailable" while the server is down, and the cause in its terminal', async () => {
+    const { own, ask, stopServer } = await connect();
     stopServer();
     const answer = await ask({});
     expect([answer.status, (await jsonOf(answer)).error.message]).toEqual([502, 'upstream unavailable']);
+    await until('the cause', () => own.output.includes('ECONNREFUSED'));
   });
 });

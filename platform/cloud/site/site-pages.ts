@@ -4,7 +4,7 @@ import type { Account, SmsCode } from '../accounts/accounts.ts';
 import { localTime } from '../http/local-time.ts';
 import { card, type Markup, page, wordsFor } from './page.ts';
 
-export function homePage(c: Context, codes: SmsCode[], modelServerUrl: string | undefined) {
+export function homePage(c: Context, codes: SmsCode[] | null, modelServerUrl: string | undefined) {
   const t = wordsFor(c);
   const lead = t(
     '登录、模型路由、技能市场和远程访问都由这台电脑提供，不需要互联网。',
@@ -19,9 +19,13 @@ export function homePage(c: Context, codes: SmsCode[], modelServerUrl: string | 
           'Enter an API key under “Model providers” in Velmor’s settings, or set VELMOR_MODEL_URL to a model server and start again.',
         ),
       );
+  const whereCodesAre = row(
+    t('验证码显示在终端里', 'Codes appear in the terminal'),
+    t('请查看启动本地云的那个终端。', 'Look at the terminal that started the local cloud.'),
+  );
   return page(c, t('本地云正在运行', 'The local cloud is running'), lead, [
     html`<h2>${t('验证码', 'Sign-in codes')}</h2>`,
-    codeList(c, codes),
+    codes ? codeList(c, codes) : card(whereCodesAre),
     html`<h2>${t('模型', 'Model')}</h2>`,
     card(model),
   ]);
@@ -59,8 +63,8 @@ export function termsPage(c: Context) {
     row(
       t('账号', 'Accounts'),
       t(
-        '手机号不经核实。能使用这台电脑的人都能看到验证码，也就能登录任何账号。',
-        'Phone numbers are not verified. Whoever can use this computer can read the codes, and so sign in to any account.',
+        '手机号不经核实。能看到本地云终端的人都能看到验证码，也就能登录任何账号。',
+        'Phone numbers are not verified. Whoever can see the local cloud’s terminal can read the codes, and so sign in to any account.',
       ),
     ),
     row(

@@ -21,16 +21,18 @@ interface SiteNeeds {
   /** The folder of the files above. */
   files: string;
   modelServerUrl: string | undefined;
+  /** Whether the pages show the valid sign-in codes. */
+  listsCodes: boolean;
 }
 
 /** What a browser opens, and the small things that belong to no service. */
-export function siteRoutes({ accounts, tokens, files, modelServerUrl }: SiteNeeds): Hono {
+export function siteRoutes({ accounts, tokens, files, modelServerUrl, listsCodes }: SiteNeeds): Hono {
   const routes = new Hono();
 
   routes.get('/health', (c) => c.json({ ok: true }));
 
-  routes.get('/', (c) => homePage(c, accounts.validCodes(), modelServerUrl));
-  routes.get('/sms', (c) => codesPage(c, accounts.validCodes()));
+  routes.get('/', (c) => homePage(c, listsCodes ? accounts.validCodes() : null, modelServerUrl));
+  if (listsCodes) routes.get('/sms', (c) => codesPage(c, accounts.validCodes()));
   routes.get('/legal/terms', termsPage);
   routes.get('/legal/privacy', privacyPage);
   routes.get('/credits', async (c) => {

@@ -16,11 +16,14 @@ export class RunningCloud {
   output = '';
   private process: ChildProcess | undefined;
 
-  private constructor(private readonly settings: NodeJS.ProcessEnv) {}
+  private constructor(
+    private readonly settings: NodeJS.ProcessEnv,
+    private readonly switches: string[],
+  ) {}
 
   /** It gets these variables alone: a developer's own model server must not answer a test. */
-  static async start(settings: NodeJS.ProcessEnv = {}): Promise<RunningCloud> {
-    const cloud = new RunningCloud(settings);
+  static async start(settings: NodeJS.ProcessEnv = {}, switches = ['--test-controls']): Promise<RunningCloud> {
+    const cloud = new RunningCloud(settings, switches);
     await cloud.launch();
     return cloud;
   }
@@ -57,7 +60,7 @@ export class RunningCloud {
 
   private async launch(): Promise<void> {
     this.output = '';
-    this.process = spawn(process.execPath, [CLOUD_PROGRAM, '--port', '0', '--data', this.data], {
+    this.process = spawn(process.execPath, [CLOUD_PROGRAM, '--port', '0', '--data', this.data, ...this.switches], {
       env: this.settings,
       stdio: ['ignore', 'pipe', 'inherit'],
     });
