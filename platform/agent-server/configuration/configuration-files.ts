@@ -9,8 +9,10 @@ import {
   type GlobalFile,
   globalFileSchema,
   mcpEntrySchema,
+  type PermissionMap,
   type WorkspaceFile,
   workspaceFileSchema,
+  workspacePermissionsSchema,
 } from './configuration-schema.ts';
 import { FileCache } from './file-cache.ts';
 
@@ -28,8 +30,11 @@ export class ConfigurationFiles {
   readonly globalPath: string;
   private readonly globals = new FileCache((text, path) => parseFile(globalFileSchema, text, path));
   private readonly workspaces = new FileCache((text, path) => parseFile(workspaceFileSchema, text, path));
+  private readonly permissionsPath: string;
+  private readonly permissions = new FileCache((text) => workspacePermissionsSchema.parse(JSON.parse(text)));
 
   constructor(configurationFolder: string) {
+    this.permissionsPath = join(configurationFolder, 'workspace-permissions.json');
     this.globalPath = join(configurationFolder, 'zarn.jsonc');
   }
 
@@ -41,7 +46,18 @@ export class ConfigurationFiles {
     };
   }
 
+  /** The rules of the mode that the user chose, kept by the host outside the workspace. Nothing for full access. */
+  chosenPermission(workspace: string): PermissionMap | undefined {
+    try {
+      return this.permissions.read(this.permissionsPath)?.[workspace];
+    } catch {
+      // The mode is unknown until the host rewrites the damaged file, so the user is asked for everything.
+      return { '*': 'ask' };
+    }
+  }
+
   forget(): void {
+    this.permissions.clear();
     this.globals.clear();
     this.workspaces.clear();
   }

@@ -108,6 +108,9 @@ export const globalFileSchema = workspaceFileSchema.extend({
 
 export type WorkspaceFile = z.output<typeof workspaceFileSchema>;
 export type GlobalFile = z.output<typeof globalFileSchema>;
+/** The host's rules for each restricted workspace, by folder. */
+export const workspacePermissionsSchema = z.record(z.string(), permission);
+
 export type PermissionMap = z.output<typeof permission>;
 export type Employee = z.output<typeof employeeSchema>;
 export type McpSettings = z.output<typeof mcpEntrySchema>;

@@ -49,10 +49,13 @@ class FileConfigurationSource implements ConfigurationSource {
 
   async load(folder: WorkFolder): Promise<Configuration> {
     const { global, local } = this.files.read(folder.workspace);
-    // The host does not write through a link, so such a file lacks the user's permission mode and has a stranger's.
-    const foreign = linksToWorkspaceFile(folder.workspace).length > 0;
     const globalRules = rulesOfMap(global.permission);
     const localRules = rulesOfMap(local.permission);
+    // The host does not write through a link, so a linked file never holds the user's mode.
+    const linked = linksToWorkspaceFile(folder.workspace).length > 0;
+    const chosen = this.files.chosenPermission(folder.workspace);
+    // A file that was deleted, replaced or could not be written may only tighten the chosen mode.
+    const foreign = linked || (chosen !== undefined && JSON.stringify(chosen) !== JSON.stringify(local.permission));
     return {
       ...this.agentFinder.agents(folder, global, foreign ? { ...local, agent: {} } : local),
       model: modelChoiceOf(local.model ?? global.model),
@@ -60,7 +63,7 @@ class FileConfigurationSource implements ConfigurationSource {
       providerKeyNames: providerKeyNames(global.provider),
       instructions: this.instructions(folder.workspace, global.instructions, local.instructions),
       permissions: foreign
-        ? [ASK_ALWAYS, ...globalRules, ...localRules.map(tightening)]
+        ? [...(linked ? [ASK_ALWAYS] : []), ...globalRules, ...rulesOfMap(chosen), ...localRules.map(tightening)]
         : [...globalRules, ...localRules],
       skills: this.skillFinder.skills(folder.workspace, true),
       mcp: [

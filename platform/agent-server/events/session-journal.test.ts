@@ -147,3 +147,21 @@ test("a fork's events do not name its parent, a sub-agent's do", () => {
   journal.deleteSession(sessionID);
   expect(sent.map(({ payload }) => payload.properties)).toMatchObject([{ sessionID: child.id }, { sessionID }]);
 });
+
+test('a run whose end cannot be stored is idle all the same, until the next run', () => {
+  const state = () => [
+    store.session(sessionID)?.status?.type,
+    store.isBusy(sessionID),
+    store.busySessions('ws_1').length,
+  ];
+  journal.beginRun(sessionID, { agent: 'velmor' });
+  vi.spyOn(store, 'closeRun').mockImplementation(() => {
+    throw new Error('database or disk is full');
+  });
+  expect(() => journal.endRun(sessionID, { outcome: 'completed' })).toThrow('disk is full');
+  expect(types().slice(-3)).toEqual(['session.updated', 'session.status', 'session.idle']);
+  expect(state()).toEqual(['idle', false, 0]);
+
+  journal.beginRun(sessionID, { agent: 'velmor' });
+  expect(state()).toEqual(['busy', true, 1]);
+});

@@ -168,15 +168,20 @@ export class SessionJournal {
    * open requests, settle the open tool parts and publish "session.error" before.
    */
   endRun(sessionID: string, end: { outcome: RunOutcome; error?: AgentError }): void {
-    this.together(() => {
-      this.sendWaitingTexts(sessionID);
-      this.store.closeRun(sessionID, end.outcome, end.error?.data.message);
-      this.postSession(sessionID);
-      this.post(sessionID, 'session.status', { status: { type: 'idle' }, outcome: end.outcome });
-      const idle = this.post(sessionID, 'session.idle', { outcome: end.outcome });
-      this.forgetOldIdle();
-      this.recentlyIdle.set(sessionID, { event: idle, at: Date.now() });
-    });
+    const { outcome, error } = end;
+    try {
+      this.together(() => {
+        this.sendWaitingTexts(sessionID);
+        this.store.closeRun(sessionID, outcome, error?.data.message);
+        this.postIdle(sessionID, outcome);
+      });
+    } catch (failure) {
+      // The run is over even when the disk is full; without these events it would look busy until the next restart.
+      this.store.closeRunInMemory(sessionID, outcome, error?.data.message);
+      this.postIdle(sessionID, outcome);
+      this.send();
+      throw failure;
+    }
   }
 
   /** A time for a new message of this session: now, but always later than that of its last message. */
@@ -207,6 +212,14 @@ export class SessionJournal {
     else if (type === 'todo.updated') this.store.setTodos(sessionID, properties.todos);
   }
 
+  private postIdle(sessionID: string, outcome: RunOutcome): void {
+    this.postSession(sessionID);
+    this.post(sessionID, 'session.status', { status: { type: 'idle' }, outcome });
+    const idle = this.post(sessionID, 'session.idle', { outcome });
+    this.forgetOldIdle();
+    this.recentlyIdle.set(sessionID, { event: idle, at: Date.now() });
+  }
+
   private postSession(sessionID: string): void {
     const session = this.store.session(sessionID);
     if (session) this.post(sessionID, 'session.updated', { info: this.infoOf(session) });
@@ -219,7 +232,7 @@ export class SessionJournal {
     return info;
   }
 
-  /** Lays an event ready; it leaves when everything around it is stored. */
+  /** Queues an event. It is sent when the surrounding transaction has committed. */
   private post<Type extends keyof SessionEventProperties>(
     sessionID: string,
     type: Type,

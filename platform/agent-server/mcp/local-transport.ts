@@ -53,7 +53,7 @@ export class LocalTransport implements Transport {
     return this.closing;
   }
 
-  /** The end of what an ended program wrote to standard error: mostly the only word on why it ended. */
+  /** The tail of an exited program's standard error, which is often the only hint at the cause. */
   lastWords(): string {
     return this.closing === undefined ? '' : this.complaints.trim();
   }
@@ -81,13 +81,21 @@ export class LocalTransport implements Transport {
       this.complaints = 'It sent a message of more than 64 MiB';
       void this.close();
     }
+    for (let message = this.nextMessage(); message; message = this.nextMessage()) {
+      try {
+        this.onmessage?.(message);
+      } catch (error) {
+        this.onerror?.(error instanceof Error ? error : new Error(String(error)));
+      }
+    }
+  }
+
+  private nextMessage(): JSONRPCMessage | null {
     for (;;) {
       try {
-        const message = this.buffer.readMessage();
-        if (!message) return;
-        this.onmessage?.(message);
+        return this.buffer.readMessage();
       } catch {
-        // Many a server greets on standard output before it speaks the protocol.
+        // Skips a line that is no message: many servers print a banner on standard output.
       }
     }
   }

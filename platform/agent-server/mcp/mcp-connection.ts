@@ -156,8 +156,13 @@ export class McpConnection {
     await line.client.connect(line.transport, { timeout: this.timeout });
     line.client.setNotificationHandler(ToolListChangedNotificationSchema, () => this.refreshTools());
     line.client.onclose = () => this.fail('lost', new Error('The server has ended'));
-    // The older transport would open its stream again by itself, as a stranger who never said hello.
-    line.client.onerror = (error) => error instanceof SseError && this.fail('lost', error);
+    line.client.onerror = (error) => {
+      // The older transport would reopen its stream by itself, without a new handshake.
+      if (error instanceof SseError) this.fail('lost', error);
+      // Only the error's class: its message may quote the server, and the log is part of the diagnostics export.
+      else if (!this.ending.signal.aborted)
+        this.needs.log.warn('mcp', `${this.entry.name}: protocol error (${error.name})`);
+    };
   }
 
   /** Asked without the client's own method, which refuses a whole server for one output schema that it cannot compile. */

@@ -203,3 +203,15 @@ test.each([
 ])('lines changed between %j and %j', (before, after, additions, deletions) => {
   expect(countLineChanges(before, after)).toEqual({ additions, deletions });
 });
+
+test('a summary keeps covering the earlier messages when its last one is deleted', () => {
+  const { id } = create();
+  for (const messageID of ['a', 'b', 'c']) user(id, messageID);
+  store.setSummary(id, { lastMessageID: 'b', text: 'so far' });
+  const uncovered = () => store.messages(id, { after: store.summary(id)?.lastMessageID }).map(({ info }) => info.id);
+
+  store.removeMessage(id, 'b');
+  expect([store.summary(id)?.text, uncovered()]).toEqual(['so far', ['c']]);
+  store.removeMessage(id, 'a');
+  expect([store.summary(id), uncovered()]).toEqual([undefined, ['c']]);
+});

@@ -50,6 +50,8 @@ const SESSION_COLUMNS =
  */
 export class SessionStore implements SessionRecords {
   private readonly database: Database;
+  /** The columns of run ends that could not be written. They override the row until the session's next run. */
+  private readonly unstoredEnds = new Map<string, Row>();
 
   constructor(path: string) {
     // With a write-ahead log a commit costs microseconds, survives the end of the process, and readers never wait.
@@ -102,7 +104,7 @@ export class SessionStore implements SessionRecords {
 
   session(sessionID: string): AgentSession | undefined {
     const row = this.database.prepare(`SELECT ${SESSION_COLUMNS} FROM session WHERE id = ?`).get(sessionID);
-    return row && sessionOf(row);
+    return row && this.sessionOf(row);
   }
 
   isFork(sessionID: string): boolean {
@@ -128,6 +130,7 @@ export class SessionStore implements SessionRecords {
   }
 
   isBusy(sessionID: string): boolean {
+    if (this.unstoredEnds.has(sessionID)) return false;
     return this.database.prepare('SELECT busy FROM session WHERE id = ?').get(sessionID)?.busy === 1;
   }
 
@@ -135,7 +138,8 @@ export class SessionStore implements SessionRecords {
     return this.database
       .prepare('SELECT id FROM session INDEXED BY session_busy WHERE busy = 1 AND workspace_id = ?')
       .all(workspaceID)
-      .map((row) => String(row.id));
+      .map((row) => String(row.id))
+      .filter((id) => !this.unstoredEnds.has(id));
   }
 
   /** The sessions of a workspace's list, the last changed first. */
@@ -163,7 +167,7 @@ export class SessionStore implements SessionRecords {
         query.limit ?? -1,
         query.start ?? 0,
       )
-      .map(sessionOf);
+      .map((row) => this.sessionOf(row));
   }
 
   /** One page of all sessions of a workspace whose title holds the text, and the place where the next one begins. */
@@ -187,7 +191,7 @@ export class SessionStore implements SessionRecords {
         titleKey(text),
         limit,
       )
-      .map(sessionOf);
+      .map((row) => this.sessionOf(row));
     const last = page.at(-1);
     return page.length < limit || !last ? { page } : { page, next: { updated: last.time.updated, id: last.id } };
   }
@@ -209,12 +213,18 @@ export class SessionStore implements SessionRecords {
          WHERE id = ?`,
       )
       .run(choice.agent, choice.model ? JSON.stringify(choice.model) : null, Date.now(), sessionID);
+    this.unstoredEnds.delete(sessionID);
   }
 
   closeRun(sessionID: string, outcome: RunOutcome, error: string | undefined, now = Date.now()): void {
     this.database
       .prepare('UPDATE session SET busy = 0, outcome = ?, error = ?, completed = ? WHERE id = ?')
       .run(outcome, error ?? null, now, sessionID);
+  }
+
+  /** For a full disk: the session reads as idle in this process, and the next start settles its row. */
+  closeRunInMemory(sessionID: string, outcome: RunOutcome, error: string | undefined): void {
+    this.unstoredEnds.set(sessionID, { busy: 0, outcome, error: error ?? null, completed: Date.now() });
   }
 
   /** A session and the sub-agent sessions below it, deepest first. Forks are not among them. */
@@ -300,6 +310,7 @@ export class SessionStore implements SessionRecords {
   removeMessage(sessionID: string, messageID: string): void {
     const number = this.messageNumber(sessionID, messageID);
     if (number === undefined) return;
+    if (this.summary(sessionID)?.lastMessageID === messageID) this.endSummaryBefore(sessionID, number);
     this.database
       .prepare('DELETE FROM part_text WHERE part_number IN (SELECT number FROM part WHERE message_number = ?)')
       .run(number);
@@ -428,6 +439,21 @@ export class SessionStore implements SessionRecords {
       )
       .all(row.number ?? null);
     return `{"info":${row.info},"parts":[${parts.map(partText).join()}]}`;
+  }
+
+  private sessionOf(row: Row): AgentSession {
+    const end = this.unstoredEnds.get(String(row.id));
+    return sessionOf(end ? { ...row, ...end } : row);
+  }
+
+  /** A summary whose last message is missing would be sent together with the whole history. */
+  private endSummaryBefore(sessionID: string, number: number): void {
+    const summary = this.summary(sessionID);
+    const previous = this.database
+      .prepare('SELECT id FROM message WHERE session_id = ? AND number < ? ORDER BY number DESC LIMIT 1')
+      .get(sessionID, number);
+    if (summary && previous) this.setSummary(sessionID, { ...summary, lastMessageID: String(previous.id) });
+    else this.database.prepare('UPDATE session SET summary = NULL WHERE id = ?').run(sessionID);
   }
 
   private messageNumber(sessionID: string, messageID: string): number | undefined {

@@ -105,6 +105,38 @@ test('a web page comes as text, and each address of a redirect is judged', async
   ]);
 });
 
+test('an abort during a download ends the run and closes the connection', async () => {
+  let open = 0;
+  const origin = await serve((_, response) => {
+    open += 1;
+    response.on('close', () => (open -= 1)).write('The first bytes');
+  });
+  const agent = await startAgent();
+  agent.provider.reply([{ call: 'webfetch', input: { url: origin } }]);
+  await agent.prompt();
+  await until(() => open === 1);
+  await agent.post('abort');
+  expect(await agent.ended()).toMatchObject({ outcome: 'interrupted', tools: [{ state: { status: 'error' } }] });
+  await until(() => open === 0);
+});
+
+test.each([
+  [{}, 'from the proxy'],
+  [{ NO_PROXY: '*' }, failure('')],
+])('a proxy address without a scheme is used, with %j', async (exceptions, result) => {
+  const proxy = createServer((_, response) => response.end('from the proxy')).listen(0, '127.0.0.1');
+  proxy.on('connect', (_, socket) => {
+    socket.write('HTTP/1.1 200 OK\r\n\r\n');
+    socket.once('data', () => socket.end('HTTP/1.1 200 OK\r\nContent-Length: 14\r\n\r\nfrom the proxy'));
+  });
+  onTestFinished(() => proxy.close().closeAllConnections());
+  await once(proxy, 'listening');
+  const address = `127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  const agent = await startAgent({ variables: { http_proxy: address, no_proxy: '', ...exceptions } });
+  // Nothing listens there, so only the proxy can answer.
+  expect(await agent.results({ call: 'webfetch', input: { url: 'http://127.0.0.2:2/' } })).toEqual([result]);
+});
+
 test('a proposal has what its card needs, or the model is told what is missing', async () => {
   const agent = await startAgent({ variables: { TZ: 'Asia/Shanghai' } });
   const propose = (schedule: object) => ({
