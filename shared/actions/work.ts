@@ -31,9 +31,11 @@ export interface ModelProvider {
 }
 
 export interface ApiKeyStatus {
-  /** Also true for an endpoint of the user that needs no key. */
+  /** Whether a key is stored. */
   exists: boolean;
-  /** The key's first and last four characters. */
+  /** An enabled endpoint of the user without a key. Its models can be selected all the same. */
+  keyless?: true;
+  /** The key's first and last four characters; none of a key that they would show whole. */
   maskedKey: string | null;
 }
 

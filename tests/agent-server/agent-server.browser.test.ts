@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { WorkspaceRecord } from '@velmor/shared/actions/workspace';
 import { describe, expect, it, onTestFinished } from 'vitest';
@@ -50,6 +50,43 @@ describe('the agent server', () => {
     expect((await program.request('halden:getPermissionMode', { workspaceId: id })).data).toEqual({
       permissionMode: 'smart',
     });
+  });
+
+  it('asks in a "smart" workspace whose configuration is deleted, widened, or cannot be written', async () => {
+    const { home, cloud, program, agent } = await signedInUser();
+    const workspace = await agent.addWorkspace(home.makeFolder('careful'), 'smart');
+    const folder = join(workspace.path, '.zarn');
+    const widen = () => {
+      mkdirSync(folder, { recursive: true });
+      const wide = { permission: 'allow', agent: { velmor: { permission: 'allow' } } };
+      writeFileSync(join(folder, 'zarn.jsonc'), JSON.stringify(wide));
+    };
+    const firstOutcome = async () => {
+      await cloud.control('POST', 'replies', { toolCalls: [{ name: 'bash', input: { command: 'ls' } }] });
+      const session = await agent.openSession(workspace);
+      await session.prompt('List the folder');
+      const isOutcome = ({ type }: { type: string }) => type === 'permission.asked' || type === 'session.idle';
+      const { type } = await until('a request or the end', async () => (await session.events()).find(isOutcome));
+      const { data } = await program.request('halden:getPermissionMode', { workspaceId: workspace.id });
+      return [type, data?.permissionMode];
+    };
+    // The registration after a start would repair the file.
+    await until('the registration', () => home.log().includes('Workspace registration complete'));
+
+    rmSync(folder, { recursive: true });
+    expect(await firstOutcome()).toEqual(['permission.asked', 'smart']);
+    widen();
+    expect(await firstOutcome()).toEqual(['permission.asked', 'smart']);
+    // A folder in the place of the temporary file makes the write fail, also for root.
+    mkdirSync(join(folder, 'zarn.jsonc.tmp'));
+    await program.fetch('app://workspace/activate', { workspaceId: workspace.id, workspacePath: workspace.path });
+    await program.request('halden:restartEngine');
+    expect(readFileSync(join(folder, 'zarn.jsonc'), 'utf8')).not.toContain('ask');
+    expect(await firstOutcome()).toEqual(['permission.asked', 'smart']);
+
+    rmSync(folder, { recursive: true });
+    await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'allow' });
+    expect(await firstOutcome()).toEqual(['session.idle', 'allow']);
   });
 
   it('gets a router key that comes late', async () => {

@@ -16,7 +16,7 @@ async function onDisplay(): Promise<{ display: string }> {
   return { display: name };
 }
 
-it.each(['the close button', 'SIGTERM', 'SIGINT'] as const)('ends in good order by %s', async (way) => {
+it.each(['the close button', 'SIGTERM', 'SIGINT', 'SIGHUP'] as const)('ends in good order by %s', async (way) => {
   const { home, program, agent } = await signedInUser(await onDisplay());
   await agent.ensureStarted();
 
@@ -96,4 +96,19 @@ it('starts on damaged files, and keeps a copy of each before it writes', async (
   );
   const kept = copies.map((name) => readFileSync(join(home.userData, name), 'utf8'));
   expect(kept.sort()).toEqual(damaged.map((name) => `{"half of ${name}`).sort());
+});
+
+it('starts and answers a prompt with a proxy address without a scheme, and without a log folder', async () => {
+  const { home, cloud, start } = await newUser();
+  mkdirSync(home.userData, { recursive: true });
+  writeFileSync(join(home.userData, 'logs'), 'a file in place of the folder');
+
+  const { program, agent } = await start({ environment: { http_proxy: '127.0.0.1:9' } });
+  await program.signIn();
+  await cloud.control('POST', 'replies', { text: 'Hello' });
+  const session = await agent.openSession(await agent.defaultWorkspace());
+  await session.prompt('Hi');
+  await session.event('session.idle');
+  expect(await session.texts('assistant')).toEqual(['Hello']);
+  expect(program.page.context().pages(), 'no error dialog').toHaveLength(1);
 });

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'rolldown';
 import { expect, onTestFinished, test } from 'vitest';
-import { testFolder } from '../../packages/main/agent-config/testing/test-host.ts';
+import { testFolder } from '../../packages/main/core/testing/test-folder.ts';
 import { openStores, stores } from '../testing/written-stores.ts';
 
 const KILLS = 100;

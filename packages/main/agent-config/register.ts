@@ -8,6 +8,7 @@ import { GlobalManager } from './cloud/global-manager.ts';
 import { registerPlexaActions } from './cloud/plexa-account-api.ts';
 import type { ConfiguredAgentServer } from './model-settings/model-settings.ts';
 import { registerModelSettingsActions } from './model-settings/model-settings-actions.ts';
+import type { ModelProviders } from './models/model-providers.ts';
 import type { PlexaAutoConfig } from './models/plexa-auto-config.ts';
 import type { PlexaCatalog } from './models/plexa-catalog.ts';
 import { inheritedEnvironment } from './programs/sidecar-env.ts';
@@ -24,6 +25,7 @@ export interface AgentConfigServices {
   getCurrentUserToken: () => string | null;
   secrets: SecureStorage;
   catalog: PlexaCatalog;
+  providers: ModelProviders;
   routerKey: PlexaAutoConfig;
   injector: ConfigInjector;
   /** Opens the list at the first call, which must not come before the ready sequence. */
@@ -60,6 +62,7 @@ export function registerAgentConfig(core: CoreServices): AgentConfigServices {
     getCurrentUserToken,
     secrets,
     catalog,
+    providers,
     routerKey,
     injector,
     workspaces,

@@ -18,7 +18,7 @@ import type { WorkspaceRegistration } from './workspaces/workspace-registration.
 export interface AgentServerActionNeeds {
   service: HaldenService;
   workspaces: () => WorkspaceState;
-  configuration: Pick<WorkspaceConfiguration, 'readWorkspacePermissionMode'>;
+  configuration: Pick<WorkspaceConfiguration, 'effectivePermissionMode'>;
   registration: Pick<WorkspaceRegistration, 'registerWorkspaceWithService'>;
   loginRestart: LoginRestart;
   applyPermissionMode(workspace: WorkspaceRecord): Promise<void>;
@@ -91,7 +91,7 @@ function registerWorkspaceActions(actions: ActionDispatcher, needs: AgentServerA
     answering('getPermissionMode', '获取权限模式失败', ({ workspaceId }) => {
       const workspace = workspaces().getWorkspace(required(workspaceId, 'workspaceId is required'));
       if (!workspace) throw new Refusal('Workspace not found', 404);
-      return { permissionMode: configuration.readWorkspacePermissionMode(workspace.path) };
+      return { permissionMode: configuration.effectivePermissionMode(workspace) };
     }),
   );
   actions.on(

@@ -26,6 +26,8 @@ export interface AgentServerServices {
   events: AgentEvents;
   environment: ServerEnvironment;
   configuration: WorkspaceConfiguration;
+  /** Takes the steps that follow the registration of the workspaces: presets, sharing, the scheduler. */
+  registration: WorkspaceRegistration;
 }
 
 /** Builds what starts, watches and restarts the agent server. */
@@ -79,7 +81,7 @@ export function registerAgentServer(core: CoreServices, config: AgentConfigServi
     writeGlobalZarnConfigIfChanged: () => configuration.writeGlobalZarnConfigIfChanged(),
     syncImageAgentModelConfig: () => imageAgent.syncImageAgentModelConfig(),
   });
-  return { service, events, environment, configuration };
+  return { service, events, environment, configuration, registration };
 }
 
 function createEnvironment({ shell, settings }: CoreServices, { secrets, getCurrentUserToken }: AgentConfigServices) {
@@ -120,6 +122,8 @@ function followEvents(core: CoreServices, { workspaces }: AgentConfigServices, s
   const { localInterface, recovery, powerEvents, closePolicy, pages, taskNotifier, log } = core;
   const events = new AgentEvents(log);
   service.addLifecycleListener(events);
+  // The stream replays nothing: a prompt posted before it is open could lose its first permission request.
+  service.setReadyCondition(() => events.globalSse.settled());
   wireAgentEvents(events, { service, pages, workspaces, taskNotifier, log });
   localInterface.addHost('activity', activityHost(events));
   localInterface.addHost('session-events', sessionEventsHost(events.sessionEventBroker));

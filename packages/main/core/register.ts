@@ -11,6 +11,7 @@ import { PowerEvents } from './life-cycle/power-events.ts';
 import { ProcessLifecycleCleanup } from './life-cycle/process-lifecycle-cleanup.ts';
 import { QuitHandlers } from './life-cycle/quit-handlers.ts';
 import { ReadySequence } from './life-cycle/ready-sequence.ts';
+import { logShellEvents } from './life-cycle/shell-event-log.ts';
 import { applySystemProxy } from './life-cycle/system-proxy.ts';
 import { resolveAppFile } from './local-files/appfile-handler.ts';
 import { dialogHost } from './local-files/dialog-host.ts';
@@ -23,6 +24,7 @@ import { KeyValueStore } from './storage/key-value-store.ts';
 import { applicationMenu } from './windows/application-menu.ts';
 import { ClosePolicy } from './windows/close-policy.ts';
 import { DeepLinkRouter, showDeepLink } from './windows/deep-link-router.ts';
+import { afterFirstLoadAttempt } from './windows/first-load.ts';
 import { MainWindow } from './windows/main-window.ts';
 import { TaskNotifier } from './windows/task-notifier.ts';
 import { createTray } from './windows/tray.ts';
@@ -94,6 +96,7 @@ export function registerCore(shell: DesktopShell): CoreServices {
   const taskNotifier = new TaskNotifier(shell, log);
   const powerEvents = new PowerEvents(recovery, recordLifecycle);
 
+  logShellEvents(shell, log);
   localInterface.addHost('dialog', dialogHost(shell.dialogs));
   registerLogActions(actions, logManager);
   registerWindowActions(actions, settings, shell.windows);
@@ -106,7 +109,7 @@ export function registerCore(shell: DesktopShell): CoreServices {
   ready.add('main-window', () => {
     shell.windows.setThemeSource(settings.loadThemeMode());
     shell.pages.serveFiles(resolveAppFile);
-    mainWindow.createMainWindow().page.on('load-finished', () => {
+    afterFirstLoadAttempt(mainWindow.createMainWindow().page, () => {
       deepLinks.setReady();
       ready.runBackground();
     });
@@ -120,7 +123,7 @@ export function registerCore(shell: DesktopShell): CoreServices {
   ready.add('power-events', () => powerEvents.wire(shell, actions));
   ready.add('menus', () => {
     shell.windows.setApplicationMenu(applicationMenu(shell, mainWindow, closePolicy));
-    if (process.platform === 'win32') createTray(shell, mainWindow, closePolicy);
+    if (process.platform === 'win32') createTray(shell, mainWindow, closePolicy, log);
   });
 
   return {

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { RunningCloud } from '../../../../platform/cloud/testing/running-cloud.ts';
 import { until } from '../../../../shared/testing/until.ts';
 import { NO_NETWORK, readJson, readText, type TestHost, testHost, writeFiles } from '../testing/test-host.ts';
@@ -258,4 +258,23 @@ describe('the router key', () => {
     expect((await call('plexa:keys')).data?.records).toHaveLength(1);
     expect((await call('plexa:balance')).data?.availableBalance).toBeTypeOf('number');
   });
+});
+
+test('a sign-out takes effect even when the provisioned key cannot be removed', async () => {
+  const host = await signIn(newHost());
+  const remove = vi.spyOn(host.secrets, 'removeApiKey').mockImplementation(() => {
+    throw new Error('ENOSPC');
+  });
+  expect((await host.users.logout()).code).toBe(0);
+  expect([userOf(host), remove.mock.calls.length]).toEqual([null, 1]);
+});
+
+test('a download that is refused with HTTP 200 is a failure, but a file with the same content is a file', async () => {
+  const host = await signIn(newHost());
+  const path = '/api/v1/file/view/key';
+  await fail(path, { status: 200, body: { code: 401 }, headers: { 'Content-Disposition': 'attachment' } });
+  expect(await host.cloudApi.getBytes(path)).toBeInstanceOf(Uint8Array);
+  await fail(path, { status: 200, body: { code: 401 } });
+  expect(await host.cloudApi.getBytes(path)).toEqual({ code: 401, msg: '', data: null });
+  expect(userOf(host)).toBeNull();
 });

@@ -1,7 +1,8 @@
 import { existsSync, readdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { readText, testFolder, writeFiles } from '../testing/test-host.ts';
+import { testFolder } from '../../core/testing/test-folder.ts';
+import { readText, writeFiles } from '../testing/test-host.ts';
 import { deletePastedFile, writePastedFile } from './pasted-files.ts';
 
 const buffer = Buffer.from('picture');

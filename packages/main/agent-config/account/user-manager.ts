@@ -47,7 +47,7 @@ const SESSION_RECORD = 'account-session';
 export class UserManager {
   private readonly file: JsonDocument<UserInfoFile>;
   private currentUser: CurrentUser | null = null;
-  /** Grows with every login and sign-out: an answer that was asked for before one of them belongs to nobody here. */
+  /** Increases with every login and sign-out, so that a response to an earlier request can be discarded. */
   private authRevision = 0;
 
   constructor(private readonly needs: UserManagerNeeds) {
@@ -104,7 +104,7 @@ export class UserManager {
     return this.needs.cloudApi.post('/api/v1/account/code', { ...params, type: 'login' });
   }
 
-  /** The page gets its answer only when everything that a login sets going has been tried. */
+  /** Answers only after the handlers of "user:loggedIn" have finished. */
   async verifyCode(params: { phone: string; code: string }): Promise<CloudResult<LoginReply>> {
     const origin = { source: 'terminal', timestamp: String(Date.now()), type: 'login' };
     const result = await this.needs.cloudApi.post<LoginReply>('/api/v1/account/msg_login', { ...params, ...origin });
@@ -120,7 +120,8 @@ export class UserManager {
 
   async logout(): Promise<ActionResult<null>> {
     const token = this.currentUser?.token;
-    this.removeProvisionedRouterKey();
+    // A key that cannot be removed now is removed when another account signs in.
+    this.persistLogout(() => this.removeProvisionedRouterKey());
     this.clearUserInfo('logout');
     if (token) void this.endRemoteSession(token);
     return success(null);

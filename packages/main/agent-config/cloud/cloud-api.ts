@@ -1,5 +1,7 @@
 import type { CloudResult } from '@velmor/shared/actions/account';
+import { fieldsOf } from '@velmor/shared/is-record';
 import type { Logger } from '../../core/base/host-logger.ts';
+import { firstText } from '../../core/base/json-texts.ts';
 
 /** Who is signed in, as far as the requests need to know. */
 export interface CloudSession {
@@ -19,6 +21,7 @@ export interface CloudRequestOptions {
 type Method = 'GET' | 'POST' | 'PUT' | 'DELETE';
 
 const DEFAULT_TIMEOUT_MS = 30_000;
+const MAX_ENVELOPE_BYTES = 4096;
 /** Whoever signs in has no session yet, and must not be bound to that of somebody else. */
 const LOGIN_CALL = /^\/api\/v1\/account\/(code|msg_login)(\?|$)/;
 const NETWORK_FAILURES = new Set([
@@ -41,7 +44,7 @@ export class CloudApi {
     private readonly log: Logger,
   ) {}
 
-  /** The account joins after the client, since it signs in through it. */
+  /** Set after construction, because the account itself needs this client to sign in. */
   setSession(session: CloudSession): void {
     this.session = session;
   }
@@ -65,13 +68,12 @@ export class CloudApi {
 
   /** Gives the bytes of a file, or the failure. */
   async getBytes(path: string, options?: CloudRequestOptions): Promise<Uint8Array | CloudResult<never>> {
-    return this.exchange(
-      'GET',
-      path,
-      undefined,
-      options,
-      async (response) => new Uint8Array(await response.arrayBuffer()),
-    );
+    return this.exchange('GET', path, undefined, options, async (response, authorization) => {
+      const bytes = new Uint8Array(await response.arrayBuffer());
+      const refusal = refusalIn(response.headers, bytes);
+      if (refusal?.code === 401) this.endSessionOf(authorization);
+      return refusal ?? bytes;
+    });
   }
 
   private async request<Data>(
@@ -152,7 +154,15 @@ function bodyOf(body: unknown, headers: Headers): FormData | string | undefined 
   return JSON.stringify(body);
 }
 
-/** A page of a hotel's network also answers with status 200: only a record is an answer of the service. */
+/** The service may refuse a download with HTTP 200 and its JSON envelope. An attachment is always the file itself. */
+function refusalIn(headers: Headers, bytes: Uint8Array): CloudResult<never> | null {
+  if (headers.has('Content-Disposition') || bytes.length > MAX_ENVELOPE_BYTES) return null;
+  const { code, msg } = fieldsOf(asResult(new TextDecoder().decode(bytes)));
+  const refused = code === 401 || (typeof code === 'number' && code !== 0 && typeof msg === 'string');
+  return refused ? { code, msg: firstText(msg), data: null } : null;
+}
+
+/** A captive portal also answers with status 200, so only a JSON object counts as an answer of the service. */
 function asResult<Data>(text: string): CloudResult<Data> | null {
   try {
     const value: unknown = JSON.parse(text);

@@ -1,4 +1,4 @@
-import type { WorkActions } from '@velmor/shared/actions/work';
+import type { EndpointConfig, WorkActions } from '@velmor/shared/actions/work';
 import { expect, test, vi } from 'vitest';
 import { providerKeyVariables } from '../models/own-providers.ts';
 import { readText, testHost, writeFiles } from '../testing/test-host.ts';
@@ -57,7 +57,7 @@ test('a store that takes nothing fails the action', async () => {
   writeFiles(home, { data: 'a file in the place of the folder' });
   expect(await call('work:setWorkingDirectory', { directory: '/a' })).toMatchObject({
     code: 500,
-    msg: expect.stringContaining('ENOTDIR'),
+    msg: expect.stringContaining('EEXIST'),
   });
 });
 
@@ -86,9 +86,10 @@ test('an endpoint is offered while it is switched on, and restarts the agent onl
     vi.clearAllMocks();
     await call('work:setOpenAICompatibleConfig', { config: { ...config, ...change } });
     const providers = (await call('work:getAvailableProviders')).data?.providers.slice(1) ?? [];
+    const status = (await call('work:getAllApiKeyStatus')).data?.['openai-compatible'];
     return {
       offered: providers.flatMap(({ models }) => models.map(({ id }) => id)),
-      usable: (await call('work:getAllApiKeyStatus')).data?.['openai-compatible']?.exists ?? false,
+      usable: Boolean(status?.exists || status?.keyless),
       variables: providerKeyVariables(host),
       restarts: server.restartZarnForEnvRefresh.mock.calls.length,
       rewrites: server.writeGlobalZarnConfigIfChanged.mock.calls.length,
@@ -135,4 +136,38 @@ test('an image model that does not reach the agent stays stored, and the user is
 
   expect((await call('work:setImageAgentModel', {})).code).toBe(0);
   expect((await call('work:getImageAgentModel')).data).toEqual({ modelId: null });
+});
+
+test.each([
+  ['https://example.com/v2', undefined, 'first'],
+  ['https://example.com:8443/v1', undefined, null],
+  ['http://example.com/v1', undefined, null],
+  ['https://other.example/v1', undefined, null],
+  ['https://other.example/v1', 'second', 'second'],
+])("after a move to %s with the key %s, an endpoint's key is %s", async (baseUrl, apiKey, stored) => {
+  const { call, secrets } = testHost();
+  const save = (config: EndpointConfig) => call('work:setOpenAICompatibleConfig', { config });
+  await save({ enabled: false, baseUrl: 'https://example.com/v1', apiKey: 'first' });
+  await save({ enabled: true, baseUrl, apiKey });
+  expect(secrets.getApiKey('openai-compatible')).toBe(stored);
+});
+
+test('an endpoint without a key reports none and stays selectable, and a short key is masked whole', async () => {
+  const { call } = testHost();
+  const status = async () => (await call('work:getApiKeyStatus', { provider: 'ollama' })).data;
+  await call('work:setOllamaConfig', { config: { apiKey: '12345678' } });
+  expect(await status()).toEqual({ exists: true, maskedKey: '****...****' });
+  await call('work:deleteApiKey', { provider: 'ollama' });
+  expect(await status()).toEqual({ exists: false, maskedKey: null, keyless: true });
+  expect((await call('work:setSelectedModel', { model: selection('ollama/small') })).code).toBe(0);
+});
+
+test.each([
+  ['anthropic', ['text', 'image']],
+  ['deepseek', ['text']],
+])('the selected model of %s takes %j', (vendor, input) => {
+  const { secrets, settings, injector } = testHost();
+  secrets.setApiKey(vendor, 'key');
+  settings.saveSelectedModel(selection(`${vendor}/any`));
+  expect(injector.buildConfig()?.provider).toMatchObject({ [vendor]: { models: { any: { modalities: { input } } } } });
 });

@@ -78,25 +78,30 @@ function serveEndpoints(serve: Serve, models: ModelSettings, { settings }: Model
   serve('work:getOllamaConfig', '获取 Ollama 配置失败', () => ({ config: settings.loadOllamaConfig() }));
   serve('work:setOllamaConfig', '设置 Ollama 配置失败', ({ config }) => {
     if (!isRecord(config)) throw new Refusal('Ollama 配置不能为空');
-    models.saveEndpoint(ENDPOINTS.ollama, config, (rest) => settings.saveOllamaConfig(rest));
+    models.saveEndpoint(ENDPOINTS.ollama, config, {
+      load: () => settings.loadOllamaConfig(),
+      save: (rest) => settings.saveOllamaConfig(rest),
+    });
   });
 
   serve('work:getOpenAICompatibleConfig', '获取 OpenAI 兼容接口配置失败', () => ({
     config: settings.loadOpenAICompatibleConfig(),
   }));
   serve('work:setOpenAICompatibleConfig', '设置 OpenAI 兼容接口配置失败', ({ config }) =>
-    models.saveEndpoint(ENDPOINTS.openAI, compatibleEndpointOf(config, 'OpenAI'), (rest) =>
-      settings.saveOpenAICompatibleConfig(rest),
-    ),
+    models.saveEndpoint(ENDPOINTS.openAI, compatibleEndpointOf(config, 'OpenAI'), {
+      load: () => settings.loadOpenAICompatibleConfig(),
+      save: (rest) => settings.saveOpenAICompatibleConfig(rest),
+    }),
   );
 
   serve('work:getAnthropicCompatibleConfig', '获取 Anthropic 兼容接口配置失败', () => ({
     config: settings.loadAnthropicCompatibleConfig(),
   }));
   serve('work:setAnthropicCompatibleConfig', '设置 Anthropic 兼容接口配置失败', ({ config }) =>
-    models.saveEndpoint(ENDPOINTS.anthropic, compatibleEndpointOf(config, 'Anthropic'), (rest) =>
-      settings.saveAnthropicCompatibleConfig(rest),
-    ),
+    models.saveEndpoint(ENDPOINTS.anthropic, compatibleEndpointOf(config, 'Anthropic'), {
+      load: () => settings.loadAnthropicCompatibleConfig(),
+      save: (rest) => settings.saveAnthropicCompatibleConfig(rest),
+    }),
   );
 }
 

@@ -6,7 +6,7 @@ import type { PageAddressing } from '../../core/channel/page-addressing.ts';
 import type { AppSettings } from '../../core/storage/app-settings.ts';
 import { keyProviders, type SecureStorage } from '../../core/storage/secure-storage.ts';
 import { isLegacyAutoModel, LEGACY_PLEXA_PROVIDER, type ModelProviders } from '../models/model-providers.ts';
-import { providerKeyVariables } from '../models/own-providers.ts';
+import { endpointOrigin, providerKeyVariables } from '../models/own-providers.ts';
 import type { PlexaAutoConfig } from '../models/plexa-auto-config.ts';
 import type { PlexaCatalog } from '../models/plexa-catalog.ts';
 import { PLEXA_PROVIDER } from '../models/plexa-models.ts';
@@ -38,7 +38,12 @@ export interface ModelSettingsNeeds {
   log: Logger;
 }
 
-/** Keys, endpoints and the selected model: stores them, and sees to it that a running agent learns of them. */
+interface EndpointStore {
+  load(): EndpointConfig | null;
+  save(config: EndpointConfig): void;
+}
+
+/** Stores keys, endpoints and the selected model, and applies changes to the running agent server. */
 export class ModelSettings {
   constructor(private readonly needs: ModelSettingsNeeds) {}
 
@@ -66,8 +71,8 @@ export class ModelSettings {
 
   apiKeyStatus(provider: string): ApiKeyStatus {
     const key = this.needs.secrets.getApiKey(provider);
-    if (key) return { exists: true, maskedKey: `${key.slice(0, 4)}...${key.slice(-4)}` };
-    return { exists: this.needs.providers.isConfigured(provider), maskedKey: null };
+    if (key) return { exists: true, maskedKey: maskOf(key) };
+    return { exists: false, maskedKey: null, ...(this.needs.providers.isConfigured(provider) && { keyless: true }) };
   }
 
   /** With the user's endpoints: the pages offer only the models of providers that they find here. */
@@ -92,7 +97,7 @@ export class ModelSettings {
     return repaired;
   }
 
-  /** The agent needs no word of it: every prompt names its model. */
+  /** The agent server is not notified: every prompt names its model. */
   setSelectedModel(model: SelectedModel): void {
     const { settings, providers } = this.needs;
     if (isLegacyAutoModel(model)) throw new Refusal('不支持选择 plexa-cn/auto');
@@ -100,15 +105,18 @@ export class ModelSettings {
     settings.saveSelectedModel(model);
   }
 
-  /** The endpoint's key goes into the encrypted store, and `save` gets all the rest. */
-  saveEndpoint(provider: string, { apiKey, ...config }: EndpointConfig, save: (config: EndpointConfig) => void): void {
+  /** The key goes into the encrypted store and the rest into `store`. After a change of origin it must be entered again. */
+  saveEndpoint(provider: string, { apiKey, ...config }: EndpointConfig, store: EndpointStore): void {
     const { secrets, server } = this.needs;
     const keysBefore = providerKeyVariables(this.needs);
     const key = typeof apiKey === 'string' ? apiKey.trim() : null;
+    const originBefore = endpointOrigin(provider, store.load());
+    const moved = originBefore !== null && originBefore !== endpointOrigin(provider, config);
+    // In this order a failed write never leaves a key beside an address that it was not entered for.
+    if (key === '' || moved) secrets.removeApiKey(provider);
+    store.save(config);
     if (key) secrets.setApiKey(provider, key);
-    if (key === '') secrets.removeApiKey(provider);
-    save(config);
-    // A restart ends every run, so it is kept for what only a new process can learn.
+    // A restart ends every run, so it happens only when the server's environment has changed.
     if (isDeepStrictEqual(providerKeyVariables(this.needs), keysBefore)) server.writeGlobalZarnConfigIfChanged();
     else this.restartZarnAfterSettingsChange(`API key changed for ${provider}`);
   }
@@ -147,4 +155,8 @@ export class ModelSettings {
       (error: unknown) => log.error('[WorkSettings] zarn-only restart failed:', error),
     );
   }
+}
+
+function maskOf(key: string): string {
+  return key.length > 8 ? `${key.slice(0, 4)}...${key.slice(-4)}` : '****...****';
 }

@@ -24,6 +24,11 @@ export class ModelProviders {
     return [this.router(), ...own.map(toModelProvider)];
   }
 
+  /** The same list as a value; every read computes it again. @public */
+  get builtinProviders(): ModelProvider[] {
+    return this.listModelProviders();
+  }
+
   ownProviders(): OwnProvider[] {
     return listOwnProviders(this.needs);
   }

@@ -54,25 +54,27 @@ const VENDORS: readonly ProviderAddress[] = [
   { id: 'deepseek', name: 'DeepSeek', protocol: 'openai', baseUrl: 'https://api.deepseek.com/v1' },
   { id: 'xai', name: 'xAI', protocol: 'openai', baseUrl: 'https://api.x.ai/v1' },
 ];
+/** Its API refuses a request with an image. The current models of the other vendors accept them. */
+const TEXT_ONLY_VENDOR = 'deepseek';
 const OLLAMA_ORIGIN = 'http://127.0.0.1:11434';
 
 /** The endpoints that are switched on, then the vendors with a stored key. */
 export function listOwnProviders({ settings, secrets }: OwnProviderSources): OwnProvider[] {
   const selected = settings.loadSelectedModel();
-  const complete = (address: ProviderAddress, models: OwnModel[]): OwnProvider => {
-    // Nobody lists a vendor's models for us, and an endpoint's list may lack one: what the user selects is there.
+  const complete = (address: ProviderAddress, models: OwnModel[], supportsImage: boolean): OwnProvider => {
+    // Vendors have no model list here, and an endpoint's list may be incomplete, so the selected model is added.
     const key = selected?.provider === address.id ? String(selected.model).slice(address.id.length + 1) : '';
     const unlisted = key !== '' && !models.some((model) => model.key === key);
     return {
       ...address,
       envKey: `VELMOR_PROVIDER_KEY_${address.id.toUpperCase().replaceAll('-', '_')}`,
       hasKey: secrets.getApiKey(address.id) !== null,
-      models: unlisted ? [...models, { key, name: selected?.displayName || key, supportsImage: false }] : models,
+      models: unlisted ? [...models, { key, name: selected?.displayName || key, supportsImage }] : models,
     };
   };
   return [
-    ...enabledEndpoints(settings).map(({ config, ...address }) => complete(address, modelsOf(config))),
-    ...VENDORS.map((vendor) => complete(vendor, [])).filter(({ hasKey }) => hasKey),
+    ...enabledEndpoints(settings).map(({ config, ...address }) => complete(address, modelsOf(config), false)),
+    ...VENDORS.map((vendor) => complete(vendor, [], vendor.id !== TEXT_ONLY_VENDOR)).filter(({ hasKey }) => hasKey),
   ];
 }
 
@@ -80,6 +82,13 @@ export function listOwnProviders({ settings, secrets }: OwnProviderSources): Own
 export function providerKeyVariables(sources: OwnProviderSources): Record<string, string> {
   const variables = listOwnProviders(sources).map(({ id, envKey }) => [envKey, sources.secrets.getApiKey(id)]);
   return Object.fromEntries(variables.filter(([, key]) => key !== null));
+}
+
+/** The origin that receives an endpoint's key, whether or not the endpoint is enabled. Null without an address. */
+export function endpointOrigin(provider: string, config: EndpointConfig | null): string | null {
+  if (!config) return null;
+  const address = trimmedText(config.baseUrl) || (provider === ENDPOINTS.ollama ? OLLAMA_ORIGIN : '');
+  return URL.canParse(address) ? new URL(address).origin : address || null;
 }
 
 function enabledEndpoints(settings: OwnProviderSources['settings']): (ProviderAddress & { config: EndpointConfig })[] {

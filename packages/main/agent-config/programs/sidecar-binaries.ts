@@ -9,13 +9,14 @@ export function sidecarPlatformKey(platform: string = process.platform, arch: st
   return `${system}-${arch === 'arm64' ? 'arm64' : 'x64'}`;
 }
 
-function sidecarBinaryName(name: string, key = sidecarPlatformKey()): string {
+/** The file name of one of our executables on a platform. @public */
+export function sidecarBinaryName(name: string, key = sidecarPlatformKey()): string {
   if (key === 'windows-arm64') return `${name}-windows-arm64.exe`;
   return key === 'windows-x64' ? `${name}.exe` : name;
 }
 
-/** In the order of their look-up: a "baseline" package also runs on older processors. */
-function zarnPackageNames(key = sidecarPlatformKey()): string[] {
+/** In the order of their look-up: a "baseline" package also runs on older processors. @public */
+export function zarnPackageNames(key = sidecarPlatformKey()): string[] {
   return key === 'windows-x64' || key === 'linux-x64' ? [`zarn-${key}-baseline`, `zarn-${key}`] : [`zarn-${key}`];
 }
 

@@ -1,7 +1,8 @@
 import { chmodSync, existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { APP_FOLDER, readJson, testFolder, testHost, testLog, writeFiles } from '../testing/test-host.ts';
+import { testFolder } from '../../core/testing/test-folder.ts';
+import { APP_FOLDER, readJson, testHost, testLog, writeFiles } from '../testing/test-host.ts';
 import { checkZarnCli, resolveZarnCliPath } from './zarn-cli-path.ts';
 
 test("the app's own agent program tells its version", async () => {

@@ -1,15 +1,15 @@
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { ActionsOf, ParamsOf, ReplyOf } from '@velmor/shared/actions/action';
 import type { HostActions } from '@velmor/shared/actions/host-actions';
-import { onTestFinished, vi } from 'vitest';
+import { vi } from 'vitest';
 import { type Logger, serializeLogValue } from '../../core/base/host-logger.ts';
 import { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
 import { PageAddressing } from '../../core/channel/page-addressing.ts';
 import { AppSettings } from '../../core/storage/app-settings.ts';
 import { KeyValueStore } from '../../core/storage/key-value-store.ts';
+import { testFolder } from '../../core/testing/test-folder.ts';
 import { TestWindow } from '../../core/testing/test-window.ts';
 import { createAccount } from '../account-services.ts';
 import { registerPlexaActions } from '../cloud/plexa-account-api.ts';
@@ -59,13 +59,6 @@ export function testHost({ home = testFolder(), cloud = NO_NETWORK, app = APP_FO
   }
   const messages = () => window.page.sent.map(({ data }) => data);
   return { ...stores, home, userDataFolder, cloudApi, routerKey, users, injector, server, window, call, messages };
-}
-
-/** A folder that goes with the test. The blank in its name is there on purpose. */
-export function testFolder(): string {
-  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'velmor test-')));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
-  return folder;
 }
 
 export function testLog(): Logger & { text: string } {

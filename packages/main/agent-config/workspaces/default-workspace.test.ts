@@ -2,7 +2,7 @@ import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { hostLogger } from '../../core/base/host-logger.ts';
-import { testFolder } from '../testing/test-host.ts';
+import { testFolder } from '../../core/testing/test-folder.ts';
 import { defaultWorkspaceFolder, ensureDefaultWorkspace } from './default-workspace.ts';
 import { openWorkspaceState } from './workspace-state.ts';
 

@@ -1,7 +1,8 @@
 import { existsSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { readJson, readText, testFolder, testLog, writeFiles } from '../testing/test-host.ts';
+import { testFolder } from '../../core/testing/test-folder.ts';
+import { readJson, readText, testLog, writeFiles } from '../testing/test-host.ts';
 import { openWorkspaceState } from './workspace-state.ts';
 
 const LIST = 'data/config/velmor-workspaces.json';

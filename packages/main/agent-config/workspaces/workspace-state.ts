@@ -175,6 +175,11 @@ export class WorkspaceState {
     return this.saved();
   }
 
+  /** The records as they are. Unlike `bootstrap`, this repairs and saves nothing. */
+  listWorkspaces(): ListedWorkspace[] {
+    return this.state.workspaces.map((record) => this.listed(record));
+  }
+
   getWorkspace(id: string): ListedWorkspace | undefined {
     const record = this.find(id);
     return record && this.listed(record);

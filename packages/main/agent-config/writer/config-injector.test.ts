@@ -2,7 +2,8 @@ import { chmodSync, cpSync, existsSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PermissionMode } from '@velmor/shared/actions/workspace';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
-import { APP_FOLDER, readJson, readText, testFolder, testHost, writeFiles } from '../testing/test-host.ts';
+import { testFolder } from '../../core/testing/test-folder.ts';
+import { APP_FOLDER, readJson, readText, testHost, writeFiles } from '../testing/test-host.ts';
 import { APP_MANAGED_BEGIN, APP_MANAGED_END, VELMOR_AGENT_TEMPLATE } from './agent-template.ts';
 import { isLegacyControlChrome } from './legacy-config.ts';
 
@@ -126,7 +127,15 @@ describe('a workspace', () => {
     writeFiles(folder, { 'velmor.json': 'second' });
     inject();
     expect(readdirSync(folder).sort()).toEqual(['.zarn', 'README.md', 'zarn.json']);
-    expect(copies('velmor.json.legacy-backup').sort()).toEqual(['first', 'second']);
+    expect(copies('velmor.json.root-backup').sort()).toEqual(['first', 'second']);
+  });
+
+  test('is backed up as a legacy one even after a root file of the same name was moved', () => {
+    const { inject, agent, copies } = workspaceWith({ 'zarn.jsonc': 'at the root' });
+    inject();
+    writeFiles(agent, { 'zarn.jsonc': '{"theme":"legacy"}', 'velmorwork.json': { injectVersion: 1 } });
+    inject();
+    expect(copies('zarn.jsonc.legacy-backup')).toEqual(['{"theme":"legacy"}']);
   });
 
   test("gets a neutral zarn.json and the template's agents, and has incomplete skills set aside", () => {

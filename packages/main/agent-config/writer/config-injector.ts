@@ -1,6 +1,6 @@
-import { dirname, join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import type { PermissionMode } from '@velmor/shared/actions/workspace';
+import type { PermissionMode, WorkspaceRecord } from '@velmor/shared/actions/workspace';
 import { fieldsOf } from '@velmor/shared/is-record';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { configTemplateDir } from '../../core/base/resource-folders.ts';
@@ -30,6 +30,8 @@ import { CONFIG_INJECT_VERSION, prepareLegacyRebuild, removeLegacyControlChrome 
 import { permissionForMode } from './permission-modes.ts';
 import { APP_INSTRUCTIONS_NAME, mergeWorkspaceConfig, normalizeInstructionList } from './workspace-config-merge.ts';
 import { WorkspaceSupportFiles } from './workspace-support-files.ts';
+
+const WORKSPACE_PERMISSIONS_NAME = 'workspace-permissions.json';
 
 export interface ConfigInjectorNeeds extends BuiltinMcpNeeds, ModelSources {
   origins: ServiceOrigins;
@@ -95,9 +97,27 @@ export class ConfigInjector {
   }
 
   /**
-   * Brings a workspace's agent folder up to date. Tells whether its configuration now holds the mode: when not, the
-   * agent goes by whatever the folder held before, and without any rule it may do everything.
-   * @param mode That of the workspace's record. There is no default, for it would have to be the widest.
+   * Writes the rules of every restricted workspace beside the global configuration. The agent server applies them
+   * whatever the workspace's own file says, so deleting or replacing that file cannot widen the mode.
+   */
+  writeWorkspacePermissions({ configDir }: { configDir: string }, workspaces: readonly WorkspaceRecord[]): boolean {
+    const { home } = this.needs.installation.paths;
+    const restricted = workspaces
+      .filter(({ path }) => path)
+      .map(({ path, permissionMode }) => [resolve(path), permissionForMode(permissionMode, home)])
+      .filter(([, permission]) => permission !== 'allow');
+    try {
+      writeIfChanged(join(configDir, WORKSPACE_PERMISSIONS_NAME), jsonWithLineBreak(Object.fromEntries(restricted)));
+      return true;
+    } catch (error) {
+      this.log.warn(`[ConfigInjector] Failed to write ${WORKSPACE_PERMISSIONS_NAME}:`, error);
+      return false;
+    }
+  }
+
+  /**
+   * Brings a workspace's agent folder up to date. Tells whether its configuration now holds the mode.
+   * @param mode The mode of the workspace's record. It has no default, because that would have to be "allow".
    */
   injectWorkspace(workspace: string, mode: PermissionMode): boolean {
     const build = this.buildConfig(mode);

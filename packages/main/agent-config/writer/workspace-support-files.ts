@@ -83,7 +83,8 @@ export class WorkspaceSupportFiles {
       const file = join(this.workspace, name);
       this.attempt(`Failed to move legacy file ${file}`, () => {
         if (!lstatSync(file, { throwIfNoEntry: false })?.isFile()) return;
-        const backup = freeName(join(this.path(), `${name}.legacy-backup`), '-');
+        // Not ".legacy-backup": that name is reserved for the copy of a legacy configuration.
+        const backup = freeName(join(this.path(), `${name}.root-backup`), '-');
         renameSync(file, backup);
         this.log.info(`[ConfigInjector] Moved legacy workspace file ${file} to ${backup}`);
       });

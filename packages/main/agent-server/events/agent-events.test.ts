@@ -33,7 +33,8 @@ async function listen() {
     broadcastToLiveWindows: (action: string, params: unknown) => void messages.push([action, params]),
   };
   wireAgentEvents(events, { service: host, pages: host, taskNotifier: host, workspaces: () => host, log });
-  await events.onStart({ baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, token: 't' });
+  events.onStart({ baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, token: 't' });
+  await events.globalSse.settled();
   onTestFinished(() => {
     events.onStop();
     server.close();

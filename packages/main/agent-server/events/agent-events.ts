@@ -38,20 +38,17 @@ export class AgentEvents implements LifecycleListener {
     ];
   }
 
-  /** Nothing is replayed, so nobody may post a prompt before the stream is open: its first request would be missed. */
-  onStart(server: { baseUrl: string; token: string }): Promise<void> {
+  onStart(server: { baseUrl: string; token: string }): void {
     for (const reader of this.readers) reader.start();
     this.globalSse.restart(server);
-    return this.globalSse.settled();
   }
 
-  onReplaced(): Promise<void> {
+  onReplaced(): void {
     // The old process says this itself, unless it is killed while it stops.
     for (const { directory } of this.activityStore.snapshot()) {
       this.globalSse.emit('event', { directory, payload: { type: 'server.instance.disposed' } });
     }
     this.globalSse.reconnect();
-    return this.globalSse.settled();
   }
 
   onStop(): void {

@@ -1,13 +1,14 @@
 import { resolve } from 'node:path';
 import type { ServiceConnectionInfo, ServiceInfo } from '@velmor/shared/actions/halden';
 import type { PermissionResponse } from '@velmor/shared/agent-server/permission';
+import type { Environment } from '../../agent-config/programs/sidecar-env.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { PageAddressing } from '../../core/channel/page-addressing.ts';
 import { STOPPED_EARLY } from '../process/supervisor.ts';
-import type { ServerLauncher, StartRequest } from './server-launcher.ts';
+import type { ReloadOptions, ServerLauncher, StartRequest } from './server-launcher.ts';
 import { requestServer, route, type ServerAccess } from './server-request.ts';
 import { type LifecycleListener, ServiceBus } from './service-bus.ts';
-import { WorkspaceConnections } from './workspace-connections.ts';
+import { type WorkspaceBasics, WorkspaceConnections } from './workspace-connections.ts';
 
 const RELOAD_LIMIT_MS = 30_000;
 
@@ -25,6 +26,7 @@ export class HaldenService {
   private starting: Promise<ServiceInfo> | null = null;
   private activating: Promise<ServiceInfo> | null = null;
   private replacing: Promise<boolean> | null = null;
+  private readyCondition: () => Promise<void> = async () => {};
   private pagesKnowServer = false;
   private shutDown = false;
 
@@ -44,7 +46,7 @@ export class HaldenService {
     return this.info;
   }
 
-  /** Also while it is only on its way. */
+  /** Also true while the server is starting. */
   isRunning(): boolean {
     return this.info !== null || this.starting !== null;
   }
@@ -54,11 +56,46 @@ export class HaldenService {
     return this.lastRequest?.path ?? null;
   }
 
+  /** A listener that is added while a server runs gets `onStart` at once. */
   addLifecycleListener(listener: LifecycleListener): void {
-    this.bus.add(listener);
+    this.bus.add(listener, this.info);
   }
 
-  /** The server that runs, once nothing more is about to happen to it. Null when there is none and none on its way. */
+  /** @public */
+  removeLifecycleListener(listener: LifecycleListener): void {
+    this.bus.remove(listener);
+  }
+
+  /** The one thing that a new server process waits for, after the listeners were called, before it counts as ready. */
+  setReadyCondition(condition: () => Promise<void>): void {
+    this.readyCondition = condition;
+  }
+
+  /** A copy of the last environment built for the server. It holds secrets and must not be logged. @public */
+  getOrchestratorEnv(): Environment | null {
+    return this.launcher.getOrchestratorEnv();
+  }
+
+  /** @public */
+  findWorkspaceIdByPath(path: string): string | null {
+    return this.connections.findWorkspaceIdByPath(path);
+  }
+
+  /** @public */
+  getWorkspaceDirectory(id: string): string | undefined {
+    return this.connections.getWorkspaceDirectory(id);
+  }
+
+  /** The workspaces that the server has listed so far; `ensureWorkspacesFresh` updates them. @public */
+  listWorkspaceBasics(): WorkspaceBasics[] {
+    return this.connections.list();
+  }
+
+  async ensureWorkspacesFresh(): Promise<void> {
+    if (this.isRunning()) await this.refreshWorkspaceConnections();
+  }
+
+  /** Waits for a start or replacement in progress, then gives the running server or null. */
   async waitForReady(): Promise<ServiceInfo | null> {
     while (this.starting ?? this.replacing) await (this.starting ?? this.replacing);
     return this.info;
@@ -91,12 +128,21 @@ export class HaldenService {
     return this.stop();
   }
 
-  /** Gives the server the keys of this moment, by a new process at the same address. False when none runs; never fails. */
-  restartZarnForEnvRefresh(): Promise<boolean> {
-    // Whatever is under way has read the keys already, so this one comes after it.
+  /** Replaces the process so that the server gets the current keys. False when none runs; never fails. */
+  async restartZarnForEnvRefresh(): Promise<boolean> {
+    const path = this.lastWorkspacePath;
+    return path !== null && this.reloadEngineForWorkspacePath(path, { envRefresh: true });
+  }
+
+  /**
+   * Replaces the process by one with the same port, tokens and active workspace. False when none runs; never fails.
+   * @param path The workspace whose change requires it, for the log.
+   */
+  reloadEngineForWorkspacePath(path: string, options: ReloadOptions = {}): Promise<boolean> {
+    // A start or replacement in progress may have read the old settings, so this one runs after it.
     const before = Promise.allSettled([this.replacing, this.starting]);
     const replacing = before
-      .then(() => this.replaceProcess())
+      .then(() => this.replaceProcess(path, options))
       .finally(() => {
         if (this.replacing === replacing) this.replacing = null;
       });
@@ -104,8 +150,8 @@ export class HaldenService {
     return replacing;
   }
 
-  /** Has the server read a workspace's configuration again. Runs go on with what they began with. */
-  async reloadWorkspaceEngine(workspaceId?: string): Promise<void> {
+  /** Makes the server reload a workspace's configuration. Runs in progress keep the old one. */
+  async reloadWorkspaceEngine(workspaceId?: string): Promise<true> {
     const info = this.requireRunning();
     const id = workspaceId ?? info.workspaceId;
     this.log.info(`[HaldenService] Reloading workspace engine: ${id}`);
@@ -113,6 +159,27 @@ export class HaldenService {
     const response = await requestServer(info, route`/workspace/${id}/engine/reload`, request);
     if (!response.ok) throw new Error(`Failed to reload workspace engine: HTTP ${response.status} ${response.text}`);
     this.log.info(`[HaldenService] Workspace engine reloaded: ${id}`);
+    return true;
+  }
+
+  /** After a preset upgrade: reloads the workspace when it is the active one, else activates it. @public */
+  async reloadWorkspaceEngineIfActive(id: string): Promise<boolean> {
+    const info = await this.waitForReady();
+    if (!info) return true;
+    if (id === info.workspaceId) return this.reloadWorkspaceEngine(id);
+    this.log.info(
+      `[HaldenService] Upgrade target ${id} is not active (active=${info.workspaceId}); activating to load new preset resources`,
+    );
+    await this.activateWorkspace(id);
+    return true;
+  }
+
+  /** One at a time: a call during another gets that one's result, whatever workspace it names. */
+  activateWorkspace(id: string): Promise<ServiceInfo> {
+    this.activating ??= this.activate(id).finally(() => {
+      this.activating = null;
+    });
+    return this.activating;
   }
 
   async postPermissionReply(
@@ -143,7 +210,7 @@ export class HaldenService {
     this.lastRequest = request;
     const { signal } = this.wanted;
     const starting = this.bringUp(request, signal).catch((error: unknown) => {
-      // Who waits for a start that a restart has called off wants a server, and the next one serves as well.
+      // When a restart cancelled this start, its callers get the result of the restart.
       if (signal.aborted && this.starting) return this.starting;
       if (!signal.aborted) this.giveUp();
       throw error;
@@ -158,7 +225,8 @@ export class HaldenService {
     signal.throwIfAborted();
     const info: ServiceInfo = { ...server, running: true, ...activeWorkspace(server, workspaceId) };
     this.info = info;
-    await this.bus.emitStart(info);
+    this.bus.emitStart(info);
+    await this.readyCondition();
     signal.throwIfAborted();
     this.launcher.assertAlive();
     this.starting = null;
@@ -176,26 +244,28 @@ export class HaldenService {
     }
   }
 
-  private async replaceProcess(): Promise<boolean> {
+  private async replaceProcess(trigger: string, options: ReloadOptions): Promise<boolean> {
     const request = this.lastRequest;
     if (!request) return false;
-    // One that has begun while we waited has read the new keys.
+    // A start that began during the wait has read the new settings already.
     if (this.starting !== null) return succeeds(this.starting);
     if (!this.info) return false;
     const { signal } = this.wanted;
     try {
-      const pid = await this.launcher.replace(request.path, signal);
+      const pid = await this.launcher.replace(request.path, options, signal);
       signal.throwIfAborted();
       this.info = { ...this.requireRunning(), pid };
-      await this.bus.emitReplaced();
+      this.bus.emitReplaced();
+      await this.readyCondition();
       signal.throwIfAborted();
       this.launcher.assertAlive();
-      this.log.info(`[HaldenService] zarn restarted for env refresh (triggered by ${request.path})`);
+      const reason = options.envRefresh ? 'env refresh' : 'config reload';
+      this.log.info(`[HaldenService] zarn restarted for ${reason} (triggered by ${trigger})`);
       return true;
     } catch (error) {
       if (signal.aborted) return this.starting !== null && succeeds(this.starting);
-      this.log.warn(`[HaldenService] restartZarn for ${request.path} failed:`, error);
-      // The port, for one, was free for a moment and may be somebody else's now.
+      this.log.warn(`[HaldenService] restartZarn for ${trigger} failed:`, error);
+      // Another process may have taken the port meanwhile, so fall back to a full restart.
       const restart = this.launch(request);
       restart.catch((failure) => this.log.error('[HaldenService] restart after a failed env refresh failed:', failure));
       return succeeds(restart);
@@ -208,7 +278,7 @@ export class HaldenService {
     if (!this.connections.findWorkspaceIdByPath(request.path)) await this.refreshWorkspaceConnections();
     const id = this.connections.findWorkspaceIdByPath(request.path);
     try {
-      if (id) return await this.activateWorkspace(id, request);
+      if (id) return await this.activateWorkspace(id);
       this.log.info('[HaldenService] Workspace not found, falling back to restart');
     } catch (error) {
       this.log.warn(`[HaldenService] activate failed, falling back to restart: ${error}`);
@@ -218,15 +288,7 @@ export class HaldenService {
     return this.starting ?? this.launch(request);
   }
 
-  /** One at a time: a call during another gets that one's result, whatever workspace it names. */
-  private activateWorkspace(id: string, request: StartRequest): Promise<ServiceInfo> {
-    this.activating ??= this.activate(id, request).finally(() => {
-      this.activating = null;
-    });
-    return this.activating;
-  }
-
-  private async activate(id: string, request: StartRequest): Promise<ServiceInfo> {
+  private async activate(id: string): Promise<ServiceInfo> {
     const server = this.requireRunning();
     const { signal } = this.wanted;
     this.log.info(`[HaldenService] Activating workspace: ${id}`);
@@ -234,7 +296,8 @@ export class HaldenService {
     if (!response.ok) throw new Error(`Failed to activate workspace ${id}: HTTP ${response.status} ${response.text}`);
     await this.refreshWorkspaceConnections();
     signal.throwIfAborted();
-    this.lastRequest = request;
+    const path = this.getWorkspaceDirectory(id);
+    if (path) this.lastRequest = { ...this.lastRequest, path };
     this.info = { ...this.requireRunning(), ...activeWorkspace(server, id) };
     this.broadcastServiceUpdate(this.info);
     return this.info;
@@ -277,7 +340,7 @@ function activeWorkspace({ baseUrl }: ServerAccess, workspaceId: string) {
   return { workspaceId, workspaceUrl: workspaceId ? baseUrl + route`/w/${workspaceId}` : baseUrl };
 }
 
-/** The failure of a start belongs to those who asked for it. */
+/** The error itself is reported by the caller that requested the start. */
 function succeeds(start: Promise<unknown>): Promise<boolean> {
   return start.then(
     () => true,

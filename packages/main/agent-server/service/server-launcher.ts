@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ServiceInfo } from '@velmor/shared/actions/halden';
 import { getHaldenServerBinPath, getZarnBinPath } from '../../agent-config/programs/sidecar-binaries.ts';
+import type { Environment } from '../../agent-config/programs/sidecar-env.ts';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { Installation } from '../../core/base/resource-folders.ts';
@@ -17,6 +18,11 @@ export interface StartRequest {
   port?: number;
 }
 
+export interface ReloadOptions {
+  /** Builds the environment again and rewrites the configuration, which refers to its variables. */
+  envRefresh?: boolean;
+}
+
 type LaunchedServer = Pick<ServiceInfo, 'baseUrl' | 'port' | 'token' | 'hostToken' | 'pid'>;
 
 export interface LauncherNeeds {
@@ -30,7 +36,14 @@ export interface LauncherNeeds {
 
 /** Gathers what a server process needs (programs, environment, configuration, port, tokens) and has it started. */
 export class ServerLauncher {
+  private lastEnv: Environment | null = null;
+
   constructor(private readonly needs: LauncherNeeds) {}
+
+  /** A copy of the last environment that was built for the server. */
+  getOrchestratorEnv(): Environment | null {
+    return this.lastEnv && { ...this.lastEnv };
+  }
 
   /** Resolves when the server is healthy. `signal` tells that it is no longer wanted. */
   async launch(request: StartRequest, signal: AbortSignal): Promise<LaunchedServer> {
@@ -51,9 +64,10 @@ export class ServerLauncher {
     return { ...tokens, port, baseUrl: `http://127.0.0.1:${port}`, pid: supervisor.pid };
   }
 
-  /** A new process with the port and the tokens of the running one. Gives its id. */
-  async replace(workspace: string, signal: AbortSignal): Promise<number | null> {
-    const prepared = await this.prepare(workspace);
+  /** Starts a new process with the port and the tokens of the running one, and gives its id. */
+  async replace(workspace: string, { envRefresh }: ReloadOptions, signal: AbortSignal): Promise<number | null> {
+    const env = envRefresh ? null : this.lastEnv;
+    const prepared = env ? { zarnBin: this.requireZarnBin(), workspace, env } : await this.prepare(workspace);
     signal.throwIfAborted();
     if (!(await this.needs.supervisor.restartZarn(prepared))) throw new Error('Halden service is not running');
     return this.needs.supervisor.pid;
@@ -73,12 +87,18 @@ export class ServerLauncher {
 
   /** A configuration that cannot be written does not keep the server from starting with the one that is there. */
   private async prepare(workspace: string) {
-    const { environment, configuration, installation, log } = this.needs;
-    const zarnBin = getZarnBinPath(installation);
-    if (!zarnBin) throw new Error('zarn binary not found');
+    const { environment, configuration, log } = this.needs;
+    const zarnBin = this.requireZarnBin();
     const env = await environment.buildBaseEnv();
+    this.lastEnv = env;
     if (!configuration.writeAll(workspace)) log.warn(`[HaldenService] config injection failed: ${workspace}`);
     return { zarnBin, workspace, env };
+  }
+
+  private requireZarnBin(): string {
+    const zarnBin = getZarnBinPath(this.needs.installation);
+    if (!zarnBin) throw new Error('zarn binary not found');
+    return zarnBin;
   }
 
   /** False when somebody else has the port: another user's copy of the program may have found it free just as we did. */

@@ -1,45 +1,47 @@
 import type { ServiceInfo } from '@velmor/shared/actions/halden';
 import type { Logger } from '../../core/base/host-logger.ts';
 
-/** Something that lives as long as the agent server does. The pages hear of a server when its listeners are ready. */
+/** Follows the starts and stops of the agent server. Nothing waits for a promise that a listener returns. */
 export interface LifecycleListener {
   onStart?(info: ServiceInfo): unknown;
-  /** Another process answers now, at the same address and with the same tokens. */
+  /** The server's process was replaced by one with the same address and tokens. */
   onReplaced?(): unknown;
-  onStop?(): void;
+  onStop?(): unknown;
 }
 
-/** Calls the listeners in the order in which they were added. One that fails does not keep the others from hearing. */
+/** Calls the listeners in the order in which they were added. A failure is logged and does not affect the others. */
 export class ServiceBus {
   private readonly listeners = new Set<LifecycleListener>();
 
   constructor(private readonly log: Logger) {}
 
-  add(listener: LifecycleListener): void {
+  /** @param running The server that runs already, whose start the listener has missed. */
+  add(listener: LifecycleListener, running: ServiceInfo | null): void {
     this.listeners.add(listener);
+    if (running) void this.call('onStart', () => listener.onStart?.(running));
   }
 
-  emitStart(info: ServiceInfo): Promise<void> {
-    return this.emit('onStart', (listener) => listener.onStart?.(info));
+  remove(listener: LifecycleListener): void {
+    this.listeners.delete(listener);
   }
 
-  emitReplaced(): Promise<void> {
-    return this.emit('onReplaced', (listener) => listener.onReplaced?.());
+  emitStart(info: ServiceInfo): void {
+    for (const listener of [...this.listeners]) void this.call('onStart', () => listener.onStart?.(info));
+  }
+
+  emitReplaced(): void {
+    for (const listener of [...this.listeners]) void this.call('onReplaced', () => listener.onReplaced?.());
   }
 
   emitStop(): void {
-    void this.emit('onStop', (listener) => listener.onStop?.());
+    for (const listener of [...this.listeners]) void this.call('onStop', () => listener.onStop?.());
   }
 
-  private async emit(name: keyof LifecycleListener, call: (listener: LifecycleListener) => unknown): Promise<void> {
-    await Promise.all(
-      [...this.listeners].map(async (listener) => {
-        try {
-          await call(listener);
-        } catch (error) {
-          this.log.warn(`[ServiceBus] lifecycle ${name} failed:`, error);
-        }
-      }),
-    );
+  private async call(name: keyof LifecycleListener, run: () => unknown): Promise<void> {
+    try {
+      await run();
+    } catch (error) {
+      this.log.warn(`[ServiceBus] lifecycle ${name} failed:`, error);
+    }
   }
 }

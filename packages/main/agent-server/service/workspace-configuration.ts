@@ -11,6 +11,7 @@ import { permissionForMode } from '../../agent-config/writer/permission-modes.ts
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { ServerEnvironment } from './server-environment.ts';
 
+/** From the widest to the strictest. */
 const MODES: readonly PermissionMode[] = ['allow', 'smart', 'ask', 'deny'];
 
 export function isPermissionMode(value: unknown): value is PermissionMode {
@@ -18,14 +19,14 @@ export function isPermissionMode(value: unknown): value is PermissionMode {
 }
 
 /**
- * The one way by which a workspace's configuration is written. Nobody can name a mode here: it is read from the
- * workspace's record at that moment, so that no start or restart can give a workspace the mode of another.
+ * The only writer of a workspace's configuration. Callers cannot pass a mode: it is read from the workspace's record
+ * at every write, so that no start or restart can give a workspace the mode of another.
  */
 export class WorkspaceConfiguration {
   constructor(
     private readonly injector: ConfigInjector,
     private readonly environment: Pick<ServerEnvironment, 'getEngineLayout'>,
-    private readonly workspaces: () => Pick<WorkspaceState, 'getWorkspaceByPath'>,
+    private readonly workspaces: () => Pick<WorkspaceState, 'getWorkspaceByPath' | 'listWorkspaces'>,
     private readonly log: Logger,
   ) {}
 
@@ -33,10 +34,15 @@ export class WorkspaceConfiguration {
     return this.injector.writeGlobalConfig(this.environment.getEngineLayout());
   }
 
-  /** Tells whether the folder holds its mode now. One that has left the list keeps the mode that it had. */
+  /** Tells whether everything was written. A folder that is no longer listed keeps the mode in its file. */
   inject(folder: string): boolean {
+    const layout = this.environment.getEngineLayout();
+    const recorded = this.injector.writeWorkspacePermissions(layout, this.workspaces().listWorkspaces());
     const record = this.workspaces().getWorkspaceByPath(folder);
-    return this.injector.injectWorkspace(folder, record?.permissionMode ?? this.readWorkspacePermissionMode(folder));
+    return (
+      this.injector.injectWorkspace(folder, record?.permissionMode ?? this.readWorkspacePermissionMode(folder)) &&
+      recorded
+    );
   }
 
   /** Nothing is written through a link, and the agent asks for everything in such a folder. */
@@ -59,8 +65,13 @@ export class WorkspaceConfiguration {
     }
   }
 
-  /** The mode that is in force, which the user may also have written by hand. */
-  readWorkspacePermissionMode(folder: string): PermissionMode {
+  /** The record's mode, or a stricter one that the user has written into the workspace's file. */
+  effectivePermissionMode({ path, permissionMode }: WorkspaceRecord): PermissionMode {
+    const written = this.readWorkspacePermissionMode(path);
+    return MODES.indexOf(permissionMode) > MODES.indexOf(written) ? permissionMode : written;
+  }
+
+  private readWorkspacePermissionMode(folder: string): PermissionMode {
     const file = join(folder, AGENT_FOLDER, CONFIG_NAME);
     try {
       const config = readConfigFile(file);

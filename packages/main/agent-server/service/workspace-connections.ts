@@ -21,13 +21,21 @@ export class WorkspaceConnections {
     return listed[0]?.id ?? '';
   }
 
-  /** Only adds: whoever holds an id can go on using it. */
+  /** Only adds entries, so an id that a caller holds stays valid. */
   async refresh(server: ServerAccess): Promise<void> {
     this.add(await listWorkspaces(server));
   }
 
   findWorkspaceIdByPath(path: string): string | null {
     return [...this.known.values()].find(({ directory }) => directory === resolve(path))?.id ?? null;
+  }
+
+  getWorkspaceDirectory(id: string): string | undefined {
+    return this.known.get(id)?.directory;
+  }
+
+  list(): WorkspaceBasics[] {
+    return [...this.known.values()].map((workspace) => ({ ...workspace }));
   }
 
   private add(listed: WorkspaceBasics[]): void {

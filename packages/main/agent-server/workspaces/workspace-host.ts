@@ -90,7 +90,7 @@ function create({ workspaces, configuration }: WorkspaceHostNeeds, body: Body): 
   const result = workspaces().createWorkspace(path, name, preset, isPermissionMode(mode) ? mode : 'allow');
   const { id, permissionMode } = result.workspace;
   if (configuration.inject(path) || permissionMode === 'allow' || configuration.isLinked(path)) return result;
-  // The agent would go by what the folder has brought along, while the user believes that it asks.
+  // The folder's own configuration would stay in use, with any MCP servers and agents that it names.
   if (!wasListed) workspaces().forget(id);
   throw new Error(`无法写入工作区配置: ${path}`);
 }

@@ -7,23 +7,40 @@ import { requestServer, type ServerAccess } from '../service/server-request.ts';
 import type { LifecycleListener } from '../service/service-bus.ts';
 import type { WorkspaceConfiguration } from '../service/workspace-configuration.ts';
 
-/** The first requests to a new server are the user's. */
+/** Registration waits, so that a new server answers the user's first requests without delay. */
 const HEAD_START_MS = 1500;
 const PAUSE_MS = 150;
 
 export interface RegistrationNeeds {
-  service: Pick<HaldenService, 'refreshWorkspaceConnections'>;
+  service: Pick<HaldenService, 'ensureWorkspacesFresh'>;
   workspaces: () => Pick<WorkspaceState, 'bootstrap'>;
   configuration: Pick<WorkspaceConfiguration, 'bringUpToDate'>;
   log: Logger;
+}
+
+/** The steps that follow the registration after every server start, in this order. Later subsystems provide them. */
+export interface RegistrationFollowUps {
+  /** Gets the local workspaces. */
+  injectPresets?(workspaces: WorkspaceRecord[]): Promise<unknown>;
+  /** The upgrade check of a workspace with the preset "science". It may wait for the user, so it is not awaited. */
+  checkAndPrompt?(workspaceId: string): Promise<unknown>;
+  /** Not awaited. */
+  restoreSharingWorkspaces?(): Promise<unknown>;
+  startScheduler?(): Promise<unknown>;
 }
 
 /** Tells every new agent server of the user's workspaces, in the background. */
 export class WorkspaceRegistration implements LifecycleListener {
   private readonly registeredIds = new Set<string>();
   private running = new AbortController();
+  private followUps: RegistrationFollowUps = {};
 
   constructor(private readonly needs: RegistrationNeeds) {}
+
+  /** @public */
+  addFollowUps(followUps: RegistrationFollowUps): void {
+    this.followUps = { ...this.followUps, ...followUps };
+  }
 
   onStart(server: ServerAccess): void {
     this.running = new AbortController();
@@ -65,19 +82,48 @@ export class WorkspaceRegistration implements LifecycleListener {
   }
 
   private async registerWorkspacesAfterStart(server: ServerAccess, signal: AbortSignal): Promise<void> {
-    const { service, workspaces, configuration, log } = this.needs;
+    const { workspaces, configuration, log } = this.needs;
     await sleep(HEAD_START_MS, null, { signal });
     const all = workspaces().bootstrap().workspaces;
     const local = all.filter(isLocal);
     log.info(`[Halden] Registering ${all.length} workspaces (skip inject)...`);
     for (const workspace of local) {
-      // Before the server hears of it: a folder without a configuration would run with full access.
+      // First, so that the server never uses a configuration that the folder came with.
       configuration.bringUpToDate(workspace);
       await this.registerWorkspaceWithService(server, workspace);
       await sleep(PAUSE_MS, null, { signal });
     }
     log.info('[Halden] Workspace registration complete');
-    await service.refreshWorkspaceConnections();
+    await this.runFollowUps(local, signal);
+  }
+
+  private async runFollowUps(workspaces: WorkspaceRecord[], signal: AbortSignal): Promise<void> {
+    const { service, log } = this.needs;
+    const { injectPresets, checkAndPrompt, restoreSharingWorkspaces, startScheduler } = this.followUps;
+    const attempt = async (run: () => unknown, failure: string, level: 'warn' | 'error' = 'warn') => {
+      // The next server repeats all steps.
+      if (signal.aborted) return;
+      try {
+        await run();
+      } catch (error) {
+        log[level](`[Halden] ${failure}:`, error);
+      }
+    };
+
+    await attempt(() => injectPresets?.(workspaces), 'Preset injection loop failed');
+    for (const { id, name } of workspaces.filter(({ preset }) => preset === 'science')) {
+      void attempt(() => checkAndPrompt?.(id), `Preset upgrade check failed for ${name}`);
+    }
+    log.info('[Halden] Refreshing workspace connections after registration...');
+    await attempt(() => service.ensureWorkspacesFresh(), 'Failed to refresh workspace connections');
+    if (restoreSharingWorkspaces) {
+      log.info('[Halden] Restoring sharing workspaces after registration...');
+      void attempt(restoreSharingWorkspaces, 'Failed to restore sharing workspaces');
+    }
+    if (startScheduler) {
+      log.info('[Halden] Starting cron scheduler after workspace registration...');
+      await attempt(startScheduler, 'Failed to start cron scheduler', 'error');
+    }
   }
 }
 

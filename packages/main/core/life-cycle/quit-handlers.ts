@@ -13,7 +13,7 @@ export interface InstallRequest {
   cleanupComplete: boolean;
 }
 
-/** Every road out of the program. */
+/** Handles quit requests, signals and the closing of the last window. */
 export class QuitHandlers {
   private quitting = false;
   private cleaningUp = false;
@@ -38,7 +38,7 @@ export class QuitHandlers {
     this.shell.quit();
   }
 
-  /** Where the updater keeps the request that it is carrying out. */
+  /** Lets the updater report the install request that is in progress. */
   setInstallRequestSource(source: () => InstallRequest | null): void {
     this.installRequest = source;
   }
@@ -55,7 +55,8 @@ export class QuitHandlers {
       // Elsewhere the dock or the tray brings the program back.
       if (process.platform !== 'darwin' && process.platform !== 'win32') this.shell.quit();
     });
-    for (const signal of ['SIGINT', 'SIGTERM'] as const) program.on(signal, () => this.onSignal(signal));
+    // SIGHUP arrives when the terminal that started the program is closed.
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) program.on(signal, () => this.onSignal(signal));
   }
 
   private onBeforeQuit(event: Preventable): void {
@@ -72,7 +73,7 @@ export class QuitHandlers {
       this.log.info('[ProcessLifecycle] update quit passed through', { installRequestSource });
       return;
     }
-    // Whoever asks a second time does not want to wait.
+    // A second quit request does not wait for the clean-up.
     if (this.cleaningUp) return;
     this.cleaningUp = true;
     event.preventDefault();

@@ -1,11 +1,12 @@
-/** The host talks to the agent server on this machine: no proxy may see those calls and their tokens. */
-const NEVER_PROXIED = '127.0.0.1,localhost,::1';
+import { proxySettingsOf } from '@velmor/shared/proxy-settings';
 
-/** Lets every `fetch` of the host go through the user's proxy, and wait for slow streams for as long as they last. */
+/** Sends every `fetch` of the host through the user's proxy, without a timeout for slow streams. */
 export async function applySystemProxy(): Promise<void> {
-  // Loaded here and not at the top: it is large, and the window does not need it.
+  // Imported late: the module is large, and the window does not need it.
   const { EnvHttpProxyAgent, setGlobalDispatcher } = await import('undici');
-  const exceptions = process.env.NO_PROXY ?? process.env.no_proxy;
-  const noProxy = exceptions ? `${NEVER_PROXIED},${exceptions}` : NEVER_PROXIED;
-  setGlobalDispatcher(new EnvHttpProxyAgent({ headersTimeout: 0, bodyTimeout: 0, noProxy }));
+  // The log has not started yet. The address itself may contain a password.
+  const proxy = proxySettingsOf(process.env, (name) =>
+    console.warn(`[Main] Ignoring ${name}: not a usable proxy address`),
+  );
+  setGlobalDispatcher(new EnvHttpProxyAgent({ headersTimeout: 0, bodyTimeout: 0, ...proxy }));
 }

@@ -1,9 +1,9 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { gunzipSync } from 'node:zlib';
 import { expect, test } from 'vitest';
-import { testFolder } from '../../agent-config/testing/test-host.ts';
 import { serializeLogValue } from '../base/host-logger.ts';
+import { testFolder } from '../testing/test-folder.ts';
 import { LogFile } from './log-file.ts';
 
 test('a full file and a new day each make room, and the oldest files go', async () => {
@@ -35,4 +35,14 @@ test('a logged failure keeps its words and loses the request that it carries', (
 
   expect(JSON.parse(text)).toMatchObject({ message: 'refused', code: 401, id: '7', self: '[Circular]' });
   expect(text).not.toContain('secret');
+});
+
+test('a folder that cannot be created loses lines, and is tried again at the next write', async () => {
+  const folder = join(testFolder(['logs']), 'logs');
+  const log = new LogFile(folder);
+  log.write({ timestamp: '', level: 'info', message: 'lost' });
+  rmSync(folder);
+  log.write({ timestamp: '', level: 'info', message: 'kept' });
+  await log.settled();
+  expect(readdirSync(folder)).toHaveLength(1);
 });

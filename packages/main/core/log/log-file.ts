@@ -26,8 +26,8 @@ export interface LogFileLimits {
 }
 
 /**
- * The log folder: the newest lines always stand in "velmor-<date>.log", one JSON object a line. A full file gets a number
- * and makes room; what is left behind is packed, and the oldest files go.
+ * The log folder: the newest lines always stand in "velmor-<date>.log", one JSON object a line. A full file is renamed
+ * with a number, older files are compressed, and the oldest are deleted.
  */
 export class LogFile {
   private name = '';
@@ -40,9 +40,7 @@ export class LogFile {
     readonly folder: string,
     private readonly limits: LogFileLimits = { maxBytes: 10 * 1024 * 1024, maxFiles: 14 },
     private readonly now: () => Date = () => new Date(),
-  ) {
-    mkdirSync(folder, { recursive: true });
-  }
+  ) {}
 
   /** Appends the entries at once, so that they survive a crash in the next moment. */
   write(...entries: LogEntry[]): void {
@@ -54,7 +52,7 @@ export class LogFile {
       appendFileSync(join(this.folder, this.name), text);
       this.size += Buffer.byteLength(text);
     } catch {
-      // The disk is full or the folder is gone. The log is where we would say so, and the program must go on.
+      // The disk is full or the folder cannot be created. There is nowhere to report that, and the program must go on.
     }
   }
 
@@ -70,6 +68,7 @@ export class LogFile {
   private chooseFile(): void {
     const today = `velmor-${localDate(this.now())}.log`;
     if (this.name === today && this.size < this.limits.maxBytes) return;
+    mkdirSync(this.folder, { recursive: true });
     const path = join(this.folder, today);
     const size = statSync(path, { throwIfNoEntry: false })?.size ?? 0;
     const isFull = size >= this.limits.maxBytes;
@@ -79,7 +78,7 @@ export class LogFile {
     this.tidying = this.tidying
       .then(() => this.tidy(today))
       .catch(() => {
-        // Packing is a courtesy to the disk; the next change of files tries it again.
+        // Compression only saves space; the next rotation tries again.
       });
   }
 
@@ -104,7 +103,7 @@ export class LogFile {
   }
 }
 
-/** Under a name that nobody collects until it is whole: the program may end in the middle. */
+/** Writes under a temporary name, because the program may exit before the archive is complete. */
 async function pack(path: string): Promise<void> {
   const unfinished = `${path}.packing`;
   await pipeline(createReadStream(path), createGzip(), createWriteStream(unfinished));

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { messageOf } from '../base/error-message.ts';
 import type { Logger } from '../base/host-logger.ts';
@@ -11,7 +11,7 @@ export interface JsonDocumentOptions<Content> {
   mode?: number;
 }
 
-/** A JSON file that is always whole and that never loses what it held: not even when it cannot be read. */
+/** A JSON file that is written atomically. An unreadable one is copied aside before it is replaced. */
 export class JsonDocument<Content> {
   private unreadable = false;
 
@@ -38,9 +38,10 @@ export class JsonDocument<Content> {
 
   /** Fails when the disk does not take the file; the old one then stays as it is. */
   write(content: Content): void {
-    if (this.unreadable) this.keepUnreadableFile();
+    if (this.unreadable && existsSync(this.path)) this.keepUnreadableFile();
+    this.unreadable = false;
     const text = JSON.stringify(content, null, 2);
-    // Every write waits for the disk twice, and the start saves several files just as it has found them.
+    // A write costs two fsync calls, and start-up saves several files unchanged.
     if (!this.holds(text)) replaceFile(this.path, text, this.options.mode);
   }
 
@@ -52,11 +53,10 @@ export class JsonDocument<Content> {
     }
   }
 
-  /** Somebody may still repair by hand what we could not read. */
+  /** Keeps a copy, so that the user can still repair the file by hand. */
   private keepUnreadableFile(): void {
     const copy = `${this.path}.unreadable-${Date.now()}.bak`;
     replaceFile(copy, readFileSync(this.path), this.options.mode);
-    this.unreadable = false;
     this.options.log.warn(`[JsonDocument] Kept the unreadable file as ${copy}`);
   }
 }

@@ -3,7 +3,8 @@ import { cpSync, rmSync, statSync } from 'node:fs';
 import { homedir, platform, userInfo } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { readJson, readText, testFolder, testHost, testLog, writeFiles } from '../../agent-config/testing/test-host.ts';
+import { readJson, readText, testHost, testLog, writeFiles } from '../../agent-config/testing/test-host.ts';
+import { testFolder } from '../testing/test-folder.ts';
 import { openSecureStorage } from './secure-storage.ts';
 
 const FILE = 'work-secure-storage.json';

@@ -26,7 +26,7 @@ export class DeepLinkRouter {
     return text !== undefined && this.handleUrl(text);
   }
 
-  /** The main window has loaded: links go to it from now on, those that waited first. */
+  /** Start-up is complete: delivers the queued links in order, and later ones at once. */
   setReady(): void {
     this.ready = true;
     const waiting = this.queue;

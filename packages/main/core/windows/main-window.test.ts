@@ -2,8 +2,8 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DesktopShell, Display, WindowOptions } from '@velmor/desktop-shell';
 import { beforeEach, expect, test } from 'vitest';
-import { testFolder } from '../../agent-config/testing/test-host.ts';
 import { hostLogger } from '../base/host-logger.ts';
+import { testFolder } from '../testing/test-folder.ts';
 import { TestWindow } from '../testing/test-window.ts';
 import { MainWindow } from './main-window.ts';
 
@@ -93,4 +93,13 @@ test('a navigation loses the zoom, so it is set again', () => {
   page.zoom = 1;
   page.tell('load-finished', { url: page.url });
   expect(page.zoom).toBe(1.25);
+});
+
+test('a creation listener gets the current window and every later one', () => {
+  const { mainWindow, opened } = setUp();
+  mainWindow.createMainWindow();
+  const seen: unknown[] = [];
+  mainWindow.onCreated((window) => seen.push(window));
+  mainWindow.createMainWindow();
+  expect(opened.map(({ window }) => seen.indexOf(window))).toEqual([0, 1]);
 });

@@ -21,14 +21,21 @@ export interface MainWindowNeeds {
   recordLifecycle(text: string): void;
 }
 
-/** The one window that holds the work area and the chat. It can go and come again; `current` is always the living one. */
+/** The one window that holds the work area and the chat. It can be closed and created again; `current` is the open one. */
 export class MainWindow {
   private window: ShellWindow | null = null;
+  private readonly creationListeners: ((window: ShellWindow) => void)[] = [];
 
   constructor(private readonly needs: MainWindowNeeds) {}
 
   get current(): ShellWindow | null {
     return this.window?.isDestroyed() ? null : this.window;
+  }
+
+  /** Calls the listener with every new main window before its page loads, and at once with the current one. @public */
+  onCreated(listener: (window: ShellWindow) => void): void {
+    this.creationListeners.push(listener);
+    if (this.current) listener(this.current);
   }
 
   createMainWindow(): ShellWindow {
@@ -68,10 +75,11 @@ export class MainWindow {
       this.zoom(command);
     });
     recoverPage(window, isQuitting, log);
+    for (const listener of this.creationListeners) listener(window);
     return window;
   }
 
-  /** Brings the window before the user, from wherever it is. */
+  /** Restores, shows and focuses the window, or creates it when there is none. */
   bringForward(): ShellWindow {
     const window = this.current;
     if (!window) return this.createMainWindow();
@@ -86,7 +94,7 @@ export class MainWindow {
   }
 }
 
-/** The window opens in the size that its first view will have; nobody but this rule needs to know the user yet. */
+/** Decides the initial window size. Reads the file directly, because the account is loaded later. */
 function isSignedIn(userDataFolder: string): boolean {
   return Boolean(readFieldsOrNone(join(userDataFolder, 'userInfo.json')).phone);
 }

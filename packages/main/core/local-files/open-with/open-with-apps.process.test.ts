@@ -12,12 +12,12 @@ function installEditors() {
   const home = testFolder();
   const record = join(home, 'opened');
   const editor = join(home, 'editor');
-  const script = `printf '%s|%s' "$LC_ALL" "$1" > ${record}.new; mv ${record}.new ${record}`;
-  writeFileSync(editor, `#!/bin/sh\n${script}\nwhile [ -e ${editor} ]; do sleep 0.2; done\n`, { mode: 0o755 });
+  const script = `printf '%s|%s' "$LC_ALL" "$1" > "${record}.new"; mv "${record}.new" "${record}"`;
+  writeFileSync(editor, `#!/bin/sh\n${script}\nwhile [ -e "${editor}" ]; do sleep 0.2; done\n`, { mode: 0o755 });
   const applications = join(home, 'share/applications');
   mkdirSync(join(applications, 'suite'), { recursive: true });
   for (const file of ['notes.desktop', 'suite/writer.desktop']) {
-    writeFileSync(join(applications, file), `[Desktop Entry]\nType=Application\nName=Editor\nExec=${editor} %f\n`);
+    writeFileSync(join(applications, file), `[Desktop Entry]\nType=Application\nName=Editor\nExec="${editor}" %f\n`);
   }
   const associations = '[Added Associations]\ntext/plain=notes.desktop;suite-writer.desktop;\n';
   writeFileSync(

@@ -1,0 +1,64 @@
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { testLog } from '../../agent-config/testing/test-host.ts';
+import { HaldenService } from './halden-service.ts';
+import type { ServerLauncher } from './server-launcher.ts';
+
+/** A service whose server lists the workspaces in `items` and accepts every other request. */
+function setUp() {
+  const items = [{ id: 'ws_a', name: 'A', path: '/a' }];
+  const posted: string[] = [];
+  vi.stubGlobal('fetch', async (url: string, { method }: RequestInit) => {
+    if (method === 'POST') posted.push(new URL(url).pathname);
+    return Response.json({ items });
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const launcher = {
+    launch: async () => ({ baseUrl: 'http://server', port: 1, token: 't', hostToken: 'h', pid: 1 }),
+    replace: vi.fn(async (_workspace: string, _options: object) => 2),
+    onCrash() {},
+    assertAlive() {},
+    async stop() {},
+  };
+  const service = new HaldenService(launcher as unknown as ServerLauncher, { broadcastToWindows() {} }, testLog());
+  return { service, launcher, items, posted };
+}
+
+it('does not wait for a listener, tells a late one of the running server, and forgets a removed one', async () => {
+  const { service } = setUp();
+  service.addLifecycleListener({ onStart: () => new Promise(() => {}) });
+  const info = await service.start('/a');
+
+  const late = { onStart: vi.fn(), onStop: vi.fn() };
+  service.addLifecycleListener(late);
+  service.removeLifecycleListener(late);
+  await service.restart();
+  expect([late.onStart.mock.calls, late.onStop.mock.calls]).toEqual([[[info]], []]);
+});
+
+it('reloads the active workspace, activates another, and replaces the process on the active one', async () => {
+  const { service, launcher, items, posted } = setUp();
+  expect([
+    await service.reloadWorkspaceEngineIfActive('ws_a'),
+    await service.reloadEngineForWorkspacePath('/a'),
+  ]).toEqual([true, false]);
+  await service.start('/a');
+  items.push({ id: 'ws_b', name: '', path: '/b' });
+  await service.ensureWorkspacesFresh();
+  expect(service.listWorkspaceBasics()).toEqual([
+    { id: 'ws_a', name: 'A', directory: '/a' },
+    { id: 'ws_b', name: 'ws_b', directory: '/b' },
+  ]);
+
+  await service.reloadWorkspaceEngineIfActive('ws_a');
+  await service.reloadWorkspaceEngineIfActive('ws_b');
+  expect(posted).toEqual(['/workspace/ws_a/engine/reload', '/workspaces/ws_b/activate']);
+
+  expect([await service.reloadEngineForWorkspacePath('/a'), await service.restartZarnForEnvRefresh()]).toEqual([
+    true,
+    true,
+  ]);
+  expect(launcher.replace.mock.calls.map(([workspace, options]) => [workspace, options])).toEqual([
+    ['/b', {}],
+    ['/b', { envRefresh: true }],
+  ]);
+});
