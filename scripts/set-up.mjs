@@ -35,10 +35,10 @@ const SYSTEM_PACKAGES = [
 /** What goes into the build. Tests and what the build writes stay out, so that they never cause a new one. */
 const SOURCES = ['shared', 'packages/main', 'platform', 'pages', 'package-lock.json', 'rolldown.config.ts'];
 const NOT_SOURCES =
-  /(^|\/)(node_modules|dist|build|build-dev|bin|halden-server|velmor-artifacts)$|\.(test|bench)\.tsx?$|(^|\/)README\.md$/;
-const OUTPUTS = [
+  /(^|\/)(node_modules|dist|build|build-dev|bin|halden-server(\.map)?|velmor-artifacts)$|\.(test|bench)\.tsx?$|(^|\/)README\.md$/;
+const outputs = () => [
   'packages/main/dist/index.html',
-  'packages/main/build/host.js',
+  `packages/main/${process.env.NODE_ENV === 'development' ? 'build-dev' : 'build'}/host.js`,
   'packages/main/resouces/halden-server',
   'packages/main/resouces/velmor-artifacts/velmor-artifacts-mcp',
   'platform/zarn/bin/zarn',
@@ -87,8 +87,9 @@ function installSystemPackages(forTests) {
 }
 
 export async function build() {
-  const key = digest(sourceFiles().flatMap((file) => [file, readFileSync(join(root, file))]));
-  if (stamped('build', key) && OUTPUTS.every((file) => existsSync(join(root, file)))) return;
+  const sources = sourceFiles().flatMap((file) => [file, readFileSync(join(root, file))]);
+  const key = digest([process.env.NODE_ENV, ...sources]);
+  if (stamped('build', key) && outputs().every((file) => existsSync(join(root, file)))) return;
   console.log('Building …');
   const programs = join(root, 'node_modules/.bin');
   const results = await Promise.all([
@@ -104,7 +105,7 @@ export async function build() {
 export function findChromium() {
   if (process.env.VELMOR_CHROMIUM)
     return existsSync(process.env.VELMOR_CHROMIUM) ? process.env.VELMOR_CHROMIUM : undefined;
-  return onPath('chromium') ?? onPath('chromium-browser') ?? onPath('google-chrome');
+  return ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'].map(onPath).find(Boolean);
 }
 
 /** Chromium refuses to run as root with its sandbox, so root, and only root, gives it up. */

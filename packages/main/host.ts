@@ -16,6 +16,7 @@ const shell = createDesktopShell({
   name: 'Velmor',
   version,
   appFolder,
+  pagesUrl: process.env.NODE_ENV === 'development' ? process.env.VELMOR_PAGES_URL : undefined,
   bridge: installPageBridge.toString(),
   bridgeSettings: { MCP_API_PREFIX: serviceOrigins().mcpApi },
   channelsFromPages: CHANNELS_FROM_PAGES,

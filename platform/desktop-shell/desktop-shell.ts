@@ -66,6 +66,7 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
     });
     this.server = new PageServer({
       appFolder: options.appFolder,
+      pagesUrl: options.pagesUrl,
       resolveFile: (address) => this.pages.resolveFile(address),
       answerBlocking: async (pageId, name, argument) =>
         this.windows.find(pageId)?.page.link.answerBlocking(name, argument),

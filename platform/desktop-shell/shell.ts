@@ -31,6 +31,8 @@ export interface ShellOptions {
   version: string;
   /** Holds "dist/index.html", the one document of all app windows, and "assets". */
   appFolder: string;
+  /** For development: a server that delivers the pages in place of the folder "dist". */
+  pagesUrl?: string;
   /**
    * The source of a function that runs in every app page, at every load, before the page's own scripts. It gets a
    * `PagePort` and whatever `bridgeSettings` holds, and is the only thing that puts host objects into the page.

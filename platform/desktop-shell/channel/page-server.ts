@@ -1,9 +1,10 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { createServer, get, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join, sep } from 'node:path';
 import { json } from 'node:stream/consumers';
+import { pipeline } from 'node:stream/promises';
 import { BLOCKING_CALL_PATH, FILE_PATH } from './calls.ts';
 import { sendFile } from './send-file.ts';
 
@@ -18,6 +19,7 @@ export const DIALOG_DOCUMENT = `${APP_ORIGIN}/dialog`;
 
 const DIALOG_HTML = '<!doctype html><meta charset="utf-8"><meta name="color-scheme" content="light dark">';
 const COOKIE_NAME = 'shell';
+const ICON_PATH = '/favicon.ico';
 
 /** The names of the built assets hold a hash of their content. */
 const ASSET_HEADERS = { 'Cache-Control': 'max-age=31536000, immutable' };
@@ -31,6 +33,7 @@ const USER_FILE_HEADERS = {
 
 interface PageServerNeeds {
   appFolder: string;
+  pagesUrl: string | undefined;
   /** The file behind an `appfile://` address; throws when there is none. */
   resolveFile(address: string): string;
   answerBlocking(pageId: number, name: string, argument: unknown): Promise<unknown>;
@@ -68,6 +71,8 @@ export class PageServer {
       response.end(JSON.stringify((await this.needs.answerBlocking(pageId, name, argument)) ?? null));
     } else if (pathname === FILE_PATH) {
       await sendFile(request, response, this.needs.resolveFile(searchParams.get('address') ?? ''), USER_FILE_HEADERS);
+    } else if (this.needs.pagesUrl && pathname !== ICON_PATH) {
+      await passOn(request, response, this.needs.pagesUrl);
     } else {
       const headers = pathname.startsWith('/assets/') ? ASSET_HEADERS : DOCUMENT_HEADERS;
       await sendFile(request, response, this.pageFile(pathname), headers);
@@ -85,12 +90,19 @@ export class PageServer {
 
   private pageFile(pathname: string): string {
     // The browser makes a window's icon from it.
-    if (pathname === '/favicon.ico') return join(this.needs.appFolder, 'assets', 'icon.png');
+    if (pathname === ICON_PATH) return join(this.needs.appFolder, 'assets', 'icon.png');
     const folder = join(this.needs.appFolder, 'dist');
     const file = join(folder, decodeURIComponent(pathname));
     if (!file.startsWith(folder + sep)) throw new Error(`"${pathname}" is no file of the pages.`);
     return file;
   }
+}
+
+/** Answers with what the development server has under the same path. The cookie stays here. */
+async function passOn(request: IncomingMessage, response: ServerResponse, server: string): Promise<void> {
+  const { cookie: _cookie, ...headers } = request.headers;
+  const [answer] = (await once(get(server, { path: request.url, headers }), 'response')) as [IncomingMessage];
+  await pipeline(answer, response.writeHead(answer.statusCode ?? 502, answer.headers));
 }
 
 function refuse(response: ServerResponse, status: number): void {

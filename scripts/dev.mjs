@@ -1,0 +1,66 @@
+// npm run dev: runs the program from its sources. A changed page is replaced in the open window and keeps its state;
+// a change to the host or to the agent server restarts the host.
+import { once } from 'node:events';
+import { join } from 'node:path';
+import { provideCloud, startHost } from './launch.mjs';
+import { root, setUp } from './set-up.mjs';
+
+process.env.NODE_ENV = 'development';
+process.chdir(root);
+await setUp();
+// Imported only now: on a fresh clone the set-up has just installed them.
+const { createServer, runnerImport } = await import('vite');
+const { watch } = await import('rolldown');
+
+const cloud = await provideCloud();
+const pages = await servePages();
+const { module: bundles } = await runnerImport(join(root, 'rolldown.config.ts'));
+const watcher = watch(/** @type {{ default: import('rolldown').WatchOptions[] }} */ (bundles).default);
+
+/** @type {import('node:child_process').ChildProcess | undefined} */
+let host;
+let restarts = Promise.resolve();
+let buildFailed = false;
+
+watcher.on('event', async (event) => {
+  if (event.code === 'START') buildFailed = false;
+  if (event.code === 'BUNDLE_END') await event.result.close();
+  if (event.code === 'ERROR') {
+    buildFailed = true;
+    console.error(event.error.message);
+  }
+  if (event.code === 'END' && !buildFailed) restarts = restarts.then(restartHost);
+});
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => void end());
+
+async function servePages() {
+  const server = await createServer({ root: join(root, 'pages'), clearScreen: false });
+  await server.listen();
+  return server;
+}
+
+async function restartHost() {
+  if (host) console.log('Restarting the host …');
+  await stopHost();
+  const started = startHost({ ...cloud.settings, VELMOR_PAGES_URL: pages.resolvedUrls?.local[0] });
+  host = started;
+  started.on('exit', (code) => {
+    if (host !== started) return;
+    if (code === 0) void end();
+    else console.error('The host has ended with an error. It starts again with the next change.');
+  });
+}
+
+async function stopHost() {
+  const running = host;
+  host = undefined;
+  if (running?.kill('SIGTERM')) await once(running, 'exit');
+}
+
+async function end() {
+  await watcher.close();
+  await restarts;
+  await Promise.all([stopHost(), pages.close()]);
+  cloud.stop();
+  process.exit(0);
+}

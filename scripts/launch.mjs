@@ -1,0 +1,70 @@
+// Starts the local cloud and the host. Shared by `npm start` and `npm run dev`.
+import { spawn } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { chromiumFlags, root } from './set-up.mjs';
+
+const LOCAL_CLOUD_ORIGIN = 'http://127.0.0.1:18610';
+const CLOUD_START_LIMIT_MS = 10_000;
+const CLOUD_DATA = join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'velmor-cloud');
+
+/**
+ * Starts the local cloud, unless it runs already or `VELMOR_CLOUD_ORIGIN` names other services.
+ * @returns {Promise<{ settings: NodeJS.ProcessEnv, stop(): void }>} `settings` lead the host to the services.
+ */
+export async function provideCloud() {
+  if (process.env.VELMOR_CLOUD_ORIGIN) return { settings: {}, stop() {} };
+  const cloud = (await answers()) ? undefined : await startCloud();
+  if (!cloud) console.log('The local cloud runs already. It prints the sign-in codes in its own terminal.');
+  return { settings: localCloudSettings(), stop: () => cloud?.kill('SIGTERM') };
+}
+
+/** @param {NodeJS.ProcessEnv} settings The user's own environment takes precedence over these. */
+export function startHost(settings) {
+  if (process.getuid?.() === 0) console.warn('Running as root: the browser starts without its sandbox.');
+  return spawn(process.execPath, [join(root, 'packages/main/main.mjs'), ...process.argv.slice(2)], {
+    stdio: 'inherit',
+    env: { ...settings, ...process.env, VELMOR_CHROMIUM_FLAGS: chromiumFlags() },
+  });
+}
+
+async function startCloud() {
+  const program = join(root, 'platform/cloud/build/velmor-cloud');
+  const { port } = new URL(LOCAL_CLOUD_ORIGIN);
+  // It prints the sign-in codes, so its output goes to this terminal.
+  const cloud = spawn(process.execPath, [program, '--port', port, '--data', CLOUD_DATA], {
+    stdio: ['ignore', 'inherit', 'inherit'],
+  });
+  const deadline = Date.now() + CLOUD_START_LIMIT_MS;
+  while (!(await answers())) {
+    if (Date.now() > deadline || cloud.exitCode !== null) {
+      console.error(
+        `The local cloud did not start on ${LOCAL_CLOUD_ORIGIN}. VELMOR_CLOUD_ORIGIN names another address.`,
+      );
+      cloud.kill();
+      process.exit(1);
+    }
+    await new Promise((resolve) => setTimeout(resolve, 30));
+  }
+  return cloud;
+}
+
+/** The keys come from the cloud's data folder, which only its owner can read. */
+function localCloudSettings() {
+  const file = join(CLOUD_DATA, 'secrets/cloud.json');
+  /** @type {{ hubKey?: string }} A cloud that was started with another folder leaves no file here. */
+  const { hubKey } = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {};
+  return {
+    VELMOR_CLOUD_ORIGIN: LOCAL_CLOUD_ORIGIN,
+    SKILL_API_KEY: process.env.SKILL_API_KEY_FILE ? undefined : hubKey,
+  };
+}
+
+async function answers() {
+  try {
+    return (await fetch(`${LOCAL_CLOUD_ORIGIN}/health`, { signal: AbortSignal.timeout(1000) })).ok;
+  } catch {
+    return false;
+  }
+}
