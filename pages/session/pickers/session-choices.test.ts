@@ -9,7 +9,8 @@ it('keeps a picked model for its session only, and follows the stored one elsewh
   let stored = 'p/first';
   const host = installTestHost({
     'work:getSelectedModel': () => success({ model: { provider: 'p', model: stored, displayName: '' } }),
-    'work:getAllApiKeyStatus': () => success({ P: { exists: true }, q: { exists: false } }),
+    'work:getAllApiKeyStatus': () =>
+      success({ P: { exists: true }, q: { exists: false }, r: { exists: false, keyless: true } }),
     'work:getAvailableProviders': () => success({ providers: [] }),
   });
   const { result, rerender } = renderHook(useSessionModel, { initialProps: null as string | null });
@@ -17,7 +18,7 @@ it('keeps a picked model for its session only, and follows the stored one elsewh
     rerender(sessionId);
     return result.current.model?.model;
   };
-  await waitFor(() => expect([...result.current.configuredProviderIds]).toEqual(['p']));
+  await waitFor(() => expect([...result.current.configuredProviderIds]).toEqual(['p', 'r']));
 
   act(() => result.current.pick('p', 'p/picked', ''));
   act(() => result.current.carryOverTo('new'));

@@ -57,6 +57,8 @@ async function loadSettings(): Promise<ModelSettings> {
     workSettingsClient.getAllApiKeyStatus(),
     workSettingsClient.getSelectedModel(),
   ]);
-  const configured = Object.entries(keys ?? {}).flatMap(([id, { exists }]) => (exists ? id.toLowerCase() : []));
+  const configured = Object.entries(keys ?? {}).flatMap(([id, { exists, keyless }]) =>
+    exists || keyless ? id.toLowerCase() : [],
+  );
   return { selectedModel, providers: providers ?? [], configuredProviderIds: new Set(configured) };
 }
