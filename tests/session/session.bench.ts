@@ -170,7 +170,7 @@ async function withProgram<Result>(
   await pause(SETTLE_MS);
   const program = await RunningProgram.attach(host, options);
   try {
-    await program.page.locator('input, [contenteditable="true"]:focus').first().waitFor({ state: 'attached' });
+    await program.page.locator('input, [role="textbox"][contenteditable]:focus').first().waitFor({ state: 'attached' });
     return await use(program, startedAt);
   } finally {
     await program.stop();

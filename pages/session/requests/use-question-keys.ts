@@ -3,7 +3,7 @@ import { isComposing } from '../../shell/base/composition.ts';
 import { hasOpenLayer } from '../../shell/kit/escape.ts';
 import type { QuestionForm } from './use-question-form.ts';
 
-const TEXT_FIELD = 'input, textarea, [contenteditable="true"]';
+const TEXT_FIELD = 'input, textarea, [contenteditable]';
 const CONTROL = 'button, a[href], select, summary, [role="button"], [role="menuitem"], [role="option"], [role="tab"]';
 
 /**

@@ -9,7 +9,7 @@ export class ConversationView {
 
   constructor(private readonly page: Page) {
     this.main = page.getByRole('main');
-    this.editor = this.main.locator('[contenteditable="true"]');
+    this.editor = this.main.locator('[role="textbox"][contenteditable]');
     this.items = this.main.locator('[data-message-id]');
   }
 
