@@ -60,12 +60,14 @@ export function describePermission({ title, description, metadata }: PermissionF
 }
 
 /** The command, path or patterns that the agent wants to use. */
-function permissionDetailText(properties: Record<string, unknown>): string | undefined {
+function permissionDetailText({ directory, ...properties }: Record<string, unknown>): string | undefined {
   const records = [properties, fieldsOf(properties.metadata)];
   return [
     ...records.flatMap((record) => DETAIL_FIELDS.map((field) => record[field])),
     ...records.flatMap(({ patterns, paths }) => [linesOf(patterns), linesOf(paths)]),
     linesOf(properties.always),
+    // Every event names the workspace's folder here. Shown first, it would hide the command that the user allows.
+    directory,
   ].find((value): value is string => typeof value === 'string' && value !== '');
 }
 

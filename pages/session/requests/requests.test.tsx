@@ -36,6 +36,7 @@ describe('a permission request', () => {
     [{ command: 7, path: '', url: 'https://a.test' }, 'https://a.test'],
     [{ patterns: ['/p'], metadata: { path: '/nested' } }, '/nested'],
     [{ parentDir: '/top', metadata: { command: 'ls' } }, '/top'],
+    [{ directory: '/workspace', metadata: { command: 'rm -r .' } }, 'rm -r .'],
     [{ patterns: ['/a', '*', 3, '/b'] }, '/a\n/b'],
     [{ patterns: ['*'], always: ['/always'], metadata: { paths: ['/nested'] } }, '/nested'],
     [{ patterns: ['*'], always: ['*'] }, undefined],
