@@ -36,8 +36,8 @@ export async function pinSession(workspaceId: string, sessionId: string, { title
 }
 
 export async function unpinSession(workspaceId: string, sessionId: string) {
-  const { code, data } = await callHost('halden:unpinSession', { workspaceId, sessionId }, SILENT);
-  return { ok: code === 0, workspaces: data?.workspaces };
+  const { code, msg, data } = await callHost('halden:unpinSession', { workspaceId, sessionId }, SILENT);
+  return { ok: code === 0, msg, workspaces: data?.workspaces };
 }
 
 export async function patchPinnedSnapshot(

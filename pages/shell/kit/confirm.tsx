@@ -4,6 +4,7 @@ import { useTranslation } from '../base/translation.ts';
 
 interface Confirmation {
   title: string;
+  /** A line break starts a new paragraph. */
   description?: string;
   confirmText?: string;
   /** Something is lost by confirming. */
@@ -25,7 +26,11 @@ export function useConfirm(): (confirmation: Confirmation) => void {
     };
     const dialog = modal.confirm({
       title,
-      content: description && <p className="text-ink-2">{description}</p>,
+      content: description?.split('\n').map((paragraph) => (
+        <p key={paragraph} className="text-ink-2 not-first:mt-2">
+          {paragraph}
+        </p>
+      )),
       icon: danger ? <TriangleAlert size={20} className="mt-0.5 mr-3 shrink-0 text-dot-run" /> : null,
       okText: confirmText,
       okButtonProps: { danger },

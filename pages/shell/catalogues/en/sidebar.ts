@@ -12,4 +12,6 @@ export const sidebar: Translated<typeof zh> = {
   openScience: 'Open Science',
   openScienceSubtitle: 'AI Research Task',
   design: 'Design',
+  running: 'Running',
+  unread: 'Unread',
 };

@@ -9,4 +9,6 @@ export const sidebar = {
   openScience: '开放科学',
   openScienceSubtitle: 'AI科研研究任务',
   design: '设计',
+  running: '运行中',
+  unread: '未读',
 } as const;

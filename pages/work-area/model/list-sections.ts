@@ -1,0 +1,49 @@
+import { isCronSession, SCHEDULED_RUN_PREFIX } from '../../shell/agent-server/session-rules.ts';
+import type { Translate } from '../../shell/base/translation.ts';
+import type { SessionSummary } from './session-summary.ts';
+
+/** The runs of one scheduled job. */
+export interface ScheduledRuns {
+  name: string;
+  /** The first of `sessions`. It stands for all of them in the list. */
+  latest: SessionSummary;
+  sessions: SessionSummary[];
+}
+
+/** A larger time is in milliseconds, any other in seconds. */
+const LARGEST_TIME_IN_SECONDS = 1e12;
+const MINUTE_MS = 60_000;
+
+/** What a workspace lists: one row for each scheduled job, and the sessions that have no parent in the list. */
+export function listSections(sessions: SessionSummary[]): { scheduled: ScheduledRuns[]; topLevel: SessionSummary[] } {
+  const ids = new Set(sessions.map(({ id }) => id));
+  const runsByJob = new Map<string, ScheduledRuns>();
+  const topLevel: SessionSummary[] = [];
+  for (const session of sessions) {
+    if (isCronSession(session)) {
+      const name = jobNameOf(session);
+      const runs = runsByJob.get(name) ?? { name, latest: session, sessions: [] };
+      runs.sessions.push(session);
+      runsByJob.set(name, runs);
+    } else if (!ids.has(session.parentID?.trim() ?? '')) {
+      topLevel.push(session);
+    }
+  }
+  return { scheduled: [...runsByJob.values()], topLevel };
+}
+
+/** How long ago a run was; "" when its time is unknown or in the future. */
+export function runAge(updated: number | undefined, now: number, t: Translate): string {
+  if (!updated || updated < 0) return '';
+  const minutes = Math.floor((now - (updated > LARGEST_TIME_IN_SECONDS ? updated : updated * 1000)) / MINUTE_MS);
+  if (minutes < 0) return '';
+  if (minutes < 1) return t('time.justNow');
+  if (minutes < 60) return t('time.minutesAgo', { count: minutes });
+  const hours = Math.floor(minutes / 60);
+  return hours < 24 ? t('time.hoursAgo', { count: hours }) : t('time.daysAgo', { count: Math.floor(hours / 24) });
+}
+
+function jobNameOf(session: SessionSummary): string {
+  const title = session.title.trim();
+  return title.startsWith(SCHEDULED_RUN_PREFIX) ? title.slice(SCHEDULED_RUN_PREFIX.length) : title;
+}

@@ -1,0 +1,31 @@
+const MAX_ENTRIES = 10;
+
+const storageKey = (account: string) => `halden:session-search-history:${account}`;
+
+/** The account's last queries, the latest first. Nothing is stored while nobody is signed in. */
+export function readSearchHistory(account: string | null): string[] {
+  if (!account) return [];
+  try {
+    const stored: unknown = JSON.parse(localStorage.getItem(storageKey(account)) ?? '[]');
+    if (!Array.isArray(stored)) return [];
+    return stored.filter((entry) => typeof entry === 'string' && entry.trim() !== '').slice(0, MAX_ENTRIES);
+  } catch {
+    return [];
+  }
+}
+
+export function writeSearchHistory(account: string | null, history: string[]): void {
+  if (!account) return;
+  try {
+    if (history.length === 0) localStorage.removeItem(storageKey(account));
+    else localStorage.setItem(storageKey(account), JSON.stringify(history));
+  } catch {
+    // The history then lasts as long as the dialog.
+  }
+}
+
+/** The history with `query` in front. It replaces an entry that differs only in letter case. */
+export function withQuery(history: string[], query: string): string[] {
+  if (query === '' || query === history[0]) return history;
+  return [query, ...history.filter((entry) => entry.toLowerCase() !== query.toLowerCase())].slice(0, MAX_ENTRIES);
+}

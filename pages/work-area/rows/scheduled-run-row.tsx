@@ -1,0 +1,89 @@
+import { Clock, Eraser, History, Pencil, Trash2 } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { ActionMenu } from '../../shell/kit/action-menu.tsx';
+import { ConfirmDialog } from '../../shell/kit/confirm-dialog.tsx';
+import { ListRow, RowButton, RowControls, RowGutter, RowTitle } from '../../shell/kit/list-row.tsx';
+import { runAge, type ScheduledRuns } from '../model/list-sections.ts';
+import type { RowActions } from './row-actions.ts';
+
+const AGE_REFRESH_MS = 60_000;
+
+interface ScheduledRunRowProps {
+  workspaceId: string;
+  runs: ScheduledRuns;
+  selected: boolean;
+  actions: RowActions;
+}
+
+/** All runs of one scheduled job in one row, which opens the latest. */
+export function ScheduledRunRow({ workspaceId, runs, selected, actions }: ScheduledRunRowProps) {
+  const { name, latest, sessions } = runs;
+  const { onViewRunHistory } = actions;
+  const { t } = useTranslation();
+  // The runs that the user was asked about: one that starts while the question is open is not among them.
+  const [idsToClear, setIdsToClear] = useState<string[] | null>(null);
+
+  const openLatest = () => actions.onOpenSession(workspaceId, latest.id);
+  const afterOpening = (act: (workspaceId: string, sessionId: string) => void) => () =>
+    void openLatest().then((opened) => opened && act(workspaceId, latest.id));
+
+  return (
+    <ListRow selected={selected}>
+      <RowButton title={name} aria-current={selected} onClick={() => void openLatest()}>
+        <RowGutter className="text-ink-3">
+          <Clock size={13} />
+        </RowGutter>
+        <RowTitle className="flex-1">{name}</RowTitle>
+        <Age updated={latest.time?.updated} />
+      </RowButton>
+      <RowControls>
+        <ActionMenu
+          title={t('common.actions')}
+          width={144}
+          gap={4}
+          actions={[
+            { icon: Pencil, label: t('action.rename'), onSelect: afterOpening(actions.onOpenRenameSession) },
+            { icon: Trash2, label: t('common.delete'), danger: true, onSelect: afterOpening(actions.onOpenDeleteSession) },
+            sessions.length > 1 && {
+              icon: Eraser,
+              label: t('halden.automations.clearHistory'),
+              danger: true,
+              onSelect: () => setIdsToClear(sessions.map(({ id }) => id)),
+            },
+            onViewRunHistory !== undefined && {
+              icon: History,
+              label: t('halden.automations.viewAllHistory'),
+              onSelect: () => onViewRunHistory(workspaceId, name),
+            },
+          ]}
+        />
+      </RowControls>
+      {idsToClear && (
+        <ConfirmDialog
+          open
+          variant="danger"
+          title={t('halden.automations.clearHistory')}
+          message={`This will delete all ${idsToClear.length} execution records for "${name}". This action cannot be undone.`}
+          confirmLabel={t('halden.automations.clearAll')}
+          cancelLabel={t('common.cancel')}
+          onConfirm={() => {
+            setIdsToClear(null);
+            void actions.onClearCronJobSessions(workspaceId, idsToClear);
+          }}
+          onCancel={() => setIdsToClear(null)}
+        />
+      )}
+    </ListRow>
+  );
+}
+
+function Age({ updated }: { updated: number | undefined }) {
+  const { t } = useTranslation();
+  const [, setTick] = useState(0);
+  useEffect(() => {
+    const timer = setInterval(() => setTick((tick) => tick + 1), AGE_REFRESH_MS);
+    return () => clearInterval(timer);
+  }, []);
+  return <span className="shrink-0 pl-2 text-cap text-ink-3 tabular-nums">{runAge(updated, Date.now(), t)}</span>;
+}

@@ -1,0 +1,130 @@
+import { ChevronDown, ChevronRight, GitFork, Pencil, Pin, Trash2 } from 'lucide-react';
+import { memo } from 'react';
+import { shallow } from 'zustand/shallow';
+import { displaySessionTitle, isRootUserSession } from '../../shell/agent-server/session-rules.ts';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { ActionMenu } from '../../shell/kit/action-menu.tsx';
+import { IconButton } from '../../shell/kit/icon-button.tsx';
+import { ListRow, RowButton, RowControls, RowGutter, RowTitle } from '../../shell/kit/list-row.tsx';
+import { useHalden } from '../../shell/state/halden-context.ts';
+import { useActivity } from '../activity/activity-context.ts';
+import type { SessionSummary } from '../model/session-summary.ts';
+import type { RowActions } from './row-actions.ts';
+import { StatusLight } from './status-light.tsx';
+
+const INDENT_PX = 12;
+const MAX_INDENT_DEPTH = 4;
+
+interface SessionRowProps {
+  workspaceId: string;
+  session: SessionSummary;
+  depth: number;
+  /** Undefined for a session without children. */
+  expanded: boolean | undefined;
+  selected: boolean;
+  /** The workspace has room for another pin. */
+  canPin: boolean;
+  forking: boolean;
+  actions: RowActions;
+  onToggle(sessionId: string): void;
+}
+
+/** Subscribes to its own light and its own questions, so that what happens in one session renders one row. */
+export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
+  const { workspaceId, session, depth, expanded, selected, actions, onToggle } = props;
+  const { t } = useTranslation();
+  const light = useActivity(({ sessionStatusById }) => sessionStatusById.get(session.id));
+  const questionCount = useHalden(({ questionBySessionId }) => questionBySessionId[session.id]?.questions.length);
+  const title = displaySessionTitle(session.title, t('halden.newSession'));
+  const pin = session.pinned && (
+    <Pin size={13} role="img" aria-label={t('session.pinned')} className="shrink-0 text-accent-ink" />
+  );
+
+  return (
+    <ListRow
+      selected={selected}
+      data-session-id={session.id}
+      className="[contain-intrinsic-height:30px] [content-visibility:auto]"
+      style={{ paddingLeft: Math.min(depth, MAX_INDENT_DEPTH) * INDENT_PX }}
+    >
+      <RowButton
+        title={title}
+        aria-current={selected}
+        onClick={() => void actions.onOpenSession(workspaceId, session.id)}
+      >
+        <RowGutter>{light ? <StatusLight light={light} /> : pin}</RowGutter>
+        {light && pin && <span className="mr-1">{pin}</span>}
+        <RowTitle>{title}</RowTitle>
+      </RowButton>
+      {selected && <SessionControls {...props} running={light === 'running'} />}
+      {expanded !== undefined && (
+        <IconButton
+          size={24}
+          title={t(expanded ? 'session.collapseSession' : 'session.expandSession')}
+          className="relative text-ink-3 -outline-offset-2"
+          onClick={() => onToggle(session.id)}
+        >
+          {expanded ? <ChevronDown size={12} /> : <ChevronRight size={12} />}
+        </IconButton>
+      )}
+      {questionCount !== undefined && !selected && <QuestionDot count={questionCount} />}
+    </ListRow>
+  );
+}, drawsTheSame);
+
+/** A refreshed list has new summaries for all of its sessions, also for those that have not changed. */
+function drawsTheSame({ session: a, ...restA }: SessionRowProps, { session: b, ...restB }: SessionRowProps): boolean {
+  return shallow(restA, restB) && shallow({ ...a, time: a.time?.updated }, { ...b, time: b.time?.updated });
+}
+
+function SessionControls(props: SessionRowProps & { running: boolean }) {
+  const { workspaceId, session, canPin, forking, running, actions } = props;
+  const { t } = useTranslation();
+  const pinnable = isRootUserSession(session);
+  return (
+    <RowControls>
+      {pinnable && !session.pinned && canPin && (
+        <IconButton size={24} title={t('session.pin')} onClick={() => void actions.onPinSession(workspaceId, session)}>
+          <Pin size={14} />
+        </IconButton>
+      )}
+      <ActionMenu
+        title={t('session.sessionActions')}
+        actions={[
+          pinnable &&
+            session.pinned === true && {
+              icon: Pin,
+              label: t('session.unpin'),
+              onSelect: () => void actions.onUnpinSession(workspaceId, session.id),
+            },
+          {
+            icon: GitFork,
+            label: t('session.fork'),
+            hint: t(running ? 'session.forkBusy' : 'session.forkSharedDirectory'),
+            disabled: running || forking,
+            onSelect: () => actions.onForkSession(workspaceId, session.id),
+          },
+          {
+            icon: Pencil,
+            label: t('action.rename'),
+            onSelect: () => actions.onOpenRenameSession(workspaceId, session.id),
+          },
+          {
+            icon: Trash2,
+            label: t('halden.deleteSession'),
+            danger: true,
+            onSelect: () => actions.onOpenDeleteSession(workspaceId, session.id),
+          },
+        ]}
+      />
+    </RowControls>
+  );
+}
+
+function QuestionDot({ count }: { count: number }) {
+  const { t } = useTranslation();
+  const text = t('session.questionsPending', { count });
+  return (
+    <span role="img" title={text} aria-label={text} className="relative mx-1.5 size-1.75 shrink-0 rounded-full bg-accent" />
+  );
+}

@@ -1,0 +1,62 @@
+import { Cable, FolderMinus, FolderOpen, Pencil, PlugZap, RotateCw, Settings } from 'lucide-react';
+import { isMacPlatform } from '../../shell/base/platform.ts';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { ActionMenu } from '../../shell/kit/action-menu.tsx';
+import type { Workspace, WorkspaceConnectionState } from '../model/workspace.ts';
+import { isDefaultTaskWorkspace, isPresetWorkspace } from '../model/workspace-labels.ts';
+import type { RowActions } from './row-actions.ts';
+
+interface WorkspaceMenuProps {
+  workspace: Workspace;
+  connection: WorkspaceConnectionState['status'] | undefined;
+  actions: RowActions;
+}
+
+export function WorkspaceMenu({ workspace, connection, actions }: WorkspaceMenuProps) {
+  const { t } = useTranslation();
+  const { id } = workspace;
+  const { onEditWorkspaceConnection } = actions;
+  const isProject = !isDefaultTaskWorkspace(workspace) && !isPresetWorkspace(workspace);
+  const remote = workspace.workspaceType === 'remote';
+  const disabled = connection === 'connecting';
+
+  return (
+    <ActionMenu
+      title={t('halden.workspaceOptions')}
+      actions={[
+        isProject && { icon: Pencil, label: t('common.edit'), onSelect: () => actions.onOpenRenameWorkspace(id) },
+        !remote && {
+          icon: FolderOpen,
+          label: t(isMacPlatform ? 'halden.revealInFinder' : 'halden.revealInFileManager'),
+          onSelect: () => actions.onRevealWorkspace(id),
+        },
+        remote &&
+          connection === 'error' && {
+            icon: RotateCw,
+            label: t('halden.recover'),
+            onSelect: () => void actions.onRecoverWorkspace(id),
+          },
+        remote && {
+          icon: PlugZap,
+          label: t('halden.testConnection'),
+          disabled,
+          onSelect: () => void actions.onTestWorkspaceConnection(id),
+        },
+        remote &&
+          onEditWorkspaceConnection !== undefined && {
+            icon: Cable,
+            label: t('halden.editConnection'),
+            disabled,
+            onSelect: () => onEditWorkspaceConnection(id),
+          },
+        isProject && {
+          icon: FolderMinus,
+          label: t('halden.removeWorkspace'),
+          danger: true,
+          onSelect: () => void actions.onForgetWorkspace(id),
+        },
+        { icon: Settings, label: t('halden.settings'), onSelect: () => actions.onWorkspaceSettings(id) },
+      ]}
+    />
+  );
+}

@@ -1,0 +1,91 @@
+import { useContext, useEffect, useMemo, useRef, useState } from 'react';
+import { displaySessionTitle } from '../../shell/agent-server/session-rules.ts';
+import { i18n } from '../../shell/base/translation.ts';
+import { useConfirm } from '../../shell/kit/confirm.tsx';
+import { useHaldenStore } from '../../shell/state/halden-context.ts';
+import { ActivityContext } from '../activity/activity-context.ts';
+import type { RowActions } from '../rows/row-actions.ts';
+import { SessionActions, type SessionTarget } from './session-actions.ts';
+import type { DialogRequest } from './sidebar-dialog.tsx';
+import { SidebarNavigation } from './sidebar-navigation.ts';
+import { WorkspaceActions } from './workspace-actions.ts';
+
+/** Connects the rows' requests to the sidebar's actions and dialogs. */
+export function useSidebarController(confirmLeave: (() => Promise<boolean>) | undefined) {
+  const halden = useHaldenStore();
+  const activity = useContext(ActivityContext);
+  const confirm = useConfirm();
+  const [dialog, setDialog] = useState<DialogRequest | null>(null);
+  const [forkingSessionId, setForkingSessionId] = useState<string | null>(null);
+
+  // Read through a reference, so that the actions below keep their identity.
+  const latest = useRef({ confirm, confirmLeave, forkingSessionId });
+  useEffect(() => {
+    latest.current = { confirm, confirmLeave, forkingSessionId };
+  });
+
+  const operations = useMemo(() => {
+    const navigation = new SidebarNavigation(halden, async () => latest.current.confirmLeave?.() ?? true);
+    const sessions = new SessionActions(halden, activity, navigation);
+    const workspaces = new WorkspaceActions(halden, navigation);
+
+    const fork = (target: SessionTarget) => {
+      setForkingSessionId(target.sessionId);
+      void sessions.fork(target).finally(() => setForkingSessionId(null));
+    };
+    const askToRemoveShared = (workspaceId: string) =>
+      latest.current.confirm({
+        danger: true,
+        title: i18n.t('halden.shareWorkspace.title'),
+        description: `${i18n.t('halden.shareWorkspace.sharingWarning')}\n${i18n.t('halden.shareWorkspace.confirmRemove')}`,
+        confirmText: i18n.t('halden.shareWorkspace.closeShareAndRemove'),
+        async onConfirm() {
+          await workspaces.stopSharing(workspaceId);
+          await workspaces.remove(workspaceId);
+          return true;
+        },
+      });
+
+    const rowActions: RowActions = {
+      onSelectWorkspace: (id) => navigation.switchWorkspace(id),
+      onOpenSession: (workspaceId, sessionId) => navigation.openSession(workspaceId, sessionId),
+      onCreateTaskInWorkspace: (id) => navigation.newTask(id),
+      onWorkspaceSettings: (id) => navigation.openSettings(id),
+
+      onPinSession: (workspaceId, session) => sessions.pin(workspaceId, session),
+      onUnpinSession: (workspaceId, sessionId) => sessions.unpin(workspaceId, sessionId),
+      onForkSession(workspaceId, sessionId) {
+        if (latest.current.forkingSessionId || sessions.isRunning(sessionId)) return;
+        setDialog({ kind: 'forkSession', target: { workspaceId, sessionId } });
+      },
+      onOpenRenameSession(workspaceId, sessionId) {
+        const target = { workspaceId, sessionId };
+        setDialog({ kind: 'renameSession', target, title: displaySessionTitle(sessions.titleOf(target)) });
+      },
+      onOpenDeleteSession: (workspaceId, sessionId) =>
+        setDialog({ kind: 'deleteSession', target: { workspaceId, sessionId } }),
+      onClearCronJobSessions: (workspaceId, sessionIds) => sessions.clearScheduledRuns(workspaceId, sessionIds),
+
+      onOpenRenameWorkspace(workspaceId) {
+        const workspace = workspaces.editable(workspaceId);
+        if (workspace) setDialog({ kind: 'renameWorkspace', workspaceId, name: workspace.displayName || workspace.name });
+      },
+      onCommitRenameWorkspace: (id, name) => workspaces.rename(id, name, 'inline'),
+      onRevealWorkspace: (id) => workspaces.reveal(id),
+      onForgetWorkspace: async (id) => ((await workspaces.isShared(id)) ? askToRemoveShared(id) : workspaces.remove(id)),
+      onRecoverWorkspace: (id) => workspaces.testConnection(id),
+      onTestWorkspaceConnection: (id) => workspaces.testConnection(id),
+      onOpenPresetUpgrade: () => setDialog({ kind: 'presetUpgrade' }),
+    };
+    return { navigation, sessions, workspaces, fork, rowActions };
+  }, [halden, activity]);
+
+  return {
+    ...operations,
+    forkingSessionId,
+    dialog,
+    openCreateProject: () => setDialog({ kind: 'createProject' }),
+    // A slow save may end after its dialog was closed, and must not close the next one.
+    closeDialog: () => setDialog((open) => (open === dialog ? null : open)),
+  };
+}

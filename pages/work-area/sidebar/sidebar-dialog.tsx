@@ -1,0 +1,125 @@
+import { useState } from 'react';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { ConfirmDialog } from '../../shell/kit/confirm-dialog.tsx';
+import { CreateProjectDialog } from '../dialogs/create-project-dialog.tsx';
+import { RenameDialog } from '../dialogs/rename-dialog.tsx';
+import { PresetUpgrade } from './preset-upgrade.tsx';
+import type { SessionActions, SessionTarget } from './session-actions.ts';
+import type { SidebarNavigation } from './sidebar-navigation.ts';
+import type { WorkspaceActions } from './workspace-actions.ts';
+
+/** A dialog with what it was opened for. */
+export type DialogRequest =
+  | { kind: 'createProject' | 'presetUpgrade' }
+  | { kind: 'renameWorkspace'; workspaceId: string; name: string }
+  | { kind: 'renameSession'; target: SessionTarget; title: string }
+  | { kind: 'deleteSession' | 'forkSession'; target: SessionTarget };
+
+interface SidebarDialogProps {
+  request: DialogRequest;
+  navigation: SidebarNavigation;
+  sessions: SessionActions;
+  workspaces: WorkspaceActions;
+  onFork(target: SessionTarget): void;
+  onClose(): void;
+}
+
+/** The one dialog that the sidebar has open. */
+export function SidebarDialog({ request, navigation, sessions, workspaces, onFork, onClose }: SidebarDialogProps) {
+  const { t } = useTranslation();
+  switch (request.kind) {
+    case 'createProject':
+      return <CreateProjectDialog open onClose={onClose} onCreate={(name, folder) => workspaces.create(name, folder)} />;
+    case 'presetUpgrade':
+      return <PresetUpgrade navigation={navigation} onClose={onClose} />;
+    case 'renameWorkspace':
+      return (
+        <Rename
+          heading={t('halden.renameWorkspace')}
+          label={t('halden.renameWorkspaceLabel')}
+          initialText={request.name}
+          onSave={(name) => workspaces.rename(request.workspaceId, name, 'dialog', onClose)}
+          onClose={onClose}
+        />
+      );
+    case 'renameSession':
+      return (
+        <Rename
+          heading={t('halden.renameSession')}
+          label={t('halden.renameSessionLabel')}
+          initialText={request.title}
+          onSave={(title) => sessions.rename(request.target, title, onClose)}
+          onClose={onClose}
+        />
+      );
+    case 'deleteSession':
+      return <DeleteQuestion onDelete={() => sessions.delete(request.target, onClose)} onClose={onClose} />;
+    case 'forkSession':
+      return (
+        <ConfirmDialog
+          open
+          title={t('session.forkConfirmTitle')}
+          message={t('session.forkSessionConfirmMessage')}
+          confirmLabel={t('session.forkConfirmAction')}
+          cancelLabel={t('common.cancel')}
+          onConfirm={() => {
+            onClose();
+            onFork(request.target);
+          }}
+          onCancel={onClose}
+        />
+      );
+  }
+}
+
+interface RenameProps {
+  heading: string;
+  label: string;
+  initialText: string;
+  onSave(text: string): Promise<void>;
+  onClose(): void;
+}
+
+function Rename({ initialText, onSave, ...dialog }: RenameProps) {
+  const [text, setText] = useState(initialText);
+  const [busy, run] = useSingleRun();
+  return (
+    <RenameDialog
+      {...dialog}
+      open
+      title={text}
+      busy={busy}
+      canSave={text.trim() !== '' && !busy}
+      onTitleChange={setText}
+      onSave={() => run(() => onSave(text.trim()))}
+    />
+  );
+}
+
+function DeleteQuestion({ onDelete, onClose }: { onDelete(): Promise<void>; onClose(): void }) {
+  const { t } = useTranslation();
+  const [busy, run] = useSingleRun();
+  return (
+    <ConfirmDialog
+      open
+      variant="danger"
+      title={t('halden.confirmDeleteSession')}
+      message={t('halden.deleteWarning')}
+      confirmLabel={t(busy ? 'halden.deleting' : 'common.confirm')}
+      cancelLabel={t('common.cancel')}
+      onConfirm={() => run(onDelete)}
+      onCancel={onClose}
+    />
+  );
+}
+
+/** Runs an action unless the last one is still running. */
+function useSingleRun() {
+  const [busy, setBusy] = useState(false);
+  const run = (action: () => Promise<void>) => {
+    if (busy) return;
+    setBusy(true);
+    void action().finally(() => setBusy(false));
+  };
+  return [busy, run] as const;
+}

@@ -1,0 +1,78 @@
+import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
+import { rendererLogger } from '../../shell/host/page-logger.ts';
+import { selectWorkspace } from '../../shell/host/workspace-host-client.ts';
+import type { HaldenStore } from '../../shell/state/halden-context.ts';
+import { isDefaultTaskWorkspace, isPresetWorkspace } from '../model/workspace-labels.ts';
+
+/** Moves the work area's selection, and tells the host and the other page parts about it. */
+export class SidebarNavigation {
+  constructor(
+    private readonly halden: HaldenStore,
+    private readonly confirmLeave: () => Promise<boolean>,
+  ) {}
+
+  /** Selects another workspace, with no session. Does nothing for the selected one. */
+  select(workspaceId: string): void {
+    const { selectedWsId, setSelectedWsId, setSelectedSessionId } = this.halden.getState();
+    if (workspaceId === selectedWsId) return;
+    setSelectedSessionId(null);
+    setSelectedWsId(workspaceId);
+    selectWorkspace(workspaceId).catch((error) => rendererLogger.warn('[WorkSidebar] workspaceSelect failed:', error));
+  }
+
+  async selectAndLoad(workspaceId: string): Promise<void> {
+    const { selectedWsId, refreshWorkspaceSessions } = this.halden.getState();
+    if (workspaceId === selectedWsId) return;
+    this.select(workspaceId);
+    await refreshWorkspaceSessions(workspaceId);
+  }
+
+  async switchWorkspace(workspaceId: string): Promise<boolean> {
+    const { selectedWsId, refreshWorkspaceSessions } = this.halden.getState();
+    if (workspaceId === selectedWsId) return true;
+    if (!(await this.confirmLeave())) return false;
+
+    const started = performance.now();
+    rendererLogger.info('[WorkSidebar] workspace switch start', {
+      fromWorkspaceId: selectedWsId,
+      toWorkspaceId: workspaceId,
+    });
+    this.select(workspaceId);
+    void refreshWorkspaceSessions(workspaceId).then((ok) => {
+      const elapsedMs = Math.round(performance.now() - started);
+      rendererLogger.info('[WorkSidebar] workspace switch session refresh settled', { workspaceId, ok, elapsedMs });
+    });
+    return true;
+  }
+
+  async openSession(workspaceId: string, sessionId: string): Promise<boolean> {
+    const { selectedWsId, selectedSessionId } = this.halden.getState();
+    const isShown = workspaceId === selectedWsId && sessionId === selectedSessionId;
+    if (!isShown && !(await this.confirmLeave())) return false;
+    const loaded = this.selectAndLoad(workspaceId);
+    // Together with its workspace: set after the list has come, it could override a later choice of the user.
+    this.halden.getState().setSelectedSessionId(sessionId);
+    dispatchWindowEvent('halden:gotoSession', { workspaceId, sessionId });
+    await loaded;
+    return true;
+  }
+
+  /** Where the "new task" entry starts one: never in a preset workspace, if there is a conversation workspace. */
+  workspaceForNewTask(): string {
+    const { workspaces, selectedWsId } = this.halden.getState();
+    const inPreset = workspaces.some((workspace) => workspace.id === selectedWsId && isPresetWorkspace(workspace));
+    return (inPreset && workspaces.find(isDefaultTaskWorkspace)?.id) || selectedWsId;
+  }
+
+  newTask(workspaceId: string): void {
+    this.halden.getState().setSelectedSessionId(null);
+    void this.selectAndLoad(workspaceId);
+    dispatchWindowEvent('halden:gotoSession');
+    dispatchWindowEvent('composer:clearSlashes');
+  }
+
+  openSettings(workspaceId: string): void {
+    this.select(workspaceId);
+    dispatchWindowEvent('halden:openSettings', { tab: 'agents' });
+  }
+}

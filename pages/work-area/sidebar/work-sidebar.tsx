@@ -1,0 +1,104 @@
+import { CalendarClock, Sparkles, SquarePen } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { useWindowEvent } from '../../shell/base/use-window-event.ts';
+import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
+import { NavigationRow } from '../../shell/kit/list-row.tsx';
+import { useHalden, useHaldenStore } from '../../shell/state/halden-context.ts';
+import { useLoginOpen } from '../../shell/state/user-provider.tsx';
+import type { RowActions } from '../rows/row-actions.ts';
+import { SessionSearchDialog } from '../search/session-search-dialog.tsx';
+import { useSidebarController } from './sidebar-controller.ts';
+import { SidebarDialog } from './sidebar-dialog.tsx';
+import { WorkspaceGroups } from './workspace-groups.tsx';
+
+type NavigationItem = 'newTask' | 'skills' | 'automations';
+
+interface WorkSidebarProps {
+  sessionSearchOpen: boolean;
+  onCloseSessionSearch(): void;
+  /** Asked before the user leaves a session. Resolves to false when they keep a voice recording running instead. */
+  confirmLeaveWhileRecording?(): Promise<boolean>;
+}
+
+/** The sidebar's body in work mode: navigation, workspaces with their sessions, and the dialogs that act on them. */
+export function WorkSidebar({ sessionSearchOpen, onCloseSessionSearch, confirmLeaveWhileRecording }: WorkSidebarProps) {
+  const { t } = useTranslation();
+  const setSelectedSessionId = useHalden((halden) => halden.setSelectedSessionId);
+  const controller = useSidebarController(confirmLeaveWhileRecording);
+  const { navigation, rowActions, dialog } = controller;
+  const [item, setItem] = useNavigationItem();
+
+  const newTask = () => {
+    const workspaceId = navigation.workspaceForNewTask();
+    if (!workspaceId) return controller.openCreateProject();
+    setItem('newTask');
+    navigation.newTask(workspaceId);
+  };
+  const openSkills = () => {
+    setSelectedSessionId(null);
+    dispatchWindowEvent('halden:openExtensions', { subTab: 'skills' });
+  };
+  const openAutomations = () => {
+    setItem('automations');
+    setSelectedSessionId(null);
+    dispatchWindowEvent('halden:openAutomations');
+  };
+
+  return (
+    <>
+      <nav className="p-2">
+        <NavigationRow icon={<SquarePen />} label={t('work.newTask')} current={item === 'newTask'} onClick={newTask} />
+        <NavigationRow icon={<Sparkles />} label={t('sidebar.skills')} current={item === 'skills'} onClick={openSkills} />
+        <NavigationRow
+          icon={<CalendarClock />}
+          label={t('sidebar.automations')}
+          current={item === 'automations'}
+          onClick={openAutomations}
+        />
+      </nav>
+      <WorkspaceGroups
+        suppressWorkspaceActive={item !== null}
+        forkingSessionId={controller.forkingSessionId}
+        actions={rowActions}
+        onOpenCreateWorkspace={controller.openCreateProject}
+      />
+      {dialog && (
+        <SidebarDialog
+          request={dialog}
+          navigation={navigation}
+          sessions={controller.sessions}
+          workspaces={controller.workspaces}
+          onFork={controller.fork}
+          onClose={controller.closeDialog}
+        />
+      )}
+      {sessionSearchOpen && <SessionSearch onOpenSession={rowActions.onOpenSession} onClose={onCloseSessionSearch} />}
+    </>
+  );
+}
+
+/** The highlighted entry. A session that is opened, or a move to another workspace, takes the highlight away. */
+function useNavigationItem() {
+  const halden = useHaldenStore();
+  const [item, setItem] = useState<NavigationItem | null>(halden.getState().selectedSessionId ? null : 'newTask');
+  useWindowEvent('halden:openExtensions', () => setItem('skills'));
+  useEffect(
+    () =>
+      halden.subscribe((now, before) => {
+        const opened = now.selectedSessionId && now.selectedSessionId !== before.selectedSessionId;
+        const moved = before.selectedWsId && now.selectedWsId && now.selectedWsId !== before.selectedWsId;
+        if (opened || moved) setItem(null);
+      }),
+    [halden],
+  );
+  return [item, setItem] as const;
+}
+
+function SessionSearch(props: Pick<RowActions, 'onOpenSession'> & { onClose(): void }) {
+  const { client, workspaces } = useHalden(({ client, workspaces }) => ({ client, workspaces }));
+  const { phone } = useLoginOpen().userInfo;
+  return (
+    client && <SessionSearchDialog key={phone} client={client} workspaces={workspaces} historyAccount={phone} {...props} />
+  );
+}

@@ -1,0 +1,129 @@
+import { fieldsOf } from '@velmor/shared/is-record';
+import { i18n } from '../../shell/base/translation.ts';
+import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
+import { rendererLogger } from '../../shell/host/page-logger.ts';
+import { forgetWorkspace, renameWorkspaceEntry } from '../../shell/host/workspace-host-client.ts';
+import type { HaldenStore } from '../../shell/state/halden-context.ts';
+import { createProject } from '../model/project-creation.ts';
+import type { Workspace, WorkspaceConnectionState } from '../model/workspace.ts';
+import { isPresetWorkspace } from '../model/workspace-labels.ts';
+import type { SidebarNavigation } from './sidebar-navigation.ts';
+
+const RENAME_LOG_LINES = {
+  dialog: {
+    hostFailed: '[WorkSidebar] Failed to sync rename to velmorPC state:',
+    failed: '[WorkSidebar] Rename workspace failed:',
+  },
+  inline: {
+    hostFailed: '[WorkSidebar] Failed to sync inline rename to velmorPC state:',
+    failed: '[WorkSidebar] Inline rename workspace failed:',
+  },
+};
+
+/** What the sidebar does to workspaces. Only `create` rejects, for its dialog; any other failure is logged. */
+export class WorkspaceActions {
+  constructor(
+    private readonly halden: HaldenStore,
+    private readonly navigation: SidebarNavigation,
+  ) {}
+
+  /** The workspace, unless it is gone or is a preset's, which can be neither renamed nor removed. */
+  editable(workspaceId: string): Workspace | undefined {
+    const workspace = this.find(workspaceId);
+    return workspace && !isPresetWorkspace(workspace) ? workspace : undefined;
+  }
+
+  async create(name: string, folder: string | null): Promise<void> {
+    const { client, loadWorkspaces, setSelectedSessionId } = this.halden.getState();
+    if (!client) throw new Error(i18n.t('halden.serviceStartFailed'));
+    try {
+      const workspaceId = await createProject(client, name, folder);
+      await loadWorkspaces();
+      setSelectedSessionId(null);
+      await this.navigation.selectAndLoad(workspaceId);
+    } catch (error) {
+      rendererLogger.error('[WorkSidebar] Failed to create workspace:', error);
+      throw error;
+    }
+  }
+
+  /** `onRenamed` is called as soon as the name is stored, before the list follows. */
+  async rename(workspaceId: string, name: string, from: 'dialog' | 'inline', onRenamed?: () => void): Promise<void> {
+    const { client, loadWorkspaces } = this.halden.getState();
+    if (!client || !this.editable(workspaceId)) return;
+    const { hostFailed, failed } = RENAME_LOG_LINES[from];
+    try {
+      await client.updateWorkspaceDisplayName(workspaceId, name);
+      await renameWorkspaceEntry(workspaceId, name).catch((error) => rendererLogger.warn(hostFailed, error));
+      onRenamed?.();
+      await loadWorkspaces();
+    } catch (error) {
+      rendererLogger.error(failed, error);
+    }
+  }
+
+  async isShared(workspaceId: string): Promise<boolean> {
+    const answers = Promise.all([
+      callHost('halden:getMobileProxyInfo', { workspaceId }, SILENT),
+      callHost('halden:getRemoteAccessStatus', { workspaceId }, SILENT),
+    ]);
+    return answers.then(
+      ([proxy, remoteAccess]) => fieldsOf(proxy.data).running === true && fieldsOf(remoteAccess.data).enabled === true,
+      () => false,
+    );
+  }
+
+  /** A failure does not keep the workspace from being removed; the host's refusal shows as a toast. */
+  async stopSharing(workspaceId: string): Promise<void> {
+    for (const action of ['halden:disableRemoteAccess', 'halden:disableMobileProxy'] as const) {
+      await callHost(action, { workspaceId }).catch((error) => rendererLogger.warn(`[WorkSidebar] ${action}:`, error));
+    }
+  }
+
+  /** Takes the workspace off both lists. Its folder and its sessions stay. */
+  async remove(workspaceId: string): Promise<void> {
+    const { client, workspaces, selectedWsId, loadWorkspaces } = this.halden.getState();
+    const workspace = this.editable(workspaceId);
+    if (!client || !workspace) return;
+    try {
+      await client.deleteWorkspace(workspaceId);
+      if (workspace.path) {
+        await forgetWorkspace(workspace.path).catch((error) =>
+          rendererLogger.warn('[WorkSidebar] The host kept its record of a removed workspace:', error),
+        );
+      }
+      const successor = workspaces.find(({ id }) => id !== workspaceId);
+      // Before the reload, which would else pick one by itself for a moment.
+      if (selectedWsId === workspaceId && successor) this.navigation.select(successor.id);
+      await loadWorkspaces();
+    } catch (error) {
+      rendererLogger.error('[WorkSidebar] Failed to forget workspace:', error);
+    }
+  }
+
+  async testConnection(workspaceId: string): Promise<boolean> {
+    const { client, setConnectionStateById } = this.halden.getState();
+    if (!client) return false;
+    const show = (state: WorkspaceConnectionState) =>
+      setConnectionStateById((states) => ({ ...states, [workspaceId]: state }));
+    show({ status: 'connecting' });
+    try {
+      // This goes through to a remote workspace's own server; the health route would only test the local one.
+      await client.listSessions(workspaceId, { limit: 1 });
+      show({ status: 'connected', checkedAt: Date.now() });
+      return true;
+    } catch {
+      show({ status: 'error', message: i18n.t('halden.connection.failed') });
+      return false;
+    }
+  }
+
+  reveal(workspaceId: string): void {
+    const path = this.find(workspaceId)?.path;
+    if (path) void callHost('revealInFinder', { path });
+  }
+
+  private find(workspaceId: string): Workspace | undefined {
+    return this.halden.getState().workspaces.find(({ id }) => id === workspaceId);
+  }
+}
