@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { ActionMenu } from '../../shell/kit/action-menu.tsx';
 import { ConfirmDialog } from '../../shell/kit/confirm-dialog.tsx';
-import { ListRow, RowButton, RowControls, RowGutter, RowTitle } from '../../shell/kit/list-row.tsx';
+import { ListRow, RowButton, RowControls, RowGutter, RowTitle } from '../../shell/kit/rows/list-row.tsx';
 import { runAge, type ScheduledRuns } from '../model/list-sections.ts';
 import type { RowActions } from './row-actions.ts';
 
@@ -44,7 +44,12 @@ export function ScheduledRunRow({ workspaceId, runs, selected, actions }: Schedu
           gap={4}
           actions={[
             { icon: Pencil, label: t('action.rename'), onSelect: afterOpening(actions.onOpenRenameSession) },
-            { icon: Trash2, label: t('common.delete'), danger: true, onSelect: afterOpening(actions.onOpenDeleteSession) },
+            {
+              icon: Trash2,
+              label: t('common.delete'),
+              danger: true,
+              onSelect: afterOpening(actions.onOpenDeleteSession),
+            },
             sessions.length > 1 && {
               icon: Eraser,
               label: t('halden.automations.clearHistory'),

@@ -5,7 +5,7 @@ import { displaySessionTitle, isRootUserSession } from '../../shell/agent-server
 import { useTranslation } from '../../shell/base/translation.ts';
 import { ActionMenu } from '../../shell/kit/action-menu.tsx';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
-import { ListRow, RowButton, RowControls, RowGutter, RowTitle } from '../../shell/kit/list-row.tsx';
+import { ListRow, RowButton, RowControls, RowGutter, RowTitle } from '../../shell/kit/rows/list-row.tsx';
 import { useHalden } from '../../shell/state/halden-context.ts';
 import { useActivity } from '../activity/activity-context.ts';
 import type { SessionSummary } from '../model/session-summary.ts';
@@ -125,6 +125,11 @@ function QuestionDot({ count }: { count: number }) {
   const { t } = useTranslation();
   const text = t('session.questionsPending', { count });
   return (
-    <span role="img" title={text} aria-label={text} className="relative mx-1.5 size-1.75 shrink-0 rounded-full bg-accent" />
+    <span
+      role="img"
+      title={text}
+      aria-label={text}
+      className="relative mx-1.5 size-1.75 shrink-0 rounded-full bg-accent"
+    />
   );
 }

@@ -5,8 +5,8 @@ import { useDarkMode } from '../../shell/base/dark-mode.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
-import { InlineRename } from '../../shell/kit/inline-rename.tsx';
-import { ListRow, RowButton, RowControls, RowGutter, RowTitle } from '../../shell/kit/list-row.tsx';
+import { InlineRename } from '../../shell/kit/rows/inline-rename.tsx';
+import { ListRow, RowButton, RowControls, RowGutter, RowTitle } from '../../shell/kit/rows/list-row.tsx';
 import { Spinner } from '../../shell/kit/spinner.tsx';
 import { useHalden } from '../../shell/state/halden-context.ts';
 import { useActivity } from '../activity/activity-context.ts';
@@ -37,7 +37,10 @@ export function WorkspaceRow({ group, active, expanded, actions, onToggle }: Wor
   const colors = colorsOf(style, useDarkMode());
 
   const label =
-    workspaceDisplayName(workspace, t) || workspace.haldenWorkspaceName?.trim() || workspace.path?.trim() || 'Workspace';
+    workspaceDisplayName(workspace, t) ||
+    workspace.haldenWorkspaceName?.trim() ||
+    workspace.path?.trim() ||
+    'Workspace';
   const isConversation = isDefaultTaskWorkspace(workspace);
   // The conversation workspace always shows its fixed label, so a new name would never be seen.
   const renamable = !isConversation && !isPresetWorkspace(workspace);

@@ -40,7 +40,9 @@ const WorkspaceEntry = memo(function WorkspaceEntry({ group, active, forkingSess
   const refresh = useHalden(({ refreshWorkspaceSessions }) => refreshWorkspaceSessions);
 
   // Only the selected workspace is loaded by the provider; another may have stayed expanded while its list was dropped.
-  const needsList = useHalden(({ selectedWsId }) => expanded && group.status === 'idle' && selectedWsId !== workspaceId);
+  const needsList = useHalden(
+    ({ selectedWsId }) => expanded && group.status === 'idle' && selectedWsId !== workspaceId,
+  );
   useEffect(() => {
     if (needsList) void refresh(workspaceId);
   }, [needsList, refresh, workspaceId]);

@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
-import { ListRow, RowButton } from '../../shell/kit/list-row.tsx';
+import { ListRow, RowButton } from '../../shell/kit/rows/list-row.tsx';
 import { useHalden } from '../../shell/state/halden-context.ts';
 import { listSections } from '../model/list-sections.ts';
 import { PREVIEW_SESSION_COUNT, type WorkspaceSessionGroup } from '../model/session-summary.ts';

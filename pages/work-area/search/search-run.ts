@@ -1,5 +1,10 @@
 import { useEffect, useMemo, useState } from 'react';
-import { groupHits, type SearchClient, type SearchProgress, searchAllWorkspaces } from '../model/search/session-search.ts';
+import {
+  groupHits,
+  type SearchClient,
+  type SearchProgress,
+  searchAllWorkspaces,
+} from '../model/search/session-search.ts';
 import type { Workspace } from '../model/workspace.ts';
 
 const TYPING_PAUSE_MS = 250;

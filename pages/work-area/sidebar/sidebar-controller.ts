@@ -68,11 +68,13 @@ export function useSidebarController(confirmLeave: (() => Promise<boolean>) | un
 
       onOpenRenameWorkspace(workspaceId) {
         const workspace = workspaces.editable(workspaceId);
-        if (workspace) setDialog({ kind: 'renameWorkspace', workspaceId, name: workspace.displayName || workspace.name });
+        if (workspace)
+          setDialog({ kind: 'renameWorkspace', workspaceId, name: workspace.displayName || workspace.name });
       },
       onCommitRenameWorkspace: (id, name) => workspaces.rename(id, name, 'inline'),
       onRevealWorkspace: (id) => workspaces.reveal(id),
-      onForgetWorkspace: async (id) => ((await workspaces.isShared(id)) ? askToRemoveShared(id) : workspaces.remove(id)),
+      onForgetWorkspace: async (id) =>
+        (await workspaces.isShared(id)) ? askToRemoveShared(id) : workspaces.remove(id),
       onRecoverWorkspace: (id) => workspaces.testConnection(id),
       onTestWorkspaceConnection: (id) => workspaces.testConnection(id),
       onOpenPresetUpgrade: () => setDialog({ kind: 'presetUpgrade' }),

@@ -29,7 +29,9 @@ export function SidebarDialog({ request, navigation, sessions, workspaces, onFor
   const { t } = useTranslation();
   switch (request.kind) {
     case 'createProject':
-      return <CreateProjectDialog open onClose={onClose} onCreate={(name, folder) => workspaces.create(name, folder)} />;
+      return (
+        <CreateProjectDialog open onClose={onClose} onCreate={(name, folder) => workspaces.create(name, folder)} />
+      );
     case 'presetUpgrade':
       return <PresetUpgrade navigation={navigation} onClose={onClose} />;
     case 'renameWorkspace':

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
-import { NavigationRow } from '../../shell/kit/list-row.tsx';
+import { NavigationRow } from '../../shell/kit/rows/list-row.tsx';
 import { useHalden, useHaldenStore } from '../../shell/state/halden-context.ts';
 import { useLoginOpen } from '../../shell/state/user-provider.tsx';
 import type { RowActions } from '../rows/row-actions.ts';
@@ -49,7 +49,12 @@ export function WorkSidebar({ sessionSearchOpen, onCloseSessionSearch, confirmLe
     <>
       <nav className="p-2">
         <NavigationRow icon={<SquarePen />} label={t('work.newTask')} current={item === 'newTask'} onClick={newTask} />
-        <NavigationRow icon={<Sparkles />} label={t('sidebar.skills')} current={item === 'skills'} onClick={openSkills} />
+        <NavigationRow
+          icon={<Sparkles />}
+          label={t('sidebar.skills')}
+          current={item === 'skills'}
+          onClick={openSkills}
+        />
         <NavigationRow
           icon={<CalendarClock />}
           label={t('sidebar.automations')}
@@ -99,6 +104,8 @@ function SessionSearch(props: Pick<RowActions, 'onOpenSession'> & { onClose(): v
   const { client, workspaces } = useHalden(({ client, workspaces }) => ({ client, workspaces }));
   const { phone } = useLoginOpen().userInfo;
   return (
-    client && <SessionSearchDialog key={phone} client={client} workspaces={workspaces} historyAccount={phone} {...props} />
+    client && (
+      <SessionSearchDialog key={phone} client={client} workspaces={workspaces} historyAccount={phone} {...props} />
+    )
   );
 }

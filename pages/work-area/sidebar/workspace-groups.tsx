@@ -18,7 +18,10 @@ interface WorkspaceGroupsProps {
 /** The workspaces in three groups: presets to explore, the conversation workspace, and the user's projects. */
 export function WorkspaceGroups({ onOpenCreateWorkspace, ...list }: WorkspaceGroupsProps) {
   const { t } = useTranslation();
-  const { groups, ready } = useHalden((halden) => ({ groups: halden.workspaceGroups, ready: halden.status === 'ready' }));
+  const { groups, ready } = useHalden((halden) => ({
+    groups: halden.workspaceGroups,
+    ready: halden.status === 'ready',
+  }));
   const explore = groups.filter(({ workspace }) => isPresetWorkspace(workspace));
   const conversation = groups.find(({ workspace }) => isDefaultTaskWorkspace(workspace));
   const projects = groups.filter((group) => group !== conversation && !explore.includes(group));

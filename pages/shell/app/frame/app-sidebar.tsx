@@ -1,41 +1,60 @@
-import { Segmented } from 'antd';
+import { Search } from 'lucide-react';
+import { useState } from 'react';
+import { ConversationHistory } from '../../../classic-chat/history/conversation-history.tsx';
+import { WorkSidebar } from '../../../work-area/sidebar/work-sidebar.tsx';
 import { cn } from '../../base/class-names.ts';
 import { useTranslation } from '../../base/translation.ts';
-import { type AppMode, useLayout } from '../../state/layout-state.tsx';
+import { IconButton } from '../../kit/icon-button.tsx';
+import { useHalden } from '../../state/halden-context.ts';
+import { useLayout } from '../../state/layout-state.tsx';
 import { AccountEntry } from './account-entry.tsx';
+import { ModeSwitch } from './mode-switch.tsx';
+import { SidebarResizeHandle } from './sidebar-resize-handle.tsx';
 
 /** The frame's left column. In a narrow window it lies over the content instead of taking room from it. */
 export function AppSidebar() {
   const { t } = useTranslation();
-  const { appMode, setAppMode, smallScreen, sideOpen, sidebarWidth } = useLayout();
+  const { appMode, smallScreen, sideOpen, sidebarWidth } = useLayout();
+  const { hasClient, hasWorkspaces } = useHalden(({ client, workspaces }) => ({
+    hasClient: client !== null,
+    hasWorkspaces: workspaces.length > 0,
+  }));
+  const [sessionSearchOpen, setSessionSearchOpen] = useState(false);
+  if (sessionSearchOpen && (appMode !== 'work' || !hasClient)) setSessionSearchOpen(false);
+
   return (
     <aside
       hidden={!sideOpen}
       className={cn(
         'flex shrink-0 flex-col border-line border-r bg-frame',
-        smallScreen && 'absolute inset-y-0 left-0 z-20 max-w-full shadow-floating',
+        smallScreen ? 'absolute inset-y-0 left-0 z-20 max-w-full shadow-floating' : 'relative',
       )}
       style={{ width: sidebarWidth }}
     >
-      <div className="drag h-14 shrink-0" />
-      <div className="mx-3 border-line border-b pb-3">
-        <Segmented<AppMode>
-          block
-          aria-label={t('frame.appMode')}
-          value={appMode}
-          onChange={setAppMode}
-          options={[
-            { value: 'work', label: t('nav.workMode') },
-            { value: 'chat', label: t('nav.chat') },
-          ]}
-        />
+      {/* The collapse button at its left belongs to the frame, since it also opens the sidebar again. */}
+      <div className="drag flex h-14 shrink-0 items-center justify-end px-2">
+        {appMode === 'work' && (
+          <IconButton
+            title={t('halden.sessionSearch.title')}
+            disabled={!hasClient || !hasWorkspaces}
+            onClick={() => setSessionSearchOpen(true)}
+          >
+            <Search />
+          </IconButton>
+        )}
       </div>
-      <p className="min-h-0 flex-1 overflow-y-auto px-4.5 py-3.5 text-cap text-ink-3">
-        {t(appMode === 'work' ? 'frame.workListHint' : 'frame.chatListHint')}
-      </p>
+      <div className="mx-3 border-line border-b pb-3">
+        <ModeSwitch />
+      </div>
+      {appMode === 'work' ? (
+        <WorkSidebar sessionSearchOpen={sessionSearchOpen} onCloseSessionSearch={() => setSessionSearchOpen(false)} />
+      ) : (
+        <ConversationHistory />
+      )}
       <div className="h-16 shrink-0 border-line border-t p-2">
         <AccountEntry />
       </div>
+      {!smallScreen && <SidebarResizeHandle />}
     </aside>
   );
 }

@@ -4,7 +4,6 @@ import type { frame as zh } from '../zh/frame.ts';
 export const frame: Translated<typeof zh> = {
   appMode: 'Mode',
   notBuiltYet: 'This page will come in a later version.',
-  workListHint: 'Your tasks will appear here',
   chatListHint: 'Your chats will appear here',
   mcpMarket: 'MCP Market',
   filePreview: 'File preview',

@@ -1,7 +1,6 @@
 export const frame = {
   appMode: '模式',
   notBuiltYet: '此页面将在后续版本中提供',
-  workListHint: '任务和项目将显示在这里',
   chatListHint: '对话记录将显示在这里',
   mcpMarket: 'MCP 市场',
   filePreview: '文件预览',

@@ -1,5 +1,5 @@
 import type { ComponentProps, ReactNode } from 'react';
-import { cn } from '../base/class-names.ts';
+import { cn } from '../../base/class-names.ts';
 
 /** A row of the sidebar. Its parts lie side by side, so that no button contains another. */
 export function ListRow({ selected = false, className, ...props }: ComponentProps<'div'> & { selected?: boolean }) {

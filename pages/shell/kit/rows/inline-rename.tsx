@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { isComposing } from '../base/composition.ts';
+import { isComposing } from '../../base/composition.ts';
 
 interface InlineRenameProps {
   label: string;

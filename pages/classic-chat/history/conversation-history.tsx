@@ -1,0 +1,98 @@
+import { RefreshCw, SquarePen } from 'lucide-react';
+import { type UIEvent, useRef, useState } from 'react';
+import { useNavigate } from 'react-router';
+import { cn } from '../../shell/base/class-names.ts';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { rendererLogger } from '../../shell/host/page-logger.ts';
+import { NavigationRow } from '../../shell/kit/rows/list-row.tsx';
+import { type ConversationSummary, groupChatHistory } from '../model/history-groups.ts';
+import { ConversationItem } from './conversation-item.tsx';
+import { PULL_RELEASE_DISTANCE, usePullToRefresh } from './pull-to-refresh.ts';
+
+const LOAD_MORE_WITHIN_PX = 100;
+const PAGE_SIZE = 30;
+
+/** The cloud chat's conversations, in pages. */
+export interface ConversationSource {
+  conversationList: ConversationSummary[];
+  pagination: { page: number; pageSize: number; hasMore: boolean };
+  /** Replaces the list with one page. */
+  updateConversation(wanted: { page: number; pageSize: number }): Promise<unknown>;
+  loadMoreConversation(wanted: { page: number }): Promise<unknown>;
+}
+
+/** The sidebar's body in chat mode. Without a source it says what will be listed here. */
+export function ConversationHistory({ source }: { source?: ConversationSource }) {
+  const { t } = useTranslation();
+  const navigate = useNavigate();
+  return (
+    <>
+      <nav className="px-2 pt-2">
+        <NavigationRow icon={<SquarePen />} label={t('chat.newChat')} onClick={() => void navigate('/')} />
+      </nav>
+      {source ? (
+        <ConversationList {...source} />
+      ) : (
+        <p className="flex-1 px-4.5 py-3 text-cap text-ink-3">{t('frame.chatListHint')}</p>
+      )}
+    </>
+  );
+}
+
+function ConversationList(source: ConversationSource) {
+  const { conversationList, pagination, updateConversation, loadMoreConversation } = source;
+  const { t } = useTranslation();
+  const list = useRef<HTMLDivElement>(null);
+  const [loading, setLoading] = useState<'refreshing' | 'loadingMore' | null>(null);
+
+  const load = (kind: 'refreshing' | 'loadingMore', request: () => Promise<unknown>) => {
+    if (loading) return;
+    setLoading(kind);
+    void request()
+      .catch(logFailure)
+      .finally(() => setLoading(null));
+  };
+  const refreshConversations = () =>
+    load('refreshing', () => updateConversation({ page: 1, pageSize: pagination.pageSize }));
+  const loadMoreConversations = ({ currentTarget: { scrollHeight, scrollTop, clientHeight } }: UIEvent) => {
+    if (!pagination.hasMore || scrollHeight - scrollTop - clientHeight > LOAD_MORE_WITHIN_PX) return;
+    load('loadingMore', () => loadMoreConversation({ page: pagination.page + 1 }));
+  };
+  const reloadFirstPage = () => void updateConversation({ page: 1, pageSize: PAGE_SIZE }).catch(logFailure);
+  const pullDistance = usePullToRefresh(list, loading === null, refreshConversations);
+
+  const groups = groupChatHistory(conversationList).filter(({ items }) => items.length > 0);
+  return (
+    <div ref={list} className="min-h-0 flex-1 overflow-y-auto px-2 pb-2" onScroll={loadMoreConversations}>
+      {(pullDistance > 0 || loading === 'refreshing') && (
+        <PullIndicator distance={pullDistance} refreshing={loading === 'refreshing'} />
+      )}
+      {groups.map(({ key, items }) => (
+        <section key={key}>
+          <h3 className="px-2.5 pt-3 pb-1.5 text-cap text-ink-3">{t(`time.${key}`)}</h3>
+          {items.map((item) => (
+            <ConversationItem key={item.conversationId} item={item} onDelete={reloadFirstPage} />
+          ))}
+        </section>
+      ))}
+      {!pagination.hasMore && <p className="py-3 text-center text-cap text-ink-3">{t('common.noData')}</p>}
+    </div>
+  );
+}
+
+function PullIndicator({ distance, refreshing }: { distance: number; refreshing: boolean }) {
+  const { t } = useTranslation();
+  const hint = distance >= PULL_RELEASE_DISTANCE ? 'chat.releaseToRefresh' : 'chat.pullToRefresh';
+  return (
+    <p role="status" className="flex h-8 items-center justify-center gap-1.5 text-cap text-ink-3">
+      <RefreshCw
+        size={12}
+        className={cn(refreshing && 'animate-spin')}
+        style={{ rotate: `${Math.min(180, 3 * distance)}deg` }}
+      />
+      {t(refreshing ? 'chat.refreshing' : hint)}
+    </p>
+  );
+}
+
+const logFailure = (error: unknown) => rendererLogger.warn('[ConversationHistory] load failed:', error);

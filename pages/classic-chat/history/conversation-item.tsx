@@ -1,0 +1,107 @@
+import { Ellipsis, Pencil, Trash2 } from 'lucide-react';
+import { type MouseEvent, useState } from 'react';
+import { Link, useMatch, useNavigate } from 'react-router';
+import { cn } from '../../shell/base/class-names.ts';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { callHost } from '../../shell/host/page-bridge.ts';
+import { rendererLogger } from '../../shell/host/page-logger.ts';
+import { useConfirm } from '../../shell/kit/confirm.tsx';
+import { DropdownMenu } from '../../shell/kit/dropdown-menu.tsx';
+import { IconButton } from '../../shell/kit/icon-button.tsx';
+import { InlineRename } from '../../shell/kit/rows/inline-rename.tsx';
+import { ListRow, ROW_TARGET, RowControls, RowTitle } from '../../shell/kit/rows/list-row.tsx';
+import type { ConversationSummary } from '../model/history-groups.ts';
+
+const DELETE = 1;
+const RENAME = 3;
+
+interface ConversationItemProps {
+  item: ConversationSummary;
+  clickCallback?(): void;
+  onDelete(): void;
+  /** Asked before another conversation opens. Resolves to false when the user keeps a voice recording running instead. */
+  confirmLeaveWhileRecording?(): Promise<boolean>;
+}
+
+/** One conversation of the cloud chat in the sidebar. */
+export function ConversationItem({ item, clickCallback, onDelete, confirmLeaveWhileRecording }: ConversationItemProps) {
+  const { conversationId } = item;
+  const { t } = useTranslation();
+  const navigate = useNavigate();
+  const confirm = useConfirm();
+  const isOpen = Number(useMatch('/chat/:id')?.params.id ?? 0) === conversationId;
+  const [renaming, setRenaming] = useState(false);
+  const [menuOpen, setMenuOpen] = useState(false);
+  // The list learns of a new title only when it is loaded again.
+  const [renamed, setRenamed] = useState<{ item: ConversationSummary; title: string }>();
+  const title = renamed?.item === item ? renamed.title : item.question;
+  const path = `/chat/${conversationId}`;
+
+  const open = async (event: MouseEvent) => {
+    event.preventDefault();
+    if (!isOpen) {
+      if (confirmLeaveWhileRecording && !(await confirmLeaveWhileRecording())) return;
+      await navigate(path);
+    }
+    clickCallback?.();
+  };
+  const rename = async (question: string) => {
+    if ((await callHost('renameConversation', { conversationId, question })).code !== 0) return;
+    setRenamed({ item, title: question });
+    setRenaming(false);
+  };
+  const remove = async () => {
+    const { code, msg } = await callHost('deleteConversation', { conversationId });
+    if (code !== 0) {
+      rendererLogger.error('[ConversationItem] delete failed:', msg);
+      return false;
+    }
+    onDelete();
+    if (isOpen) await navigate('/');
+    return true;
+  };
+
+  if (renaming) {
+    return (
+      <ListRow className="h-8 pl-1">
+        <InlineRename
+          label={t('action.rename')}
+          initialText={title}
+          onCommit={rename}
+          onCancel={() => setRenaming(false)}
+        />
+      </ListRow>
+    );
+  }
+  return (
+    <ListRow selected={isOpen} className="h-8">
+      <Link
+        to={path}
+        aria-current={isOpen && 'page'}
+        className={cn(ROW_TARGET, 'cursor-default pl-2.5 text-current')}
+        onClick={(event) => void open(event)}
+      >
+        <RowTitle title={title}>{title}</RowTitle>
+      </Link>
+      <RowControls alwaysShown={isOpen}>
+        <DropdownMenu
+          overlayClassName="min-w-27.5"
+          open={menuOpen}
+          onOpenChange={setMenuOpen}
+          items={[
+            { key: RENAME, label: t('action.rename'), icon: <Pencil size={14} className="text-ink-2" /> },
+            { key: DELETE, label: t('common.delete'), icon: <Trash2 size={14} />, className: 'text-bad' },
+          ]}
+          onItemClick={({ key }) => {
+            if (key === RENAME) setRenaming(true);
+            else confirm({ danger: true, title: t('chat.deleteConversation'), onConfirm: remove });
+          }}
+        >
+          <IconButton size={24} title={t('common.actions')} aria-haspopup="menu" aria-expanded={menuOpen}>
+            <Ellipsis size={14} />
+          </IconButton>
+        </DropdownMenu>
+      </RowControls>
+    </ListRow>
+  );
+}
