@@ -79,7 +79,6 @@ function SearchPanel(props: SessionSearchDialogProps & { closeRef: RefObject<() 
   };
 
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: it only hears the keys of the field and the buttons in it.
     <search onKeyDown={onKeyDown}>
       <div className="flex h-14 items-center gap-1 pr-3 pl-5">
         <Search className="shrink-0 text-ink-3" />

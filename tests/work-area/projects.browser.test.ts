@@ -1,0 +1,114 @@
+import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { PATIENTLY, WorkSidebar } from '../testing/work-sidebar.ts';
+import { userAtWork } from '../testing/work-window.ts';
+
+/** Nobody may write here, not even the user root, whom no file mode would stop. */
+const READ_ONLY_FOLDER = '/sys/kernel';
+
+it('creates, renames and removes projects, and never touches their files', { timeout: 90_000 }, async () => {
+  const { home, program, page, work } = await userAtWork();
+  const sidebar = new WorkSidebar(program);
+  const made = join(home.folder, 'velmor-workspaces', '年度 报告');
+  const existing = home.makeFolder('Documents', 'Contracts');
+  writeFileSync(join(existing, 'signed.txt'), 'keep me');
+
+  await sidebar.createProject(' 年度 报告 ');
+  await sidebar.expectProjects([{ name: '年度 报告', path: made }]);
+  expect(readdirSync(join(made, '.zarn'))).toContain('zarn.jsonc');
+  await sidebar.dialog.waitFor({ state: 'detached' });
+
+  await sidebar.createProject(null, existing);
+  await sidebar.expectProjects([
+    { name: '年度 报告', path: made },
+    { name: 'Contracts', path: existing },
+  ]);
+  await sidebar.dialog.waitFor({ state: 'detached' });
+  const [defaultId = '', madeId = '', existingId = ''] = (await sidebar.serverWorkspaces()).map(({ id }) => id);
+  expect(await sidebar.workspaceRow(existingId).getAttribute('aria-current')).toBe('true');
+
+  // A display name is no path: it may hold anything, and the folder keeps its own.
+  await sidebar.chooseForWorkspace(existingId, '编辑');
+  await page.keyboard.type('../合同/2025');
+  await page.keyboard.press('Enter');
+  await sidebar.dialog.waitFor({ state: 'detached' });
+  for (const [text, key] of [
+    ['Given up', 'Escape'],
+    ['  ', 'Enter'],
+    ['Report', 'Enter'],
+  ] as const) {
+    await sidebar.workspace(madeId).getByText('年度 报告').dblclick();
+    await page.keyboard.type(text);
+    await page.keyboard.press(key);
+    await sidebar.workspace(madeId).getByRole('textbox').waitFor({ state: 'detached' });
+  }
+  const report = { name: 'Report', path: made };
+  await sidebar.expectProjects([report, { name: '../合同/2025', path: existing }]);
+
+  const sessionId = await sidebar.addSession(existingId, 'Review');
+  await sidebar.workspaceRow(existingId).click();
+  await sidebar.session(sessionId).click();
+  const filesBefore = readdirSync(existing, { recursive: true });
+  await sidebar.chooseForWorkspace(existingId, '移除项目');
+  await sidebar.expectProjects([report]);
+  expect(readdirSync(existing, { recursive: true })).toEqual(filesBefore);
+  expect(readFileSync(join(existing, 'signed.txt'), 'utf8')).toBe('keep me');
+  await expect.poll(async () => (await sidebar.hostWorkspaces()).selectedId, PATIENTLY).toBe(defaultId);
+
+  await work.reload();
+  await sidebar.createProject('Again', existing);
+  await sidebar.expectProjects([report, { name: 'Again', path: existing }]);
+  await sidebar.expectSessions(existingId, ['Review']);
+});
+
+it('says in the dialog why a project is refused, and leaves nothing behind', { timeout: 90_000 }, async () => {
+  const { home, program, page } = await userAtWork();
+  const sidebar = new WorkSidebar(program);
+  const { dialog } = sidebar;
+  const projects = join(home.folder, 'velmor-workspaces');
+  const name = dialog.getByRole('textbox');
+  const expectRefusal = async (text: string) => {
+    await name.press('Enter');
+    await expect.poll(() => dialog.getByRole('alert').allInnerTexts(), PATIENTLY).toEqual([text]);
+  };
+
+  await sidebar.createProject('   ');
+  expect(await dialog.getByRole('button', { name: '创建项目' }).isDisabled()).toBe(true);
+  for (const bad of ['a/b', '..', '../outside']) {
+    await name.fill(bad);
+    await expectRefusal('项目名称包含不可用于文件夹的字符');
+  }
+  await name.fill('defaultTask');
+  await expectRefusal('同名项目目录已存在，请更换名称或添加已有文件夹');
+
+  await name.fill('Refused');
+  const gone = home.makeFolder('gone');
+  await sidebar.pickFolder(gone);
+  rmSync(gone, { recursive: true });
+  await expectRefusal('文件夹不存在，请重新选择');
+  await dialog.getByRole('button', { name: '移除' }).click();
+  await sidebar.pickFolder(READ_ONLY_FOLDER);
+  await expectRefusal('无法写入该文件夹，请检查权限或选择其他文件夹');
+  await page.keyboard.press('Escape');
+
+  await sidebar.expectProjects([]);
+  expect(readdirSync(projects)).toEqual(['defaultTask']);
+  expect([gone, join(home.folder, 'outside')].filter(existsSync)).toEqual([]);
+
+  // The field takes 80 characters, and 80 Chinese ones still fit into a folder's name.
+  await sidebar.createProject('长'.repeat(100));
+  const long = { name: '长'.repeat(80), path: join(projects, '长'.repeat(80)) };
+  await sidebar.expectProjects([long]);
+  await dialog.waitFor({ state: 'detached' });
+  expect(await sidebar.root.evaluate((root) => root.scrollWidth - root.clientWidth)).toBeLessThan(5);
+
+  const [linked, elsewhere] = [home.makeFolder('cloned'), home.makeFolder('elsewhere')];
+  writeFileSync(join(elsewhere, 'zarn.jsonc'), 'not ours');
+  symlinkSync(elsewhere, join(linked, '.zarn'));
+  await sidebar.createProject(null, linked);
+  await sidebar.expectProjects([long, { name: 'cloned', path: linked }]);
+  expect(readdirSync(elsewhere)).toEqual(['zarn.jsonc']);
+  expect(readFileSync(join(elsewhere, 'zarn.jsonc'), 'utf8')).toBe('not ours');
+  await expect.poll(() => home.log(), PATIENTLY).toContain('the agent folder is a symbolic link');
+});

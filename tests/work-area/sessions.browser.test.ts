@@ -1,0 +1,145 @@
+import { expect, it } from 'vitest';
+import { until } from '../../shared/testing/until.ts';
+import { PageSession } from '../testing/page-agent.ts';
+import { kill } from '../testing/test-home.ts';
+import { PATIENTLY, WorkSidebar } from '../testing/work-sidebar.ts';
+import { userAtWork } from '../testing/work-window.ts';
+
+/** A project whose sessions are listed in the order of `titles`. */
+async function userWithProject(...titles: string[]) {
+  const user = await userAtWork();
+  const sidebar = new WorkSidebar(user.program);
+  const project = await user.agent.addWorkspace(user.home.makeFolder('Project'), 'allow');
+  const ids: string[] = [];
+  for (const title of titles.toReversed()) ids.unshift(await sidebar.addSession(project.id, title));
+  await user.work.reload();
+  await sidebar.workspaceRow(project.id).click();
+  const pins = async () => {
+    const record = (await sidebar.hostWorkspaces()).workspaces.find(({ id }) => id === project.id);
+    return (record?.pinnedSessions ?? []).map(({ title }) => title);
+  };
+  return { ...user, sidebar, project, ids, pins };
+}
+
+it('renames, pins, forks and deletes sessions in step with the server', { timeout: 90_000 }, async () => {
+  const { page, work, sidebar, project, ids, pins } = await userWithProject('Alpha', 'Beta', 'Gamma');
+  const [alpha = '', beta = '', gamma = ''] = ids;
+  await sidebar.expectSessions(project.id, ['Alpha', 'Beta', 'Gamma']);
+
+  await sidebar.session(gamma).click();
+  await sidebar.session(gamma).getByRole('button', { name: '置顶' }).click();
+  await sidebar.expectSessions(project.id, ['Gamma', 'Alpha', 'Beta']);
+  expect(await pins()).toEqual(['Gamma']);
+
+  // By keys alone: from the row to its menu, and there to the third item.
+  await sidebar.session(gamma).getByRole('button').first().focus();
+  for (const key of ['Tab', 'Enter', 'ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
+  await page.keyboard.type('季度 <b>报告</b>');
+  await page.keyboard.press('Enter');
+  await sidebar.expectSessions(project.id, ['季度 <b>报告</b>', 'Alpha', 'Beta']);
+  expect(await pins()).toEqual(['季度 <b>报告</b>']);
+
+  await sidebar.chooseForSession(beta, '从此会话分叉');
+  await sidebar.dialog.getByRole('button', { name: '创建分支' }).click();
+  await sidebar.expectSessions(project.id, ['季度 <b>报告</b>', 'Alpha', 'Beta', 'Beta']);
+  const fork = (await sidebar.serverSessions(project.id)).find(({ parentID }) => parentID === beta)?.id ?? '';
+  await sidebar.session(fork).locator('[aria-current="true"]').waitFor();
+
+  await sidebar.chooseForSession(beta, '删除会话');
+  await sidebar.dialog.getByRole('button', { name: '确认' }).click();
+  await expect.poll(() => sidebar.sessionIds(project.id), PATIENTLY).toEqual([gamma, fork, alpha]);
+  await sidebar.expectSessions(project.id, ['季度 <b>报告</b>', 'Beta', 'Alpha']);
+
+  await work.reload();
+  await sidebar.workspaceRow(project.id).click();
+  await sidebar.chooseForSession(gamma, '删除会话');
+  await sidebar.dialog.getByRole('button', { name: '确认' }).click();
+  await sidebar.expectSessions(project.id, ['Beta', 'Alpha']);
+  await expect.poll(pins, PATIENTLY).toEqual([]);
+});
+
+it('deletes the session that it asked about, although a fork ends meanwhile', { timeout: 60_000 }, async () => {
+  const { page, sidebar, project, ids } = await userWithProject('Keep', 'Doomed');
+  const [keep = '', doomed = ''] = ids;
+  let finishFork = () => {};
+  const forkHeld = new Promise<void>((resolve) => (finishFork = resolve));
+  await page.route('**/fork', (route) => forkHeld.then(() => route.fallback()));
+
+  await sidebar.chooseForSession(keep, '从此会话分叉');
+  await sidebar.dialog.getByRole('button', { name: '创建分支' }).click();
+  await sidebar.chooseForSession(doomed, '删除会话');
+  finishFork();
+  await sidebar.session(doomed).locator('[aria-current="false"]').waitFor();
+  await page.keyboard.press('Escape');
+  await sidebar.dialog.getByRole('button', { name: '确认' }).click();
+
+  await sidebar.expectSessions(project.id, ['Keep', 'Keep']);
+  expect(await sidebar.root.locator('[data-session-id] [aria-current="true"]').count()).toBe(1);
+});
+
+it('finds sessions of all workspaces by title, and remembers the query', { timeout: 60_000 }, async () => {
+  const { page, agent, sidebar, project, ids } = await userWithProject('Weekly REPORT', '定时: report', 'Other');
+  const conversation = await agent.defaultWorkspace();
+  const wanted = await sidebar.addSession(conversation.id, 'Annual report');
+  const search = sidebar.root.getByRole('button', { name: '搜索会话' });
+  const found = () => sidebar.dialog.locator('h3, button [title]:not(time)').allInnerTexts();
+
+  await search.click();
+  await page.keyboard.type('report');
+  await expect.poll(found, PATIENTLY).toEqual(['任务', 'Annual report', 'Project', 'Weekly REPORT']);
+  await page.keyboard.press('Enter');
+  await sidebar.session(wanted).locator('[aria-current="true"]').waitFor();
+  await sidebar.dialog.waitFor({ state: 'detached' });
+
+  await search.click();
+  for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key);
+  await expect.poll(found, PATIENTLY).toHaveLength(4);
+  for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
+  await sidebar
+    .session(ids[0] ?? '')
+    .locator('[aria-current="true"]')
+    .waitFor();
+  await sidebar.dialog.waitFor({ state: 'detached' });
+  await expect.poll(async () => (await sidebar.hostWorkspaces()).selectedId, PATIENTLY).toBe(project.id);
+
+  await search.click();
+  await page.keyboard.type('%');
+  await sidebar.dialog.getByText('未找到匹配的会话标题').waitFor();
+  await page.keyboard.press('Escape');
+  await search.click();
+  expect(await sidebar.dialog.locator('button[data-search-entry]').allInnerTexts()).toEqual(['%', 'report']);
+});
+
+it('agrees with the server again after it was killed during a refresh', { timeout: 90_000 }, async () => {
+  const { home, cloud, program, agent, sidebar, project, ids, pins } = await userWithProject('Running', 'Pinned');
+  const [running = '', pinned = ''] = ids;
+  await sidebar.session(pinned).click();
+  await sidebar.session(pinned).getByRole('button', { name: '置顶' }).click();
+  await sidebar.expectSessions(project.id, ['Pinned', 'Running']);
+
+  await cloud.control('POST', 'replies', [{ hang: true }]);
+  await new PageSession(program, project.id, running).prompt('Work for ever');
+  const light = sidebar.session(running).getByRole('img', { name: '运行中' });
+  await light.waitFor();
+  const conversation = await agent.defaultWorkspace();
+  await sidebar.addSession(conversation.id, 'Chat');
+  await sidebar.workspaceRow(conversation.id).click();
+  await sidebar.expectSessions(conversation.id, ['Chat']);
+
+  // A stopped server answers nothing, so the refresh is certain to be under way when the server dies.
+  const [server = 0] = await until('the server', () => (home.servers().length === 1 ? home.servers() : undefined));
+  process.kill(server, 'SIGSTOP');
+  await sidebar.workspaceRow(project.id).click();
+  await sidebar.workspace(project.id).locator('.animate-spin').waitFor();
+  kill(server);
+
+  await until('a new server', () => home.servers().some((pid) => pid !== server));
+  await light.waitFor({ state: 'detached' });
+  await sidebar.expectProjects([{ name: 'Project', path: project.path }]);
+  await sidebar.expectSessions(project.id, ['Pinned', 'Running']);
+  await sidebar.expectSessions(conversation.id, ['Chat']);
+  expect(await pins()).toEqual(['Pinned']);
+
+  await sidebar.chooseForSession(pinned, '取消置顶');
+  await sidebar.expectSessions(project.id, ['Running', 'Pinned']);
+});
