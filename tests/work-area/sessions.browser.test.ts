@@ -117,7 +117,7 @@ it('agrees with the server again after it was killed during a refresh', { timeou
   await sidebar.session(pinned).getByRole('button', { name: '置顶' }).click();
   await sidebar.expectSessions(project.id, ['Pinned', 'Running']);
 
-  await cloud.control('POST', 'replies', [{ hang: true }]);
+  await cloud.control('POST', 'replies', [{ text: 'Done', delayMs: 600_000 }]);
   await new PageSession(program, project.id, running).prompt('Work for ever');
   const light = sidebar.session(running).getByRole('img', { name: '运行中' });
   await light.waitFor();
