@@ -6,6 +6,7 @@
 import { fieldsOf } from '@velmor/shared/is-record';
 import type { MermaidConfig } from 'mermaid';
 import libraryUrl from 'mermaid/dist/mermaid.min.js?url';
+import { colorOf } from '../../shell/base/theme-tokens.ts';
 import { i18n } from '../../shell/base/translation.ts';
 import sandboxScript from './diagram-sandbox.js?raw';
 
@@ -88,10 +89,19 @@ function rendererSettings(isDark: boolean): MermaidConfig {
   return {
     startOnLoad: false,
     theme: isDark ? 'dark' : 'default',
+    themeVariables: isDark ? darkSeriesColors() : {},
     securityLevel: 'strict',
     fontFamily: 'monospace',
     suppressErrorRendering: true,
     htmlLabels: true,
     flowchart: { useMaxWidth: true },
   };
+}
+
+/** The first slices and branches of the library's dark theme are black. */
+function darkSeriesColors(): Record<string, string> {
+  const names = ['accent-line', 'ok-line', 'warn-line', 'bad-line', 'think-line'] as const;
+  return Object.fromEntries(
+    names.flatMap((name, index) => [`pie${index + 1}`, `cScale${index}`].map((key) => [key, colorOf(name, true)])),
+  );
 }

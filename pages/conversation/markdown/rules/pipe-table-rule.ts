@@ -1,6 +1,9 @@
 import type { MarkdownIt, StateBlock, Token } from 'markdown-it';
 import { leavesContainer, lineText } from './block-line.ts';
 
+/** One very wide row above many short ones would turn a few kilobytes into millions of cells. */
+const MAX_PADDING_CELLS = 10_000;
+
 const DELIMITER_CELL = /^:?-+:?$/;
 const UNESCAPED_PIPE = /(?<!\\)\|/;
 /** Without one of these, a row holds nothing that could enclose a pipe. */
@@ -28,6 +31,8 @@ function markdownPipeTableRule(state: StateBlock, startLine: number, endLine: nu
   while (isRow(next) && !leavesContainer(state, next)) lines.push(lineText(state, next++));
   const rows = lines.map((line) => splitTableRow(state.md, line, delimiters.length));
   const columnCount = rows.reduce((widest, row) => Math.max(widest, row.length), delimiters.length);
+  const writtenCells = rows.reduce((sum, row) => sum + row.length, 0);
+  if (columnCount * rows.length - writtenCells > MAX_PADDING_CELLS) return false;
 
   state.push('table_open', 'table', 1).map = [startLine, next];
   for (const [index, cells] of rows.entries()) {
@@ -55,8 +60,9 @@ function alignmentOf(delimiter = ''): string {
 /** The source of each cell. A pipe inside code, a formula, a link, a picture or emphasis does not end a cell. */
 function splitTableRow(parser: MarkdownIt, row: string, columnCount: number): string[] {
   const pieces = piecesOf(row);
-  // A row that fits the table is taken as it is: "| $5 | $10 |" holds two prices, not a formula.
-  if (pieces.length === columnCount || !INLINE_MARKUP.test(row)) return pieces;
+  // A row that fits the table without cutting a code span is taken as it is: "| $5 | $10 |" holds two prices, not a formula.
+  const fits = pieces.length === columnCount && pieces.every((piece) => piece.split('`').length % 2 === 1);
+  if (fits || !INLINE_MARKUP.test(row)) return pieces;
 
   const borders = cellBorders(parser, pieces);
   const cells: string[] = [];

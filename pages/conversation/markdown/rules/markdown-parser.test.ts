@@ -1,0 +1,169 @@
+import { beforeAll, describe, expect, test } from 'vitest';
+import { localFileCandidate } from './inline-code-rule.ts';
+import { renderBlocks } from './markdown-parser.ts';
+import type { MarkdownRenderSettings } from './render-settings.ts';
+
+function render(source: string, settings: Partial<MarkdownRenderSettings> = {}): HTMLElement {
+  const root = document.createElement('div');
+  root.innerHTML = renderBlocks(source, {
+    streaming: false,
+    inline: false,
+    workingDir: '/work dir',
+    enableLocalFileLinks: false,
+    skills: [],
+    language: 'zh',
+    pendingLoads: new Set(),
+    ...settings,
+  }).join('');
+  return root;
+}
+
+const texts = (root: Element, selector: string) =>
+  Array.from(root.querySelectorAll(selector), (each) => each.textContent);
+const cells = (source: string) => Array.from(render(source).querySelectorAll('tr'), (row) => texts(row, 'th, td'));
+
+beforeAll(async () => {
+  const pendingLoads = new Set<Promise<void>>();
+  render('$a$\n```python\nx\n```', { pendingLoads });
+  await Promise.all(pendingLoads);
+}, 60_000);
+
+describe('tables', () => {
+  test.each([
+    ['`a|b` | c \\| d', ['a|b', 'c | d']],
+    ['**a|b** | [c|d](https://e.com)', ['a|b', 'c|d']],
+    ['\\*a\\* `|` | [1]', ['*a* |', '1']],
+    ['https://a.com|`b|c`', ['https://a.com', 'b|c']],
+    ['$5 | $10', ['$5', '$10']],
+    ['`a | b`', ['a | b', '']],
+  ])('split the row %s', (row, expected) => {
+    expect(cells(`| h | i |\n|---|---|\n| ${row} |`)).toEqual([['h', 'i'], expected]);
+  });
+
+  test('keep a formula with bars in one cell, pad to the widest row and align by the delimiter', () => {
+    const root = render('    | a | b | c |\n    |:-:|--:|\n    | $|x|$ | y |');
+    expect(texts(root, 'annotation')).toEqual(['|x|']);
+    expect(Array.from(root.querySelectorAll('td'), (cell) => cell.style.textAlign)).toEqual([
+      'center',
+      'right',
+      'left',
+    ]);
+  });
+
+  test.each(['| a |', '| a |\n| b |', `${'| a '.repeat(500)}\n|-|\n${'|\n'.repeat(500)}`])(
+    'are refused (%#)',
+    (source) => {
+      expect(cells(source)).toEqual([]);
+    },
+  );
+});
+
+describe('formulas', () => {
+  test.each([
+    ['a \\( x \\) b $y$', ['x', 'y'], 0],
+    ['So \\[a\\] holds.\n\nText.\n\nAnd \\[b\\] too.', ['a', 'b'], 2],
+    ['$$a$$ is one.\n\nText.\n\n$$\nb\n$$', ['b'], 1],
+    ['> \\[\n> a\n> =\n> - b\n> \\]', ['a\n=\n- b'], 1],
+    ['- item\n  $$\n  a\n  $$', ['a'], 1],
+    ['$$\nunclosed', [], 0],
+    ['a $$ and a $ stay', [], 0],
+    ['`\\(a\\)`\n\n    \\[b\\]\n\n~~~\n$\\sqrt x$\n~~~', [], 0],
+    ['[see $x$](https://a.com)', ['x'], 0],
+    [
+      '$\\frac a b + \\sqrt xy + \\boxed (1)$ $\\boxed 42 \\to$',
+      ['\\frac{a}{b} + \\sqrt{xy} + \\boxed{1}', '\\boxed{42}\\to'],
+      0,
+    ],
+  ])('in %j', (source, formulas, blocks) => {
+    const root = render(source);
+    expect(texts(root, 'annotation')).toEqual(formulas);
+    expect(root.querySelectorAll('.math-block')).toHaveLength(blocks);
+  });
+});
+
+test('citation badges are numbers from 1 to 99 that are no link', () => {
+  const root = render('[x] [12] [0] [07] [100] [3](https://a.com) [see [4]](https://b.com)');
+  expect(texts(root, '.referer-badge')).toEqual(['12', '4']);
+  expect(texts(root, 'a')).toEqual(['3', 'see 4']);
+});
+
+test('only addresses with a scheme become links, and file addresses stay as written', () => {
+  const root = render('a.com me@a.com https://a.com/中 file:///tmp/中%.md');
+  const addresses = Array.from(root.querySelectorAll('a'), (link) => link.getAttribute('href'));
+  expect(addresses).toEqual(['https://a.com/%E4%B8%AD', 'file:///tmp/中%.md']);
+});
+
+test.each([
+  ['> **Warning**: hot', 'warning', 'hot'],
+  ['> **Tip**：\n> save *now*', 'tip', 'save now'],
+  ['> **Note:** no marker', undefined, undefined],
+  ['> outer\n> > **Danger** inner', 'danger', 'inner'],
+])('the admonition of %j', (source, kind, body) => {
+  const root = render(source);
+  expect(root.querySelector('.admonition')?.classList[1]).toBe(kind && `admonition-${kind}`);
+  expect(root.querySelector('.admonition-body')?.textContent.trim()).toBe(body);
+});
+
+test.each([
+  ['<./a#1 100%.png>', 'file:///work%20dir/a%231%20100%25.png'],
+  ['/tmp/图.png', 'file:///tmp/%E5%9B%BE.png'],
+  ['C:/a.png', 'file:///C:/a.png'],
+  ['//a.com/b.png', '//a.com/b.png'],
+  ['https://a.com/b.png', 'https://a.com/b.png'],
+])('the picture %s', (address, expected) => {
+  expect(render(`![a](${address})`).querySelector('img')?.getAttribute('src')).toBe(expected);
+});
+
+test.each([
+  ['/a/b.weird', '/a/b.weird'],
+  ['C:\\a\\b.txt', 'C:\\a\\b.txt'],
+  ['file:///a/b%20c.md', '/a/b c.md'],
+  ['./src\\a.weird', '/w/src/a.weird'],
+  ['Report.PDF', '/w/Report.PDF'],
+  ...['user.name', 'src/main', '../a.md', 'cat -n a.md', '*.md', '~/a.md', 'file:///a%zz.md', 'https://a.com/b.md'].map(
+    (code) => [code, null] as [string, null],
+  ),
+])('the file that the code %s may name', (code, expected) => {
+  expect(localFileCandidate(code, '/w/')).toBe(expected);
+});
+
+test.each([
+  ['a **bold', '<p>a <strong>bold</strong></p>'],
+  ['a **bold *both ', '<p>a <strong>bold <em>both</em></strong></p>'],
+  ['a **bold*', '<p>a <strong>bold</strong></p>'],
+  ['a **', '<p>a</p>'],
+  ['**run `a_b *', '<p><strong>run <code>a_b *</code></strong></p>'],
+  ['**see [text](https://a.c', '<p><strong>see</strong></p>'],
+  ['* snake_case 2 * 3', '<ul><li>snake_case 2 * 3</li></ul>'],
+  ['a *\n\nb', '<p>a *</p><p>b</p>'],
+  ['text\n```', '<p>text</p>'],
+])('a stream that has reached %j', (source, html) => {
+  expect(render(source, { streaming: true }).innerHTML.replaceAll('\n', '')).toBe(html);
+});
+
+test('an open fence is a code block without any closer added, and a final text is not repaired', () => {
+  expect(texts(render('a_b **c\n```js\nx = `y * 2', { streaming: true }), 'pre')).toEqual(['x = `y * 2']);
+  expect(render('a **b [c').textContent).toBe('a **b [c\n');
+});
+
+describe('fences', () => {
+  test.each([
+    ['Python  extra', 'a | b\nc | d', '.hljs.language-python'],
+    ['python', 'a | b\nc | d\ne | f', 'pre.ascii-art'],
+    ['powershell', 'echo "a"', '.hljs-string'],
+    ['rust', 'fn a() {}', '.code-block-wrapper code:not(.hljs)'],
+    ['MERMAID', 'nonsense', '[data-mermaid]'],
+    ['', '- A\n- B', '[data-mermaid]'],
+    ['text', 'graph TD\nA --> B', '.code-block-wrapper'],
+    ['svg', '<svg viewBox="0 0 1 1"/>', '.velmor-svg-wrapper svg'],
+    ['svg', '<svg/>', '.code-block-wrapper'],
+    ['widget', '<svg viewBox="0 0 1 1"/>', '.visual-widget-svg svg'],
+    ['visual-widget', '{"content": ', 'details.visual-widget-error'],
+  ])('%s with %j', (info, text, selector) => {
+    expect(render(`\`\`\`${info}\n${text}\n\`\`\``).querySelector(selector)).not.toBeNull();
+  });
+
+  test('a widget that is still on its way shows no failure', () => {
+    expect(render('```widget\n{"content": ', { streaming: true }).textContent.trim()).toBe('正在渲染图表…');
+  });
+});

@@ -1,0 +1,182 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { type MarkdownBrowser, type MarkdownPage, startMarkdownBrowser } from '../testing/markdown-page.ts';
+import { DIAGRAMS, DRAWING, fence, mixedAnswer, SHELL_COMMAND } from '../testing/markdown-samples.ts';
+
+vi.setConfig({ testTimeout: 120_000, hookTimeout: 180_000 });
+
+const poll = <Value>(read: () => Value) => expect.poll(read, { timeout: 30_000 });
+
+let browser: MarkdownBrowser;
+let view: MarkdownPage;
+
+beforeAll(async () => {
+  browser = await startMarkdownBrowser();
+});
+afterAll(() => browser.stop());
+beforeEach(async () => {
+  view = await browser.open();
+  return () => view.page.close();
+});
+
+async function download(button: string): Promise<{ name: string; bytes: Buffer }> {
+  const [file] = await Promise.all([view.page.waitForEvent('download'), view.page.click(button)]);
+  return { name: file.suggestedFilename(), bytes: readFileSync(await file.path()) };
+}
+
+test('each library is loaded only by a text that needs it', async () => {
+  const loaded = () =>
+    view.page.evaluate(
+      `performance.getEntriesByType('resource').flatMap(({ name }) => /(markdown-parser|math-typesetter|code-highlighter|mermaid).*js$/.exec(name)?.[1] ?? [])`,
+    );
+  await view.show('');
+  expect(await loaded()).toEqual([]);
+  await view.show(`**text**\n\n${fence('rust', 'fn a() {}')}`);
+  expect(await loaded()).toEqual(['markdown-parser']);
+  await view.show('$x$');
+  expect(await loaded()).toEqual(['markdown-parser', 'math-typesetter']);
+});
+
+test('an answer that came letter by letter equals one render of it, and its code is copied exactly', async () => {
+  const source = `${mixedAnswer(1)}${fence('svg', DRAWING)}[late][r]\n\nTitle\n===\n\n[r]: https://example.com`;
+  await view.show(source, { key: 'whole' });
+  await view.page.waitForSelector('.hljs');
+  const whole = await view.page.innerHTML('#root');
+  await view.call('streamByLetter', source);
+  expect(await view.page.innerHTML('#root')).toBe(whole);
+
+  await view.page.locator('.code-copy-btn').last().click();
+  await view.page.waitForSelector('.code-copy-text:text-is("已复制")');
+  expect(await view.page.evaluate('navigator.clipboard.readText()')).toBe(`${SHELL_COMMAND}\n`);
+});
+
+test('a selection, a scrolled code block and a drawn diagram survive the next tokens', async () => {
+  const start = `${fence('mermaid', DIAGRAMS.state)}- first words\n  \`\`\`\n  ${'wide '.repeat(99)}`;
+  await view.show(start);
+  await view.page.evaluate(`
+    globalThis.diagram = document.querySelector('.mermaid-svg-wrapper img');
+    document.querySelector('li pre').scrollLeft = 120;
+    const code = document.querySelector('li code').firstChild;
+    getSelection().setBaseAndExtent(code, 5, code, 9);`);
+  await view.call('streamTokens', start, ['more', '\n  line', '\n  ```', '\n- second', '\n\nThe **end**'], 20);
+  await view.page.waitForSelector('strong');
+  expect(
+    await view.page.evaluate(
+      `[diagram.isConnected, document.querySelector('li pre').scrollLeft, String(getSelection())]`,
+    ),
+  ).toEqual([true, 120, 'wide']);
+});
+
+test('local files open by code, link and key, pictures are read once, and a deleted file is no link any more', async () => {
+  const workingDir = mkdtempSync(join(tmpdir(), 'velmor-links-'));
+  onTestFinished(() => rmSync(workingDir, { recursive: true }));
+  const path = join(workingDir, 'a#1 100%.md');
+  writeFileSync(path, '');
+  writeFileSync(join(workingDir, '图 #1.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>');
+  const source =
+    '`a#1 100%.md` `gone.md` [file](<a#1 100%.md>) [web](https://example.com) ![a](<图 #1.svg>) ![b](<./图 #1.svg>)';
+  await view.show(source, { workingDir, enableLocalFileLinks: true });
+
+  const link = view.page.locator('.markdown-local-file');
+  await link.click();
+  await link.press('Enter');
+  await view.page.click('text=file');
+  await poll(() => view.opened).toEqual([{ path }, { path }, { path }]);
+  await view.page.click('text=web');
+  await poll(() => view.opened[3]).toEqual({ url: 'https://example.com/' });
+
+  await poll(() => view.page.evaluate('[...document.images].map((image) => image.naturalWidth)')).toEqual([7, 7]);
+  expect(view.hostRequests.filter(({ action }) => action === 'filePreview:readLocal')).toHaveLength(1);
+
+  rmSync(path);
+  await link.click();
+  await link.waitFor({ state: 'detached' });
+  expect(view.opened).toHaveLength(4);
+});
+
+test('skills become chips, and search marks follow the query and the active hit', async () => {
+  const source = '# Aaa\n\n`/weekly` `/other` **bold** `aa` and aa';
+  const props = { skills: [{ name: 'weekly', displayName: '周报' }], messageId: 'm', partId: 'p' };
+  await view.show(source, props);
+  expect(await view.page.textContent('[title="/weekly"]')).toBe('周报');
+  const unmarked = await view.page.innerHTML('#root');
+
+  const marks = async (activePartId: string) => {
+    const search = { query: 'aa', activeOffset: source.length - 2, activeMessageId: 'm', activePartId };
+    await view.show(source, { ...props, search });
+    return view.page.evaluate(`[...document.querySelectorAll('mark')].map((mark) => mark.outerHTML)`);
+  };
+  expect(await marks('p')).toEqual(['<mark>Aa</mark>', '<mark data-search-active="">aa</mark>']);
+  expect(await marks('other')).toEqual(['<mark>Aa</mark>', '<mark>aa</mark>']);
+  await view.show(source, props);
+  expect(await view.page.innerHTML('#root')).toBe(unmarked);
+});
+
+test('every kind of diagram is drawn in both themes, and a broken one says so', async () => {
+  const sources = ['flowchart TD\n  A -->', ...Object.values(DIAGRAMS)];
+  await view.show(sources.map((source) => fence('mermaid', source)).join(''));
+  expect(await view.page.locator('.mermaid-error-container').allTextContents()).toEqual([
+    expect.stringMatching(/^图表渲染失败复制源码Parse error/),
+  ]);
+  const images = () =>
+    view.page.evaluate<string[]>(
+      'Promise.all([...document.images].map((image) => image.decode().then(() => image.src)))',
+    );
+  const light = await images();
+  expect(light).toHaveLength(sources.length - 1);
+
+  await view.setDark(true);
+  await view.page.locator('[data-dark="false"]').first().waitFor({ state: 'detached' });
+  const edgeColor = (address = '') => /\.flowchart-link\{stroke:([^;]+)/.exec(decodeURIComponent(address))?.[1];
+  expect([edgeColor(light[0]), edgeColor((await images())[0])]).toEqual(['#333333', 'lightgrey']);
+});
+
+test('a diagram can be dragged and zoomed, and a wide one is saved whole', async () => {
+  const chain = Array.from({ length: 30 }, (_, index) => `Step${index}`).join(' --> ');
+  await view.show(fence('mermaid', `flowchart LR\n  ${chain}`));
+  const { name, bytes } = await download('.mermaid-download-btn');
+  const [width = 0, height = 0] = await view.page.evaluate<number[]>(
+    '[document.images[0].naturalWidth, document.images[0].naturalHeight]',
+  );
+  expect(width).toBeGreaterThan(4096);
+  expect([name, bytes.readUInt32BE(16), bytes.readUInt32BE(20)]).toEqual([
+    'mermaid-diagram.png',
+    4096,
+    Math.round((height * 4096) / width),
+  ]);
+
+  const { mouse, keyboard } = view.page;
+  await mouse.move(100, 95);
+  await mouse.down();
+  await mouse.move(110, 100);
+  await mouse.up();
+  await keyboard.down('Control');
+  await mouse.wheel(0, -2000);
+  await poll(() => view.page.getAttribute('.mermaid-svg-wrapper', 'style')).toContain('scale(4) translate(10px, 5px)');
+});
+
+test('a drawing keeps its own styles beside another, in the zoom panel and in its file', async () => {
+  await view.show(fence('svg', DRAWING.replace('#dbeafe', 'red')) + fence('widget', DRAWING));
+  const paints = () =>
+    view.page.evaluate(
+      `[...document.querySelectorAll('rect[x="40"]')].map(getComputedStyle).map((style) => style.fill + style.stroke)`,
+    );
+  const [red, blue] = ['rgb(255, 0, 0)rgb(37, 99, 235)', 'rgb(219, 234, 254)rgb(37, 99, 235)'];
+  await view.page.click('.visual-widget-zoom-btn');
+  expect(await paints()).toEqual([red, blue, blue]);
+
+  await view.page.evaluate(`addEventListener('keydown', () => (globalThis.pageSawKey = true))`);
+  await view.page.keyboard.press('Escape');
+  await view.page.waitForSelector('.velmor-svg-preview', { state: 'detached' });
+  expect(await view.page.evaluate('globalThis.pageSawKey')).toBeUndefined();
+
+  await view.page.click('.visual-widget-source-toggle');
+  expect(await view.page.innerText('.visual-widget-source pre')).toBe(`${DRAWING}\n`);
+
+  const { name, bytes } = await download('.velmor-svg-download-btn');
+  expect(name).toBe('velmor-diagram.svg');
+  await view.page.goto(`data:image/svg+xml;base64,${bytes.toString('base64')}`);
+  expect(await paints()).toEqual([red]);
+});
