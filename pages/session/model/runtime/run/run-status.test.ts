@@ -1,0 +1,139 @@
+import { describe, expect, it } from 'vitest';
+import { ApiError } from '../../../../shell/agent-server/api-error.ts';
+import { openSession, settle, snapshot, textPart, user } from '../testing/scripted-session.ts';
+
+const UNAVAILABLE = { name: 'APIError', data: { message: 'Service Unavailable', statusCode: 503 } };
+
+async function failedOnce() {
+  const session = await openSession(snapshot('busy', [user('u')]));
+  const fail = async (error: object = UNAVAILABLE) => {
+    await session.emit('session.error', { error });
+    await session.idle();
+  };
+  await fail();
+  return { ...session, fail };
+}
+
+describe('automatic retry', () => {
+  it('tries five times after growing pauses, then leaves one card', async () => {
+    const session = await failedOnce();
+    for (const [index, seconds] of [5, 10, 20, 40, 80].entries()) {
+      expect(session.state().status).toMatchObject({
+        type: 'retry',
+        attempt: index + 1,
+        message: 'Service Unavailable',
+      });
+      await settle(seconds * 1000 - 100);
+      expect(session.client.sessionRetry).toHaveBeenCalledTimes(index);
+      await settle(100);
+      await session.busy();
+      await session.fail();
+    }
+    await settle(200_000);
+    expect(session.client.sessionRetry).toHaveBeenCalledTimes(5);
+    expect([session.texts(), session.state().status.type]).toEqual([['u', 'Service Unavailable'], 'idle']);
+  });
+
+  it('takes the card away with the first output', async () => {
+    const session = await failedOnce();
+    await settle(5000);
+    await session.emit('message.part.updated', { part: textPart('a', 'Well') });
+    expect([session.texts(), session.state().status.type]).toEqual([['u', 'Well'], 'busy']);
+    expect(session.state().messages).toHaveLength(2);
+  });
+
+  it('keeps the card of a lasting error that follows a retry', async () => {
+    const session = await failedOnce();
+    await settle(5000);
+    await session.fail({ message: 'invalid api key' });
+    expect([session.texts(), session.state().status.type]).toEqual([['u', 'API Key 无效或已过期，请检查配置'], 'idle']);
+  });
+
+  it('stays planned through a second error and a reload', async () => {
+    const session = await failedOnce();
+    await session.emit('session.error', { error: { message: 'timeout' } });
+    expect(session.state().status.type).toBe('retry');
+    session.client.getSessionSnapshot.mockResolvedValue(snapshot('idle'));
+    await session.refresh();
+    expect(session.state().status).toMatchObject({ type: 'retry', attempt: 1, message: '请求超时，请重试' });
+  });
+
+  it.each([
+    ['moves on when there is nothing to retry', async () => ({ result: 'nothing_to_retry' }), 2],
+    ['moves on when the request fails', () => Promise.reject(new Error('Offline')), 2],
+    ['waits for a run that is already on', () => Promise.reject(new ApiError(409, 'session_busy', 'Busy')), 1],
+  ])('%s', async (_title, reply, attempt) => {
+    const session = await failedOnce();
+    session.client.sessionRetry.mockImplementation(reply);
+    await settle(5000);
+    expect(session.state().status).toMatchObject({ type: 'retry', attempt });
+  });
+
+  it.each(['send', 'abort'] as const)('is cancelled by %s', async (operation) => {
+    const session = await failedOnce();
+    await session[operation]();
+    await settle(5000);
+    expect(session.client.sessionRetry).not.toHaveBeenCalled();
+  });
+});
+
+describe('empty runs', () => {
+  it.each([
+    ['empty empty empty', true],
+    ['empty empty slow empty', false],
+    ['empty empty output empty', false],
+    ['empty empty error empty empty', false],
+    ['slow empty empty empty', true],
+  ])('%s: offer %s', async (runs, offered) => {
+    const session = await openSession();
+    for (const run of runs.split(' ')) {
+      await session.send();
+      await session.busy();
+      if (run === 'slow') await settle(1000);
+      if (run === 'output') await session.emit('message.part.updated', { part: textPart('a', 'Text') });
+      if (run === 'error') await session.emit('session.error', { error: { message: 'No' } });
+      await session.idle();
+    }
+    expect(session.state().corruptedRecovery !== null).toBe(offered);
+  });
+
+  it('keeps the offer over a restart of the server, and sends through the new client', async () => {
+    const session = await openSession();
+    for (let run = 0; run < 3; run++) {
+      await session.send('Kept');
+      await session.busy();
+      await session.idle();
+    }
+    const sent: unknown[] = [];
+    const sessionPromptAsync = async (...call: unknown[]) => sent.push(call[2]);
+    session.inputs.setState(({ client }) => ({ client: client && { ...client, sessionPromptAsync } }));
+    await session.sendPrompt(session.state().corruptedRecovery?.payload ?? { parts: [] });
+    expect(sent).toMatchObject([{ parts: [{ text: 'Kept' }] }]);
+  });
+});
+
+describe('run time', () => {
+  it('goes on while another session is shown, and a stop ends it for good', async () => {
+    const session = await openSession(snapshot('busy'));
+    await settle(2000);
+    expect(session.state().runTiming).toMatchObject({ active: true, durationMs: 2000 });
+    await session.select(null);
+    await settle(3000);
+    await session.select('A');
+    await session.abort();
+    const { runTiming } = session.state();
+    await settle(4000);
+    await session.idle();
+    expect(runTiming).toMatchObject({ active: false, durationMs: 5060 });
+    expect(session.state().runTiming).toBe(runTiming);
+  });
+
+  it('is dropped when the end was missed', async () => {
+    const session = await openSession(snapshot('busy'));
+    await session.select(null);
+    await settle(60_000);
+    session.client.getSessionSnapshot.mockResolvedValue(snapshot('idle'));
+    await session.select('A');
+    expect(session.state().runTiming).toEqual({ active: false, durationMs: 0, messageIds: [] });
+  });
+});

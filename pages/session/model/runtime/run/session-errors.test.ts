@@ -1,0 +1,26 @@
+import { expect, it } from 'vitest';
+import { classifySessionError, isTransientSessionError } from './session-errors.ts';
+
+it.each([
+  [{ name: 'MessageAbortedError', data: { message: 'timeout 503' } }, '会话已取消', undefined, false],
+  [{ data: { message: 'Service Unavailable', statusCode: 503 } }, 'Service Unavailable', '503', true],
+  [{ message: 'Request failed with status 429' }, '请求过于频繁，请稍后重试', '429', true],
+  [{ data: { message: 'Invalid  API key', statusCode: 500 } }, 'API Key 无效或已过期，请检查配置', '500', false],
+  [{ data: { responseBody: 'InsufficientBalance' } }, 'API 余额不足，请先充值', undefined, false],
+  [{ message: 'The model x was not found' }, '模型不存在或无权访问，请检查模型配置', undefined, false],
+  [{ message: 'maximum context reached' }, '上下文超长，请清理对话或新建会话', undefined, false],
+  [{ message: 'The provider returned empty output' }, '模型服务异常，请重试', undefined, false],
+  [{ message: 'fetch failed' }, '网络连接异常，请检查网络', undefined, true],
+  [{ message: 'tool timed out' }, '请求超时，请重试', undefined, false],
+  [{ message: 'Order 15034' }, '模型服务异常，请稍后重试', undefined, false],
+  [{ odd: true }, '{"odd":true}', undefined, false],
+  [undefined, '发生错误', undefined, false],
+])('classifies %j', (error, friendlyText, code, transient) => {
+  const result = classifySessionError(error);
+  expect([result.friendlyText, result.code, isTransientSessionError(error)]).toEqual([friendlyText, code, transient]);
+});
+
+it('describes an error with each of its texts once', () => {
+  const data = { message: 'One', responseBody: 'Two', metadata: { url: 'http://model' } };
+  expect(classifySessionError({ message: 'One', data }).description).toBe('One\nTwo\nURL: http://model');
+});
