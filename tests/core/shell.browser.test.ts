@@ -81,7 +81,7 @@ it('opens the debugging port on loopback alone, and writes no secret in the clea
   expect(browser?.command).not.toContain(secret);
 
   // Even the right secret is no good under another name, as after a trick with the DNS.
-  const port = Number(/127\.0\.0\.1:(\d+)/.exec(browser?.command ?? '')?.[1]);
+  const port = Number(/MAP \S+ 127\.0\.0\.1:(\d+)/.exec(browser?.command ?? '')?.[1]);
   expect(await statusOf(port, '/index.html', { Host: 'velmor.localhost', Cookie: `shell=${secret}` })).toBe(200);
   expect(await statusOf(port, '/index.html', { Host: 'evil.example', Cookie: `shell=${secret}` })).toBe(403);
 
