@@ -1,0 +1,154 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { AgentServerClient } from '../../shell/agent-server/agent-server-client.ts';
+import { ApiError } from '../../shell/agent-server/api-error.ts';
+import { installTestHost, lateAnswer, success } from '../../shell/testing/test-host.ts';
+import type { Workspace } from './workspace.ts';
+import { WorkspaceSessions } from './workspace-sessions.ts';
+
+const project: Workspace = { id: 'p', name: 'project', path: 'c:/work/proj', workspaceType: 'local' };
+const other: Workspace = { id: 'o', name: 'other', path: '/other', workspaceType: 'local' };
+const tasks: Workspace = { id: 't', name: 'defaultTask', path: '/defaultTask', workspaceType: 'local' };
+const session = (id: string, updated = 0, more = {}) => ({
+  id,
+  title: id,
+  directory: project.path,
+  time: { updated },
+  ...more,
+});
+
+function setUp(handlers = {}) {
+  vi.useFakeTimers({ now: 0 });
+  onTestFinished(() => void vi.useRealTimers());
+  const host = installTestHost(handlers);
+  const listSessions = vi.fn(async (..._: unknown[]): Promise<unknown> => ({ items: [] }));
+  const newClient = () => ({ listSessions }) as unknown as AgentServerClient;
+  const onChange = vi.fn();
+  const lists = new WorkspaceSessions(onChange);
+  const inputs = { workspaces: [project, other], client: newClient(), selectedWsId: '' };
+  lists.update(inputs);
+  const group = () => onChange.mock.lastCall?.[0].workspaceGroups[0];
+  const ids = () => group().sessions.map(({ id }: { id: string }) => id);
+  return { host, listSessions, newClient, lists, inputs, group, ids };
+}
+
+test('a list holds pins, then its own sessions by age, then scheduled runs; a pin without a session is removed', async () => {
+  const { host, listSessions, lists, ids } = setUp({
+    'digitalEmployee:listSessionBindings': () => success({ sessionIds: ['bound', ' '] }),
+  });
+  const elsewhere = { directory: '/elsewhere' };
+  listSessions.mockResolvedValue({
+    items: [
+      session('grandchild', 1, { ...elsewhere, parentID: 'child' }),
+      session('run', 9, { source: 'cron' }),
+      session('windows', 5, { directory: 'C:\\Work\\Proj\\' }),
+      session('child', 1, { ...elsewhere, parentID: 'windows' }),
+      session('foreign', 8, elsewhere),
+      session('bound', 6, elsewhere),
+      session('pinned', 7),
+    ],
+  });
+  const pin = (sessionId: string, pinnedAt: number) => ({ sessionId, pinnedAt, title: '', timeUpdated: 0 });
+
+  expect(await lists.refresh(' p ', { pinnedOverride: [pin('pinned', 1), pin('gone', 2)] })).toBe(true);
+  expect(ids()).toEqual(['gone', 'pinned', 'bound', 'windows', 'child', 'grandchild', 'run']);
+  expect(listSessions).toHaveBeenCalledWith(
+    'p',
+    expect.objectContaining({ roots: false, includeSessionIds: ['bound'] }),
+  );
+  expect(host.got('halden:unpinSession')).toEqual([{ workspaceId: 'p', sessionId: 'gone' }]);
+});
+
+test('a refresh keeps the objects of what has not changed', async () => {
+  const { listSessions, lists, group } = setUp();
+  const refreshed = async (...items: object[]) => {
+    listSessions.mockResolvedValue({ items });
+    await lists.refresh('p');
+    return group().sessions;
+  };
+  const first = await refreshed(session('a', 2), session('b', 1));
+  expect(await refreshed(session('a', 2), session('b', 1))).toBe(first);
+  const [b, a] = await refreshed(session('a', 2), session('b', 3));
+  expect([a === first[0], b === first[1]]).toEqual([true, false]);
+});
+
+test('an answer that was overtaken, or that comes after the client is gone, changes nothing', async () => {
+  const { listSessions, lists, inputs, group, ids } = setUp();
+  const slowRefresh = async (meanwhile: () => unknown) => {
+    const late = lateAnswer();
+    listSessions.mockImplementationOnce(late.handler);
+    const slow = lists.refresh('p');
+    await vi.advanceTimersByTimeAsync(0);
+    await meanwhile();
+    late.give({ items: [session('old')] });
+    return slow;
+  };
+  listSessions.mockResolvedValue({ items: [session('new')] });
+  expect(await slowRefresh(() => lists.refresh('p'))).toBe(false);
+  expect(ids()).toEqual(['new']);
+  expect(await slowRefresh(() => lists.update({ ...inputs, client: null }))).toBe(false);
+  expect(group()).toMatchObject({ status: 'idle', sessions: [] });
+});
+
+test('failures keep the list and wait longer each time; a new server is asked at once', async () => {
+  const { listSessions, newClient, lists, inputs, group, ids } = setUp();
+  listSessions.mockResolvedValueOnce({ items: [session('kept')] });
+  await lists.refresh('p');
+  const askedAt: number[] = [];
+  listSessions.mockImplementation(() => {
+    askedAt.push(Date.now() / 1000);
+    return Promise.reject(new Error('Request timed out.'));
+  });
+  for (let second = 0; second < 200; second++) {
+    await lists.refresh('p');
+    vi.advanceTimersByTime(1000);
+  }
+  expect(askedAt).toEqual([0, 5, 15, 35, 75, 135, 195]);
+  expect(group()).toMatchObject({ status: 'error', error: 'Request timed out.', sessions: [{ id: 'kept' }] });
+
+  listSessions.mockClear().mockResolvedValue({ items: [session('fresh')] });
+  lists.update({ ...inputs, client: newClient() });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(ids()).toEqual(['fresh']);
+  expect(listSessions).toHaveBeenCalledTimes(1);
+});
+
+test.each([
+  [500, true, 'ready'],
+  [500, false, 'error'],
+  [404, true, 'error'],
+])('a read refused with %i, where the repair answers %s, ends %s', async (status, wasFixed, end) => {
+  const { listSessions, lists, group } = setUp({ 'halden:diagnoseWorkspace': () => success({ wasFixed }) });
+  listSessions.mockRejectedValueOnce(new ApiError(status, 'failed', 'No'));
+  await lists.refresh('p');
+  expect(group().status).toBe(end);
+});
+
+test('only the selected and the default workspace load by themselves, also when the user is quick to choose', async () => {
+  const { listSessions, lists, inputs } = setUp();
+  const moved = { ...inputs, workspaces: [{ ...project, path: '/moved' }, { ...other, path: '/moved-too' }, tasks] };
+  lists.update({ ...moved, selectedWsId: 'p' });
+  lists.update({ ...moved, selectedWsId: 'o' });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(listSessions.mock.calls.map(([id]) => id)).toEqual(['p', 't']);
+});
+
+test('a sixth top-level session waits behind "more" until the list is expanded, and again after a change of workspace', async () => {
+  const { listSessions, lists, inputs, group } = setUp();
+  const items = [
+    ...[...'abcde'].map((id) => session(id)),
+    session('run', 0, { source: 'cron' }),
+    session('sub', 0, { parentID: 'a' }),
+  ];
+  listSessions.mockResolvedValueOnce({ items }).mockResolvedValue({ items: [...items, session('f')] });
+  const hasMore = [];
+  for (const step of [
+    () => lists.refresh('p'),
+    () => lists.refresh('p'),
+    () => lists.expandToFull('p'),
+    () => lists.update({ ...inputs, selectedWsId: 'o' }),
+  ]) {
+    await step();
+    hasMore.push(group().hasMore);
+  }
+  expect(hasMore).toEqual([false, true, false, true]);
+});
