@@ -1,0 +1,128 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { PageMessages } from '@velmor/shared/actions/host-actions';
+import type { Page } from 'playwright-core';
+import { describe, expect, it } from 'vitest';
+import { until } from '../../shared/testing/until.ts';
+import { ConversationView } from '../session/testing/conversation-view.ts';
+import { signedInUser } from '../testing/new-user.ts';
+import { kill } from '../testing/test-home.ts';
+import { userAtWork, WorkWindow } from '../testing/work-window.ts';
+
+const NOT_BUILT = '此页面将在后续版本中提供';
+/** A restart can be over before the test looks, so the page notes each status itself. */
+const NOTE_STATUSES = `globalThis.statuses = [];
+  new MutationObserver(([{ target }]) => statuses.push(target.dataset.serviceStatus + (target.querySelector('[inert]') ? ' covered' : '')))
+    .observe(document.querySelector('[data-service-status]'), { attributes: true });`;
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const dispatch = (page: Page, name: string) => page.evaluate(`dispatchEvent(new CustomEvent('${name}'))`);
+const push = <Name extends keyof PageMessages>(page: Page, name: Name, params: PageMessages[Name]) =>
+  page.evaluate(`eventHub.emit('${name}', ${JSON.stringify(params)})`);
+
+describe('the work area', { timeout: 90_000 }, () => {
+  it('keeps its editor, text and focus through the full pages, the chat mode and a death of the server', async () => {
+    const { home, program, work, page } = await userAtWork();
+    const { editor } = new ConversationView(page);
+    await program.request('halden:ensureStarted');
+    await editor.click();
+    await page.keyboard.insertText('Half a');
+    const element = await editor.elementHandle();
+
+    await page.keyboard.press('Control+,');
+    await page.getByRole('dialog').waitFor();
+    await page.keyboard.press('Escape');
+    await page.getByRole('dialog').waitFor({ state: 'detached' });
+    await dispatch(page, 'halden:openExtensions');
+    await editor.waitFor({ state: 'hidden' });
+    await page.keyboard.press('Escape');
+    await editor.waitFor();
+    await dispatch(page, 'halden:openAutomations');
+    await page.getByText(NOT_BUILT).filter({ visible: true }).waitFor();
+    await work.sidebar.getByText('对话模式', { exact: true }).click();
+    await work.sidebar.getByText('工作模式', { exact: true }).click();
+    await editor.click();
+
+    await page.evaluate(NOTE_STATUSES);
+    for (const pid of home.servers()) kill(pid);
+    await page.waitForFunction('statuses.at(-1) === "ready" && document.activeElement.isContentEditable');
+    expect(await page.evaluate('statuses')).toEqual(['loading covered', 'ready']);
+    await page.keyboard.insertText(' thought');
+    expect(await element?.evaluate((kept) => kept.isConnected && kept.textContent)).toBe('Half a thought');
+  });
+
+  it('shows a start that failed, and starts at the retry', async () => {
+    const { home, program, work, page } = await userAtWork();
+    const file = join(home.defaultWorkspace, '.zarn', 'zarn.jsonc');
+    const sound = readFileSync(file, 'utf8');
+    await program.request('halden:stop');
+    writeFileSync(file, JSON.stringify({ ...JSON.parse(sound), mcp: { bad: { type: 7 } } }));
+    await page.reload();
+    await page.getByRole('alert').getByText('服务启动失败').waitFor();
+    expect(await new ConversationView(page).editor.count()).toBe(0);
+
+    writeFileSync(file, sound);
+    await button(page, '重试').click();
+    await work.reaches('ready');
+  });
+
+  it('guides a user without a workspace to the first one', async () => {
+    const { home, program, agent, work, page } = await userAtWork();
+    await program.request('halden:stop');
+    await program.fetch('app://workspace/forget', { workspaceId: (await agent.defaultWorkspace()).id });
+    await page.reload();
+    await button(page, '创建工作区').click();
+    const create = async (name: string) => {
+      await page.getByRole('dialog').getByRole('textbox').fill(name);
+      await page.keyboard.press('Enter');
+    };
+    await create('defaultTask');
+    await page.getByRole('dialog').getByText('已存在').waitFor();
+    await create('First');
+    await work.reaches('ready');
+    await new ConversationView(page).editor.waitFor();
+    expect(existsSync(join(home.folder, 'velmor-workspaces', 'First'))).toBe(true);
+  });
+
+  it('asks how to repair a configuration until it is answered, and keeps a notice for the work mode', async () => {
+    const { work, page } = await userAtWork();
+    const dialog = page.getByRole('dialog');
+    const file = { workspacePath: '/a', filePath: '/a/.zarn/zarn.jsonc' };
+    const fieldPaths = [['mcp', 'fetch'], ['agent']];
+    const facts = { isGlobal: false, isSyntaxError: false, canSurgical: false, fieldPath: null, fieldPaths };
+    await push(page, 'haldenConfigErrorAsk', {
+      ...file,
+      ...facts,
+      requestId: 'r',
+      attempt: 1,
+      maxAttempts: 3,
+      message: 'Bad',
+    });
+    await dialog.getByText('mcp.fetch, agent').waitFor();
+    await page.keyboard.press('Escape');
+    expect(await dialog.getByRole('button').count()).toBe(3);
+    await button(page, '取消（放弃启动）').click();
+    await dialog.waitFor({ state: 'detached' });
+
+    await work.sidebar.getByText('对话模式', { exact: true }).click();
+    const removedMcps = [{ name: 'mcp.fetch', path: 'mcp.fetch', message: '' }];
+    await push(page, 'haldenConfigAutoFixed', { ...file, removedMcps, removedAgents: [], removedOthers: [] });
+    await work.sidebar.getByText('工作模式', { exact: true }).click();
+    await dialog.getByText('检测到1条MCP配置').waitFor();
+    expect(await dialog.getByRole('listitem').allTextContents()).toEqual(['fetch']);
+    await button(page, '立即查看').click();
+    await page.getByRole('dialog', { name: '设置' }).waitFor();
+  });
+
+  it('says so when its code cannot be loaded, and loads it at the retry', async () => {
+    const { home, program } = await signedInUser();
+    const { page } = program;
+    await page.route('**/workbench-*.js', (route) => route.abort());
+    await page.reload();
+    await button(page, '重试').waitFor();
+    await until('the reason in the log', () => home.log().includes('[Routes]'));
+    await page.unrouteAll();
+    await button(page, '重试').click();
+    await new WorkWindow(program).reaches('ready');
+  });
+});
