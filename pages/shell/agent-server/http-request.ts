@@ -1,3 +1,4 @@
+import { messageOf } from '../base/error-message.ts';
 import { rendererLogger } from '../host/page-logger.ts';
 import { ApiError, isAbortError } from './api-error.ts';
 import { requestCounters } from './request-counters.ts';
@@ -141,7 +142,7 @@ async function fetchAndLog(baseUrl: string, path: string, options: RequestOption
   } catch (error) {
     const facts = `${elapsedMs()}ms in-flight=${--requestCounters.restInFlightCount}`;
     if (isAbortError(error)) rendererLogger.info(`[hd-rest] ${request} ABORTED ${facts}`);
-    else rendererLogger.warn(`[hd-rest] ${request} FAIL ${facts}`, error instanceof Error ? error.message : error);
+    else rendererLogger.warn(`[hd-rest] ${request} FAIL ${facts}`, messageOf(error));
     throw error;
   }
   requestCounters.restInFlightCount--;

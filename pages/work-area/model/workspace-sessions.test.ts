@@ -112,6 +112,16 @@ test('failures keep the list and wait longer each time; a new server is asked at
   expect(listSessions).toHaveBeenCalledTimes(1);
 });
 
+test('the selected workspace is tried again by itself after a failure', async () => {
+  const { listSessions, lists, inputs, group } = setUp();
+  lists.update({ ...inputs, selectedWsId: 'p' });
+  listSessions.mockRejectedValueOnce(new Error('Down')).mockRejectedValueOnce(new Error('Down'));
+  await Promise.all([lists.refresh('p'), lists.refresh('o')]);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(listSessions.mock.calls.map(([id]) => id)).toEqual(['p', 'o', 'p']);
+  expect(group().status).toBe('ready');
+});
+
 test.each([
   [500, true, 'ready'],
   [500, false, 'error'],

@@ -1,6 +1,7 @@
 import type { AgentServerClient } from '../../shell/agent-server/agent-server-client.ts';
 import { isAbortError } from '../../shell/agent-server/api-error.ts';
 import { isRootUserSession } from '../../shell/agent-server/session-rules.ts';
+import { messageOf } from '../../shell/base/error-message.ts';
 import { isDefaultNamedWorkspace } from '../../shell/base/folder-keys.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { unpinSession } from '../../shell/host/workspace-host-client.ts';
@@ -107,7 +108,7 @@ export class WorkspaceSessions {
       rendererLogger.info('[SidebarSessions] refresh success', { ...facts(), itemCount: items.length });
       return true;
     } catch (failure) {
-      const error = (failure instanceof Error && failure.message) || String(failure);
+      const error = messageOf(failure) || String(failure);
       if (seq !== entry.seq) {
         rendererLogger.info('[SidebarSessions] refresh stale in catch', { ...facts(), currentSeq: entry.seq, error });
       } else if (isAbortError(failure)) {
@@ -115,9 +116,7 @@ export class WorkspaceSessions {
         this.changeGroup(entry, { status: 'idle' });
       } else {
         rendererLogger.warn('[SidebarSessions] refresh failed', { ...facts(), error });
-        const count = entry.backoff?.count ?? 0;
-        const waitMs = Math.min(FIRST_BACKOFF_MS * 2 ** count, MAX_BACKOFF_MS);
-        entry.backoff = { count: count + 1, nextRetryAt: Date.now() + waitMs };
+        this.backOff(workspaceId, entry);
         this.changeGroup(entry, { status: 'error', error });
       }
       return false;
@@ -177,10 +176,29 @@ export class WorkspaceSessions {
     const candidates = new Set([selectedWsId, workspaces.find(isDefaultNamedWorkspace)?.id]);
     const due = [...candidates].flatMap((id) => changed.find((workspace) => workspace.id === id) ?? []);
     if (due.length === 0) return;
-    const timer = setTimeout(async () => {
-      this.autoRefreshTimers.delete(timer);
+    this.after(AUTO_REFRESH_DELAY_MS, async () => {
       for (const { id } of due) await this.refresh(id);
-    }, AUTO_REFRESH_DELAY_MS);
+    });
+  }
+
+  /** The selected workspace is tried again when the wait is over: its session gets no events before its list has loaded. */
+  private backOff(workspaceId: string, entry: ListEntry): void {
+    const count = entry.backoff?.count ?? 0;
+    const waitMs = Math.min(FIRST_BACKOFF_MS * 2 ** count, MAX_BACKOFF_MS);
+    const backoff = { count: count + 1, nextRetryAt: Date.now() + waitMs };
+    entry.backoff = backoff;
+    this.after(waitMs, async () => {
+      // A timer may fire a moment before the clock says so.
+      backoff.nextRetryAt = 0;
+      if (entry.backoff === backoff && workspaceId === this.inputs.selectedWsId) await this.refresh(workspaceId);
+    });
+  }
+
+  private after(delayMs: number, refresh: () => Promise<void>): void {
+    const timer = setTimeout(() => {
+      this.autoRefreshTimers.delete(timer);
+      void refresh();
+    }, delayMs);
     this.autoRefreshTimers.add(timer);
   }
 

@@ -9,6 +9,7 @@ import { createStore } from 'zustand';
 import { workspaceFolder } from '../../../work-area/model/workspace.ts';
 import { WorkspaceSessions } from '../../../work-area/model/workspace-sessions.ts';
 import { createAgentServerClient } from '../../agent-server/agent-server-client.ts';
+import { messageOf } from '../../base/error-message.ts';
 import { normalizeWorkspacePath } from '../../base/folder-keys.ts';
 import { i18n } from '../../base/translation.ts';
 import { onWindowEvent } from '../../base/window-events.ts';
@@ -176,7 +177,7 @@ export class AgentService {
   }
 
   private fail(error: unknown): void {
-    const errorMsg = (error instanceof Error && error.message) || i18n.t('halden.startFailed');
+    const errorMsg = messageOf(error) || i18n.t('halden.startFailed');
     rendererLogger.error('[HaldenContext] Failed to start service:', errorMsg);
     this.store.setState({ status: 'error', errorMsg });
   }
