@@ -1,6 +1,7 @@
-import { Check, Copy } from 'lucide-react';
+import { Check } from 'lucide-react';
 import { type MouseEvent, useEffect, useState } from 'react';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
+import { CopyIcon } from '../../shell/kit/icons.tsx';
 import { copyTextToClipboard } from './copy-text.ts';
 
 const TICK_MS = 1500;
@@ -20,7 +21,7 @@ export function CopyButton({ text, title, className }: { text: string; title: st
   };
   return (
     <IconButton size={24} title={title} className={className} onClick={(event) => void copy(event)}>
-      {copiedAt === 0 ? <Copy size={14} /> : <Check size={14} className="text-ok" />}
+      {copiedAt === 0 ? <CopyIcon size={14} /> : <Check size={14} className="text-ok" />}
     </IconButton>
   );
 }

@@ -7,7 +7,6 @@ import {
   Image,
   type LucideIcon,
   Paperclip,
-  Plus,
   Sparkles,
 } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
@@ -16,6 +15,7 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { useClickOutside } from '../../shell/kit/click-outside.ts';
 import { useEscape } from '../../shell/kit/escape.ts';
+import { PlusIcon } from '../../shell/kit/icons.tsx';
 import {
   availableCapabilities,
   type CapabilityCategory,
@@ -108,7 +108,7 @@ export function ComposerAddMenu(props: ComposerAddMenuProps) {
         onClick={toggle}
         className={cn(CONTROL, 'px-0')}
       >
-        <Plus />
+        <PlusIcon />
       </button>
       {open && (
         <fieldset

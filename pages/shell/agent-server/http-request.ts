@@ -104,7 +104,7 @@ export function buildJsonHeaders(
   return { 'Content-Type': 'application/json', ...buildAuthHeaders(token, hostToken), ...extra };
 }
 
-export function buildAuthHeaders(token?: string, hostToken?: string): Record<string, string> {
+function buildAuthHeaders(token?: string, hostToken?: string): Record<string, string> {
   return {
     ...(token && { Authorization: `Bearer ${token}` }),
     ...(hostToken && { 'X-Halden-Host-Token': hostToken }),

@@ -39,7 +39,7 @@ export function buildSessionList(items: SessionItem[], pins: PinnedSession[]): S
 }
 
 /** The newest pin comes first. */
-export function mergePinnedSessions(sessions: SessionSummary[], pins: PinnedSession[]): SessionSummary[] {
+function mergePinnedSessions(sessions: SessionSummary[], pins: PinnedSession[]): SessionSummary[] {
   const pinnedIds = new Set(pins.map(({ sessionId }) => sessionId));
   return [
     ...pins
