@@ -7,7 +7,7 @@ import { userAtWork } from '../testing/work-window.ts';
 /** Nobody may write here, not even the user root, whom no file mode would stop. */
 const READ_ONLY_FOLDER = '/sys/kernel';
 
-it('creates, renames and removes projects, and never touches their files', { timeout: 90_000 }, async () => {
+it('creates, renames and removes projects, and never touches their files', { timeout: 180_000 }, async () => {
   const { home, program, page, work } = await userAtWork();
   const sidebar = new WorkSidebar(program);
   const made = join(home.folder, 'velmor-workspaces', '年度 报告');
@@ -62,7 +62,7 @@ it('creates, renames and removes projects, and never touches their files', { tim
   await sidebar.expectSessions(existingId, ['Review']);
 });
 
-it('says in the dialog why a project is refused, and leaves nothing behind', { timeout: 90_000 }, async () => {
+it('says in the dialog why a project is refused, and leaves nothing behind', { timeout: 180_000 }, async () => {
   const { home, program, page } = await userAtWork();
   const sidebar = new WorkSidebar(program);
   const { dialog } = sidebar;

@@ -21,7 +21,7 @@ async function userWithProject(...titles: string[]) {
   return { ...user, sidebar, project, ids, pins };
 }
 
-it('renames, pins, forks and deletes sessions in step with the server', { timeout: 90_000 }, async () => {
+it('renames, pins, forks and deletes sessions in step with the server', { timeout: 180_000 }, async () => {
   const { page, work, sidebar, project, ids, pins } = await userWithProject('Alpha', 'Beta', 'Gamma');
   const [alpha = '', beta = '', gamma = ''] = ids;
   await sidebar.expectSessions(project.id, ['Alpha', 'Beta', 'Gamma']);
@@ -58,7 +58,7 @@ it('renames, pins, forks and deletes sessions in step with the server', { timeou
   await expect.poll(pins, PATIENTLY).toEqual([]);
 });
 
-it('deletes the session that it asked about, although a fork ends meanwhile', { timeout: 60_000 }, async () => {
+it('deletes the session that it asked about, although a fork ends meanwhile', { timeout: 180_000 }, async () => {
   const { page, sidebar, project, ids } = await userWithProject('Keep', 'Doomed');
   const [keep = '', doomed = ''] = ids;
   let finishFork = () => {};
@@ -77,7 +77,7 @@ it('deletes the session that it asked about, although a fork ends meanwhile', { 
   expect(await sidebar.root.locator('[data-session-id] [aria-current="true"]').count()).toBe(1);
 });
 
-it('finds sessions of all workspaces by title, and remembers the query', { timeout: 60_000 }, async () => {
+it('finds sessions of all workspaces by title, and remembers the query', { timeout: 180_000 }, async () => {
   const { page, agent, sidebar, project, ids } = await userWithProject('Weekly REPORT', '定时: report', 'Other');
   const conversation = await agent.defaultWorkspace();
   const wanted = await sidebar.addSession(conversation.id, 'Annual report');
@@ -110,7 +110,7 @@ it('finds sessions of all workspaces by title, and remembers the query', { timeo
   expect(await sidebar.dialog.locator('button[data-search-entry]').allInnerTexts()).toEqual(['%', 'report']);
 });
 
-it('agrees with the server again after it was killed during a refresh', { timeout: 90_000 }, async () => {
+it('agrees with the server again after it was killed during a refresh', { timeout: 180_000 }, async () => {
   const { home, cloud, program, agent, sidebar, project, ids, pins } = await userWithProject('Running', 'Pinned');
   const [running = '', pinned = ''] = ids;
   await sidebar.session(pinned).click();

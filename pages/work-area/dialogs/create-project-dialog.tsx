@@ -2,6 +2,7 @@ import { Input } from 'antd';
 import { Folder, FolderPlus, X } from 'lucide-react';
 import { useId, useState } from 'react';
 import { isComposing } from '../../shell/base/composition.ts';
+import { messageOf } from '../../shell/base/error-message.ts';
 import { type MessageKey, useTranslation } from '../../shell/base/translation.ts';
 import { pickFolder } from '../../shell/host/folder-picker.ts';
 import { Button } from '../../shell/kit/button.tsx';
@@ -36,7 +37,7 @@ function ProjectForm({ onClose, onCreate }: Omit<CreateProjectDialogProps, 'open
   const errorId = useId();
   const nameRefusal = NAME_REFUSALS.get(error);
 
-  const showFailure = (failure: unknown) => setError(failure instanceof Error ? failure.message : String(failure));
+  const showFailure = (failure: unknown) => setError(messageOf(failure) || String(failure));
   const changeFolder = (path: string | null) => {
     setFolder(path);
     setError('');

@@ -1,6 +1,5 @@
 import { ChevronDown, ChevronRight, GitFork, Pencil, Pin, Trash2 } from 'lucide-react';
 import { memo } from 'react';
-import { shallow } from 'zustand/shallow';
 import { displaySessionTitle, isRootUserSession } from '../../shell/agent-server/session-rules.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { ActionMenu } from '../../shell/kit/action-menu.tsx';
@@ -70,12 +69,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
       {questionCount !== undefined && !selected && <QuestionDot count={questionCount} />}
     </ListRow>
   );
-}, drawsTheSame);
-
-/** A refreshed list has new summaries for all of its sessions, also for those that have not changed. */
-function drawsTheSame({ session: a, ...restA }: SessionRowProps, { session: b, ...restB }: SessionRowProps): boolean {
-  return shallow(restA, restB) && shallow({ ...a, time: a.time?.updated }, { ...b, time: b.time?.updated });
-}
+});
 
 function SessionControls(props: SessionRowProps & { running: boolean }) {
   const { workspaceId, session, canPin, forking, running, actions } = props;

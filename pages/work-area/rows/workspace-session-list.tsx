@@ -41,7 +41,8 @@ const WorkspaceEntry = memo(function WorkspaceEntry({ group, active, forkingSess
 
   // Only the selected workspace is loaded by the provider; another may have stayed expanded while its list was dropped.
   const needsList = useHalden(
-    ({ selectedWsId }) => expanded && group.status === 'idle' && selectedWsId !== workspaceId,
+    ({ status, selectedWsId }) =>
+      status === 'ready' && expanded && group.status === 'idle' && selectedWsId !== workspaceId,
   );
   useEffect(() => {
     if (needsList) void refresh(workspaceId);

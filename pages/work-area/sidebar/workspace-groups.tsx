@@ -25,8 +25,12 @@ export function WorkspaceGroups({ onOpenCreateWorkspace, ...list }: WorkspaceGro
   const explore = groups.filter(({ workspace }) => isPresetWorkspace(workspace));
   const conversation = groups.find(({ workspace }) => isDefaultTaskWorkspace(workspace));
   const projects = groups.filter((group) => group !== conversation && !explore.includes(group));
-  const listOf = (members: WorkspaceSessionGroup[]) =>
-    ready && <WorkspaceSessionList workspaceSessionGroups={members} {...list} />;
+  // Hidden, not unmounted, so that what the user has expanded survives a restart of the agent server.
+  const listOf = (members: WorkspaceSessionGroup[]) => (
+    <div hidden={!ready}>
+      <WorkspaceSessionList workspaceSessionGroups={members} {...list} />
+    </div>
+  );
 
   return (
     <div className="min-h-0 flex-1 space-y-2 overflow-y-auto px-2 pb-2">
