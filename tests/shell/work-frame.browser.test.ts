@@ -21,10 +21,14 @@ const push = <Name extends keyof PageMessages>(page: Page, name: Name, params: P
   page.evaluate(`eventHub.emit('${name}', ${JSON.stringify(params)})`);
 
 describe('the work area', { timeout: 90_000 }, () => {
-  it('keeps its editor, text and focus through the full pages, the chat mode and a death of the server', async () => {
-    const { home, program, work, page } = await userAtWork();
-    const { editor } = new ConversationView(page);
-    await program.request('halden:ensureStarted');
+  it('keeps editor, text, focus and workspace through the full pages, the chat mode and a death of the server', async () => {
+    const { home, agent, work, page } = await userAtWork();
+    const { editor, main } = new ConversationView(page);
+    // The host remembers the one that was added last; the user chooses the other.
+    for (const name of ['chosen', 'remembered']) await agent.addWorkspace(home.makeFolder(name), 'allow');
+    await work.reload();
+    await main.getByRole('button', { name: 'remembered' }).click();
+    await page.getByRole('menuitemradio', { name: 'chosen' }).click();
     await editor.click();
     await page.keyboard.insertText('Half a');
     const element = await editor.elementHandle();
@@ -49,6 +53,8 @@ describe('the work area', { timeout: 90_000 }, () => {
     expect(await page.evaluate('statuses')).toEqual(['loading covered', 'ready']);
     await page.keyboard.insertText(' thought');
     expect(await element?.evaluate((kept) => kept.isConnected && kept.textContent)).toBe('Half a thought');
+    await main.getByRole('button', { name: 'chosen' }).click();
+    expect(await page.getByRole('menuitemradio').allTextContents()).toEqual(['任务', 'chosen', 'remembered']);
   });
 
   it('shows a start that failed, and starts at the retry', async () => {
