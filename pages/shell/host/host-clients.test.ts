@@ -17,7 +17,7 @@ test.each<[string, () => Promise<unknown>, unknown, 'toast' | 'silence']>([
   ['halden:getPermissionMode', () => workspaces.getPermissionMode('ws_1'), 'allow', 'toast'],
   ['halden:updatePermissionMode', () => workspaces.updatePermissionMode('ws_1', 'ask'), false, 'toast'],
   ['halden:pinSession', () => workspaces.pinSession('ws_1', 's', PIN), { ok: false, code: 409, msg: 'No' }, 'silence'],
-  ['halden:unpinSession', () => workspaces.unpinSession('ws_1', 's'), { ok: false }, 'silence'],
+  ['halden:unpinSession', () => workspaces.unpinSession('ws_1', 's'), { ok: false, msg: 'No' }, 'silence'],
   ['halden:patchPinnedSnapshot', () => workspaces.patchPinnedSnapshot('ws_1', 's', PIN), undefined, 'silence'],
   ['halden:preventDisplaySleep', preventDisplaySleep, false, 'toast'],
   ['halden:allowDisplaySleep', allowDisplaySleep, false, 'toast'],
