@@ -111,7 +111,8 @@ async function* search(program: RunningProgram, workspaces: WorkspaceRecord[]): 
     const { shown, found } = await timing.evaluate(({ done }) => done);
     keys.push(shown);
     ours.push(found - TYPING_PAUSE_MS);
-    bare.push(await page.evaluate(timeDirectSearch, { server, workspaceIds, query }));
+    // In capitals: for the very same addresses the browser would reuse the dialog's preflight answers.
+    bare.push(await page.evaluate(timeDirectSearch, { server, workspaceIds, query: query.toUpperCase() }));
   }
   await page.keyboard.press('Escape');
 

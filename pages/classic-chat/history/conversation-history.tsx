@@ -4,7 +4,7 @@ import { useNavigate } from 'react-router';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
-import { NavigationRow } from '../../shell/kit/rows/list-row.tsx';
+import { NavigationRow, ROW_SCROLLER } from '../../shell/kit/rows/list-row.tsx';
 import { type ConversationSummary, groupChatHistory } from '../model/history-groups.ts';
 import { ConversationItem } from './conversation-item.tsx';
 import { PULL_RELEASE_DISTANCE, usePullToRefresh } from './pull-to-refresh.ts';
@@ -63,7 +63,7 @@ function ConversationList(source: ConversationSource) {
 
   const groups = groupChatHistory(conversationList).filter(({ items }) => items.length > 0);
   return (
-    <div ref={list} className="min-h-0 flex-1 overflow-y-auto px-2 pb-2" onScroll={loadMoreConversations}>
+    <div ref={list} className={ROW_SCROLLER} onScroll={loadMoreConversations}>
       {(pullDistance > 0 || loading === 'refreshing') && (
         <PullIndicator distance={pullDistance} refreshing={loading === 'refreshing'} />
       )}

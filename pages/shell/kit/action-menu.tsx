@@ -6,7 +6,7 @@ import { useClickOutside } from './click-outside.ts';
 import { IconButton } from './icon-button.tsx';
 import { placeMenu } from './menu-placement.ts';
 
-export interface MenuAction {
+interface MenuAction {
   icon: LucideIcon;
   label: string;
   /** A second line: what the action does, or why it is disabled. */

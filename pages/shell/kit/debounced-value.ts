@@ -1,6 +1,9 @@
 import { useEffect, useState } from 'react';
 
-/** Follows `value` once it has stayed unchanged for `delayMs`. Starts with the first value. */
+/**
+ * Follows `value` once it has stayed unchanged for `delayMs`. Starts with the first value.
+ * @public
+ */
 export function useDebouncedValue<Value>(value: Value, delayMs: number): Value {
   const [settled, setSettled] = useState(() => value);
   useEffect(() => {

@@ -48,6 +48,7 @@ export function Dialog({ title, width, onDismiss, bare = false, top, children }:
         mask: 'animate-fade-in',
         wrapper: 'no-drag',
         container: cn('animate-fade-in', bare && 'overflow-hidden p-0'),
+        close: 'top-4 right-4',
         header: cn(bare && 'sr-only'),
       }}
     >

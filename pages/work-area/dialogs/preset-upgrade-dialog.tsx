@@ -10,10 +10,18 @@ import { Spinner } from '../../shell/kit/spinner.tsx';
 type UpgradeStatus = 'updating' | PresetUpgradeResult['status'];
 
 const BANNERS = {
-  updating: { Icon: Spinner, text: 'updatingHint', look: 'border-accent-line bg-accent-soft text-accent-ink' },
-  success: { Icon: CircleCheck, text: 'success', look: 'border-ok-line bg-ok-soft text-ok' },
-  'reload-failed': { Icon: TriangleAlert, text: 'reloadFailed', look: 'border-warn-line bg-warn-soft text-warn' },
-  failed: { Icon: CircleX, text: 'failed', look: 'border-bad-line bg-bad-soft text-bad' },
+  updating: {
+    Icon: Spinner,
+    text: 'halden.presetUpgrade.updatingHint',
+    look: 'border-accent-line bg-accent-soft text-accent-ink',
+  },
+  success: { Icon: CircleCheck, text: 'halden.presetUpgrade.success', look: 'border-ok-line bg-ok-soft text-ok' },
+  'reload-failed': {
+    Icon: TriangleAlert,
+    text: 'halden.presetUpgrade.reloadFailed',
+    look: 'border-warn-line bg-warn-soft text-warn',
+  },
+  failed: { Icon: CircleX, text: 'halden.presetUpgrade.failed', look: 'border-bad-line bg-bad-soft text-bad' },
 } as const;
 
 interface PresetUpgradeDialogProps {
@@ -70,7 +78,7 @@ function Banner({ status }: { status: UpgradeStatus }) {
   return (
     <p role="status" className={cn('flex gap-2 rounded-8 border px-3 py-2', look)}>
       <Icon size={14} className="mt-0.75 shrink-0" />
-      <span className="text-ink-1">{t(`halden.presetUpgrade.${text}`)}</span>
+      <span className="text-ink-1">{t(text)}</span>
     </p>
   );
 }

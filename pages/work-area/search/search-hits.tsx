@@ -6,8 +6,8 @@ import type { Workspace } from '../model/workspace.ts';
 import { workspaceDisplayName } from '../model/workspace-labels.ts';
 
 /** A short query finds thousands of sessions. They are drawn in batches, as the user scrolls towards them. */
-const BATCH_SIZE = 40;
-const NEXT_BATCH_WITHIN_PX = 400;
+const BATCH_SIZE = 25;
+const NEXT_BATCH_WITHIN_PX = 300;
 
 export const ENTRY_LOOK =
   'flex h-9 w-full items-center gap-2.5 rounded-6 px-3 text-left -outline-offset-2 enabled:hover:bg-hover focus-visible:bg-hover';
@@ -27,6 +27,7 @@ interface SearchHitsProps {
 export function SearchHits({ groups, loading, disabled, onOpen }: SearchHitsProps) {
   const { t, i18n } = useTranslation();
   const [limit, setLimit] = useState(BATCH_SIZE);
+  if (groups.length === 0 && limit !== BATCH_SIZE) setLimit(BATCH_SIZE);
   const formats = useMemo(() => dateFormats(i18n.language), [i18n.language]);
 
   const drawMore = ({ currentTarget: list }: UIEvent) => {

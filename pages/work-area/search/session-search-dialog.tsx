@@ -113,13 +113,7 @@ function SearchPanel(props: SessionSearchDialogProps & { closeRef: RefObject<() 
       </div>
       <div className={cn((query || history.length > 0) && 'border-line border-t')}>
         {query ? (
-          <SearchHits
-            key={query}
-            groups={run.groups}
-            loading={run.loading}
-            disabled={opening === 'running'}
-            onOpen={open}
-          />
+          <SearchHits groups={run.groups} loading={run.loading} disabled={opening === 'running'} onOpen={open} />
         ) : (
           <SearchHistory
             history={history}

@@ -1,7 +1,9 @@
 import { ChevronDown, ChevronRight, Plus } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
+import { ROW_SCROLLER } from '../../shell/kit/rows/list-row.tsx';
 import { useHalden } from '../../shell/state/halden-context.ts';
 import type { WorkspaceSessionGroup } from '../model/session-summary.ts';
 import { isDefaultTaskWorkspace, isPresetWorkspace } from '../model/workspace-labels.ts';
@@ -33,7 +35,7 @@ export function WorkspaceGroups({ onOpenCreateWorkspace, ...list }: WorkspaceGro
   );
 
   return (
-    <div className="min-h-0 flex-1 space-y-2 overflow-y-auto px-2 pb-2">
+    <div className={cn(ROW_SCROLLER, 'space-y-2')}>
       {explore.length > 0 && (
         <Group label={t('sidebar.explore')} count={explore.length} storageKey="halden:explore-expanded">
           {listOf(explore)}

@@ -26,7 +26,7 @@ export interface SearchProgress {
 
 const WORKERS = 2;
 /** Sorting and drawing after every workspace would hold up the requests for the next ones. */
-const REPORT_INTERVAL_MS = 150;
+const REPORT_INTERVAL_MS = 250;
 const NO_NATIVE_SEARCH_STATUSES = [404, 405];
 
 /** Searches the workspaces in their order. Reports now and then and at the end, but never after an abort. */

@@ -1,0 +1,101 @@
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { userEvent } from '@testing-library/user-event';
+import { createMemoryRouter, RouterProvider } from 'react-router';
+import { afterEach, expect, test, vi } from 'vitest';
+import { KitProvider } from '../../shell/kit/kit-provider.tsx';
+import { failure, installTestHost, lateAnswer, success } from '../../shell/testing/test-host.ts';
+import { groupChatHistory } from '../model/history-groups.ts';
+import { ConversationHistory } from './conversation-history.tsx';
+
+vi.setConfig({ testTimeout: 60_000 });
+afterEach(cleanup);
+
+function showHistory() {
+  vi.stubGlobal(
+    'ResizeObserver',
+    class {
+      observe() {}
+      unobserve() {}
+      disconnect() {}
+    },
+  );
+  const source = {
+    conversationList: [{ conversationId: 7, question: 'Trip', createTime: Date.now() }],
+    pagination: { page: 2, pageSize: 20, hasMore: true },
+    updateConversation: vi.fn(async (): Promise<unknown> => null),
+    loadMoreConversation: vi.fn(async (): Promise<unknown> => null),
+  };
+  const element = <ConversationHistory source={source} />;
+  const router = createMemoryRouter([{ path: '*', element }], { initialEntries: ['/chat/7'] });
+  render(
+    <KitProvider>
+      <RouterProvider router={router} />
+    </KitProvider>,
+  );
+  const list = screen.getByText('Trip').closest('section')?.parentElement as HTMLElement;
+  const pull = (pixels: number) => {
+    fireEvent.touchStart(list, { touches: [{ clientY: 0 }] });
+    fireEvent.touchMove(list, { touches: [{ clientY: pixels }] });
+    fireEvent.touchEnd(list);
+  };
+  return { source, router, list, pull };
+}
+
+async function choose(item: string) {
+  await userEvent.click(screen.getByTitle('更多操作'));
+  fireEvent.click(await screen.findByText(item));
+}
+
+test('a long pull refreshes, the end of the list loads the next page, and never both at once', async () => {
+  const { source, list, pull } = showHistory();
+  const refreshed = lateAnswer();
+  source.updateConversation.mockImplementation(refreshed.handler);
+  pull(60);
+  expect(source.updateConversation).not.toHaveBeenCalled();
+  pull(130);
+  screen.getByText('刷新中...');
+  fireEvent.scroll(list);
+  expect(source.loadMoreConversation).not.toHaveBeenCalled();
+
+  await act(async () => refreshed.give(null));
+  fireEvent.scroll(list);
+  pull(400);
+  expect(source.loadMoreConversation.mock.calls).toEqual([[{ page: 3 }]]);
+  expect(source.updateConversation.mock.calls).toEqual([[{ page: 1, pageSize: 20 }]]);
+});
+
+test('a refused rename keeps its field, and deleting the open conversation leads home', async () => {
+  const renameConversation = vi.fn().mockReturnValueOnce(failure('Offline')).mockReturnValue(success());
+  installTestHost({ renameConversation, deleteConversation: () => success() });
+  const { source, router } = showHistory();
+  await choose('重命名');
+  const field = await screen.findByDisplayValue('Trip');
+  fireEvent.change(field, { target: { value: '旅行' } });
+  fireEvent.keyDown(field, { key: 'Enter', isComposing: true });
+  expect(renameConversation).not.toHaveBeenCalled();
+  await act(async () => fireEvent.keyDown(field, { key: 'Enter' }));
+  screen.getByDisplayValue('旅行');
+  await act(async () => fireEvent.blur(field));
+  screen.getByText('旅行');
+  expect(renameConversation).toHaveBeenLastCalledWith({ conversationId: 7, question: '旅行' });
+
+  await choose('删除');
+  fireEvent.click(await screen.findByText('确认'));
+  await waitFor(() => expect(router.state.location.pathname).toBe('/'));
+  expect(source.updateConversation).toHaveBeenCalledWith({ page: 1, pageSize: 30 });
+});
+
+test.each([
+  [0, 'today'],
+  [1, 'yesterday'],
+  [6, 'daysAgo6'],
+  [13, 'lastWeek'],
+  [27, 'weeksAgo3'],
+  [28, 'weeksAgo4'],
+  [30, 'lastMonth'],
+  [Number.NaN, undefined],
+])('a conversation of %s calendar days ago is listed under %s', (days, key) => {
+  const item = { conversationId: 1, question: '', createTime: new Date(2025, 3, 10 - days, 23).getTime() };
+  const groups = groupChatHistory([item], new Date(2025, 3, 10, 1).getTime());
+  expect(groups.find(({ items }) => items.length > 0)?.key).toBe(key);
+});

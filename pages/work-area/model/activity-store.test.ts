@@ -1,0 +1,41 @@
+import type { ActivityRecord } from '@velmor/shared/actions/activity';
+import { afterEach, expect, test, vi } from 'vitest';
+import { createActivityStore } from './activity-store.ts';
+
+const record = (directory: string, lists: Partial<ActivityRecord>): ActivityRecord => ({
+  directory,
+  runningSessionIds: [],
+  pendingApprovalSessionIds: [],
+  idleUnreadSessionIds: [],
+  totalEvents: 0,
+  lastEventAt: 0,
+  ...lists,
+});
+
+afterEach(() => vi.unstubAllGlobals());
+
+test('a session that ends while the snapshot is on its way does not stay running', async () => {
+  const activities = [record('/a', { runningSessionIds: ['a'] }), record('/b', { runningSessionIds: ['b'] })];
+  vi.stubGlobal('fetch', async () => Response.json({ activities }));
+  const store = createActivityStore();
+
+  const loaded = store.getState().loadSnapshot(new AbortController().signal);
+  store
+    .getState()
+    .applyDeltas([{ directory: '/a', changed: [], state: record('/a', { idleUnreadSessionIds: ['a'] }) }]);
+  await loaded;
+
+  expect(Object.fromEntries(store.getState().sessionStatusById)).toEqual({ a: 'unread', b: 'running' });
+});
+
+test('marking a session read puts its light out at once, even when the host cannot be reached', async () => {
+  vi.stubGlobal('fetch', () => Promise.reject(new Error('Failed to fetch')));
+  const store = createActivityStore();
+  const state = record('/a', { idleUnreadSessionIds: ['read'], pendingApprovalSessionIds: ['waiting'] });
+  store.getState().applyDeltas([{ directory: '/a', changed: [], state }]);
+
+  const marked = store.getState().markRead('/a', 'read');
+  expect(store.getState().sessionStatusById.size).toBe(0);
+  await marked;
+  expect(store.getState().hasAnyActivity).toBe(true);
+});

@@ -1,0 +1,172 @@
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { userEvent } from '@testing-library/user-event';
+import { afterEach, expect, test, vi } from 'vitest';
+import { createStore } from 'zustand';
+import { KitProvider } from '../../shell/kit/kit-provider.tsx';
+import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
+import { failure, installTestHost, success } from '../../shell/testing/test-host.ts';
+import type { SessionSummary } from '../model/session-summary.ts';
+import type { Workspace } from '../model/workspace.ts';
+import { WorkSidebar } from './work-sidebar.tsx';
+
+vi.setConfig({ testTimeout: 60_000 });
+afterEach(cleanup);
+
+const PROJECT: Workspace = { id: 'ws_a', name: 'Project', path: '/a', workspaceType: 'local' };
+const RUNS = ['run-3', 'run-2', 'run-1'].map((id) => ({ id, title: '定时: 周报' }));
+
+/** The sidebar on a recorded list of one workspace, whose first session is open. */
+function showSidebar(workspace: Workspace, sessions: SessionSummary[] = [], confirmLeave?: () => Promise<boolean>) {
+  vi.stubGlobal('fetch', async () => Response.json({}));
+  const client = {
+    deleteSession: vi.fn(),
+    deleteWorkspace: vi.fn(),
+    listSessions: vi.fn(),
+    renameZarnSession: vi.fn(),
+    getSession: async () => ({}),
+  };
+  const halden = createStore<HaldenValue>((set, get) => {
+    const setter = (key: keyof HaldenValue) => (next: unknown) =>
+      set({ [key]: typeof next === 'function' ? next(get()[key]) : next });
+    return {
+      status: 'ready',
+      client,
+      workspaces: [workspace],
+      workspaceGroups: [{ workspace, sessions, hasMore: false, status: 'ready', error: null }],
+      selectedWsId: workspace.id,
+      selectedSessionId: sessions[0]?.id ?? null,
+      phaseByWorkspaceId: {},
+      connectionStateById: {},
+      questionBySessionId: {},
+      presetUpgradeResult: null,
+      setSelectedSessionId: setter('selectedSessionId'),
+      setConnectionStateById: setter('connectionStateById'),
+      loadWorkspaces: vi.fn(),
+      refreshWorkspaceSessions: vi.fn(),
+      resolvePresetUpgrade: vi.fn(),
+      dismissPresetUpgrade: vi.fn(),
+    } as unknown as HaldenValue;
+  });
+  render(
+    <KitProvider>
+      <HaldenContext value={halden}>
+        <WorkSidebar
+          sessionSearchOpen={false}
+          onCloseSessionSearch={() => {}}
+          confirmLeaveWhileRecording={confirmLeave}
+        />
+      </HaldenContext>
+    </KitProvider>,
+  );
+  return { client, halden };
+}
+
+const press = async (text: string) => userEvent.click(await screen.findByText(text));
+const openMenu = (title: string) => userEvent.click(screen.getByTitle(title));
+const menuItems = () => [...document.querySelectorAll('[role="menuitem"]')].map((item) => item.textContent);
+
+test("deleting a scheduled run asks only once it is open, and never hits the user's session", async () => {
+  installTestHost();
+  const confirmLeave = vi.fn().mockResolvedValueOnce(false).mockResolvedValue(true);
+  const { client } = showSidebar(PROJECT, [{ id: 'mine', title: 'Mine' }, ...RUNS], confirmLeave);
+  await openMenu('更多操作');
+  await press('删除');
+  expect(screen.queryByText('确定要删除这个会话吗？')).toBeNull();
+
+  await openMenu('更多操作');
+  await press('删除');
+  await press('确认');
+  expect(client.deleteSession.mock.calls).toEqual([['ws_a', 'run-3']]);
+});
+
+test("clearing a job's runs stops at the first failure", async () => {
+  installTestHost();
+  const { client, halden } = showSidebar(PROJECT, RUNS);
+  client.deleteSession.mockResolvedValueOnce(null).mockRejectedValueOnce(new Error('Busy'));
+  await openMenu('更多操作');
+  await press('清空历史');
+  screen.getByText(/all 3 execution records for "周报"/);
+  await press('清空全部历史');
+
+  expect(client.deleteSession.mock.calls.map(([, id]) => id)).toEqual(['run-3', 'run-2']);
+  expect(halden.getState().selectedSessionId).toBeNull();
+});
+
+test('a remote workspace is tested through its own server, and offers to recover when that is down', async () => {
+  installTestHost();
+  const { client, halden } = showSidebar({ ...PROJECT, workspaceType: 'remote' });
+  client.listSessions.mockRejectedValueOnce(new Error('Bad gateway'));
+  await openMenu('工作区选项');
+  await press('测试连接');
+  expect(halden.getState().connectionStateById).toEqual({ ws_a: { status: 'error', message: '连接失败' } });
+
+  await openMenu('工作区选项');
+  expect(menuItems()).toEqual(['编辑', '恢复', '测试连接', '移除项目', '设置']);
+  await press('恢复');
+  expect(halden.getState().connectionStateById.ws_a?.status).toBe('connected');
+});
+
+test('a shared workspace is removed only after a question, and stops being shared first', async () => {
+  const steps: string[] = [];
+  const step = (name: string) => () => success(steps.push(name));
+  installTestHost({
+    'halden:getMobileProxyInfo': () => success({ running: true }),
+    'halden:getRemoteAccessStatus': () => success({ enabled: true }),
+    'halden:disableRemoteAccess': step('remote access'),
+    'halden:disableMobileProxy': step('proxy'),
+  });
+  showSidebar(PROJECT).client.deleteWorkspace.mockImplementation(step('workspace'));
+  await openMenu('工作区选项');
+  await press('移除项目');
+  await screen.findByText('确定要移除此工作区吗？');
+  expect(steps).toEqual([]);
+  await press('关闭共享并移除');
+  await waitFor(() => expect(steps).toEqual(['remote access', 'proxy', 'workspace']));
+});
+
+test('a refused pin says so, and a failed rename keeps its dialog and its text', async () => {
+  installTestHost({ 'halden:pinSession': () => failure('Pin limit reached', 409) });
+  const { client } = showSidebar(PROJECT, [{ id: 'mine', title: 'Mine' }]);
+  await userEvent.click(screen.getByTitle('置顶'));
+  await screen.findByText('每个工作区最多置顶 5 条会话');
+
+  client.renameZarnSession.mockRejectedValue(new Error('Down'));
+  await userEvent.click(document.querySelector('[data-session-id] [aria-haspopup]') as Element);
+  await press('重命名');
+  const field = screen.getByDisplayValue('Mine');
+  fireEvent.keyDown(field, { key: 'Enter', keyCode: 229 });
+  fireEvent.change(field, { target: { value: ' New ' } });
+  await act(async () => fireEvent.keyDown(field, { key: 'Enter' }));
+  expect(client.renameZarnSession.mock.calls).toEqual([['ws_a', 'mine', 'New']]);
+  expect(screen.getByDisplayValue('New')).toBe(field);
+});
+
+test('a preset workspace is neither renamed nor removed, and its upgrade can be retried', async () => {
+  const host = installTestHost();
+  const { halden } = showSidebar({ ...PROJECT, preset: 'science' });
+  await userEvent.dblClick(screen.getByText('开放科学'));
+  expect(document.querySelector('input')).toBeNull();
+  await openMenu('工作区选项');
+  expect(menuItems()).toEqual(['在文件管理器中显示', '设置']);
+
+  const ids = { requestId: 'upgrade-1', workspaceId: 'ws_a' };
+  const files = { toAdd: ['a.md'], toUpdate: [], preserved: [] };
+  const versions = { workspaceName: 'Project', preset: 'science', currentVersion: '', targetVersion: '2' };
+  act(() => halden.setState({ presetUpgradeRequest: { ...ids, ...files, ...versions } }));
+  await press('更新');
+  screen.getByText('当前版本 — → 目标版本 2');
+  await userEvent.click(screen.getAllByText('更新').at(-1) as Element);
+  screen.getByText('更新中...');
+  expect(halden.getState().resolvePresetUpgrade).toHaveBeenCalledWith('upgrade-1', 'upgrade');
+
+  for (const status of ['reload-failed', 'reload-failed'] as const) {
+    act(() => halden.setState({ presetUpgradeResult: { ...ids, status } }));
+    await press('重试');
+    screen.getByText('更新中...');
+  }
+  expect(host.got('halden:presetUpgradeRetry')).toEqual([{ workspaceId: 'ws_a' }, { workspaceId: 'ws_a' }]);
+
+  act(() => halden.setState({ presetUpgradeResult: { ...ids, status: 'success' } }));
+  screen.getByText('更新完成，工作区已重新加载。');
+  await waitFor(() => expect(halden.getState().dismissPresetUpgrade).toHaveBeenCalled(), { timeout: 20_000 });
+});
