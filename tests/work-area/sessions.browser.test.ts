@@ -108,6 +108,15 @@ it('finds sessions of all workspaces by title, and remembers the query', { timeo
   await page.keyboard.press('Escape');
   await search.click();
   expect(await sidebar.dialog.locator('button[data-search-entry]').allInnerTexts()).toEqual(['%', 'report']);
+
+  // More hits than are drawn at first: the keys reach the last one.
+  for (let number = 1; number <= 40; number++) await sidebar.addSession(project.id, `Note ${number}`);
+  await page.keyboard.type('note');
+  await sidebar.dialog.getByText('Note 40').waitFor();
+  await until('the oldest hit', async () => {
+    await page.keyboard.press('ArrowDown');
+    return (await sidebar.dialog.locator(':focus [title="Note 1"]').count()) === 1;
+  });
 });
 
 it('agrees with the server again after it was killed during a refresh', { timeout: 180_000 }, async () => {

@@ -109,6 +109,8 @@ async function* search(program: RunningProgram, workspaces: WorkspaceRecord[]): 
     const timing = await page.evaluateHandle<{ done: Promise<{ shown: number; found: number }> }>(TIME_NEXT_KEY);
     await page.keyboard.type(key);
     const { shown, found } = await timing.evaluate(({ done }) => done);
+    const failures = await page.locator('search [role="status"]').textContent();
+    if (failures) throw new Error(`The search was incomplete: ${failures}`);
     keys.push(shown);
     ours.push(found - TYPING_PAUSE_MS);
     // In capitals: for the very same addresses the browser would reuse the dialog's preflight answers.

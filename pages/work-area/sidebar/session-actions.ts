@@ -39,14 +39,13 @@ export class SessionActions {
   /** `onRenamed` is called as soon as the server has the title, before the list follows. */
   async rename(target: SessionTarget, title: string, onRenamed: () => void): Promise<void> {
     const { workspaceId, sessionId } = target;
-    const { client, loadWorkspaces, refreshWorkspaceSessions } = this.halden.getState();
+    const { client, refreshWorkspaceSessions } = this.halden.getState();
     if (!client) return;
     try {
       await client.renameZarnSession(workspaceId, sessionId, title);
       onRenamed();
-      const pinnedOverride = await this.renamePin(client, target, title);
-      if (pinnedOverride) void loadWorkspaces();
-      await refreshWorkspaceSessions(workspaceId, { pinnedOverride });
+      const pins = await this.renamePin(client, target, title);
+      await (pins ? this.showPins(workspaceId, pins) : refreshWorkspaceSessions(workspaceId));
     } catch (error) {
       rendererLogger.error('[WorkSidebar] Rename session failed:', error);
     }
@@ -147,6 +146,8 @@ export class SessionActions {
   private async showPins(workspaceId: string, pinnedOverride: PinnedSession[] | undefined): Promise<void> {
     const { loadWorkspaces, refreshWorkspaceSessions } = this.halden.getState();
     await Promise.all([refreshWorkspaceSessions(workspaceId, { pinnedOverride }), loadWorkspaces()]);
+    // A refresh that an event started meanwhile has used the old pins, and may have been the last to store its list.
+    await refreshWorkspaceSessions(workspaceId, { pinnedOverride });
   }
 
   private pinsOf(workspaceId: string): PinnedSession[] {
