@@ -118,7 +118,7 @@ export function ComposerAddMenu(props: ComposerAddMenuProps) {
           onBlur={({ relatedTarget: next }) =>
             next && next !== button.current && !panel.current?.contains(next) && setOpen(false)
           }
-          className={cn(PANEL, 'left-2 flex min-w-0 max-w-[calc(100%-16px)]')}
+          className={cn(PANEL, 'left-2 flex min-h-48 min-w-0 max-w-[calc(100%-16px)]')}
         >
           <fieldset className="w-40 min-w-0 shrink-0 p-1 en:w-44" onKeyDown={moveFocusByArrows}>
             {action(Paperclip, t('composer.uploadAttachment'), props.onFiles, true)}
@@ -181,7 +181,7 @@ function Capabilities({ category, list, workspaceId, selectedMcp, onPick, onMana
   const status = failed ? 'composer.capabilitiesLoadFailed' : loaded ? CATEGORIES[category].empty : 'composer.loading';
 
   return (
-    // As high as the left column whatever it holds, so that the menu does not move under the pointer.
+    // Its content does not change the menu's height, which would move the left column under the pointer.
     <fieldset data-capabilities className="relative w-56 min-w-0 border-line border-l" onKeyDown={moveFocusByArrows}>
       <div className="absolute inset-0 flex flex-col">
         <div className="flex flex-1 flex-col overflow-y-auto p-1">

@@ -106,6 +106,11 @@ export class EditorField {
     this.onChange();
   }
 
+  /** Call when the field goes. */
+  releasePreviews(): void {
+    [this.root, ...this.history.contents()].forEach(releaseChipPreviews);
+  }
+
   /** Call before the browser edits the field. */
   beforeInput({ inputType, timeStamp }: InputEvent): void {
     const last = this.lastInput;

@@ -86,7 +86,7 @@ export function MentionEditor(props: MentionEditorProps) {
   }
 
   useLayoutEffect(() => {
-    if (!root.current) return;
+    if (!root.current || field) return;
     installPlaceholderStyle();
     const created = new EditorField(root.current, () => {
       setEmpty(created.outline.trim() === '');
@@ -94,8 +94,8 @@ export function MentionEditor(props: MentionEditorProps) {
       setFileQuery(null);
     });
     setField(created);
-    return () => created.discard();
-  }, []);
+  }, [field]);
+  useEffect(() => () => field?.releasePreviews(), [field]);
 
   useImperativeHandle<MentionEditorHandle | null, MentionEditorHandle | null>(
     ref,

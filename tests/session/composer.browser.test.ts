@@ -1,0 +1,174 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, it } from 'vitest';
+import { localEntry } from '../../platform/agent-server/testing/mcp-fixtures.ts';
+import { kill } from '../testing/test-home.ts';
+import { ComposerView, PNG } from './testing/composer-view.ts';
+import { gate, tabTo, userWithScriptedModel } from './testing/scripted-user.ts';
+
+const SOON = { timeout: 30_000 };
+
+describe('the composer', { timeout: 120_000 }, () => {
+  it('sends an image, a folder, a skill and an MCP server with the chosen agent, by keyboard alone', async () => {
+    const { home, page, program, agent, workspace, model, view, stored } = await userWithScriptedModel();
+    const composer = await ComposerView.of(page);
+    const { keyboard } = page;
+    const press = async (...keys: string[]) => {
+      for (const key of keys) await keyboard.press(key);
+    };
+    const skill = home.makeFolder('velmor-workspaces', 'defaultTask', '.zarn', 'skills', 'weekly');
+    writeFileSync(join(skill, 'SKILL.md'), '---\nname: weekly\ndescription: Writes the report\n---\nWrite it.');
+    await agent.call(`/workspace/${workspace.id}/mcp`, { name: 'ledger', config: localEntry(join(home.folder, 'pids')) });
+    await agent.call(`/workspace/${workspace.id}/zarn2/mcp/ledger/connect`, {});
+
+    await view.editor.focus();
+    await keyboard.type('Report');
+    await press('Tab', 'Enter');
+    await tabTo(page, view.button('ledger'));
+    await press('Enter', 'Tab', 'Enter', 'ArrowUp', 'ArrowUp', 'Enter');
+    await tabTo(page, view.button('weekly'));
+    await press('Enter');
+    await composer.paste({ file: { name: 'chart.png', type: 'image/png', base64: PNG } });
+    await view.editor.getByRole('img').waitFor();
+    await composer.dropAtStart([home.makeFolder('data')]);
+    await expect.poll(() => composer.content(), SOON).toBe('[data] Report [weekly] [chart.png] ');
+
+    await press('Tab', 'Tab', 'Enter');
+    await page.getByRole('menuitemradio', { name: '默认权限' }).and(page.locator(':focus')).waitFor();
+    await press('ArrowDown', 'Enter');
+    await page.getByText('权限模式已切换为「完全访问」').waitFor();
+    const { data } = await program.request('halden:getPermissionMode', { workspaceId: workspace.id });
+    expect(data?.permissionMode).toBe('allow');
+
+    await press('Tab', 'Enter');
+    await page.getByRole('dialog').getByRole('textbox').and(page.locator(':focus')).waitFor();
+    await keyboard.type('MINE');
+    await press('ArrowDown', 'Enter');
+    await view.button('mine').and(page.locator(':focus')).waitFor();
+    await press('Tab', 'Enter');
+    await keyboard.type('plan');
+    await view.button('@ 规划').waitFor();
+
+    model.reply('Written.');
+    await press('Enter', 'Enter');
+    await view.says('Written.');
+    const [call] = model.calls;
+    expect(call?.system).toContain('附带了 1 张图片');
+    expect(call?.system).toMatch(/selected MCP server "ledger"\..*"ledger_look"/);
+    expect(call?.prompts.join('')).toContain(join(home.folder, 'data'));
+    expect(call?.prompts.join('')).toContain('Report /weekly');
+    expect((await stored('Report /weekly')).session.agent).toBe('plan');
+    expect(await page.locator('[data-composer] [data-capability-kind]').count()).toBe(0);
+  });
+
+  it('keeps three queued prompts and the draft when the server stops, and sends them as arranged', async () => {
+    const { home, page, program, work, model, view } = await userWithScriptedModel();
+    const composer = await ComposerView.of(page);
+    const rows = () => view.main.getByRole('region', { name: '消息队列' }).locator('li p').allTextContents();
+    model.reply([{ text: 'Working' }, gate()]);
+    model.otherwise = ({ prompts }) => `Did ${prompts.at(-1)}.`;
+    await view.start('Long');
+    await view.says('Working');
+    for (const prompt of ['one', 'two', 'three']) await view.send(prompt);
+    await page.keyboard.type('draft');
+    await composer.paste({ file: { name: 'chart.png', type: 'image/png', base64: PNG } });
+    await view.editor.getByRole('img').waitFor();
+
+    await view.button('展开队列').click();
+    await view.button('拖拽排序').last().dragTo(view.button('拖拽排序').first());
+    await view.button('拖拽排序').nth(1).press('ArrowDown');
+    await view.button('编辑').first().press('Enter');
+    await page.keyboard.type('!');
+    await page.keyboard.press('Control+Enter');
+    expect(await rows()).toEqual(['three!', 'two', 'one']);
+
+    // Every prompt fails from here on, as it does between the server's end and its successor's start.
+    await page.route('**/prompt_async*', (route) => route.abort());
+    const refused = page.waitForEvent('requestfailed', (request) => request.url().includes('prompt_async'));
+    home.servers().forEach(kill);
+    await program.request('halden:ensureStarted');
+    await work.reaches('ready');
+    await refused;
+    await view.idle();
+    await expect.poll(rows, SOON).toEqual(['three!', 'two', 'one']);
+    expect(await composer.content()).toBe('draft[chart.png] ');
+
+    await page.unrouteAll();
+    await view.button('立即发送').first().click();
+    await view.says('Did one.');
+    expect(model.calls.map(({ prompts }) => prompts.at(-1)).slice(1)).toEqual(['three!', 'two', 'one']);
+  });
+
+  it('keeps what is typed while a prompt is on its way, and the prompt when it is refused', async () => {
+    const { page, model, view } = await userWithScriptedModel();
+    const composer = await ComposerView.of(page);
+    model.otherwise = ({ prompts }) => `Did ${prompts.at(-1)}.`;
+    await view.start('Hello');
+    await view.says('Did Hello.');
+    await view.idle();
+
+    await page.route('**/prompt_async*', (route) => route.fulfill({ status: 400, json: { message: 'Not now' } }));
+    await view.editor.click();
+    await page.keyboard.type('first');
+    await page.keyboard.press('Enter');
+    await page.getByText('Not now').waitFor();
+    expect(await composer.content()).toBe('first');
+
+    const slow = gate();
+    await page.route('**/prompt_async*', (route) => slow.wait().then(() => route.continue()));
+    await page.keyboard.press('Enter');
+    await page.keyboard.press('Enter');
+    await page.keyboard.type('sec');
+    slow.open();
+    await view.says('Did first.');
+    await page.keyboard.type('ond');
+    await expect.poll(() => composer.content(), SOON).toBe('second');
+    expect(model.calls).toHaveLength(2);
+  });
+
+  it('is drawn again neither for a streamed token nor for a key', async () => {
+    const { page, model, view } = await userWithScriptedModel();
+    const more = gate();
+    const tokens = Array.from({ length: 20 }, (_, index) => ({ text: ` w${index}x` }));
+    model.reply([{ text: 'Working' }, more, ...tokens, gate()]);
+    await view.start('Long');
+    await view.says('Working');
+    await view.button('停止').waitFor();
+    // React keeps an element's properties on the element, in a new object after each render.
+    await page.evaluate(`{
+      const editor = document.querySelector('[data-composer] [role="textbox"]');
+      const key = Object.keys(editor).find((name) => name.startsWith('__reactProps'));
+      let last = editor[key];
+      globalThis.redrawn = () => last !== (last = editor[key]);
+    }`);
+
+    await view.editor.click();
+    await page.keyboard.type('a');
+    expect(await page.evaluate('redrawn()')).toBe(true);
+    await page.keyboard.type('nd then some more');
+    more.open();
+    await view.says('w19x');
+    expect(await page.evaluate('redrawn()')).toBe(false);
+  });
+
+  it('shows and sets the permission mode of the workspace in which the prompt will run', async () => {
+    const { home, page, program, agent, work, workspace, view } = await userWithScriptedModel();
+    const other = await agent.addWorkspace(home.makeFolder('other'), 'allow');
+    await program.fetch('app://workspace/select', { workspaceId: workspace.id });
+    await work.reload();
+    await view.button('默认权限').waitFor();
+
+    await view.main.getByTitle(workspace.path, { exact: true }).click();
+    await view.main.getByText('other', { exact: true }).click();
+    await view.button('完全访问').click();
+    await page.getByRole('menuitemradio', { name: '默认权限' }).click();
+    await page.getByText('权限模式已切换').waitFor();
+    const { data } = await program.request('halden:getPermissionMode', { workspaceId: other.id });
+    expect(data?.permissionMode).toBe('smart');
+
+    await work.resize(320, 600);
+    await page.locator('[data-composer] [data-layout="icon"]').waitFor();
+    await work.resize(1100, 800);
+    await page.locator('[data-composer] [data-layout="full"]').waitFor();
+  });
+});

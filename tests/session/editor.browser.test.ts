@@ -1,0 +1,113 @@
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, it } from 'vitest';
+import { ComposerView, PNG } from './testing/composer-view.ts';
+import { userWithScriptedModel } from './testing/scripted-user.ts';
+
+const SOON = { timeout: 15_000 };
+
+describe('the mention editor', { timeout: 120_000 }, () => {
+  it('takes Chinese input, mentions, commands and line breaks from the keyboard, and undoes each', async () => {
+    const { home, page, model, view } = await userWithScriptedModel();
+    const composer = await ComposerView.of(page);
+    const { keyboard } = page;
+    const shows = (content: string) => expect.poll(() => composer.content(), SOON).toBe(content);
+    writeFileSync(join(home.makeFolder('velmor-workspaces', 'defaultTask', 'src'), 'plan.md'), 'The secret plan');
+    writeFileSync(join(home.makeFolder('velmor-workspaces', 'defaultTask', '.zarn', 'commands'), 'deploy.md'), 'Go');
+
+    await view.editor.and(page.locator(':focus')).waitFor();
+    await keyboard.type('/dep');
+    await page.getByRole('option', { name: '/deploy' }).waitFor();
+    await keyboard.press('Tab');
+    await shows('/deploy ');
+    await keyboard.press('Control+a');
+    await keyboard.press('Backspace');
+    expect(await view.editor.innerHTML()).toBe('');
+
+    // The Enter that ends a composition belongs to the input method.
+    await composer.compose('du');
+    await composer.pressWhileComposing('Enter');
+    await keyboard.insertText('读');
+    await keyboard.type('@pla');
+    await page.getByRole('option', { name: 'plan.md' }).waitFor();
+    await keyboard.press('Enter');
+    await shows('读[plan.md] ');
+    await keyboard.press('Control+z');
+    await shows('读@pla');
+    await keyboard.press('Control+z');
+    await shows('读');
+    await keyboard.press('Control+Shift+z');
+    await keyboard.press('Control+y');
+    await shows('读[plan.md] ');
+
+    await keyboard.press('Backspace');
+    await keyboard.press('Backspace');
+    await shows('读');
+    await keyboard.press('Control+z');
+    await keyboard.press('Shift+Enter');
+    await composer.compose('xiexie');
+    await keyboard.insertText('谢谢');
+    await composer.paste({ text: ' a\r\nb\r\n', html: '<img src=x onerror=alert(1)><b>a</b>' });
+    await keyboard.type('c');
+    await shows('读[plan.md] \n谢谢 a\nb\nc');
+
+    // Another view's prefill does not cost the draft.
+    await page.evaluate(`dispatchEvent(new CustomEvent('composer:prefill', { detail: 'Again' }))`);
+    await shows('Again');
+    await keyboard.press('Control+z');
+    expect(model.calls).toEqual([]);
+
+    model.reply('好的');
+    await keyboard.press('Enter');
+    await view.says('好的');
+    const prompt = model.calls[0]?.prompts.join('');
+    expect(prompt).toContain('The secret plan');
+    expect(prompt).toContain('\n谢谢 a\nb\nc');
+
+    // Escape in an idle session stops nothing, and undo does not bring a sent prompt back.
+    await view.idle();
+    await view.editor.and(page.locator(':focus')).waitFor();
+    await keyboard.press('Escape');
+    await keyboard.press('Control+z');
+    await keyboard.type('next');
+    await shows('next');
+    expect(await view.items.count()).toBe(2);
+  });
+
+  it('takes pasted and dropped files, and refuses with a reason what is too large', async () => {
+    const { home, page, view } = await userWithScriptedModel();
+    const composer = await ComposerView.of(page);
+    const shows = (content: string | RegExp) => expect.poll(() => composer.content(), SOON).toMatch(content);
+    const uploads = join(home.defaultWorkspace, '.zarn', '.velmor', 'uploads');
+    const copies = () => (existsSync(uploads) ? readdirSync(uploads) : []);
+
+    await view.editor.click();
+    await composer.paste({ text: 'see ', file: { name: 'image.png', type: 'image/png', base64: PNG } });
+    await shows(/^see \[pasted-\d{4}-\d\d-\d\d_\d\d-\d\d-\d\d\.png\] $/);
+    expect(copies().map((name) => readFileSync(join(uploads, name), 'base64'))).toEqual([PNG]);
+
+    // The copy goes with its chip, so undo must not bring that chip back.
+    await view.editor.getByRole('img').hover();
+    await view.editor.getByRole('button').click();
+    await expect.poll(copies, SOON).toEqual([]);
+    await page.keyboard.press('Control+z');
+    expect(await composer.content()).not.toContain('[');
+    await page.keyboard.press('Control+a');
+    await page.keyboard.type('draft');
+
+    const folder = home.makeFolder('50% #1');
+    writeFileSync(join(folder, 'a.txt'), 'a');
+    await composer.dropAtStart([folder, join(folder, 'a.txt')]);
+    await shows('[50% #1] draft[a.txt] ');
+    await page.keyboard.press('Control+a');
+    await page.keyboard.type('draft');
+    await shows(/^draft$/);
+
+    await composer.paste({ text: 'x', repeat: 200_000_000 });
+    await page.getByRole('alert').getByText('内容过长').waitFor();
+    await composer.paste({ file: { name: 'film.mov', type: 'video/quicktime', size: 200_000_000 } });
+    await page.getByRole('alert').getByText('「film.mov」超过 50 MB').waitFor();
+    await page.keyboard.type(' goes on');
+    await shows(/^draft goes on$/);
+  });
+});
