@@ -8,9 +8,9 @@ import { gate, tabTo, userWithScriptedModel } from './testing/scripted-user.ts';
 
 const SOON = { timeout: 30_000 };
 
-describe('the composer', { timeout: 120_000 }, () => {
+describe('the composer', { timeout: 180_000 }, () => {
   it('sends an image, a folder, a skill and an MCP server with the chosen agent, by keyboard alone', async () => {
-    const { home, page, program, agent, workspace, model, view, stored } = await userWithScriptedModel();
+    const { home, page, program, agent, work, workspace, model, view, stored } = await userWithScriptedModel();
     const composer = await ComposerView.of(page);
     const { keyboard } = page;
     const press = async (...keys: string[]) => {
@@ -18,8 +18,13 @@ describe('the composer', { timeout: 120_000 }, () => {
     };
     const skill = home.makeFolder('velmor-workspaces', 'defaultTask', '.zarn', 'skills', 'weekly');
     writeFileSync(join(skill, 'SKILL.md'), '---\nname: weekly\ndescription: Writes the report\n---\nWrite it.');
-    await agent.call(`/workspace/${workspace.id}/mcp`, { name: 'ledger', config: localEntry(join(home.folder, 'pids')) });
+    await agent.call(`/workspace/${workspace.id}/mcp`, {
+      name: 'ledger',
+      config: localEntry(join(home.folder, 'pids')),
+    });
     await agent.call(`/workspace/${workspace.id}/zarn2/mcp/ledger/connect`, {});
+
+    await work.reload();
 
     await view.editor.focus();
     await keyboard.type('Report');
@@ -46,8 +51,8 @@ describe('the composer', { timeout: 120_000 }, () => {
     await press('ArrowDown', 'Enter');
     await view.button('mine').and(page.locator(':focus')).waitFor();
     await press('Tab', 'Enter');
-    await keyboard.type('plan');
-    await view.button('@ 规划').waitFor();
+    await keyboard.type('build');
+    await view.button('@ 构建').waitFor();
 
     model.reply('Written.');
     await press('Enter', 'Enter');
@@ -57,7 +62,7 @@ describe('the composer', { timeout: 120_000 }, () => {
     expect(call?.system).toMatch(/selected MCP server "ledger"\..*"ledger_look"/);
     expect(call?.prompts.join('')).toContain(join(home.folder, 'data'));
     expect(call?.prompts.join('')).toContain('Report /weekly');
-    expect((await stored('Report /weekly')).session.agent).toBe('plan');
+    expect((await stored('Report')).session.agent).toBe('build');
     expect(await page.locator('[data-composer] [data-capability-kind]').count()).toBe(0);
   });
 

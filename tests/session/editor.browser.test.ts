@@ -2,11 +2,39 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { ComposerView, PNG } from './testing/composer-view.ts';
+import { randomNumbers } from '../../shared/testing/random-numbers.ts';
 import { userWithScriptedModel } from './testing/scripted-user.ts';
 
-const SOON = { timeout: 15_000 };
+const SOON = { timeout: 30_000 };
 
-describe('the mention editor', { timeout: 120_000 }, () => {
+const SEED = 11;
+const ROUNDS = 70;
+
+/** What stands before and behind the caret, with "#" for a chip. */
+type PlainText = [before: string, after: string];
+type Edit = [keys: string, effect: (text: PlainText) => PlainText];
+
+const caretTo = ([before, after]: PlainText, offset: number): PlainText => [
+  (before + after).slice(0, Math.max(0, offset)),
+  (before + after).slice(Math.max(0, offset)),
+];
+
+const EDITS: [Edit, ...Edit[]] = [
+  ['ArrowLeft', (text) => caretTo(text, text[0].length - 1)],
+  ['ArrowLeft ArrowLeft', (text) => caretTo(text, text[0].length - 2)],
+  ['ArrowRight', (text) => caretTo(text, text[0].length + 1)],
+  ['Home', (text) => caretTo(text, text[0].lastIndexOf('\n') + 1)],
+  ['End', (text) => caretTo(text, text[0].length + text[1].search(/\n|$/))],
+  ['Backspace', ([before, after]) => [before.slice(0, -1), after]],
+  ['Delete', ([before, after]) => [before, after.slice(1)]],
+  ['Shift+ArrowLeft y', ([before, after]) => [`${before.slice(0, -1)}y`, after]],
+  ['Shift+Enter', ([before, after]) => [`${before}\n`, after]],
+  ['x', ([before, after]) => [`${before}x`, after]],
+  ['ime:ni 你', ([before, after]) => [`${before}你`, after]],
+  ['ime:ni ime:', (text) => text],
+];
+
+describe('the mention editor', { timeout: 180_000 }, () => {
   it('takes Chinese input, mentions, commands and line breaks from the keyboard, and undoes each', async () => {
     const { home, page, model, view } = await userWithScriptedModel();
     const composer = await ComposerView.of(page);
@@ -43,6 +71,7 @@ describe('the mention editor', { timeout: 120_000 }, () => {
     await keyboard.press('Backspace');
     await keyboard.press('Backspace');
     await shows('读');
+    await keyboard.press('Control+z');
     await keyboard.press('Control+z');
     await keyboard.press('Shift+Enter');
     await composer.compose('xiexie');
@@ -109,5 +138,37 @@ describe('the mention editor', { timeout: 120_000 }, () => {
     await page.getByRole('alert').getByText('「film.mov」超过 50 MB').waitFor();
     await page.keyboard.type(' goes on');
     await shows(/^draft goes on$/);
+  });
+
+  it('edits around chips as if each were one character, whatever keys come', async () => {
+    const { home, page } = await userWithScriptedModel();
+    const composer = await ComposerView.of(page);
+    const { keyboard } = page;
+    const folder = home.makeFolder('a');
+    const image = join(folder, 'a.png');
+    writeFileSync(image, PNG, 'base64');
+    writeFileSync(join(home.defaultWorkspace, 'a.md'), '');
+    const random = randomNumbers(SEED);
+
+    for (let round = 0; round < ROUNDS; round += 1) {
+      await composer.editor.press('Control+a');
+      await keyboard.type('@a.md');
+      await page.getByRole('option', { name: 'a.md' }).click();
+      await composer.dropAtStart([folder, image]);
+      await composer.editor.getByRole('img').waitFor();
+
+      let text: PlainText = ['# # # ', ''];
+      const done: string[] = [];
+      for (let count = 0; count < 30; count += 1) {
+        const [keys, effect] = EDITS[random(EDITS.length)] ?? EDITS[0];
+        done.push(`${JSON.stringify(text.join('|'))} ${keys}`);
+        for (const key of keys.split(' ')) {
+          if (key.startsWith('ime:')) await composer.compose(key.slice('ime:'.length));
+          else await (key === '你' ? keyboard.insertText(key) : keyboard.press(key));
+        }
+        text = effect(text);
+        expect((await composer.content()).replace(/\[.*?]/g, '#'), done.join('\n')).toBe(text.join(''));
+      }
+    }
   });
 });

@@ -118,9 +118,9 @@ export function ComposerAddMenu(props: ComposerAddMenuProps) {
           onBlur={({ relatedTarget: next }) =>
             next && next !== button.current && !panel.current?.contains(next) && setOpen(false)
           }
-          className={cn(PANEL, 'left-2 flex min-h-48 min-w-0 max-w-[calc(100%-16px)]')}
+          className={cn(PANEL, 'left-2 flex min-w-0 max-w-[calc(100%-16px)]')}
         >
-          <fieldset className="w-40 min-w-0 shrink-0 p-1 en:w-44" onKeyDown={moveFocusByArrows}>
+          <fieldset className="min-h-48 w-40 min-w-0 shrink-0 p-1 en:w-44" onKeyDown={moveFocusByArrows}>
             {action(Paperclip, t('composer.uploadAttachment'), props.onFiles, true)}
             {props.onFolder && action(FolderPlus, t('composer.attachFolder'), props.onFolder)}
             {action(Image, t('composer.selectImage'), props.onSelectImage)}

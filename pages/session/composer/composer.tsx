@@ -173,7 +173,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
         info && <ComposerNotice {...info} onDismiss={() => showInfo(null)} />
       )}
       <div className="relative">
-        {props.showWelcomeIcon && (
+        {props.showWelcomeIcon && !(props.notice ?? error ?? info) && (
           <WelcomeIcon emblem={presetStyle?.welcomeComposerIcon} swaying={props.welcomePreparing ?? false} />
         )}
         {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard reaches the field and the add menu. */}
@@ -271,7 +271,8 @@ export const Composer = memo(function Composer(props: ComposerProps) {
               <SendButton
                 busy={busy}
                 warming={warming}
-                canSend={!disabled && !empty && !attachments.attaching}
+                attaching={attachments.attaching}
+                canSend={!disabled && !empty}
                 onSend={() => void submit()}
                 onAbort={props.onAbort}
               />

@@ -76,10 +76,7 @@ export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueL
   const title = t('session.queueTitle', { count: items.length });
   const Chevron = expanded ? ChevronDown : ChevronUp;
   return (
-    <section
-      aria-label={title}
-      className="mb-2 w-full animate-fade-in rounded-12 border border-line bg-surface text-row"
-    >
+    <section aria-label={title} className="w-full animate-fade-in rounded-12 border border-line bg-surface text-row">
       <header
         className={cn('flex h-9 items-center gap-0.5 rounded-t-12 bg-surface-2 pr-2', !expanded && 'rounded-b-12')}
       >

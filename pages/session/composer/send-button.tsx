@@ -6,13 +6,15 @@ import { Spinner } from '../../shell/kit/spinner.tsx';
 interface SendButtonProps {
   busy: boolean;
   warming: boolean;
+  /** Files are being stored, and the prompt would go without them. */
+  attaching: boolean;
   canSend: boolean;
   onSend(): void;
   onAbort?(): void;
 }
 
 /** Sends; during a run it stops; while a run that cannot be stopped is prepared it only shows that. */
-export function SendButton({ busy, warming, canSend, onSend, onAbort }: SendButtonProps) {
+export function SendButton({ busy, warming, attaching, canSend, onSend, onAbort }: SendButtonProps) {
   const { t } = useTranslation();
   const round = (label: string, onClick: (() => void) | undefined, icon: ReactNode) => (
     <button
@@ -30,5 +32,6 @@ export function SendButton({ busy, warming, canSend, onSend, onAbort }: SendButt
 
   if (warming && !onAbort) return round(t('composer.warming'), undefined, <Spinner />);
   if (busy || warming) return round(t('composer.stop'), onAbort, <Square size={12} className="fill-current" />);
+  if (attaching) return round(t('composer.send'), undefined, <Spinner />);
   return round(t('composer.send'), canSend ? onSend : undefined, <ArrowUp size={18} />);
 }

@@ -1,8 +1,10 @@
+import type { Span } from './field-content.ts';
+
 const MAX_STEPS = 200;
 
 export interface FieldSnapshot {
   content: DocumentFragment;
-  selection: { start: number; end: number };
+  selection: Span;
 }
 
 /** Undo and redo of the field. The browser's own history knows nothing of chips that a script inserts or removes. */

@@ -1,14 +1,13 @@
+import { editBesideChip, repairAroundChips } from './chip-caret.ts';
 import { isChip, releaseChipPreviews } from './chips.ts';
 import { EditHistory, type FieldSnapshot } from './edit-history.ts';
-import { NO_BREAK_SPACE, offsetAt, outlineOf, rangeBetween } from './field-content.ts';
+import { CHIP_CHARACTER, NO_BREAK_SPACE, offsetAt, outlineOf, rangeBetween, type Span } from './field-content.ts';
 
 /** A position in window coordinates. */
 export interface Point {
   x: number;
   y: number;
 }
-
-type Span = FieldSnapshot['selection'];
 
 /** Keys that follow each other within this time are undone together. */
 const TYPING_PAUSE_MS = 1000;
@@ -59,15 +58,18 @@ export class EditorField {
     this.recordStep();
     const inserted = new DocumentFragment();
     inserted.append(...content);
-    const text = outlineOf(inserted);
+    const caret = span.start + outlineOf(inserted).length;
     const range = rangeBetween(this.root, span.start, span.end);
     range.deleteContents();
     range.insertNode(inserted);
-    const caret = span.start + text.length;
-    // A line break at the very end draws no line, so the caret needs a second one behind it.
-    if (text.endsWith('\n') && caret === this.outline.length) this.root.append('\n');
-    this.root.normalize();
-    this.select(caretAt(caret));
+    // The caret has no place behind a chip or a line break at the very end, unless one more line break follows.
+    const { outline } = this;
+    if (caret === outline.length && (outline.endsWith('\n') || outline.endsWith(CHIP_CHARACTER)))
+      this.root.append('\n');
+    // A range follows the repair, where an offset would not.
+    const behind = rangeBetween(this.root, caret, caret);
+    repairAroundChips(this.root);
+    this.select(caretAt(offsetAt(this.root, behind.startContainer, behind.startOffset)));
     this.onChange();
   }
 
@@ -84,7 +86,7 @@ export class EditorField {
       if (next instanceof Text && next.data.startsWith(NO_BREAK_SPACE)) next.deleteData(0, 1);
       chip.remove();
     }
-    this.root.normalize();
+    repairAroundChips(this.root);
     this.onChange();
   }
 
@@ -99,7 +101,7 @@ export class EditorField {
   discard(end = Number.POSITIVE_INFINITY): void {
     const removed = rangeBetween(this.root, 0, end).extractContents();
     for (const content of [removed, ...this.history.contents()]) this.releaseUnshownPreviews(content);
-    this.root.normalize();
+    repairAroundChips(this.root);
     this.history.clear();
     this.saved = null;
     this.lastInput = null;
@@ -111,12 +113,19 @@ export class EditorField {
     [this.root, ...this.history.contents()].forEach(releaseChipPreviews);
   }
 
-  /** Call before the browser edits the field. */
-  beforeInput({ inputType, timeStamp }: InputEvent): void {
-    const last = this.lastInput;
+  /** Call before the browser edits the field. Takes over the edits that the browser gets wrong beside a chip. */
+  beforeInput(event: InputEvent): void {
+    const { inputType, timeStamp } = event;
     // The caret moves inside a composition, which is one step however long it takes.
     if (inputType === 'insertCompositionText') return;
     const { start, end } = this.selection;
+    const own = editBesideChip(event, this.outline, { start, end });
+    if (own) {
+      event.preventDefault();
+      this.replace(own.span, own.text);
+      return;
+    }
+    const last = this.lastInput;
     const continues =
       last?.type === inputType && timeStamp - last.time < TYPING_PAUSE_MS && start === end && start === last.caret;
     if (!continues) this.recordStep();
@@ -124,9 +133,8 @@ export class EditorField {
 
   /** Call after the browser has edited the field. */
   afterInput({ inputType, timeStamp, isComposing }: InputEvent): void {
+    if (!isComposing) repairAroundChips(this.root);
     this.lastInput = { type: inputType, time: timeStamp, caret: this.selection.end };
-    // The browser keeps a line break in an emptied field, which would hide the placeholder.
-    if (!isComposing && this.outline === '\n') this.root.replaceChildren();
   }
 
   recordStep(): void {

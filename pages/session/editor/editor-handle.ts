@@ -2,7 +2,7 @@ import { i18n } from '../../shell/base/translation.ts';
 import type { EditorPart } from '../model/prompt/editor-parts.ts';
 import { AttachmentChips, createMentionChip, type FileBlock } from './chips.ts';
 import type { EditorField, Point } from './editor-field.ts';
-import { NO_BREAK_SPACE, readParts, replaceNoBreakSpaces } from './field-content.ts';
+import { CARET_STOP, NO_BREAK_SPACE, readParts, replaceNoBreakSpaces } from './field-content.ts';
 import { blockOfFile, blockOfPath, deleteTemporaryFile, MAX_COPY_MEGABYTES } from './file-blocks.ts';
 
 /** Chips go to the text position under `point`; without one, to the end of the field. */
@@ -56,7 +56,7 @@ export function createEditorHandle(field: EditorField, workspaceRoot: string | u
       };
     },
     getParts: () => readParts(field.root),
-    getText: () => replaceNoBreakSpaces(field.root.textContent),
+    getText: () => replaceNoBreakSpaces(field.root.textContent).replaceAll(CARET_STOP, ''),
     insertFilePaths(paths, point) {
       const blocks = paths.map((path) => blockOfPath(path, 'file'));
       insertBlocks(blocks, point);

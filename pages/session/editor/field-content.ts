@@ -9,6 +9,14 @@ import { isChip } from './chips.ts';
 export const CHIP_CHARACTER = '\ufffc';
 export const NO_BREAK_SPACE = '\u00a0';
 
+/** An invisible character before a chip that starts a line. It gives the caret a place, and is no part of the prompt. */
+export const CARET_STOP = '\ufeff';
+
+export interface Span {
+  start: number;
+  end: number;
+}
+
 export function replaceNoBreakSpaces(text: string): string {
   return text.replaceAll(NO_BREAK_SPACE, ' ');
 }
@@ -21,7 +29,7 @@ export function readParts(root: Node): EditorPart[] {
     else if (text !== '') parts.push({ type: 'text', text });
   };
   const read = (node: Node) => {
-    if (node instanceof Text) addText(replaceNoBreakSpaces(node.data));
+    if (node instanceof Text) addText(replaceNoBreakSpaces(node.data).replaceAll(CARET_STOP, ''));
     else if (node instanceof HTMLBRElement) addText('\n');
     else if (isChip(node)) {
       const part = partOfChip(node.dataset);

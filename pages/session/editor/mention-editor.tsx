@@ -17,11 +17,12 @@ import { pathBaseName, resolveAgainstBase } from '../../shell/base/local-paths.t
 import { useTranslation } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import type { SlashCommand } from '../model/prompt/suggestions.ts';
+import { repairAroundChips, skipCaretStop } from './chip-caret.ts';
 import { createMentionChip } from './chips.ts';
 import { EditorField } from './editor-field.ts';
 import { createEditorHandle, type MentionEditorHandle } from './editor-handle.ts';
 import { installPlaceholderStyle } from './editor-placeholder.ts';
-import { CHIP_CHARACTER, NO_BREAK_SPACE } from './field-content.ts';
+import { CARET_STOP, CHIP_CHARACTER, NO_BREAK_SPACE } from './field-content.ts';
 import { deleteTemporaryFile } from './file-blocks.ts';
 import { CommandList, FileMentionList, optionId } from './mention-lists.tsx';
 import { useCommandSuggestions, useFileSuggestions } from './use-suggestions.ts';
@@ -171,7 +172,10 @@ export function MentionEditor(props: MentionEditorProps) {
   }
 
   function keyDown(event: KeyboardEvent) {
-    const action = isComposing(event) ? undefined : actionOf(event);
+    if (isComposing(event)) return;
+    if (event.key === 'ArrowLeft') skipCaretStop('backward', event.shiftKey);
+    if (event.key === 'ArrowRight') skipCaretStop('forward', event.shiftKey);
+    const action = actionOf(event);
     if (!action) return;
     event.preventDefault();
     action();
@@ -188,7 +192,7 @@ export function MentionEditor(props: MentionEditorProps) {
     const { clipboardData } = event;
     const text = clipboardData.getData('text/plain');
     if (text !== '' && fits(text)) {
-      field.replace(field.selection, text.replace(/\r\n?/g, '\n'));
+      field.replace(field.selection, text.replace(/\r\n?/g, '\n').replaceAll(CARET_STOP, ''));
       updateLists();
     }
     if (clipboardData.files.length > 0) props.onPasteFiles?.([...clipboardData.files]);
@@ -229,7 +233,10 @@ export function MentionEditor(props: MentionEditorProps) {
         data-placeholder={placeholder}
         onInput={(event) => input(event.nativeEvent)}
         onCompositionStart={() => field?.recordStep()}
-        onCompositionEnd={updateLists}
+        onCompositionEnd={() => {
+          if (field) repairAroundChips(field.root);
+          updateLists();
+        }}
         onKeyDown={keyDown}
         onKeyUp={(event) => !isComposing(event) && caretMoved()}
         onPaste={paste}

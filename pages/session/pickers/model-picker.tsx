@@ -1,10 +1,11 @@
 import type { ModelProvider, ProviderModel, SelectedModel } from '@velmor/shared/actions/work';
-import { Input, type InputRef, Modal } from 'antd';
+import { Input } from 'antd';
 import { Box, Check, KeyRound, Search, SearchX, Settings } from 'lucide-react';
 import { memo, useState } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
+import { Dialog } from '../../shell/kit/dialog.tsx';
 import { EmptyState } from '../../shell/kit/empty-state.tsx';
 import { listProviders } from '../model/prompt/model-list.ts';
 import { moveFocusByArrows } from './picker-look.ts';
@@ -45,16 +46,13 @@ export const ModelPicker = memo(function ModelPicker(props: ModelPickerProps) {
     else if (await own.switchTo(providerId, id, name)) onClose();
   }
 
+  if (!open) return null;
   return (
-    <Modal
-      open={open}
-      onCancel={onClose}
+    <Dialog
+      onDismiss={onClose}
       width={520}
-      footer={null}
-      destroyOnHidden
       // Anchored at the top, so that the search field stays in place while the list shrinks.
-      centered={false}
-      className="top-[10vh]"
+      top="10vh"
       title={
         <span className="flex items-center gap-2">
           <Box className="text-ink-2" />
@@ -65,8 +63,8 @@ export const ModelPicker = memo(function ModelPicker(props: ModelPickerProps) {
       {/* biome-ignore lint/a11y/noStaticElementInteractions: it only hears the keys of its field and buttons. */}
       <div className="pt-2" onKeyDown={moveFocusByArrows}>
         <Input
-          ref={open ? focusSoon : undefined}
-          allowClear
+          data-autofocus
+          allowClear={{ tabIndex: -1, label: t('common.clear') }}
           prefix={<Search size={14} className="text-ink-3" />}
           placeholder={t('modelPicker.searchPlaceholder')}
           aria-label={t('modelPicker.searchPlaceholder')}
@@ -105,7 +103,7 @@ export const ModelPicker = memo(function ModelPicker(props: ModelPickerProps) {
           </Button>
         </div>
       )}
-    </Modal>
+    </Dialog>
   );
 });
 
@@ -129,10 +127,4 @@ function ModelRow(props: { model: ProviderModel; configured: boolean; current: b
       {!configured && <Settings size={14} className="shrink-0 text-ink-3" />}
     </button>
   );
-}
-
-/** After the dialog has noted where the focus was, so that it can give it back. */
-function focusSoon(input: InputRef | null) {
-  const frame = requestAnimationFrame(() => input?.focus({ cursor: 'all' }));
-  return () => cancelAnimationFrame(frame);
 }

@@ -29,11 +29,11 @@ export class ComposerView {
     return new ComposerView(page, await page.context().newCDPSession(page));
   }
 
-  /** The editor's text, with each chip as its label in square brackets. */
+  /** The editor's text as it is drawn: a line break at the end draws no line. A chip is its label in brackets. */
   async content(): Promise<string> {
     const content = await this.page.evaluate<string>(`[...document.querySelector('${EDITOR}').childNodes]
       .map((node) => node.nodeName === 'BR' ? '\\n' : node.data ?? '[' + node.dataset.mentionLabel + ']').join('')`);
-    return content.replaceAll('\u00a0', ' ');
+    return content.replaceAll('\u00a0', ' ').replace(/\ufeff|\n$/g, '');
   }
 
   /** Starts a composition. `keyboard.insertText` ends it. */

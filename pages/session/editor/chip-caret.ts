@@ -1,0 +1,55 @@
+import { isChip } from './chips.ts';
+import { CARET_STOP, CHIP_CHARACTER, outlineOf, type Span } from './field-content.ts';
+
+/*
+ * The browser takes a chip for the edge of a paragraph. It has no sound caret position before a chip that starts a
+ * line, adds a break between two chips, and deletes a chip and the line break beside it together.
+ * This file works around that.
+ */
+
+/** Call after every edit, but never during a composition, which a change of its text would end. */
+export function repairAroundChips(root: HTMLElement): void {
+  root.normalize();
+  for (const element of root.querySelectorAll('br')) if (isChip(element.nextSibling)) element.remove();
+  for (const node of [...root.childNodes]) if (node instanceof Text) repairCaretStops(node);
+  if (isChip(root.firstChild)) root.prepend(CARET_STOP);
+  // What the browser leaves in an emptied field would hide the placeholder.
+  if (/^\n?$/.test(outlineOf(root))) root.replaceChildren();
+}
+
+/** The edit that an input stands for, when the browser would get it wrong; else null. */
+export function editBesideChip(
+  { inputType, data }: InputEvent,
+  outline: string,
+  selection: Span,
+): { span: Span; text: string } | null {
+  // Inserted as a character, so that every break element is one that the browser has added.
+  if (inputType === 'insertLineBreak' || inputType === 'insertParagraph') return { span: selection, text: '\n' };
+  const deletes = inputType.startsWith('delete') && inputType !== 'deleteByDrag';
+  let { start, end } = selection;
+  if (deletes && start === end) {
+    if (inputType.endsWith('Backward')) start = Math.max(0, start - (outline[start - 1] === CARET_STOP ? 2 : 1));
+    else end += outline[end] === CARET_STOP ? 2 : 1;
+  }
+  const removed = outline.slice(start, end);
+  const risky = removed.includes(CHIP_CHARACTER) || (removed.includes('\n') && outline.includes(CHIP_CHARACTER));
+  return risky && (deletes || inputType === 'insertText') ? { span: { start, end }, text: data ?? '' } : null;
+}
+
+/** Call before the browser moves the caret by an arrow key, which would else spend one press on a caret stop. */
+export function skipCaretStop(direction: 'backward' | 'forward', extending: boolean): void {
+  const selection = getSelection();
+  if (!selection || !(selection.focusNode instanceof Text) || !(extending || selection.isCollapsed)) return;
+  const next = selection.focusNode.data[selection.focusOffset - (direction === 'backward' ? 1 : 0)];
+  if (next === CARET_STOP) selection.modify(extending ? 'extend' : 'move', direction, 'character');
+}
+
+/** Leaves one stop at the end of a text if a chip starts a line there, and no other. */
+function repairCaretStops(node: Text): void {
+  const text = node.data.replaceAll(CARET_STOP, '');
+  const needed = isChip(node.nextSibling) && (text.endsWith('\n') || (text === '' && !node.previousSibling));
+  if (needed && !node.data.endsWith(CARET_STOP)) node.appendData(CARET_STOP);
+  const wantedLength = text.length + (needed ? 1 : 0);
+  // One by one, so that the caret keeps its place.
+  while (node.length > wantedLength) node.deleteData(node.data.indexOf(CARET_STOP), 1);
+}
