@@ -4,6 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { SessionSnapshot } from '@velmor/shared/agent-server/session';
 import { expect, it } from 'vitest';
 import type { Step } from '../../platform/agent-server/testing/scripted-provider.ts';
+import { randomNumbers } from '../../shared/testing/random-numbers.ts';
 import { until } from '../../shared/testing/until.ts';
 import { kill } from '../testing/test-home.ts';
 import { userWithScriptedModel } from './testing/scripted-user.ts';
@@ -102,12 +103,3 @@ function textsOf({ messages }: SessionSnapshot, role: 'user' | 'assistant'): str
 }
 
 const wordsOf = (texts: string[]) => texts.join().match(WORD)?.join(' ');
-
-/** Whole numbers below a limit, the same ones for the same seed. */
-function randomNumbers(seed: number): (limit: number) => number {
-  let state = seed * 7919;
-  return (limit) => {
-    state = (state * 48_271) % 2_147_483_647;
-    return state % limit;
-  };
-}

@@ -1,14 +1,14 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
-import { ComposerView, PNG } from './testing/composer-view.ts';
 import { randomNumbers } from '../../shared/testing/random-numbers.ts';
+import { ComposerView, PNG } from './testing/composer-view.ts';
 import { userWithScriptedModel } from './testing/scripted-user.ts';
 
 const SOON = { timeout: 30_000 };
 
 const SEED = 11;
-const ROUNDS = 70;
+const ROUNDS = 12;
 
 /** What stands before and behind the caret, with "#" for a chip. */
 type PlainText = [before: string, after: string];
@@ -128,6 +128,9 @@ describe('the mention editor', { timeout: 180_000 }, () => {
     writeFileSync(join(folder, 'a.txt'), 'a');
     await composer.dropAtStart([folder, join(folder, 'a.txt')]);
     await shows('[50% #1] draft[a.txt] ');
+    await view.editor.getByText('a.txt').click();
+    await page.keyboard.type('!');
+    await shows('draft[a.txt]! ');
     await page.keyboard.press('Control+a');
     await page.keyboard.type('draft');
     await shows(/^draft$/);

@@ -25,7 +25,7 @@ export function editBesideChip(
 ): { span: Span; text: string } | null {
   // Inserted as a character, so that every break element is one that the browser has added.
   if (inputType === 'insertLineBreak' || inputType === 'insertParagraph') return { span: selection, text: '\n' };
-  const deletes = inputType.startsWith('delete') && inputType !== 'deleteByDrag';
+  const deletes = isDeletion(inputType);
   let { start, end } = selection;
   if (deletes && start === end) {
     if (inputType.endsWith('Backward')) start = Math.max(0, start - (outline[start - 1] === CARET_STOP ? 2 : 1));
@@ -34,6 +34,11 @@ export function editBesideChip(
   const removed = outline.slice(start, end);
   const risky = removed.includes(CHIP_CHARACTER) || (removed.includes('\n') && outline.includes(CHIP_CHARACTER));
   return risky && (deletes || inputType === 'insertText') ? { span: { start, end }, text: data ?? '' } : null;
+}
+
+/** Moving text by drag and drop is left to the browser. */
+export function isDeletion(inputType: string): boolean {
+  return inputType.startsWith('delete') && inputType !== 'deleteByDrag';
 }
 
 /** Call before the browser moves the caret by an arrow key, which would else spend one press on a caret stop. */

@@ -1,7 +1,15 @@
-import { editBesideChip, repairAroundChips } from './chip-caret.ts';
+import { editBesideChip, isDeletion, repairAroundChips } from './chip-caret.ts';
 import { isChip, releaseChipPreviews } from './chips.ts';
 import { EditHistory, type FieldSnapshot } from './edit-history.ts';
-import { CHIP_CHARACTER, NO_BREAK_SPACE, offsetAt, outlineOf, rangeBetween, type Span } from './field-content.ts';
+import {
+  CARET_STOP,
+  CHIP_CHARACTER,
+  NO_BREAK_SPACE,
+  offsetAt,
+  outlineOf,
+  rangeBetween,
+  type Span,
+} from './field-content.ts';
 
 /** A position in window coordinates. */
 export interface Point {
@@ -18,6 +26,8 @@ export class EditorField {
   /** Where the selection was when the field lost the focus. */
   private saved: Span | null = null;
   private lastInput: { type: string; time: number; caret: number } | null = null;
+  /** For the browser's running deletion: where the caret belongs afterwards, given the outline's new length. */
+  private caretAfterDeletion: ((length: number) => number) | null = null;
 
   constructor(
     readonly root: HTMLElement,
@@ -119,12 +129,15 @@ export class EditorField {
     // The caret moves inside a composition, which is one step however long it takes.
     if (inputType === 'insertCompositionText') return;
     const { start, end } = this.selection;
-    const own = editBesideChip(event, this.outline, { start, end });
+    const { outline } = this;
+    const own = editBesideChip(event, outline, { start, end });
     if (own) {
       event.preventDefault();
       this.replace(own.span, own.text);
       return;
     }
+    const forward = start === end && inputType.endsWith('Forward');
+    this.caretAfterDeletion = (length) => (forward ? start : length - (outline.length - end));
     const last = this.lastInput;
     const continues =
       last?.type === inputType && timeStamp - last.time < TYPING_PAUSE_MS && start === end && start === last.caret;
@@ -134,7 +147,19 @@ export class EditorField {
   /** Call after the browser has edited the field. */
   afterInput({ inputType, timeStamp, isComposing }: InputEvent): void {
     if (!isComposing) repairAroundChips(this.root);
+    if (isDeletion(inputType) && this.caretAfterDeletion) {
+      // A deletion that ends at a chip leaves the browser's caret inside it.
+      const { outline } = this;
+      const caret = this.caretAfterDeletion(outline.length);
+      if (outline[caret] === CHIP_CHARACTER || outline[caret] === CARET_STOP) this.select(caretAt(caret));
+    }
     this.lastInput = { type: inputType, time: timeStamp, caret: this.selection.end };
+  }
+
+  /** A cancelled composition or a click can leave the caret inside a chip, where keys do nothing. */
+  settleCaret(): void {
+    repairAroundChips(this.root);
+    if (getSelection()?.isCollapsed) this.select(this.selection);
   }
 
   recordStep(): void {

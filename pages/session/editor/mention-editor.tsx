@@ -17,7 +17,7 @@ import { pathBaseName, resolveAgainstBase } from '../../shell/base/local-paths.t
 import { useTranslation } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import type { SlashCommand } from '../model/prompt/suggestions.ts';
-import { repairAroundChips, skipCaretStop } from './chip-caret.ts';
+import { skipCaretStop } from './chip-caret.ts';
 import { createMentionChip } from './chips.ts';
 import { EditorField } from './editor-field.ts';
 import { createEditorHandle, type MentionEditorHandle } from './editor-handle.ts';
@@ -199,9 +199,10 @@ export function MentionEditor(props: MentionEditorProps) {
   }
 
   function click({ target }: MouseEvent) {
-    const button = target instanceof Element ? target.closest('[data-chip-remove]') : null;
-    const chip = button?.closest<HTMLElement>('[data-mention-kind]');
-    if (!field || !chip || disabled) return caretMoved();
+    if (!field || disabled || !(target instanceof Element)) return;
+    const chip = target.closest<HTMLElement>('[data-mention-kind]');
+    if (!chip) return caretMoved();
+    if (!target.closest('[data-chip-remove]')) return field.settleCaret();
     field.removeChips([chip]);
     field.focus();
     const { mentionTemp, mentionPreviewUrl } = chip.dataset;
@@ -234,7 +235,7 @@ export function MentionEditor(props: MentionEditorProps) {
         onInput={(event) => input(event.nativeEvent)}
         onCompositionStart={() => field?.recordStep()}
         onCompositionEnd={() => {
-          if (field) repairAroundChips(field.root);
+          field?.settleCaret();
           updateLists();
         }}
         onKeyDown={keyDown}
