@@ -156,10 +156,17 @@ export class EditorField {
     this.lastInput = { type: inputType, time: timeStamp, caret: this.selection.end };
   }
 
-  /** A cancelled composition or a click can leave the caret inside a chip, where keys do nothing. */
-  settleCaret(): void {
+  afterComposition(): void {
     repairAroundChips(this.root);
+    // After a cancelled one, the browser may have lost its place beside a chip.
     if (getSelection()?.isCollapsed) this.select(this.selection);
+  }
+
+  /** The End key or a click can put the caret inside a chip, where keys do nothing. */
+  leaveChip(): void {
+    const { isCollapsed, focusNode } = getSelection() ?? {};
+    const element = focusNode instanceof Element ? focusNode : focusNode?.parentElement;
+    if (isCollapsed && element?.closest('[data-mention-kind]')) this.select(this.selection);
   }
 
   recordStep(): void {

@@ -173,6 +173,7 @@ export function MentionEditor(props: MentionEditorProps) {
 
   function keyDown(event: KeyboardEvent) {
     if (isComposing(event)) return;
+    field?.leaveChip();
     if (event.key === 'ArrowLeft') skipCaretStop('backward', event.shiftKey);
     if (event.key === 'ArrowRight') skipCaretStop('forward', event.shiftKey);
     const action = actionOf(event);
@@ -183,6 +184,7 @@ export function MentionEditor(props: MentionEditorProps) {
 
   /** An open list follows the caret, and closes when the caret leaves its word. */
   function caretMoved() {
+    field?.leaveChip();
     if (fileQuery !== null) updateLists();
   }
 
@@ -201,8 +203,7 @@ export function MentionEditor(props: MentionEditorProps) {
   function click({ target }: MouseEvent) {
     if (!field || disabled || !(target instanceof Element)) return;
     const chip = target.closest<HTMLElement>('[data-mention-kind]');
-    if (!chip) return caretMoved();
-    if (!target.closest('[data-chip-remove]')) return field.settleCaret();
+    if (!chip || !target.closest('[data-chip-remove]')) return caretMoved();
     field.removeChips([chip]);
     field.focus();
     const { mentionTemp, mentionPreviewUrl } = chip.dataset;
@@ -235,7 +236,7 @@ export function MentionEditor(props: MentionEditorProps) {
         onInput={(event) => input(event.nativeEvent)}
         onCompositionStart={() => field?.recordStep()}
         onCompositionEnd={() => {
-          field?.settleCaret();
+          field?.afterComposition();
           updateLists();
         }}
         onKeyDown={keyDown}
