@@ -1,8 +1,9 @@
 import type { PendingQuestion } from '@velmor/shared/actions/activity';
 import { ArrowDown } from 'lucide-react';
-import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import { flushSync } from 'react-dom';
 import type { RunTiming, SessionMessage, SessionStatus } from '../../session/model/runtime/message-model.ts';
+import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
@@ -170,24 +171,19 @@ function useSentPromptId(messages: readonly SessionMessage[]): string | undefine
   return promptId;
 }
 
-/** A new handler from the parent must not render thousands of rows again, so the rows get ones that call the latest. */
-function useSharedRowProps(props: SharedRowProps): SharedRowProps {
-  const latest = useRef(props);
-  useLayoutEffect(() => {
-    latest.current = props;
-  });
-  const { skills = NO_SKILLS } = props;
-  const [resends, deletes, forks, opens] = [props.onResend, props.onDelete, props.onForkMessage, props.onFileClick].map(
-    Boolean,
+/** A new handler from the parent must not render thousands of rows again. */
+function useSharedRowProps({ skills, ...handlers }: SharedRowProps): SharedRowProps {
+  const onResend = useStableHandler(handlers.onResend);
+  const onDelete = useStableHandler(handlers.onDelete);
+  const onForkMessage = useStableHandler(handlers.onForkMessage);
+  const onFileClick = useStableHandler(handlers.onFileClick);
+  return useMemo(
+    () => ({ skills, onResend, onDelete, onForkMessage, onFileClick }),
+    [skills, onResend, onDelete, onForkMessage, onFileClick],
   );
-  return useMemo<SharedRowProps>(
-    () => ({
-      skills,
-      onResend: resends ? (text) => latest.current.onResend?.(text) : undefined,
-      onDelete: deletes ? (id) => latest.current.onDelete?.(id) : undefined,
-      onForkMessage: forks ? (id) => latest.current.onForkMessage?.(id) : undefined,
-      onFileClick: opens ? (...file) => latest.current.onFileClick?.(...file) : undefined,
-    }),
-    [skills, resends, deletes, forks, opens],
-  );
+}
+
+function useStableHandler<Args extends unknown[]>(handler: ((...args: Args) => void) | undefined) {
+  const stable = useStableCallback((...args: Args) => handler?.(...args));
+  return handler && stable;
 }

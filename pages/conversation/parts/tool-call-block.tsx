@@ -126,7 +126,12 @@ function ToolOutput({ part }: { part: ToolPart }) {
   const text = useMemo(() => formatToolValue(output), [output]);
   if (text.length > MAX_MARKDOWN_OUTPUT_CHARS) return <LongText text={text} className="text-ink-3" />;
   return (
-    <MarkdownView source={text} messageId={part.messageID} partId={part.id} className="font-mono text-cap text-ink-3" />
+    <MarkdownView
+      source={text}
+      messageId={part.messageID}
+      partId={part.id}
+      className="font-mono text-cap text-ink-3 [font-variant-ligatures:none] [text-autospace:no-autospace]"
+    />
   );
 }
 
