@@ -3,8 +3,6 @@ import type { MessagePart, SessionMessage, TextPart } from '../../session/model/
 import { stripThinkBlocks } from '../model/think-blocks.ts';
 import { isPartVisible } from './part-blocks.ts';
 
-export type TurnContent = ReturnType<typeof readTurn>;
-
 /** Separates a turn's final answer from the work that led to it, and from what is shown below it. */
 export function readTurn(messages: readonly SessionMessage[]) {
   const allParts = messages.flatMap(({ parts }) => parts);

@@ -32,12 +32,7 @@ export async function userWithScriptedModel(options?: Partial<ProgramOptions>) {
   return { ...user, model, work, workspace, stored, page: program.page, view: new ConversationView(program.page) };
 }
 
-/** A step at which the model's answer waits until the test opens it. */
-export function gate() {
-  let open = () => {};
-  const opened = new Promise<void>((resolve) => (open = resolve));
-  return { wait: () => opened, open };
-}
+export { gate } from './gate.ts';
 
 const MAX_TAB_STOPS = 200;
 

@@ -1,0 +1,217 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import type { SessionMessage } from '@velmor/shared/agent-server/session';
+import type { Page } from 'playwright-core';
+import {
+  type ScriptedProvider,
+  type Step,
+  startScriptedProvider,
+} from '../../platform/agent-server/testing/scripted-provider.ts';
+import { RunningCloud } from '../../platform/cloud/testing/running-cloud.ts';
+import { type Figure, median, percentile, ratio } from '../../scripts/figure.ts';
+import { ConversationView } from '../session/testing/conversation-view.ts';
+import { gate } from '../session/testing/gate.ts';
+import { selectOwnModel } from '../session/testing/own-model.ts';
+import { mixedAnswer } from '../testing/markdown-samples.ts';
+import { PageAgent } from '../testing/page-agent.ts';
+import { RunningProgram } from '../testing/running-program.ts';
+import { TestHome } from '../testing/test-home.ts';
+import { WorkWindow } from '../testing/work-window.ts';
+import { type Exchange, messagesOf, storeSession } from './testing/stored-sessions.ts';
+
+const OPENINGS = 9;
+const TOKEN_INTERVAL_MS = 10;
+const STREAM_MS = 10_000;
+/** Two frames of a 60 Hz display. The browser reports 33.3 or 33.4 ms for them. */
+const FRAME_LIMIT_MS = 33.5;
+
+/**
+ * React reports its commits to this hook, also in a production build. `redrawn` gets, for each commit, the number of
+ * messages whose bubble or turn has rendered in it.
+ */
+const COUNT_REDRAWS = `globalThis.__REACT_DEVTOOLS_GLOBAL_HOOK__ = {
+  supportsFiber: true,
+  inject: () => 1,
+  onCommitFiberRoot(_renderer, root) {
+    if (!globalThis.redrawn) return;
+    const PERFORMED_WORK = 1;
+    const ids = new Set();
+    const visit = (fiber) => {
+      const props = fiber.flags & PERFORMED_WORK ? fiber.memoizedProps : undefined;
+      if (props?.message?.info && 'streaming' in props) ids.add(props.message.info.id);
+      if (props?.messages && 'showArtifacts' in props) for (const { info } of props.messages) ids.add(info.id);
+      if (fiber.child === fiber.alternate?.child) return;
+      for (let child = fiber.child; child; child = child.sibling) visit(child);
+    };
+    visit(root.current);
+    redrawn.push(ids.size);
+  },
+}`;
+
+/**
+ * Thousands of real runs would take many minutes, so `hear` hands the page's listeners the events that the host would
+ * send. The bridge is frozen; its subscriptions are noted as they enter their set.
+ */
+const TAP_HOST_EVENTS = `{
+  const add = Set.prototype.add;
+  Set.prototype.add = function (value) {
+    if (value?.channel === 'sendToWeb') {
+      globalThis.hear = (message) => this.forEach((each) => each.channel === 'sendToWeb' && each.listener(message));
+      Set.prototype.add = add;
+    }
+    return add.call(this, value);
+  };
+}`;
+
+export const title = 'The message list';
+
+export async function* measure(): AsyncIterable<Figure> {
+  const [cloud, model] = await Promise.all([RunningCloud.start(), startScriptedProvider()]);
+  const home = new TestHome();
+  const program = await RunningProgram.start({ home, cloud });
+  try {
+    const { page } = program;
+    const [agent, view] = [new PageAgent(program), new ConversationView(page)];
+    await program.signIn();
+    await selectOwnModel(program, model.url);
+    await agent.ensureStarted();
+    const workspace = await agent.defaultWorkspace();
+    storeSession(home, workspace, 'Between', [{ prompt: 'Hello', answer: 'Hello.' }]);
+    storeSession(home, workspace, 'Short', exchanges(5));
+    const longId = storeSession(home, workspace, 'Long', exchanges(150));
+    await page.addInitScript(`${COUNT_REDRAWS}; ${TAP_HOST_EVENTS}`);
+    const work = new WorkWindow(program);
+    await work.reload();
+    await work.sidebar.getByRole('button', { name: '展开', exact: true }).click();
+
+    const openings = { Long: [] as number[], Short: [] as number[] };
+    for (let round = 0; round <= OPENINGS; round++) {
+      for (const name of ['Long', 'Short'] as const) {
+        await view.open('Between');
+        await pause(500);
+        const took = await timeOpening(page, view, name);
+        // The first round loads the libraries.
+        if (round > 0) openings[name].push(took);
+      }
+    }
+    const opening = { ours: median(openings.Long), bare: median(openings.Short), unit: 'ms' };
+    yield ratio('opening 300 messages, against 10', opening, { atMost: 2 });
+
+    const at10 = await stream(page, model);
+    yield framesFigure('10', at10.frames);
+    await view.open('Long');
+    await anchorsReach(page, 300);
+    yield framesFigure('300', (await stream(page, model)).frames);
+    await grow(page, longId, exchanges(2349));
+    await anchorsReach(page, 5000);
+    const at5000 = await stream(page, model);
+    yield framesFigure('5,000', at5000.frames);
+    const redrawn = { ours: at5000.redrawn, bare: at10.redrawn, unit: 'messages' };
+    yield ratio('redrawn per token at 5,000 messages, against 10', redrawn, { atMost: 1 });
+  } finally {
+    await program.stop();
+    await Promise.all([cloud.stop(), model.close(), home.remove()]);
+  }
+}
+
+/** Every third answer is a long one. All sessions end with the same exchanges. */
+function exchanges(count: number): Exchange[] {
+  return Array.from({ length: count }, (_, index) => count - 1 - index).map((fromEnd) => ({
+    prompt: `What about region ${fromEnd}?`,
+    answer: `${fromEnd % 3 === 0 ? mixedAnswer(fromEnd) : 'It is **unchanged**. '}End of answer ${fromEnd}.`,
+  }));
+}
+
+/** From the click on the session's row until its last turn has been painted. */
+async function timeOpening(page: Page, view: ConversationView, name: string): Promise<number> {
+  await view.sessionRow(name).hover();
+  await page.evaluate(`void (globalThis.opened = new Promise((resolve) => addEventListener('click', ({ timeStamp }) => {
+    const check = () => {
+      const last = [...document.querySelectorAll('[data-message-id]')].at(-1);
+      if (!last?.textContent.includes('End of answer 0.')) return requestAnimationFrame(check);
+      setTimeout(() => resolve(performance.now() - timeStamp));
+    };
+    requestAnimationFrame(check);
+  }, { once: true, capture: true })))`);
+  await page.mouse.down();
+  await page.mouse.up();
+  return page.evaluate<number>('opened');
+}
+
+/** Streams an answer into the open session. Plain selectors only: a search by role takes seconds in a long session. */
+async function stream(page: Page, model: ScriptedProvider): Promise<{ frames: number[]; redrawn: number }> {
+  const tokens = Array.from({ length: 20 }, (_, n) => mixedAnswer(n)).flatMap(
+    (text) => text.match(/[\s\S]{1,4}/g) ?? [],
+  );
+  const [started, ended] = [gate(), gate()];
+  let startedAt = 0;
+  const steps = tokens
+    .slice(0, (STREAM_MS + 2000) / TOKEN_INTERVAL_MS)
+    .flatMap((text, index): Step[] => [
+      { text },
+      { wait: () => pause(Math.max(0, startedAt + index * TOKEN_INTERVAL_MS - performance.now())) },
+    ]);
+  model.reply(() => {
+    startedAt = performance.now();
+    started.open();
+    return [...steps, ended];
+  });
+  await page.evaluate(`document.querySelector('[role="textbox"][contenteditable]').focus()`);
+  await page.keyboard.type('Once more\n');
+  await started.wait();
+  await pause(1000);
+
+  // Keeps the growing end in view, as a reader does: what is out of view is not painted.
+  const measured = await page.evaluate<{ frames: number[]; redrawn: number[] }>(`new Promise((resolve) => {
+    const list = document.querySelector('[data-message-list]');
+    const times = [];
+    globalThis.redrawn = [];
+    const frame = (time) => {
+      times.push(time);
+      if (times.length % 30 === 0) list.scrollTop = list.scrollHeight;
+      if (time - times[0] < ${STREAM_MS}) return requestAnimationFrame(frame);
+      resolve({ frames: times.slice(1).map((each, index) => each - times[index]), redrawn });
+      globalThis.redrawn = undefined;
+    };
+    requestAnimationFrame(frame);
+  })`);
+  ended.open();
+  await page.waitForFunction(`document.querySelector('main header [role="status"]').textContent.includes('空闲')`);
+  const redraws = measured.redrawn.filter((count) => count > 0);
+  if (redraws.length < 50) throw new Error('The answer did not stream.');
+  return { frames: measured.frames, redrawn: Math.max(...redraws) };
+}
+
+/** Adds four exchanges at a time and lets the page show each batch, so that every block has been laid out once. */
+async function grow(page: Page, sessionID: string, added: Exchange[]): Promise<void> {
+  for (let start = 0; start < added.length; start += 4) {
+    const messages = added.slice(start, start + 4).flatMap((exchange) => messagesOf(sessionID, exchange));
+    const events = messages
+      .flatMap(eventsOf)
+      .map((payload) => ({ action: 'sessionEvent', params: { sessionID, payload } }));
+    await page.evaluate(
+      `${JSON.stringify(events)}.forEach(hear); heardFromHost.length = 0; new Promise(requestAnimationFrame)`,
+    );
+  }
+}
+
+function eventsOf({ info, parts }: SessionMessage): object[] {
+  const { sessionID } = info;
+  return [
+    { type: 'message.updated', properties: { sessionID, info } },
+    ...parts.map((part) => ({ type: 'message.part.updated', properties: { sessionID, part } })),
+  ];
+}
+
+async function anchorsReach(page: Page, count: number): Promise<void> {
+  await page.waitForFunction(`document.querySelectorAll('[data-message-id]').length === ${count}`);
+}
+
+function framesFigure(messages: string, frames: number[]): Figure {
+  const share = (100 * frames.filter((ms) => ms <= FRAME_LIMIT_MS).length) / frames.length;
+  return {
+    name: `frames within 33 ms, 100 tokens/s, ${messages} messages`,
+    result: `${share.toFixed(1)} %`,
+    detail: `${frames.length} frames, 99th percentile ${percentile(frames, 99).toFixed(0)} ms`,
+    goal: { text: 'at least 99 %', met: share >= 99 },
+  };
+}

@@ -1,0 +1,140 @@
+import type { Page } from 'playwright-core';
+import { expect, it } from 'vitest';
+import { gate, userWithScriptedModel } from '../session/testing/scripted-user.ts';
+import { mixedAnswer } from '../testing/markdown-samples.ts';
+import { storeSession } from './testing/stored-sessions.ts';
+
+const TIMEOUT = { timeout: 180_000 };
+const LIST = `document.querySelector('[data-message-list]')`;
+const paragraphs = (name: string) => Array.from({ length: 40 }, (_, n) => `${name} ${n}.\n\n`).join('');
+
+/** Reads the list's geometry, in pixels from its top edge. */
+function geometryOf(page: Page) {
+  const anchorTop = (text: string) => `[...document.querySelectorAll('[data-message-id]')]
+    .find((each) => each.textContent.includes(${JSON.stringify(text)}))
+    ?.getBoundingClientRect().top - ${LIST}.getBoundingClientRect().top`;
+  return {
+    anchorTop,
+    position: () => page.evaluate<number>(`${LIST}.scrollTop`),
+    reachesEnd: () => page.waitForFunction(`${LIST}.scrollHeight - ${LIST}.scrollTop - ${LIST}.clientHeight < 2`),
+    bringsToTop: (text: string) => page.waitForFunction(`Math.abs(${anchorTop(text)} - 10) < 1.5`),
+    /** Waits until the position has stayed the same for ten frames. */
+    rests: () =>
+      page.evaluate(`new Promise((resolve) => {
+        let [last, frames] = [NaN, 0];
+        const check = () => {
+          frames = ${LIST}.scrollTop === last ? frames + 1 : 0;
+          last = ${LIST}.scrollTop;
+          frames === 10 ? resolve() : requestAnimationFrame(check);
+        };
+        check();
+      })`),
+  };
+}
+
+it('puts a prompt at the top, follows new messages, and leaves a reader alone', TIMEOUT, async () => {
+  const { page, model, view, work } = await userWithScriptedModel();
+  await work.resize(1100, 800);
+  const list = geometryOf(page);
+  const bar = view.main.getByTitle('滚动到提问');
+  model.reply(paragraphs('Earlier'));
+  await view.start('First prompt');
+  await view.says('Earlier 39.');
+  await view.idle();
+
+  const [begin, second, more, third] = [gate(), gate(), gate(), gate()];
+  const look = { call: 'todoread', input: {} };
+  model.reply(
+    [{ text: 'Starting.\n\n' }, begin, { text: paragraphs('One') }, second, look],
+    [more, { text: paragraphs('Two') }, third, look],
+    paragraphs('Three'),
+  );
+  await view.send('Second prompt');
+  await list.bringsToTop('Second prompt');
+  await bar.waitFor({ state: 'detached' });
+
+  // Text that grows moves nothing, and brings the button for the way down.
+  await view.says('Starting.');
+  await list.rests();
+  const atPrompt = await list.position();
+  begin.open();
+  await view.says('One 39.');
+  await view.button('滚动到底部').waitFor();
+  await list.rests();
+  expect(await list.position()).toBe(atPrompt);
+
+  // A new message is followed.
+  second.open();
+  await list.reachesEnd();
+  await bar.getByText('Second prompt').waitFor();
+  more.open();
+  await view.says('Two 39.');
+
+  // Whoever has scrolled up stays where they are, through further messages and the end of the run.
+  await view.items.last().hover();
+  await page.mouse.wheel(0, -100_000);
+  await page.waitForFunction(`${LIST}.scrollTop === 0`);
+  await bar.waitFor({ state: 'detached' });
+  third.open();
+  await view.says('Three 39.');
+  await view.idle();
+  await list.rests();
+  expect(await list.position()).toBe(0);
+
+  await view.button('滚动到底部').click();
+  await list.reachesEnd();
+  await bar.click();
+  await list.bringsToTop('Second prompt');
+});
+
+it('opens a long session at its end, draws the rest without moving, and finds any place in it', TIMEOUT, async () => {
+  const { home, page, view, work, workspace, stored } = await userWithScriptedModel();
+  const exchanges = Array.from({ length: 150 }, (_, n) => ({
+    prompt: `Prompt ${n}.`,
+    answer: `${n % 3 === 2 ? mixedAnswer(n) : ''}End of answer ${n}.`,
+  }));
+  storeSession(home, workspace, 'Long', exchanges);
+  await work.reload();
+  await work.sidebar.getByRole('button', { name: '展开', exact: true }).click();
+  await work.resize(1100, 800);
+  const list = geometryOf(page);
+
+  // Notes the distance to the list's end in every frame, after its layout and just before its paint.
+  await page.evaluate(`globalThis.ends = new Set();
+    const look = () => requestAnimationFrame(() => {
+      const probe = new ResizeObserver(() => {
+        const list = ${LIST};
+        if (list) ends.add(Math.round((list.scrollHeight - list.scrollTop - list.clientHeight) / 4));
+        probe.disconnect();
+      });
+      probe.observe(document.body);
+      look();
+    });
+    look()`);
+  await view.open('Long');
+  await page.waitForFunction(`document.querySelectorAll('[data-message-id]').length === 300`);
+  await view.main.locator('.katex').last().waitFor();
+  await list.rests();
+  expect(await page.evaluate('[...ends].map(Math.abs)')).toEqual([0]);
+
+  const promptId = (await stored('Long')).messages[2 * 20]?.info.id;
+  await page.evaluate(`dispatchEvent(new CustomEvent('message-list:scroll-to', { detail: '${promptId}' }))`);
+  await list.bringsToTop('Prompt 20.');
+  await list.rests();
+
+  // Blocks above take their real height as they come near. What is on screen moves by the wheel's distance only.
+  await page.mouse.move(700, 400);
+  for (let turn = 1; turn <= 8; turn++) {
+    await page.mouse.wheel(0, -400);
+    await page.waitForFunction(`${list.anchorTop('Prompt 20.')} > ${turn * 400 - 200}`);
+    await list.rests();
+    expect(Math.abs((await page.evaluate<number>(list.anchorTop('Prompt 20.'))) - 10 - turn * 400)).toBeLessThan(5);
+  }
+
+  await page.keyboard.press('Control+f');
+  await page.keyboard.insertText('End of answer 89.');
+  await page.waitForFunction(`(() => {
+    const [hit, list] = [document.querySelector('[data-search-active]'), ${LIST}].map((each) => each?.getBoundingClientRect());
+    return hit && Math.abs(hit.top + hit.height / 2 - list.top - list.height / 2) < 5;
+  })()`);
+});
