@@ -5,7 +5,7 @@ import { comparePresentationIndex, type SessionArtifact } from '../../session/mo
 type Artifacts = readonly SessionArtifact[];
 
 /** The store's display order. Files that arrived together keep the order of their presentation. */
-export function compareArtifacts(a: SessionArtifact, b: SessionArtifact): number {
+function compareArtifacts(a: SessionArtifact, b: SessionArtifact): number {
   return compareStoredArtifacts(a, b) || comparePresentationIndex(a, b);
 }
 
@@ -20,7 +20,7 @@ export function latestPerFile(list: Artifacts): SessionArtifact[] {
   return [...byPath.values()].sort(compareStoredArtifacts);
 }
 
-export function isDeliveredArtifact({ source, delivery }: SessionArtifact): boolean {
+function isDeliveredArtifact({ source, delivery }: SessionArtifact): boolean {
   return delivery && (source === 'present-files' || source === 'user-created');
 }
 

@@ -58,7 +58,7 @@ export function RunBanners({ messages, status, busy, preparing }: RunBannersProp
 }
 
 /** The live status text for the part that the agent is working on. */
-export function StatusLabel(part: MessagePart | undefined): string {
+function StatusLabel(part: MessagePart | undefined): string {
   if (part?.type !== 'tool') return i18n.t(part?.type === 'text' ? 'statusLabel.replying' : 'statusLabel.thinking');
   return i18n.t(TOOL_STATUS_KEYS.find(([, tools]) => tools.includes(part.tool))?.[0] ?? 'statusLabel.working');
 }

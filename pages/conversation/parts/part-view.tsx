@@ -36,7 +36,7 @@ export function PartView({ part, ...options }: PartOptions & { part: MessagePart
   }
 }
 
-export function FilePartView({ onFileClick, ...file }: FileReference & { onFileClick?: FileClickHandler }) {
+function FilePartView({ onFileClick, ...file }: FileReference & { onFileClick?: FileClickHandler }) {
   const { filename, mime } = file;
   const url = fileUrlOfPart(file);
   if (!isImageFile(mime, url)) return <FileChip url={url} filename={filename} mime={mime} onFileClick={onFileClick} />;

@@ -46,7 +46,7 @@ export function SessionDiffPart({ part: { diffs } }: { part: DiffPart }) {
   );
 }
 
-export function DiffView({ entry }: { entry: SessionDiffEntry }) {
+function DiffView({ entry }: { entry: SessionDiffEntry }) {
   const { t } = useTranslation();
   const [open, setOpen] = useState(false);
   const toggle = () => {

@@ -81,7 +81,7 @@ export function ToolChip({ part }: { part: ToolPart }) {
   );
 }
 
-export function ToolStatusIcon({ state }: { state: ReturnType<typeof toolPartState> }) {
+function ToolStatusIcon({ state }: { state: ReturnType<typeof toolPartState> }) {
   return (
     <span role="img" aria-label={state} className="shrink-0">
       {state === 'running' && <Spinner size={14} />}

@@ -40,7 +40,7 @@ interface ToolLook {
   Icon: LucideIcon;
 }
 
-export function aliasToolName(name: string): string {
+function aliasToolName(name: string): string {
   return toolNameAliases.get(name) ?? name;
 }
 

@@ -16,7 +16,7 @@ export function spanOfMessages(messages: readonly SessionMessage[]): number {
 }
 
 /** Times come in milliseconds or in seconds. */
-export function normalizeEpochMs(value = 0): number {
+function normalizeEpochMs(value = 0): number {
   if (value > 1e11) return value;
   return value > 1e9 ? value * 1000 : 0;
 }
