@@ -1,7 +1,8 @@
+import type { DownloadProgress } from '../update-status.ts';
 import type { PlainRequest } from './action.ts';
 
 /** Checking and installing give the reason of a failure as `message`, downloading as `msg`. */
-type Outcome = { code: number; message?: string; msg?: string };
+export type Outcome = { code: number; message?: string; msg?: string };
 
 interface AppVersion {
   version: string;
@@ -27,7 +28,7 @@ export interface UpdaterMessages {
   'updater:menu-check': Record<string, never>;
   'updater:update-available': { version: string };
   'updater:update-not-available': { version: string };
-  'updater:download-progress': { percent: number; transferred: number; total: number; bytesPerSecond: number };
+  'updater:download-progress': DownloadProgress;
   'updater:download-paused': { reason: string };
   'updater:error': { message: string };
   'updater:update-downloaded': { version: string };

@@ -1,4 +1,4 @@
-import { Blocks, Bot, Download, FileText, KeyRound, ListChecks, MessageCircle, Settings } from 'lucide-react';
+import { Blocks, Bot, FileText, KeyRound, ListChecks, MessageCircle, Settings } from 'lucide-react';
 import { Navigate, type RouteObject } from 'react-router';
 import { FailedPage, MissingPage, PlannedPage } from './frame/vacant-pages.tsx';
 import { RootLayout } from './root-layout.tsx';
@@ -17,7 +17,12 @@ export const appRoutes: RouteObject[] = [
       { path: '/chat/:id', element: chat },
       { path: '/mcpMarket', element: <PlannedPage icon={Blocks} title="frame.mcpMarket" /> },
       { path: '/agentMarket', element: <PlannedPage icon={Bot} title="agentMarket.title" /> },
-      { path: '/update', element: <PlannedPage icon={Download} title="update.update" /> },
+      {
+        path: '/update',
+        lazy: {
+          Component: async () => (await import('../../settings/updates/update-window-page.tsx')).UpdateWindowPage,
+        },
+      },
       { path: '/file-preview', element: <PlannedPage icon={FileText} title="frame.filePreview" /> },
       {
         path: '/open',

@@ -18,3 +18,9 @@ const show = (kind: 'success' | 'info' | 'warning' | 'error') => (text: string, 
 
 /** The kit's toasts, in the page's theme, for any code. Before the kit is loaded, the plain toast takes their place. */
 export const toast = { success: show('success'), info: show('info'), warning: show('warning'), error: show('error') };
+
+/** A toast that replaces the one shown in the same slot. */
+export function toastInSlot(slot: string, type: 'loading' | 'error', text: string, seconds?: number): void {
+  if (kitMessages) void kitMessages.open({ key: slot, type, content: text, duration: seconds });
+  else showHudToast(text);
+}

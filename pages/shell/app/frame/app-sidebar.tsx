@@ -1,6 +1,7 @@
 import { Search } from 'lucide-react';
 import { useState } from 'react';
 import { ConversationHistory } from '../../../classic-chat/history/conversation-history.tsx';
+import { UpdateButton } from '../../../settings/updates/update-button.tsx';
 import { WorkSidebar } from '../../../work-area/sidebar/work-sidebar.tsx';
 import { cn } from '../../base/class-names.ts';
 import { useTranslation } from '../../base/translation.ts';
@@ -51,8 +52,13 @@ export function AppSidebar() {
       ) : (
         <ConversationHistory />
       )}
-      <div className="h-16 shrink-0 border-line border-t p-2">
-        <AccountEntry />
+      <div className="flex h-16 shrink-0 items-center gap-1 border-line border-t p-2">
+        <div className="h-full min-w-0 flex-1">
+          <AccountEntry />
+        </div>
+        <div className="shrink-0 empty:hidden">
+          <UpdateButton />
+        </div>
       </div>
       {!smallScreen && <SidebarResizeHandle />}
     </aside>

@@ -9,6 +9,7 @@ export const update: Translated<typeof zh> = {
   later: 'Later',
   restartNow: 'Restart Now',
   exiting: 'Exiting…',
+  pausedHint: 'The download stalled or lost its connection',
   retry: 'Retry',
   checking: 'Checking',
   latest: "You're on the latest version",

@@ -6,6 +6,7 @@ export const update = {
   later: '稍后',
   restartNow: '立即重启',
   exiting: '正在退出…',
+  pausedHint: '下载停滞或网络连接已中断',
   retry: '重试',
   checking: '检查中',
   latest: '已是最新版本',
