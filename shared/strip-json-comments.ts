@@ -4,7 +4,10 @@ const STRING_OR_TRAILING_COMMA = /"[^"\\]*(?:\\.[^"\\]*)*"?|,(?=\s*[}\]])/gs;
 
 /** Makes plain JSON of JSON with comments and trailing commas. Host and agent read their configuration files with it. */
 export function stripJsonComments(text: string): string {
-  return text
-    .replace(STRING_OR_COMMENT, (found) => (found.startsWith('/') ? '' : found))
-    .replace(STRING_OR_TRAILING_COMMA, (found) => (found === ',' ? '' : found));
+  return withoutComments(text).replace(STRING_OR_TRAILING_COMMA, (found) => (found === ',' ? '' : found));
+}
+
+/** Removes the comments that stand outside of strings. */
+export function withoutComments(text: string): string {
+  return text.replace(STRING_OR_COMMENT, (found) => (found.startsWith('/') ? '' : found));
 }

@@ -16,5 +16,5 @@ export interface AppDataActions {
     { targets: string[]; quitAfter?: boolean },
     { name: string; success: boolean; error?: string }[]
   >;
-  'feedback:submit': Request<{ content: string }, { success: boolean; fileKey?: string }>;
+  'feedback:submit': Request<{ content?: string }, { success: boolean; fileKey?: string }>;
 }

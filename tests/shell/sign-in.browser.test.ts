@@ -7,6 +7,7 @@ import { startTestDisplay } from '../../platform/desktop-shell/testing/test-disp
 import { until } from '../../shared/testing/until.ts';
 import { newUser } from '../testing/new-user.ts';
 import { PHONE, type RunningProgram } from '../testing/running-program.ts';
+import { SettingsWindow } from '../testing/settings-window.ts';
 import { kill } from '../testing/test-home.ts';
 
 const LOGIN_WINDOW = '280x440';
@@ -73,10 +74,9 @@ class Screen {
     await this.account().waitFor();
   }
 
-  async chooseInMenu(item: string): Promise<void> {
-    await this.account().click();
-    await this.page.getByRole('menu').getByText(item, { exact: true }).click();
-    await this.page.getByRole('menu').waitFor({ state: 'hidden' });
+  async askToSignOut(): Promise<void> {
+    await new SettingsWindow(this.page).open('账户管理');
+    await this.button('退出登录').click();
   }
 
   typed(): Promise<string[]> {
@@ -181,9 +181,12 @@ describe('the frame', { timeout: 60_000 }, () => {
     const zoomed = 'getComputedStyle(document.documentElement).getPropertyValue("--velmor-zoom-ratio") === "1.25"';
     const dark = 'getComputedStyle(document.body).backgroundColor === "rgb(29, 31, 35)"';
 
-    await screen.chooseInMenu('深色');
+    const settings = new SettingsWindow(screen.page);
+    await settings.open('系统设置');
+    await settings.choose('色彩方案', '深色');
     await screen.finds(dark);
-    await screen.chooseInMenu('English');
+    await settings.choose('关闭主窗口时', '始终退出应用');
+    await settings.choose('语言', 'English');
     await screen.button('Collapse').first().waitFor();
     await screen.press('Control+=', 'Control+=');
     await screen.finds(zoomed);
@@ -193,20 +196,21 @@ describe('the frame', { timeout: 60_000 }, () => {
     await again.button('Collapse').first().waitFor();
     await again.finds(`${dark} && ${zoomed}`);
     await again.hasSize('880x640');
-    await again.account().press('Enter');
-    const chosen = again.page.getByRole('menuitemradio', { checked: true });
-    await expect.poll(() => chosen.allTextContents(), { timeout: 20_000 }).toEqual(['Dark', 'AEnglish']);
+    const settingsAgain = new SettingsWindow(again.page);
+    await settingsAgain.open('System');
+    await settingsAgain.panel.filter({ hasText: /Dark.*English.*Always quit/ }).waitFor();
   });
 
   it('signs out with the keys alone, to an empty form in a small window without an agent server', async () => {
     const { home, screen } = await inTheFrame();
     await screen.account().press('Enter');
-    await screen.finds('document.activeElement.role === "menuitemradio"');
-    await screen.press('End');
+    await screen.finds('document.activeElement.textContent === "设置"');
+    await screen.press('Enter');
+    await screen.finds('document.activeElement.role === "tab"');
+    await screen.press('Tab', 'Tab');
     await screen.finds('document.activeElement.textContent === "退出登录"');
     await screen.press('Enter');
     await screen.finds('document.activeElement.textContent === "取消"');
-    await screen.page.getByRole('menu').waitFor({ state: 'hidden' });
     await screen.press('Tab', 'Enter');
 
     await screen.hasSize(LOGIN_WINDOW);
@@ -222,13 +226,13 @@ describe('the frame', { timeout: 60_000 }, () => {
     await session.prompt('List the folder');
     await session.event('permission.asked');
 
-    await screen.chooseInMenu('退出登录');
+    await screen.askToSignOut();
     await screen.shows('当前有进行中的任务，强制退出将中断这些任务。');
     await screen.button('取消').click();
     await screen.page.getByRole('dialog').waitFor({ state: 'hidden' });
     expect((await session.snapshot()).status).toEqual({ type: 'busy' });
 
-    await screen.chooseInMenu('退出登录');
+    await screen.askToSignOut();
     await screen.button('强制退出').click();
     await screen.button('登录').waitFor();
     await until('the server to end', () => home.servers().length === 0);

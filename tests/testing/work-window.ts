@@ -4,6 +4,7 @@ import type { Language, ThemeMode } from '@velmor/shared/actions/window';
 import type { Locator, Page } from 'playwright-core';
 import { signedInUser } from './new-user.ts';
 import type { ProgramOptions, RunningProgram } from './running-program.ts';
+import { SettingsWindow } from './settings-window.ts';
 
 type ServiceStatus = 'idle' | 'loading' | 'no-workspace' | 'ready' | 'error';
 
@@ -44,15 +45,15 @@ export class WorkWindow {
     await this.page.waitForFunction(`document.documentElement.classList.contains('dark') === ${theme === 'dark'}`);
   }
 
-  /** Through the account menu, so the sidebar must be open. What the page shows stays as it is. */
+  /** Through the account settings. What the page shows stays as it is. */
   async setLanguage(language: Language): Promise<void> {
-    await this.sidebar.locator('button[aria-haspopup="menu"]').last().click();
-    await this.page.getByRole('menuitemradio', { name: language === 'en' ? 'English' : '中文' }).click();
-    await this.page
-      .getByRole('button', { name: language === 'en' ? 'Collapse' : '收起', exact: true })
-      .first()
-      .waitFor();
-    await this.page.getByRole('menu').waitFor({ state: 'hidden' });
+    const settings = new SettingsWindow(this.page);
+    await this.page.evaluate(
+      `dispatchEvent(new CustomEvent('velmor:open-system-settings', { detail: { tab: 'system' } }))`,
+    );
+    await settings.choose(/^(语言|Language)$/, language === 'en' ? 'English' : '中文');
+    await settings.dialog.getByRole('button', { name: language === 'en' ? 'Close' : '关闭', exact: true }).click();
+    await settings.dialog.waitFor({ state: 'detached' });
   }
 
   resize(width: number, height: number): Promise<void> {

@@ -1,9 +1,9 @@
 import { CircleX, FolderOpen } from 'lucide-react';
 import { type ReactNode, useCallback, useState } from 'react';
 import { WorkingDirContext } from '../../conversation/markdown/working-dir-context.ts';
+import { openSystemSettings } from '../../settings/model/open-system-settings.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
-import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
 import { EmptyState } from '../../shell/kit/empty-state.tsx';
@@ -64,7 +64,7 @@ export function SessionSurface({ visible = true }: { visible?: boolean }) {
         externalProviders={models.providers}
         externalConfiguredIds={models.configuredProviderIds}
         onClose={() => setPickingModel(false)}
-        onOpenSettings={() => dispatchWindowEvent('velmor:open-system-settings', { tab: 'developer' })}
+        onOpenSettings={() => openSystemSettings('developer')}
         onPick={(provider, model, displayName) => {
           models.pick(provider, model, displayName);
           setPickingModel(false);

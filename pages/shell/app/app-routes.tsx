@@ -1,11 +1,11 @@
-import { Blocks, Bot, FileText, KeyRound, ListChecks, MessageCircle, Settings } from 'lucide-react';
+import { Blocks, Bot, FileText, ListChecks, MessageCircle, Settings } from 'lucide-react';
 import { Navigate, type RouteObject } from 'react-router';
+import { openPlatformRoute } from '../../settings/routes.tsx';
 import { FailedPage, MissingPage, PlannedPage } from './frame/vacant-pages.tsx';
 import { RootLayout } from './root-layout.tsx';
 
 const chat = <PlannedPage icon={MessageCircle} title="nav.chat" />;
 const tasks = <PlannedPage icon={ListChecks} title="work.allTasks" />;
-const openPlatform = <PlannedPage icon={KeyRound} title="openPlatform.title" />;
 
 /** A page that is built takes its place by `lazy`, so that a window reads only the code of what it shows. */
 export const appRoutes: RouteObject[] = [
@@ -24,13 +24,7 @@ export const appRoutes: RouteObject[] = [
         },
       },
       { path: '/file-preview', element: <PlannedPage icon={FileText} title="frame.filePreview" /> },
-      {
-        path: '/open',
-        children: [
-          { index: true, element: openPlatform },
-          { path: 'api_keys', element: openPlatform },
-        ],
-      },
+      openPlatformRoute,
       {
         path: '/work',
         children: [

@@ -89,9 +89,6 @@ const colors = {
   'syntax-number': ['#a04b00', '#f0b070'],
   'syntax-name': ['#2059de', '#8dbbff'],
 
-  /** A person without a picture: from top to bottom, under white text */
-  'person-1': ['#7f8ba6', '#7f8ba6'],
-  'person-2': ['#5b6782', '#5b6782'],
   /** These look alike in both themes */
   'settings-tab': ['#0a84ff', '#0a84ff'],
   'update-button': ['#1677ff', '#1677ff'],

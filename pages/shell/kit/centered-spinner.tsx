@@ -1,10 +1,7 @@
 import { useTranslation } from '../base/translation.ts';
 import { Spinner } from './spinner.tsx';
 
-/**
- * Fills an area whose content is still loading.
- * @public
- */
+/** Fills an area whose content is still loading. */
 export function CenteredSpinner() {
   const { t } = useTranslation();
   return (

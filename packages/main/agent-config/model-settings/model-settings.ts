@@ -107,7 +107,7 @@ export class ModelSettings {
 
   /** The key goes into the encrypted store and the rest into `store`. After a change of origin it must be entered again. */
   saveEndpoint(provider: string, { apiKey, ...config }: EndpointConfig, store: EndpointStore): void {
-    const { secrets, server } = this.needs;
+    const { secrets, server, pages } = this.needs;
     const keysBefore = providerKeyVariables(this.needs);
     const key = typeof apiKey === 'string' ? apiKey.trim() : null;
     const originBefore = endpointOrigin(provider, store.load());
@@ -119,6 +119,7 @@ export class ModelSettings {
     // A restart ends every run, so it happens only when the server's environment has changed.
     if (isDeepStrictEqual(providerKeyVariables(this.needs), keysBefore)) server.writeGlobalZarnConfigIfChanged();
     else this.restartZarnAfterSettingsChange(`API key changed for ${provider}`);
+    pages.broadcastToWindows('haldenProvidersChanged', {});
   }
 
   async setImageAgentModel(model: string | null): Promise<void> {

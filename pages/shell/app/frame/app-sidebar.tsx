@@ -1,6 +1,7 @@
 import { Search } from 'lucide-react';
 import { useState } from 'react';
 import { ConversationHistory } from '../../../classic-chat/history/conversation-history.tsx';
+import { UserInfo } from '../../../settings/account/user-info.tsx';
 import { UpdateButton } from '../../../settings/updates/update-button.tsx';
 import { WorkSidebar } from '../../../work-area/sidebar/work-sidebar.tsx';
 import { cn } from '../../base/class-names.ts';
@@ -8,7 +9,6 @@ import { useTranslation } from '../../base/translation.ts';
 import { IconButton } from '../../kit/icon-button.tsx';
 import { useHalden } from '../../state/halden-context.ts';
 import { useLayout } from '../../state/layout-state.tsx';
-import { AccountEntry } from './account-entry.tsx';
 import { ModeSwitch } from './mode-switch.tsx';
 import { SidebarResizeHandle } from './sidebar-resize-handle.tsx';
 
@@ -52,10 +52,8 @@ export function AppSidebar() {
       ) : (
         <ConversationHistory />
       )}
-      <div className="flex h-16 shrink-0 items-center gap-1 border-line border-t p-2">
-        <div className="h-full min-w-0 flex-1">
-          <AccountEntry />
-        </div>
+      <div className="flex h-16 shrink-0 items-center gap-2 border-line border-t px-2">
+        <UserInfo />
         <div className="shrink-0 empty:hidden">
           <UpdateButton />
         </div>

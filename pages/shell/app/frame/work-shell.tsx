@@ -1,12 +1,13 @@
 import { memo, type ReactNode, useCallback, useEffect, useEffectEvent, useState } from 'react';
 import { SessionSurface } from '../../../session/surface/session-surface.tsx';
+import { SettingsDialog } from '../../../settings/workspace/settings-dialog.tsx';
 import { useTranslation } from '../../base/translation.ts';
 import { useWindowEvent } from '../../base/use-window-event.ts';
 import { useEscape } from '../../kit/escape.ts';
 import { type AgentServiceStatus, useHalden, useHaldenStore } from '../../state/halden-context.ts';
 import { HaldenAppProvider, type SessionTarget, useHaldenApp } from '../../state/work-page-state.tsx';
 import { EmptyWorkspaceGuide } from './empty-workspace-guide.tsx';
-import { AutomationsPage, ExtensionsPage, SettingsDialog } from './planned-work-pages.tsx';
+import { AutomationsPage, ExtensionsPage } from './planned-work-pages.tsx';
 import { ServiceStartError, StartupLoading } from './startup-views.tsx';
 
 const EXTENSION_SUB_TABS = ['skills', 'mcp', 'agents'] as const;

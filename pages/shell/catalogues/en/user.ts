@@ -15,6 +15,7 @@ export const user: Translated<typeof zh> = {
   visitor: 'Guest',
   inputUsername: 'Enter a username',
   profileTitle: 'Profile',
+  changeAvatar: 'Change picture',
   balance: 'Account balance',
   balanceTip: 'Keep your work going...',
   recharge: 'Recharge',

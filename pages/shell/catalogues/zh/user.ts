@@ -12,6 +12,7 @@ export const user = {
   visitor: '访客',
   inputUsername: '请输入用户名',
   profileTitle: '个人信息',
+  changeAvatar: '更换头像',
   balance: '账户余额',
   balanceTip: '让你的工作不中断...',
   recharge: '立即充值',

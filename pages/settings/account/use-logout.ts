@@ -1,0 +1,32 @@
+import { useTranslation } from '../../shell/base/translation.ts';
+import { accountClient } from '../../shell/host/account-client.ts';
+import { useConfirm } from '../../shell/kit/confirm.tsx';
+import { useLoginOpen } from '../../shell/state/user-provider.tsx';
+
+/** Gives a function that asks before signing out, with a warning while the agent is at work. */
+export function useLogout(): () => Promise<void> {
+  const { t } = useTranslation();
+  const confirm = useConfirm();
+  const { resetUserInfo } = useLoginOpen();
+
+  async function signOutBy(request: () => Promise<{ code: number }>) {
+    const { code } = await request();
+    if (code === 0) resetUserInfo();
+    return code === 0;
+  }
+
+  return async () => {
+    const { running } = await accountClient.checkLogoutRunning();
+    if (running) {
+      confirm({
+        danger: true,
+        title: t('user.logoutWithRunningTasks'),
+        description: t('user.logoutRunningTasksDesc'),
+        confirmText: t('user.forceLogout'),
+        onConfirm: () => signOutBy(accountClient.forceLogout),
+      });
+    } else {
+      confirm({ title: t('user.logoutConfirm'), onConfirm: () => signOutBy(accountClient.fetchLogout) });
+    }
+  };
+}

@@ -1,0 +1,50 @@
+import { Settings, X } from 'lucide-react';
+import type { ComponentType, ReactNode } from 'react';
+import { type MessageKey, useTranslation } from '../../shell/base/translation.ts';
+import { Dialog } from '../../shell/kit/dialog.tsx';
+import { IconButton } from '../../shell/kit/icon-button.tsx';
+import { TabRow } from './tab-row.tsx';
+
+export interface SettingsTab<Key extends string = string> {
+  key: Key;
+  label: MessageKey;
+  Page: ComponentType;
+}
+
+interface SettingsFrameProps<Key extends string> {
+  tabs: readonly Pick<SettingsTab<Key>, 'key' | 'label'>[];
+  current: Key;
+  onSelect(key: Key): void;
+  onClose(): void;
+  /** The current tab's page. It gets the remaining height and scrolls by itself. */
+  children: ReactNode;
+}
+
+/** The modal that the account settings and the workspace settings share. */
+export function SettingsFrame<Key extends string>(props: SettingsFrameProps<Key>) {
+  const { current, onSelect, onClose, children } = props;
+  const { t } = useTranslation();
+  const tabs = props.tabs.map(({ key, label }) => ({ key, label: t(label) }));
+  return (
+    <Dialog bare title={t('settings.title')} width={900} onDismiss={onClose}>
+      <div aria-hidden="true" className="flex h-17 flex-col items-center gap-1 pt-4 text-title">
+        <Settings size={20} className="text-ink-2" />
+        {t('settings.title')}
+      </div>
+      <IconButton title={t('common.close')} className="absolute top-3 right-3" onClick={onClose}>
+        <X />
+      </IconButton>
+      <div className="flex h-[70vh] flex-col">
+        <TabRow tabs={tabs} current={current} onSelect={onSelect} className="px-4 max-sm:gap-4 sm:px-7" />
+        <div
+          key={current}
+          role="tabpanel"
+          aria-label={tabs.find(({ key }) => key === current)?.label}
+          className="min-h-0 flex-1"
+        >
+          {children}
+        </div>
+      </div>
+    </Dialog>
+  );
+}

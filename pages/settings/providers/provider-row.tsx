@@ -1,0 +1,179 @@
+import { Select } from 'antd';
+import { Box, Building2, RefreshCw, Trash2 } from 'lucide-react';
+import { useId, useState } from 'react';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
+import { Button } from '../../shell/kit/button.tsx';
+import { useConfirm } from '../../shell/kit/confirm.tsx';
+import { openForeignLink } from '../../shell/kit/external-link.tsx';
+import { IconButton } from '../../shell/kit/icon-button.tsx';
+import { Spinner } from '../../shell/kit/spinner.tsx';
+import { toast } from '../../shell/kit/toast.ts';
+import { Badge } from '../frame/badge.tsx';
+import { loggedAttempt } from '../model/logged-attempt.ts';
+import { PLEXA_PROVIDER } from '../model/plexa-account-client.ts';
+import { type ProviderAuthEntry, selectModel } from '../model/provider-entries.ts';
+import { workSettingsClient } from '../model/work-settings-client.ts';
+import { ApiKeyDialog } from './api-key-dialog.tsx';
+import { PlexaKeysPanel } from './plexa-keys-panel.tsx';
+
+interface ProviderRowProps {
+  entry: ProviderAuthEntry;
+  selectedModelId: string | undefined;
+  reload(): Promise<void>;
+}
+
+interface ChangeProps {
+  entry: ProviderAuthEntry;
+  /** Reports a change that the host has accepted. */
+  onChanged(message: string): Promise<void>;
+}
+
+export function ProviderRow({ entry, selectedModelId, reload }: ProviderRowProps) {
+  const { t } = useTranslation();
+  const { id, name, apiKeyStatus, usable, inUse, models } = entry;
+
+  async function onChanged(message: string) {
+    toast.success(message);
+    await reload();
+    dispatchWindowEvent('halden:providers-changed');
+  }
+
+  return (
+    <section aria-label={name} className="px-4 py-3">
+      <div className="flex items-center gap-3">
+        <div className="grid size-8 shrink-0 place-items-center rounded-8 bg-surface-3 text-ink-2">
+          <Building2 />
+        </div>
+        <div className="min-w-0 flex-1">
+          <div className="flex items-center gap-2">
+            <h4 className="truncate font-medium">{name}</h4>
+            {inUse && <Badge tone="accent">{t('providerAuth.inUse')}</Badge>}
+          </div>
+          {apiKeyStatus?.exists && <code className="block truncate text-cap text-ink-3">{apiKeyStatus.maskedKey}</code>}
+        </div>
+        {id === PLEXA_PROVIDER && <RefreshModelsButton onChanged={onChanged} />}
+        {apiKeyStatus?.exists ? (
+          <StoredKeyActions entry={entry} onChanged={onChanged} />
+        ) : (
+          <MissingKeyActions entry={entry} onChanged={onChanged} />
+        )}
+      </div>
+      <div className="sm:pl-11">
+        {usable && models.length > 0 && (
+          <ModelSelect entry={entry} value={inUse ? selectedModelId : undefined} onChanged={onChanged} />
+        )}
+        {id === PLEXA_PROVIDER && <PlexaKeysPanel embedded onConfigChanged={reload} />}
+      </div>
+    </section>
+  );
+}
+
+function RefreshModelsButton({ onChanged }: Pick<ChangeProps, 'onChanged'>) {
+  const { t } = useTranslation();
+  const [refreshing, setRefreshing] = useState(false);
+
+  async function refresh() {
+    setRefreshing(true);
+    const request = workSettingsClient.refreshPlexaModels('cn');
+    const refreshed = await loggedAttempt('[ProviderAuthPanel] refresh plexa models failed:', request);
+    if (refreshed) await onChanged(t('providerAuth.modelsRefreshed', { count: refreshed.count }));
+    else toast.error(t('providerAuth.refreshFailed'));
+    setRefreshing(false);
+  }
+
+  return (
+    <IconButton size={28} title={t('providerAuth.refreshModels')} disabled={refreshing} onClick={() => void refresh()}>
+      {refreshing ? <Spinner size={14} /> : <RefreshCw size={14} />}
+    </IconButton>
+  );
+}
+
+function StoredKeyActions({ entry, onChanged }: ChangeProps) {
+  const { t } = useTranslation();
+  const confirm = useConfirm();
+
+  async function deleteKey() {
+    const request = workSettingsClient.deleteApiKey(entry.id);
+    const deleted = await loggedAttempt('[ProviderAuthPanel] delete failed:', request);
+    if (deleted) await onChanged(t('providerAuth.deleted'));
+    else toast.error(t('providerAuth.deleteFailed'));
+    return deleted === true;
+  }
+
+  const ask = () =>
+    confirm({
+      danger: true,
+      title: t('providerAuth.deleteApiKey'),
+      description: t('providerAuth.deleteConfirmContent', { name: entry.name || entry.id }),
+      confirmText: t('common.delete'),
+      onConfirm: deleteKey,
+    });
+
+  return (
+    <>
+      <Badge tone="ok">{t('providerAuth.configured')}</Badge>
+      <IconButton size={28} title={t('common.delete')} onClick={ask}>
+        <Trash2 />
+      </IconButton>
+    </>
+  );
+}
+
+function MissingKeyActions({ entry, onChanged }: ChangeProps) {
+  const { t } = useTranslation();
+  const [configuring, setConfiguring] = useState(false);
+  const { signup } = entry;
+  return (
+    <>
+      {signup && (
+        <Button look="text" size="small" title={t('providerAuth.goSignup')} onClick={() => openForeignLink(signup)}>
+          {t('providerAuth.signup')}
+        </Button>
+      )}
+      <Button size="small" onClick={() => setConfiguring(true)}>
+        {t('providerAuth.configure')}
+      </Button>
+      {configuring && (
+        <ApiKeyDialog
+          entry={entry}
+          onClose={() => setConfiguring(false)}
+          onSaved={() => void onChanged(t('providerAuth.apiKeySaved'))}
+        />
+      )}
+    </>
+  );
+}
+
+function ModelSelect({ entry, value, onChanged }: ChangeProps & { value: string | undefined }) {
+  const { t } = useTranslation();
+  const selectId = useId();
+
+  async function switchTo(modelId: string) {
+    const model = entry.models.find(({ id }) => id === modelId);
+    if (!model) return;
+    const switched = await loggedAttempt('[ProviderAuthPanel] switch model failed:', selectModel(entry, model));
+    if (switched) await onChanged(t('providerAuth.switchTo', { name: model.name }));
+    else toast.error(t('providerAuth.switchFailed'));
+  }
+
+  return (
+    <div className="mt-2.5 flex flex-wrap items-center gap-2">
+      <Box size={14} className="text-ink-3" />
+      <label htmlFor={selectId} className="text-ink-2 text-row">
+        {t('providerAuth.selectModel')}
+      </label>
+      <Select
+        id={selectId}
+        size="small"
+        className="min-w-55 max-w-full"
+        popupMatchSelectWidth={false}
+        placeholder={t('providerAuth.selectModel')}
+        options={entry.models.map(({ id, name }) => ({ value: id, label: name }))}
+        // Null keeps the select controlled, so that a refused choice is not shown.
+        value={value ?? null}
+        onChange={(modelId: string) => void switchTo(modelId)}
+      />
+    </div>
+  );
+}

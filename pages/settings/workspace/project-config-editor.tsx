@@ -1,0 +1,133 @@
+import { Input } from 'antd';
+import { FileCog, RefreshCw, Save } from 'lucide-react';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { messageOf } from '../../shell/base/error-message.ts';
+import { useStableCallback } from '../../shell/base/stable-callback.ts';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { Button } from '../../shell/kit/button.tsx';
+import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
+import { PageShell } from '../../shell/kit/page-shell.tsx';
+import { toast } from '../../shell/kit/toast.ts';
+import { useHalden } from '../../shell/state/halden-context.ts';
+import { jsonErrorOf, toPrettyJson } from '../model/jsonc-text.ts';
+
+/** Edits ".zarn/zarn.jsonc" of the selected workspace. */
+export function ProjectConfigEditor() {
+  const workspaceId = useHalden((halden) => halden.selectedWsId);
+  // Keyed, so that the text of one workspace can never be saved into another.
+  return <Editor key={workspaceId} workspaceId={workspaceId} />;
+}
+
+function Editor({ workspaceId }: { workspaceId: string }) {
+  const { t } = useTranslation();
+  const { text, setText, dirty, loading, saving, readError, load, save } = useProjectConfig(workspaceId);
+  const jsonError = useMemo(() => jsonErrorOf(text), [text]);
+  const invalid = jsonError === null ? undefined : t('halden.config.jsonInvalid', { msg: jsonError });
+
+  function content() {
+    if (loading && text === '') return <CenteredSpinner />;
+    if (readError !== null) {
+      return (
+        <div role="alert" className="flex flex-col items-center justify-center gap-3">
+          <FileCog size={32} className="text-ink-3" />
+          <p className="wrap-anywhere max-w-md select-text text-center text-bad text-row">{readError}</p>
+        </div>
+      );
+    }
+    return (
+      <div>
+        <div className="flex h-6 justify-between text-cap">
+          <span className="text-warn">{dirty && t('halden.config.unsaved')}</span>
+          <span title={invalid} className="max-w-1/2 truncate text-bad">
+            {invalid}
+          </span>
+        </div>
+        <Input.TextArea
+          aria-label={t('halden.config.title')}
+          aria-invalid={jsonError !== null}
+          spellCheck={false}
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+          className="block min-h-[60vh] resize-y rounded-8 bg-code p-3 font-mono text-cap leading-5 [font-variant-ligatures:none] [text-autospace:no-autospace]"
+        />
+      </div>
+    );
+  }
+
+  return (
+    <PageShell
+      description={t('halden.config.description')}
+      actions={
+        <>
+          <Button look="text" size="small" icon={<RefreshCw size={14} />} onClick={() => void load()}>
+            {t('halden.config.reload')}
+          </Button>
+          <Button
+            look="primary"
+            size="small"
+            icon={<Save size={14} />}
+            busy={saving}
+            disabled={!dirty || jsonError !== null}
+            onClick={() => void save()}
+          >
+            {t('halden.config.save')}
+          </Button>
+        </>
+      }
+    >
+      {content()}
+    </PageShell>
+  );
+}
+
+function useProjectConfig(workspaceId: string) {
+  const { t } = useTranslation();
+  const client = useHalden((halden) => halden.client);
+  const [text, setText] = useState('');
+  const [savedText, setSavedText] = useState('');
+  const [loading, setLoading] = useState(false);
+  const [saving, setSaving] = useState(false);
+  const [readError, setReadError] = useState<string | null>(null);
+  const latestLoad = useRef(0);
+  const dirty = text !== savedText;
+
+  async function load() {
+    if (!client || !workspaceId) return;
+    const ownLoad = ++latestLoad.current;
+    setLoading(true);
+    setReadError(null);
+    try {
+      const loaded = toPrettyJson(await client.readZarnConfigFile(workspaceId, 'project'));
+      if (ownLoad !== latestLoad.current) return;
+      setText(loaded);
+      setSavedText(loaded);
+    } catch (error) {
+      if (ownLoad !== latestLoad.current) return;
+      setReadError(messageOf(error) || t('halden.config.readFailed'));
+    }
+    setLoading(false);
+  }
+
+  async function save() {
+    if (!client || !workspaceId) return;
+    setSaving(true);
+    try {
+      await client.writeZarnConfigFile(workspaceId, 'project', text);
+      setSavedText(text);
+      toast.success(t('halden.config.saved'));
+    } catch (error) {
+      toast.error(messageOf(error) || t('halden.agents.loadFailed'));
+    }
+    setSaving(false);
+  }
+
+  // A restart of the server brings a new client, and must not discard what the user has typed.
+  const loadUnlessEdited = useStableCallback(() => {
+    if (!dirty) void load();
+  });
+  useEffect(() => {
+    if (client) loadUnlessEdited();
+  }, [client, loadUnlessEdited]);
+
+  return { text, setText, dirty, loading, saving, readError, load, save };
+}

@@ -1,0 +1,29 @@
+import { useHaldenApp } from '../../shell/state/work-page-state.tsx';
+import { SettingsFrame, type SettingsTab } from '../frame/settings-frame.tsx';
+import { ProjectConfigEditor } from './project-config-editor.tsx';
+import { ServerStatusPage } from './server-status-page.tsx';
+
+const CONFIG_TAB: SettingsTab = { key: 'config', label: 'halden.settingsNav.config', Page: ProjectConfigEditor };
+
+/** A new page is one more row. "mcp", "skills" and "agents" belong before these, "packaging" after them. */
+const TABS: SettingsTab[] = [
+  CONFIG_TAB,
+  { key: 'settings', label: 'halden.settingsNav.about', Page: ServerStatusPage },
+];
+
+/** Shown for a key that has no tab. */
+const FALLBACK_TAB = CONFIG_TAB;
+
+export function WorkspaceSettings() {
+  const { settingsTab, setSettingsTab, closeSettings } = useHaldenApp();
+  const { key, Page } = settingsTabContent(settingsTab);
+  return (
+    <SettingsFrame tabs={TABS} current={key} onSelect={setSettingsTab} onClose={closeSettings}>
+      <Page />
+    </SettingsFrame>
+  );
+}
+
+function settingsTabContent(key: string): SettingsTab {
+  return TABS.find((tab) => tab.key === key) ?? FALLBACK_TAB;
+}
