@@ -1,5 +1,5 @@
 import { fieldsOf } from '@velmor/shared/is-record';
-import type { MessagePart, SessionMessage, ToolPart } from '../runtime/message-model.ts';
+import { type MessagePart, type SessionMessage, type ToolPart, toolPartState } from '../runtime/message-model.ts';
 import { classifyArtifactKind, mimeTypeOf } from './artifact-kinds.ts';
 import { artifactDedupeKey, workspaceRelativePath } from './artifact-paths.ts';
 import type { DerivedArtifact } from './session-artifact.ts';
@@ -7,7 +7,6 @@ import {
   extractAnnouncedPaths,
   type PresentFilesResult,
   parsePresentFilesResult,
-  toolPartState,
   writeToolFilePath,
 } from './tool-results.ts';
 

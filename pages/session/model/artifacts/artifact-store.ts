@@ -9,7 +9,7 @@ import {
 
 type BySession = Readonly<Record<string, readonly SessionArtifact[] | undefined>>;
 
-export interface ArtifactState {
+interface ArtifactState {
   /** One entry for each normalised path. */
   sessions: BySession;
   /** One entry for each message and normalised path. */

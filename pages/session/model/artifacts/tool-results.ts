@@ -1,7 +1,7 @@
 /* Reads from a tool call which files it presented, wrote or announced. */
 import { fieldsOf, isRecord } from '@velmor/shared/is-record';
 import { isAbsolutePath } from '../../../shell/base/local-paths.ts';
-import type { ToolPart } from '../runtime/message-model.ts';
+import { type ToolPart, toolPartState } from '../runtime/message-model.ts';
 import { pathCompareKey } from './artifact-paths.ts';
 
 export interface PresentFilesResult {
@@ -20,12 +20,7 @@ const DENIAL = /not generated|not saved|failed to (?:generate|save)|未生成|�
 const ANNOUNCEMENT =
   /(?:generated|saved|exported|written\s+to|已生成|重新生成|生成成功|已保存|保存成功|已导出|已写入|输出文件)\s*[:：](.+)/i;
 
-export function toolPartState({ state }: ToolPart): 'running' | 'done' | 'error' {
-  if (state?.error) return 'error';
-  return state?.output === undefined || state.output === null ? 'running' : 'done';
-}
-
-export function parseJsonObject(value: unknown): Record<string, unknown> | null {
+function parseJsonObject(value: unknown): Record<string, unknown> | null {
   if (isRecord(value)) return value;
   if (typeof value !== 'string' || !value.trimStart().startsWith('{')) return null;
   try {

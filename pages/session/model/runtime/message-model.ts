@@ -28,7 +28,7 @@ export interface MessageInfo {
   _optimistic?: true;
 }
 
-export interface SessionError {
+interface SessionError {
   name?: string;
   message?: string;
   data?: { message?: string; responseBody?: string; statusCode?: number | string; metadata?: { url?: string } };
@@ -65,7 +65,7 @@ export interface FilePart extends PartBase {
   source?: { path?: string; uri?: string };
 }
 
-export interface AgentPart extends PartBase {
+interface AgentPart extends PartBase {
   type: 'agent';
   name: string;
 }
@@ -95,7 +95,7 @@ export interface VisualWidgetPart extends PartBase {
   error?: string;
 }
 
-export interface StepPart extends PartBase {
+interface StepPart extends PartBase {
   type: 'step-start' | 'step-finish';
 }
 

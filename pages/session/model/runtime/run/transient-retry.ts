@@ -4,7 +4,7 @@ import type { SessionStore } from '../session-store.ts';
 import { classifySessionError, isSessionBusyError } from './session-errors.ts';
 
 /** The pauses before the first to the fifth attempt, in milliseconds. */
-export const transientRetryDelays = [5000, 10_000, 20_000, 40_000, 80_000];
+const transientRetryDelays = [5000, 10_000, 20_000, 40_000, 80_000];
 
 interface TransientRetryState {
   attempt: number;
