@@ -1,5 +1,6 @@
 // Starts the local cloud and the host. Shared by `npm start` and `npm run dev`.
 import { spawn } from 'node:child_process';
+import { createPublicKey } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -50,15 +51,27 @@ async function startCloud() {
   return cloud;
 }
 
-/** The keys come from the cloud's data folder, which only its owner can read. */
+/** The public key of the local cloud's update feed, as PEM. Undefined before that cloud's first start. */
+export function localCloudUpdateKey() {
+  const { releaseKey } = localCloudSecrets();
+  return releaseKey && createPublicKey(releaseKey).export({ type: 'spki', format: 'pem' }).toString();
+}
+
 function localCloudSettings() {
-  const file = join(CLOUD_DATA, 'secrets/cloud.json');
-  /** @type {{ hubKey?: string }} A cloud that was started with another folder leaves no file here. */
-  const { hubKey } = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {};
   return {
     VELMOR_CLOUD_ORIGIN: LOCAL_CLOUD_ORIGIN,
-    SKILL_API_KEY: process.env.SKILL_API_KEY_FILE ? undefined : hubKey,
+    VELMOR_UPDATE_KEY: localCloudUpdateKey(),
+    SKILL_API_KEY: process.env.SKILL_API_KEY_FILE ? undefined : localCloudSecrets().hubKey,
   };
+}
+
+/**
+ * The keys come from the cloud's data folder, which only its owner can read.
+ * @returns {{ hubKey?: string, releaseKey?: string }} A cloud that was started with another folder leaves none here.
+ */
+function localCloudSecrets() {
+  const file = join(CLOUD_DATA, 'secrets/cloud.json');
+  return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {};
 }
 
 async function answers() {

@@ -11,6 +11,8 @@ import { reportFailure } from './report-failure.ts';
 import type { DesktopShell, ShellEvents, ShellOptions } from './shell.ts';
 import { SingleInstance } from './single-instance.ts';
 import { createSystemServices } from './system/system-services.ts';
+import type { UpdateClient, UpdateClientOptions } from './update-contract.ts';
+import type { FeedUpdateClient } from './updates/feed-update-client.ts';
 import { userFolders, userLocale } from './user-folders.ts';
 import { ViewRegistry } from './views/view-registry.ts';
 import { AppWindows } from './windows/app-windows.ts';
@@ -29,6 +31,7 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
   readonly name: string;
   readonly version: string;
   readonly packaged = process.env.NODE_ENV !== 'development';
+  readonly storeBuild = false;
   readonly paths: DesktopShell['paths'];
   readonly pages: HostChannel;
   readonly windows: AppWindows;
@@ -40,6 +43,7 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
   private launchOptions: AppBrowserOptions | null = null;
   private browser: AppBrowser | null = null;
   private x11: X11Windows | null = null;
+  private updates: FeedUpdateClient | null = null;
   private starting: Promise<void> | null = null;
   private graphicsStatus: Record<string, string> = {};
   private ended = false;
@@ -118,11 +122,18 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
     this.server.stop();
     this.x11?.close();
     this.system.stop();
+    this.updates?.finishAtExit();
     process.exit(code);
   }
 
   graphicsFeatureStatus(): Record<string, string> {
     return this.graphicsStatus;
+  }
+
+  async loadUpdateClient(options: UpdateClientOptions): Promise<UpdateClient> {
+    const { FeedUpdateClient } = await import('./updates/feed-update-client.ts');
+    this.updates = new FeedUpdateClient(options, () => this.quit());
+    return this.updates;
   }
 
   private async prepareLaunch(): Promise<AppBrowserOptions> {

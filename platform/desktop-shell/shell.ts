@@ -3,6 +3,8 @@
  * system or a protocol stands here, so that another shell can take this one's place.
  */
 
+import type { UpdateClient, UpdateClientOptions } from './update-contract.ts';
+
 /** Ends a subscription. Calling it again does nothing. */
 export type Unsubscribe = () => void;
 
@@ -69,6 +71,8 @@ export interface DesktopShell extends EventSource<ShellEvents> {
   readonly locale: string;
   /** False while the program runs from its sources. */
   readonly packaged: boolean;
+  /** An app store distributes and updates this build. */
+  readonly storeBuild: boolean;
   readonly paths: {
     readonly app: string;
     readonly userData: string;
@@ -89,6 +93,8 @@ export interface DesktopShell extends EventSource<ShellEvents> {
   /** Ends the process at once, without a further event. */
   exit(code: number): never;
   graphicsFeatureStatus(): Record<string, string>;
+  /** Called once. The client's code is read only now. */
+  loadUpdateClient(options: UpdateClientOptions): Promise<UpdateClient>;
 
   readonly windows: WindowSystem;
   readonly pages: PageChannel;

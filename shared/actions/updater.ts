@@ -2,7 +2,7 @@ import type { DownloadProgress } from '../update-status.ts';
 import type { PlainRequest } from './action.ts';
 
 /** Checking and installing give the reason of a failure as `message`, downloading as `msg`. */
-export type Outcome = { code: number; message?: string; msg?: string };
+export type Outcome = { code: number; data?: null; message?: string; msg?: string };
 
 interface AppVersion {
   version: string;

@@ -24,6 +24,8 @@ export interface ProgramOptions {
   cloud: Pick<RunningCloud, 'origin' | 'codeFor'>;
   /** Without one the program runs headless. */
   display?: string;
+  /** The launcher of a packed version, to start in place of the checkout. */
+  launcher?: string;
   arguments?: string[];
   environment?: NodeJS.ProcessEnv;
 }
@@ -36,8 +38,8 @@ export class HostProcess {
   /** What it has written to the terminal. */
   output = '';
 
-  constructor({ home, cloud, display, arguments: extra = [], environment }: ProgramOptions) {
-    this.process = spawn(process.execPath, [ENTRY_SCRIPT, ...extra], {
+  constructor({ home, cloud, display, launcher, arguments: extra = [], environment }: ProgramOptions) {
+    this.process = spawn(launcher ?? process.execPath, launcher ? extra : [ENTRY_SCRIPT, ...extra], {
       env: {
         ...home.environment(),
         VELMOR_CLOUD_ORIGIN: cloud.origin,

@@ -21,6 +21,7 @@ import { registerLocalFileActions } from './local-files/local-file-actions.ts';
 import { LogManager, registerLogActions } from './log/log-manager.ts';
 import { AppSettings, settingsStoreName } from './storage/app-settings.ts';
 import { KeyValueStore } from './storage/key-value-store.ts';
+import { registerUpdaterActions } from './updater/updater-actions.ts';
 import { applicationMenu } from './windows/application-menu.ts';
 import { ClosePolicy } from './windows/close-policy.ts';
 import { DeepLinkRouter, showDeepLink } from './windows/deep-link-router.ts';
@@ -103,6 +104,15 @@ export function registerCore(shell: DesktopShell): CoreServices {
   registerFileOperations(actions, shell.dialogs, log);
   registerLocalFileActions(actions, shell, log);
   registerFilePreviewActions(actions, new FilePreviewWindows(shell.windows, shell.paths.temporary), log);
+  const checkForUpdates = registerUpdaterActions(actions, {
+    shell,
+    mainWindow,
+    pages,
+    cleanup,
+    quitHandlers,
+    settings,
+    log,
+  });
   cleanup.addStep('destroying-views', 'taskCompletionNotifier.stop', () => taskNotifier.stop());
 
   ready.addPreparation(applySystemProxy);
@@ -122,8 +132,8 @@ export function registerCore(shell: DesktopShell): CoreServices {
   });
   ready.add('power-events', () => powerEvents.wire(shell, actions));
   ready.add('menus', () => {
-    shell.windows.setApplicationMenu(applicationMenu(shell, mainWindow, closePolicy));
-    if (process.platform === 'win32') createTray(shell, mainWindow, closePolicy, log);
+    shell.windows.setApplicationMenu(applicationMenu(shell, mainWindow, closePolicy, checkForUpdates));
+    if (process.platform === 'win32') createTray(shell, mainWindow, closePolicy, log, checkForUpdates);
   });
 
   return {

@@ -43,7 +43,12 @@ test('the first quit waits for the clean-up, a second one does not', async () =>
 
 test('the quit of an update passes, since its installation has cleaned up already', () => {
   const { handlers, isHeldBack } = setUp();
-  const request = { source: 'update window', requestedAt: 1, cleanupComplete: false };
+  const request = {
+    source: 'update window',
+    requestedAt: '2026-01-01T00:00:00Z',
+    phase: 'preparing' as const,
+    cleanupComplete: false,
+  };
   handlers.setInstallRequestSource(() => request);
   request.cleanupComplete = true;
   expect(isHeldBack()).toBe(false);

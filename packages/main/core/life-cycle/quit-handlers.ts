@@ -8,7 +8,9 @@ import type { ProcessLifecycleCleanup } from './process-lifecycle-cleanup.ts';
 /** An update that somebody has asked to install. */
 export interface InstallRequest {
   source: string;
-  requestedAt: number | null;
+  /** ISO 8601. */
+  requestedAt: string;
+  phase: 'preparing' | 'installing';
   /** The clean-up has run for it already, so its quit must not wait for another one. */
   cleanupComplete: boolean;
 }
@@ -50,6 +52,8 @@ export class QuitHandlers {
     });
     this.shell.on('quit', ({ exitCode }) => {
       this.log.info('[ProcessLifecycle] quit', { exitCode, ...this.installState() });
+      // The quit for an update ends here, without `cleanUpAndExit`.
+      this.closeLog();
     });
     this.shell.on('all-windows-closed', () => {
       // Elsewhere the dock or the tray brings the program back.

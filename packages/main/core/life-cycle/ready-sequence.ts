@@ -1,13 +1,5 @@
 /** What happens once the program may open windows, place by place. The main window comes first. */
-const PLACES = [
-  'main-window',
-  'workspaces',
-  'local-interface',
-  'app-context',
-  'power-events',
-  'updater',
-  'menus',
-] as const;
+const PLACES = ['main-window', 'workspaces', 'local-interface', 'app-context', 'power-events', 'menus'] as const;
 
 /** What is slow, or takes the processor from the page, begins when the window shows its page. Nobody waits for it. */
 const BACKGROUND_PLACES = ['model-catalogue', 'agent-config-schema', 'agent-server'] as const;

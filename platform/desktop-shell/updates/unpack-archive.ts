@@ -1,0 +1,32 @@
+import { createReadStream } from 'node:fs';
+import { isAbsolute } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { createGunzip } from 'node:zlib';
+import { type ReadEntry, Unpack } from 'tar';
+import { UpdateFailure } from './update-failure.ts';
+
+const ALLOWED_TYPES = new Set(['File', 'Directory', 'SymbolicLink', 'Link']);
+
+/** Unpacks a ".tar.gz" into an existing folder. After a failure the folder may hold a part of it. */
+export async function unpackArchive(archive: string, folder: string): Promise<void> {
+  let unsafe = false;
+  const unpack = new Unpack({
+    cwd: folder,
+    strict: true,
+    preserveOwner: false,
+    filter: (_, entry) => {
+      // Only while packing is it anything else.
+      unsafe ||= !isSafe(entry as ReadEntry);
+      return !unsafe;
+    },
+  });
+  // The library would inflate on the main thread, and a whole chunk at once however large it becomes.
+  await pipeline(createReadStream(archive), createGunzip(), unpack);
+  if (unsafe) throw new UpdateFailure('unsafeArchive');
+}
+
+/** A link may only point downwards, so that no chain of links leads out either. */
+function isSafe({ type, path, linkpath = '' }: ReadEntry): boolean {
+  const staysInside = (each: string) => !isAbsolute(each) && !each.split('/').includes('..');
+  return ALLOWED_TYPES.has(type) && staysInside(path) && staysInside(linkpath);
+}
