@@ -197,7 +197,10 @@ describe('the frame', { timeout: 60_000 }, () => {
     await again.finds(`${dark} && ${zoomed}`);
     await again.hasSize('880x640');
     const settingsAgain = new SettingsWindow(again.page);
-    await settingsAgain.open('System');
+    // By keys: the test's mouse does not know of the zoom.
+    await again.account().press('Enter');
+    await again.button('Settings').press('Enter');
+    await settingsAgain.dialog.getByRole('tab').first().press('ArrowRight');
     await settingsAgain.panel.filter({ hasText: /Dark.*English.*Always quit/ }).waitFor();
   });
 

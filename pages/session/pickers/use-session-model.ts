@@ -9,13 +9,16 @@ export function useSessionModel(sessionId: string | null | undefined) {
   // The pick for a session that does not exist yet. It ends when a session is selected.
   const [pending, setPending] = useState<SelectedModel | null>(null);
   if (sessionId && pending) setPending(null);
-  const override = sessionId ? sessionModelOverrides[sessionId] : pending;
+  const picked = sessionId ? sessionModelOverrides[sessionId] : pending;
+  // An endpoint that was switched off is no longer listed, and the agent would refuse its models.
+  const gone = providers.length > 0 && !providers.some(({ id }) => id === picked?.provider);
+  const override = gone ? null : picked;
 
   const pick = useCallback(
     (provider: string, model: string, displayName: string) => {
-      const picked = { provider, model, displayName };
-      if (sessionId) setOverrides((overrides) => ({ ...overrides, [sessionId]: picked }));
-      else setPending(picked);
+      const choice = { provider, model, displayName };
+      if (sessionId) setOverrides((overrides) => ({ ...overrides, [sessionId]: choice }));
+      else setPending(choice);
     },
     [sessionId],
   );

@@ -15,7 +15,7 @@ export function OpenPlatformLayout() {
         </h2>
         <NavLink
           to="/open/api_keys"
-          className="flex h-8 items-center gap-2 rounded-6 px-2.5 text-row hover:bg-hover aria-[current=page]:bg-selected"
+          className="flex h-8 items-center gap-2 rounded-6 px-2.5 text-ink-1 text-row hover:bg-hover aria-[current=page]:bg-selected"
         >
           <KeyRound className="text-ink-2" />
           API keys

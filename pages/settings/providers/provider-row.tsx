@@ -41,11 +41,11 @@ export function ProviderRow({ entry, selectedModelId, reload }: ProviderRowProps
 
   return (
     <section aria-label={name} className="px-4 py-3">
-      <div className="flex items-center gap-3">
-        <div className="grid size-8 shrink-0 place-items-center rounded-8 bg-surface-3 text-ink-2">
+      <div className="flex flex-wrap items-center justify-end gap-x-3 gap-y-1">
+        <div className="grid size-8 shrink-0 place-items-center rounded-8 bg-surface-3 text-ink-2 max-sm:hidden">
           <Building2 />
         </div>
-        <div className="min-w-0 flex-1">
+        <div className="min-w-28 flex-1">
           <div className="flex items-center gap-2">
             <h4 className="truncate font-medium">{name}</h4>
             {inUse && <Badge tone="accent">{t('providerAuth.inUse')}</Badge>}

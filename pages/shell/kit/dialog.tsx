@@ -44,6 +44,8 @@ export function Dialog({ title, width, onDismiss, bare = false, top, children }:
       // The kit's own animation hides the content at first, and keys typed meanwhile would be lost.
       transitionName=""
       maskTransitionName=""
+      // The kit attaches its own container late when dialogs are nested, and a field outside the page takes no focus.
+      getContainer={document.body}
       classNames={{
         mask: 'animate-fade-in',
         wrapper: 'no-drag',

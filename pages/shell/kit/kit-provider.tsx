@@ -16,7 +16,7 @@ const DEFAULTS: ConfigProviderProps = {
   button: { autoInsertSpace: false, loadingIcon: <Spinner size={14} className="text-current" /> },
   wave: { disabled: true },
   modal: { centered: true, closeIcon: <X />, mask: { blur: false } },
-  select: { suffixIcon: <ChevronDown size={12} /> },
+  select: { suffixIcon: <ChevronDown size={12} className="text-ink-3" /> },
   spin: { indicator: <Spinner size={20} /> },
 };
 

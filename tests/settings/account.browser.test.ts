@@ -1,0 +1,46 @@
+import { expect, it } from 'vitest';
+import { until } from '../../shared/testing/until.ts';
+import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
+import { SettingsWindow } from '../testing/settings-window.ts';
+import { userAtWork } from '../testing/work-window.ts';
+
+const SLOW = { timeout: 120_000 };
+
+it('signs out while an answer is being written, and ends the request to the model', SLOW, async () => {
+  const { home, page, model, view } = await userWithScriptedModel();
+  model.reply([{ text: 'I am still thinking about this. ' }, 'silence']);
+  await view.start('A long task');
+  await until('the request to the model', () => model.open === 1);
+
+  const settings = new SettingsWindow(page);
+  await settings.open('账户管理');
+  await settings.panel.getByText('138****8000').waitFor();
+  await settings.panel.getByRole('button', { name: '退出登录' }).click();
+  await page.getByRole('button', { name: '强制退出' }).click();
+
+  await page.getByRole('button', { name: '登录', exact: true }).waitFor();
+  await until('the task and the server to end', () => model.open === 0 && home.servers().length === 0);
+  expect(await page.getByRole('dialog').count()).toBe(0);
+});
+
+it('edits the profile, and stores no picture for a user without one', SLOW, async () => {
+  const { page, program } = await userAtWork();
+  const settings = new SettingsWindow(page);
+  const profile = page.getByRole('dialog', { name: '个人信息' });
+  const name = profile.getByRole('textbox', { name: '用户名' });
+  await settings.open('账户管理');
+  await settings.panel.getByRole('button', { name: '编辑' }).click();
+  await name.fill(' ');
+  await name.press('Enter');
+  await profile.getByText('请输入用户名').waitFor();
+  await settings.choose('关闭主窗口时', '始终退出应用', profile);
+
+  await name.fill('林知夏');
+  await name.press('Enter');
+  await settings.entry.getByText('林知夏').waitFor();
+  await profile.waitFor({ state: 'detached' });
+  expect((await program.request('getUserInfo')).data?.userInfo).toMatchObject({ username: '林知夏', avatar: '' });
+
+  await settings.open('系统设置');
+  await settings.panel.getByText('始终退出应用').waitFor();
+});
