@@ -44,3 +44,35 @@ it('edits the profile, and stores no picture for a user without one', SLOW, asyn
   await settings.open('系统设置');
   await settings.panel.getByText('始终退出应用').waitFor();
 });
+
+it('stores the image routing, and closes one layer at each Escape', SLOW, async () => {
+  const { page, program } = await userAtWork();
+  const settings = new SettingsWindow(page);
+  const providers = async () => (await program.request('work:getAvailableProviders')).data?.providers ?? [];
+  const model = await until('a model that sees images', async () =>
+    (await providers())[0]?.models.find(({ supportsImage }) => supportsImage),
+  );
+  const storedModel = async () => (await program.request('work:getImageAgentModel')).data?.modelId;
+  await settings.open('API开发平台');
+  await settings.choose('视觉模型', `${model.name} (Plexa)`);
+  await settings.panel.getByTitle(`${model.name} (Plexa)`).waitFor();
+  expect(await storedModel()).toBe(model.id);
+  await settings.choose('视觉模型', 'Auto (first available)');
+  await until('the automatic choice', async () => (await storedModel()) === null);
+  await settings.panel.getByRole('switch', { checked: true }).click();
+  await settings.panel.getByRole('switch', { checked: false }).waitFor();
+  expect((await program.request('work:getImageRoutingEnabled')).data).toEqual({ enabled: false });
+
+  const select = settings.panel.getByRole('combobox', { name: '视觉模型' });
+  await select.click();
+  await page.keyboard.press('Escape');
+  await select.and(page.locator('[aria-expanded="false"]')).waitFor();
+  await page.keyboard.press('Escape');
+  await settings.dialog.waitFor({ state: 'detached' });
+  const focusedEntry = settings.entry.and(page.locator(':focus'));
+  await focusedEntry.press('Enter');
+  await page.getByText('账户余额').waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await focusedEntry.waitFor();
+});

@@ -11,7 +11,7 @@ export function toPrettyJson(value: unknown): string {
 }
 
 /** Formatted JSON without the comments. A text that is no JSON even without them stays as it is. */
-export function jsoncToPrettyJson(text: string): string {
+function jsoncToPrettyJson(text: string): string {
   try {
     return JSON.stringify(JSON.parse(withoutComments(text)), null, 2);
   } catch {
