@@ -1,0 +1,98 @@
+import { expect, it } from 'vitest';
+import { until } from '../../shared/testing/until.ts';
+import { PHONE } from '../testing/running-program.ts';
+import { userAtWork } from '../testing/work-window.ts';
+import { ConversationView } from './testing/conversation-view.ts';
+import { userWithScriptedModel } from './testing/scripted-user.ts';
+
+const SLOW = { timeout: 120_000 };
+
+it('says that the key is missing, and answers once another model is picked', SLOW, async () => {
+  const { program, model, view, page, work } = await userWithScriptedModel();
+  const pickModel = async (current: string | RegExp, wanted: RegExp) => {
+    await view.main.getByRole('button', { name: current }).click();
+    await page.getByRole('dialog').getByText(wanted).first().click();
+  };
+  await pickModel('Mine', /^Tarn/);
+  await program.request('work:deleteApiKey', { provider: 'plexa-cn' });
+  await view.start('你好');
+  await page.waitForTimeout(2000); await work.screenshot('/tmp/wt/shots/surface/nokey.png');
+  await view.says('API Key 无效或已过期，请检查配置');
+  await view.idle();
+
+  model.reply('现在可以了。');
+  await pickModel(/^Tarn/, /^mine$/i);
+  await view.send('再试一次');
+  await view.says('现在可以了。');
+});
+
+it('asks to top up an empty balance, and answers afterwards', SLOW, async () => {
+  const { cloud, page } = await userAtWork();
+  const view = new ConversationView(page);
+  await cloud.control('POST', 'replies', { text: '第一个回答' });
+  await view.start('你好');
+  await view.says('第一个回答');
+  await view.idle();
+
+  await cloud.control('POST', 'balance', { phone: PHONE, balance: 0 });
+  await view.send('继续');
+  await view.says('API 余额不足，请先充值');
+  await view.idle();
+
+  await cloud.control('POST', 'balance', { phone: PHONE, balance: 10 });
+  await cloud.control('POST', 'replies', { text: '第二个回答' });
+  await view.send('充好了');
+  await view.says('第二个回答');
+  expect(await view.main.getByText('余额不足').count()).toBe(0);
+});
+
+it('retries a 503 by itself, holds the queue meanwhile, and lets the user stop retrying', SLOW, async () => {
+  const { model, view } = await userWithScriptedModel();
+  const unavailable = { status: 503, body: { error: { message: 'Service Unavailable' } } };
+  model.reply('你好！', unavailable, unavailable, '终于好了。');
+  model.otherwise = unavailable;
+  await view.start('你好');
+  await view.says('你好！');
+  await view.idle();
+  await view.send('写报告');
+  await view.says('模型服务异常，请稍后重试');
+  await view.main.getByText('正在重试1/5').waitFor();
+  await view.send('排队的任务');
+
+  await view.says('终于好了。');
+  await view.says('模型服务异常，请稍后重试');
+  await view.button('停止').click();
+  await view.idle();
+  expect(model.calls.slice(1, 5).map(({ prompts }) => prompts.at(-1))).toEqual(['写报告', '写报告', '写报告', '排队的任务']);
+});
+
+/** The agent server reports an empty answer as an error. A broken engine does not, so the page must not hear it. */
+const DROP_SESSION_ERRORS = `{
+  const { on } = rawChannels;
+  const isError = (message) => message?.params?.payload?.type === 'session.error';
+  globalThis.rawChannels = {
+    ...rawChannels,
+    on: (channel, listener) => on(channel, (...values) => values.some(isError) || listener(...values)),
+  };
+}`;
+
+it('offers a restart after three empty runs, and sends the kept prompt to the new server', SLOW, async () => {
+  const { home, model, view, page } = await userWithScriptedModel();
+  await page.evaluate(DROP_SESSION_ERRORS);
+  // Only a run of less than a second counts as empty, however slow this machine is.
+  await page.clock.setFixedTime(Date.now());
+  model.reply('你好！', [], [], [], ({ prompts }) => `重启后收到：${prompts.at(-1)}`);
+  await view.start('你好');
+  await view.says('你好！');
+  for (const [index, prompt] of ['一', '二', '三'].entries()) {
+    await view.idle();
+    await view.send(prompt);
+    await until('the call of the model', () => model.calls.length > index + 1);
+  }
+
+  const broken = home.servers();
+  await page.getByRole('dialog').getByRole('button', { name: '重启引擎并重试' }).click();
+  await view.says('重启后收到：三');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  expect(home.servers()).not.toEqual(broken);
+});
