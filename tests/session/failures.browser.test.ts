@@ -8,20 +8,23 @@ import { userWithScriptedModel } from './testing/scripted-user.ts';
 const SLOW = { timeout: 120_000 };
 
 it('says that the key is missing, and answers once another model is picked', SLOW, async () => {
-  const { program, model, view, page, work } = await userWithScriptedModel();
-  const pickModel = async (current: string | RegExp, wanted: RegExp) => {
-    await view.main.getByRole('button', { name: current }).click();
-    await page.getByRole('dialog').getByText(wanted).first().click();
+  const { program, model, view, page } = await userWithScriptedModel();
+  /** Gives the name under which the composer then shows the model. */
+  const pickModel = async (current: string, id: RegExp) => {
+    await view.button(current).click();
+    const row = page.getByRole('dialog').getByRole('button', { name: id }).first();
+    const [name = ''] = (await row.innerText()).split('\n');
+    await row.click();
+    return name;
   };
-  await pickModel('Mine', /^Tarn/);
+  const routerModel = await pickModel('Mine', /plexa-cn\//);
   await program.request('work:deleteApiKey', { provider: 'plexa-cn' });
   await view.start('你好');
-  await page.waitForTimeout(2000); await work.screenshot('/tmp/wt/shots/surface/nokey.png');
   await view.says('API Key 无效或已过期，请检查配置');
   await view.idle();
 
   model.reply('现在可以了。');
-  await pickModel(/^Tarn/, /^mine$/i);
+  await pickModel(routerModel, /openai-compatible\/mine/);
   await view.send('再试一次');
   await view.says('现在可以了。');
 });
@@ -67,14 +70,9 @@ it('retries a 503 by itself, holds the queue meanwhile, and lets the user stop r
 });
 
 /** The agent server reports an empty answer as an error. A broken engine does not, so the page must not hear it. */
-const DROP_SESSION_ERRORS = `{
-  const { on } = rawChannels;
-  const isError = (message) => message?.params?.payload?.type === 'session.error';
-  globalThis.rawChannels = {
-    ...rawChannels,
-    on: (channel, listener) => on(channel, (...values) => values.some(isError) || listener(...values)),
-  };
-}`;
+const DROP_SESSION_ERRORS = `rawChannels.on('sendToWeb', ({ params }) => {
+  if (params?.payload?.type === 'session.error') params.payload.type = 'dropped';
+})`;
 
 it('offers a restart after three empty runs, and sends the kept prompt to the new server', SLOW, async () => {
   const { home, model, view, page } = await userWithScriptedModel();

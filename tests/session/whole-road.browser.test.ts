@@ -113,7 +113,7 @@ it.each(['mouse', 'keyboard'])('leads through a whole conversation by %s', { tim
 
   // A fork from the first answer holds the history up to there, and takes prompts of its own.
   if (byMouse) await view.items.nth(1).hover();
-  await press(view.items.nth(1).getByRole('button', { name: /分叉|分支/ }));
+  await press(view.items.nth(1).getByRole('button', { name: '从此消息创建分支' }));
   await press(page.getByRole('dialog').getByRole('button', { name: '创建分支' }));
   await expect.poll(() => view.items.count(), { timeout: 20_000 }).toBe(2);
   model.reply(({ prompts }) => `这里问过：${prompts.join('、')}`);
