@@ -8,7 +8,7 @@ import { userWithScriptedModel } from './testing/scripted-user.ts';
 const SLOW = { timeout: 120_000 };
 
 it('says that the key is missing, and answers once another model is picked', SLOW, async () => {
-  const { program, model, view, page } = await userWithScriptedModel();
+  const { home, program, agent, model, view, page } = await userWithScriptedModel();
   /** Gives the name under which the composer then shows the model. */
   const pickModel = async (current: string, id: RegExp) => {
     await view.button(current).click();
@@ -18,7 +18,10 @@ it('says that the key is missing, and answers once another model is picked', SLO
     return name;
   };
   const routerModel = await pickModel('Mine', /plexa-cn\//);
+  const withKey = home.recordedServer();
   await program.request('work:deleteApiKey', { provider: 'plexa-cn' });
+  await until('a server without the key', () => ![withKey, undefined].includes(home.recordedServer()));
+  await agent.ensureStarted();
   await view.start('你好');
   await view.says('API Key 无效或已过期，请检查配置');
   await view.idle();
