@@ -60,11 +60,13 @@ it.each<[seed: number, kinds: Disturbance[]]>([
 
     for (const title of titles) {
       if (switches) await view.open(title);
-      // A queued prompt goes out when its session's run ends, however it ends. It may be sent or waiting, never gone.
+      // Queued prompts go out when their session's run ends, however it ends: each once, and in their order.
       const differences = async () => {
         const snapshot = await stored(title);
         const shown = await view.items.allTextContents();
-        const waiting = Number(/消息队列 \((\d+)\)/.exec((await view.main.textContent()) ?? '')?.[1] ?? 0);
+        const queued = Number(/消息队列 \((\d+)\)/.exec((await view.main.textContent()) ?? '')?.[1] ?? 0);
+        // Only a send that a dying server has refused may stay in the queue.
+        const waiting = kinds.includes('kill') ? queued : 0;
         const prompts = textsOf(snapshot, 'user');
         const wanted = [title, ...QUEUED.map((name) => `${title} ${name}`)];
         return {

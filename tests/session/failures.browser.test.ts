@@ -69,7 +69,12 @@ it('retries a 503 by itself, holds the queue meanwhile, and lets the user stop r
   await view.says('模型服务异常，请稍后重试');
   await view.button('停止').click();
   await view.idle();
-  expect(model.calls.slice(1, 5).map(({ prompts }) => prompts.at(-1))).toEqual(['写报告', '写报告', '写报告', '排队的任务']);
+  expect(model.calls.slice(1, 5).map(({ prompts }) => prompts.at(-1))).toEqual([
+    '写报告',
+    '写报告',
+    '写报告',
+    '排队的任务',
+  ]);
 });
 
 /** The agent server reports an empty answer as an error. A broken engine does not, so the page must not hear it. */

@@ -62,6 +62,9 @@ addEventListener('keydown', ({ timeStamp }) => requestAnimationFrame(() => {
   port2.postMessage(null);
 }), true)`;
 
+/** An idle page paints a key at once, but any page that keeps changing has to wait for its next frame. */
+const CHANGE_TEXT = `setInterval(() => (document.querySelector('p').textContent = Date.now()), ${TOKEN_INTERVAL_MS})`;
+
 export const title = 'The conversation';
 
 export async function* measure(): AsyncIterable<Figure> {
@@ -95,14 +98,16 @@ export async function* measure(): AsyncIterable<Figure> {
     yield ratio('start to a composer that takes keys, against bare', start, { atMost: 2.5 });
 
     const bareKeys = await inBareWindow(keyTimes);
+    const busyBareKeys = await inBareWindow((page) => page.evaluate(CHANGE_TEXT).then(() => keyTimes(page)));
     const ourKeys = await withProgram(options, ({ page }) => keyTimesWhileStreaming(page, model));
-    const keys = (percent: number) => ({
+    const keys = (percent: number, bare = bareKeys) => ({
       ours: percentile(ourKeys, percent),
-      bare: percentile(bareKeys, percent),
+      bare: percentile(bare, percent),
       unit: 'ms',
     });
     yield ratio('key to paint while an answer streams, against bare', keys(50), { atMost: 2 });
     yield ratio('the same for the slowest key in twenty', keys(95));
+    yield ratio('the middle key, against bare with changing text', keys(50, busyBareKeys));
 
     const heap = await withProgram(options, ({ page }) => heapAfterSwitches(page, model));
     yield ratio('page heap after 200 switches, against after 20', heap, { atMost: 1.1 });

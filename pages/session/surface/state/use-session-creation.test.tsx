@@ -1,0 +1,84 @@
+import { act, renderHook } from '@testing-library/react';
+import type { ReactNode } from 'react';
+import { expect, test, vi } from 'vitest';
+import { createStore } from 'zustand';
+import { requiredTeamMcpsByWorkspace } from '../../../extensions/model/required-team-mcps.ts';
+import { HaldenContext, type HaldenStore } from '../../../shell/state/halden-context.ts';
+import { HaldenAppProvider, useHaldenApp } from '../../../shell/state/work-page-state.tsx';
+import { installTestHost, success, toasts } from '../../../shell/testing/test-host.ts';
+import { EMPTY_STATE } from '../../model/runtime/runtime-state.ts';
+import { usePromptSetup } from './use-prompt-setup.ts';
+import { useSelection } from './use-selection.ts';
+import { useSessionCreation } from './use-session-creation.ts';
+
+const PROMPT = [{ type: 'text' as const, text: 'Hello' }];
+const DRAFT = { workspaceId: 'ws_1', slug: 'legal', version: '1', displayName: 'Legal' };
+
+function newSessionView() {
+  const client = {
+    listSkills: async () => ({ items: [] }),
+    createZarnSession: vi.fn(async () => ({ id: 'ses_new' })),
+    sessionPromptAsync: vi.fn(async (_workspace: string, _session: string, _body: object) => {}),
+  };
+  const store = createStore((set) => ({
+    client,
+    workspaces: [],
+    workspaceGroups: [],
+    selectedWsId: 'ws_1',
+    selectedSessionId: null,
+    setSelectedWsId: (selectedWsId: string) => set({ selectedWsId }),
+    setSelectedSessionId: (selectedSessionId: string) => set({ selectedSessionId }),
+    refreshWorkspaceSessions: async () => true,
+  }));
+  const wrapper = ({ children }: { children: ReactNode }) => (
+    <HaldenContext value={store as HaldenStore}>
+      <HaldenAppProvider>{children}</HaldenAppProvider>
+    </HaldenContext>
+  );
+  const { result } = renderHook(
+    () => {
+      const selection = useSelection();
+      const setup = usePromptSetup(selection, EMPTY_STATE, () => {});
+      return { app: useHaldenApp(), key: selection.key, ...useSessionCreation(selection, setup) };
+    },
+    { wrapper },
+  );
+  return { client, result, send: () => act(() => result.current.createSessionAndSend(PROMPT)) };
+}
+
+test('a prompt for another workspace makes one session there, also when it is sent twice', async () => {
+  installTestHost();
+  const { client, result } = newSessionView();
+  const { createSessionAndSend } = result.current;
+  const sent = await act(() =>
+    Promise.all([createSessionAndSend(PROMPT, 'ws_2'), createSessionAndSend(PROMPT, 'ws_2')]),
+  );
+
+  expect(sent).toEqual([true, false]);
+  expect(client.createZarnSession.mock.calls).toEqual([['ws_2', { title: 'Hello' }]]);
+  expect(result.current.key).toBe('ws_2::ses_new');
+});
+
+test('a team is summoned once its MCP servers are there, and only once when its prompt fails', async () => {
+  const requiredMcps = [{ slug: 'contracts', version: '2' }];
+  const answers = [
+    { code: 409, msg: 'Connect contracts', data: { requiredMcps } },
+    success({ session: { id: 'ses_team' }, team: { runtimeAgentId: 'team-legal' } }),
+  ];
+  const host = installTestHost({ 'agentTeam:summon': () => answers.shift() });
+  const { client, result, send } = newSessionView();
+  act(() => result.current.app.setAgentTeamDraft(DRAFT));
+
+  expect(await send()).toBe(false);
+  expect([result.current.teamConnectionIssue?.message, toasts()]).toEqual(['Connect contracts', []]);
+  act(() => result.current.teamConnectionIssue?.onManage());
+  expect([requiredTeamMcpsByWorkspace.get('ws_1'), result.current.app.extensionSubTab]).toEqual([requiredMcps, 'mcp']);
+
+  client.sessionPromptAsync.mockRejectedValueOnce(new Error('Offline'));
+  expect([await send(), toasts(), await send()]).toEqual([false, ['Offline'], true]);
+  const [first, second] = client.sessionPromptAsync.mock.calls;
+  expect(second).toEqual(first);
+  expect(second).toMatchObject(['ws_1', 'ses_team', { agent: 'team-legal', messageID: expect.any(String) }]);
+  expect(host.got('agentTeam:summon')).toEqual([DRAFT, DRAFT]);
+  expect(result.current).toMatchObject({ key: 'ws_1::ses_team', app: { agentTeamDraft: null } });
+});

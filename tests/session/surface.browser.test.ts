@@ -1,0 +1,118 @@
+import { expect, it } from 'vitest';
+import { gate, userWithScriptedModel } from './testing/scripted-user.ts';
+
+const SLOW = { timeout: 120_000 };
+
+/** React stores an element's properties on it anew whenever the element's view renders. */
+const PROPERTIES = `['main header', '[data-composer]', '[data-composer] [role="textbox"]', '[data-message-list]'].map((selector) =>
+  Object.entries(document.querySelector(selector)).find(([key]) => key.startsWith('__reactProps'))[1])`;
+
+it('renders the list for a streamed token, and neither header nor composer', SLOW, async () => {
+  const { page, model, view } = await userWithScriptedModel();
+  const gates = Array.from({ length: 30 }, gate);
+  model.reply(gates.flatMap((each, index) => [{ text: `word${index} ` }, each]));
+  await view.start('Count');
+  await view.says('word0');
+
+  // Late answers to the session's opening may render anything once, so each token is judged by itself.
+  const renders: boolean[][] = [];
+  for (const [index, each] of gates.slice(0, -1).entries()) {
+    await page.evaluate(`void (globalThis.before = ${PROPERTIES})`);
+    each.open();
+    await view.says(`word${index + 1}`);
+    renders.push(await page.evaluate(`${PROPERTIES}.map((now, index) => now !== before[index])`));
+  }
+  expect(renders).toContainEqual([false, false, false, true]);
+});
+
+it('keeps the prompt of a failed creation, and does not pull back a user who has left meanwhile', SLOW, async () => {
+  const { page, model, view, stored } = await userWithScriptedModel();
+  model.otherwise = 'Done.';
+  await view.start('Earlier');
+  await view.button('新会话').click();
+  await view.shows('新会话');
+
+  const refusal = {
+    status: 500,
+    json: { message: 'The disk is full' },
+    headers: { 'Access-Control-Allow-Origin': '*' },
+  };
+  await page.route('**/zarn/session', (route) => route.fulfill(refusal), { times: 1 });
+  await view.editor.click();
+  await page.keyboard.insertText('Later');
+  await page.keyboard.press('Enter');
+  await page.getByText('The disk is full').waitFor();
+
+  const posting = gate();
+  await page.route('**/prompt_async', (route) => posting.wait().then(() => route.continue()), { times: 1 });
+  await view.button('发送').click();
+  await view.main.getByRole('status', { name: '正在准备工作区工具，请稍候' }).waitFor();
+  await view.open('Earlier');
+  const posted = page.waitForResponse('**/prompt_async');
+  posting.open();
+  await posted;
+  await expect.poll(async () => (await stored('Later')).messages.length, { timeout: 30_000 }).toBe(2);
+  await view.shows('Earlier');
+
+  // A session that cannot be read says so, and opens on a retry.
+  await page.route('**/snapshot*', (route) => route.fulfill(refusal));
+  await view.sessionRow('Later').click();
+  await view.main.getByText('加载会话失败').waitFor();
+  await page.unrouteAll();
+  await view.button('重试').click();
+  await view.shows('Later');
+});
+
+it('takes no key that the user meant for the draft or for another page as an answer', SLOW, async () => {
+  const { page, model, view, work } = await userWithScriptedModel();
+  const asking = gate();
+  const questions = [{ question: 'Which?', options: [{ label: 'First' }, { label: 'Second' }], custom: false }];
+  model.reply(
+    [{ text: 'Thinking' }, asking, { call: 'question', input: { questions } }],
+    ({ results }) => `Got ${results}`,
+  );
+  model.otherwise = 'Done.';
+  await view.start('Ask me');
+  await view.says('Thinking');
+  await view.editor.click();
+  await page.keyboard.insertText('Half a ');
+  asking.open();
+  await view.button('Second').waitFor();
+  await page.keyboard.insertText('prompt');
+  await page.keyboard.press('Enter');
+  await view.main.getByText('消息队列 (1)').waitFor();
+
+  await work.sidebar.getByText('对话模式').first().click();
+  await view.button('Second').waitFor({ state: 'hidden' });
+  for (const key of ['Escape', 'Control+f']) await page.keyboard.press(key);
+  await work.sidebar.getByText('工作模式').first().click();
+  await view.button('Second').click();
+  await view.says('Answer: Second');
+  await view.says('Half a prompt');
+  expect(await view.main.getByRole('search').count()).toBe(0);
+});
+
+it('remembers "always" also for a sub-agent, whose own session cannot be written to', SLOW, async () => {
+  const { model, view, work } = await userWithScriptedModel();
+  const running = (command: string) => [{ call: 'bash', input: { command } }];
+  const task = { description: 'Helper', prompt: 'Help out', agent: 'general' };
+  model.reply(
+    running('touch a'),
+    [{ call: 'task', input: task }],
+    running('touch a'),
+    running('touch b'),
+    'Helped.',
+    'All done.',
+  );
+  await view.start('Delegate');
+  await view.main.getByRole('region', { name: '权限请求' }).getByText('touch a').waitFor();
+  await view.button('始终允许').click();
+  await view.main.getByRole('region', { name: '权限请求' }).getByText('touch b').waitFor();
+  await view.button('允许一次').click();
+  await view.says('All done.');
+
+  await work.sidebar.getByRole('button', { name: '展开子会话' }).click();
+  await view.sessionRow('Helper').click();
+  await view.says('Helped.');
+  expect(await view.editor.count()).toBe(0);
+});
