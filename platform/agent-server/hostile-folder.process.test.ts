@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { type AgentAtWork, startAgent } from './testing/agent-at-work.ts';
+import { type AgentActivity, startAgent } from './testing/agent-activity.ts';
 import { localEntry, notedProcesses, RemoteMcpServer } from './testing/mcp-fixtures.ts';
 import { writeTestFile } from './testing/running-server.ts';
 import { SCRIPTED_KEY } from './testing/scripted-provider.ts';
@@ -22,11 +22,11 @@ async function startRemote(): Promise<RemoteMcpServer> {
   return remote;
 }
 
-function connect({ server }: AgentAtWork, name: string): Promise<boolean> {
+function connect({ server }: AgentActivity, name: string): Promise<boolean> {
   return server.ok('POST', `${server.managing}/zarn2/mcp/${name}/connect`);
 }
 
-async function statuses({ server }: AgentAtWork, managing = server.managing): Promise<string[]> {
+async function statuses({ server }: AgentActivity, managing = server.managing): Promise<string[]> {
   await server.ok('POST', `${managing}/engine/sync`);
   return (await server.ok('GET', `${managing}/mcp`)).items.map(({ status }: { status: string }) => status);
 }

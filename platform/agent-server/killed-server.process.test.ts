@@ -5,7 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { newMessageId } from './identifiers.ts';
 import { listProcesses } from './processes/process-table.ts';
-import { startAgent } from './testing/agent-at-work.ts';
+import { startAgent } from './testing/agent-activity.ts';
 import type { EventReader } from './testing/event-reader.ts';
 import { localEntry } from './testing/mcp-fixtures.ts';
 import { type RunningServer, until, writeTestFile } from './testing/running-server.ts';

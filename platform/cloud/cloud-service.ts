@@ -12,7 +12,7 @@ import { fileRoutes } from './files/file-routes.ts';
 import { hostingRoutes } from './hosting/hosting-routes.ts';
 import { MergeRequests } from './hosting/merge-requests.ts';
 import { Refusal, refused } from './http/envelope.ts';
-import { type Arrival, FrontDoor } from './http/front-door.ts';
+import { type Arrival, Listener } from './http/listener.ts';
 import { Hub } from './hub/hub.ts';
 import { hubRoutes } from './hub/hub-routes.ts';
 import { mcpServerRoutes } from './hub/mcp-server-routes.ts';
@@ -48,7 +48,7 @@ export interface StartedCloud {
 export async function startCloud(options: CloudOptions): Promise<StartedCloud> {
   const { data, published, modelServer, testControls } = options;
   // The port comes first: a second start by mistake must end before it tidies the folder of the first.
-  const door = await FrontDoor.open(options.port);
+  const listener = await Listener.open(options.port);
 
   const secrets = ownSecrets(data);
   const accounts = new Accounts(data);
@@ -83,15 +83,15 @@ export async function startCloud(options: CloudOptions): Promise<StartedCloud> {
   for (const service of services) app.route('/', service);
 
   const answer = (arrival: Arrival) => app.fetch(arrival.request, arrival);
-  door.serve(
+  listener.serve(
     (arrival) => (controls ? controls.watch(arrival, answer) : answer(arrival)),
     (request, socket, head) => relay.upgrade(request, socket, head),
   );
   return {
-    origin: door.origin,
+    origin: listener.origin,
     stop: () => {
       relay.stop();
-      return door.close();
+      return listener.close();
     },
   };
 }

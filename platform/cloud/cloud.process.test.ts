@@ -56,7 +56,7 @@ describe('the start', () => {
   });
 });
 
-describe('the door', () => {
+describe('the listener', () => {
   it('is on 127.0.0.1 alone', async () => {
     // Linux gives this machine all of 127.x, so a server on every interface would answer here.
     await expect(once(connect(Number(port()), '127.0.0.2'), 'connect')).rejects.toMatchObject({ code: 'ECONNREFUSED' });

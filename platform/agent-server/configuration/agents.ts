@@ -12,9 +12,7 @@ import { modelChoiceOf } from './providers.ts';
 /** What one place says about an agent. Its rules are added to those before it; everything else replaces. */
 type Layer = Partial<Omit<AgentDefinition, 'name' | 'native'>>;
 
-const WORKING_HABITS =
-  'Look at the files before you change them, make the smallest change that does the job, and check the result. ' +
-  'Say plainly what you did and what you could not do. Answer in the language of the user.';
+const LANGUAGE_RULE = 'Answer in the language of the user.';
 
 const VELMOR = {
   ...builtIn('velmor', 'primary', 'velmor default agent', 'You are Velmor, an assistant on the desktop.'),
@@ -108,7 +106,7 @@ function merged(name: string, below: AgentDefinition | undefined, layer: Layer):
     mode: layer.mode ?? below?.mode ?? 'all',
     native: below?.native ?? false,
     hidden: layer.hidden ?? below?.hidden ?? false,
-    prompt: layer.prompt ?? below?.prompt ?? WORKING_HABITS,
+    prompt: layer.prompt ?? below?.prompt ?? LANGUAGE_RULE,
     model: layer.model ?? below?.model,
     temperature: layer.temperature ?? below?.temperature,
     permissions: [...(below?.permissions ?? []), ...(layer.permissions ?? [])],
@@ -117,5 +115,5 @@ function merged(name: string, below: AgentDefinition | undefined, layer: Layer):
 }
 
 function builtIn(name: string, mode: AgentDefinition['mode'], description: string, role: string): AgentDefinition {
-  return { name, description, mode, native: true, hidden: false, prompt: `${role} ${WORKING_HABITS}`, permissions: [] };
+  return { name, description, mode, native: true, hidden: false, prompt: `${role} ${LANGUAGE_RULE}`, permissions: [] };
 }

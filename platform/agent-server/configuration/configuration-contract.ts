@@ -48,6 +48,7 @@ export interface Configuration {
   /** The rules of the configuration files; an agent's and a session's come after them. */
   permissions: readonly ConfiguredRule[];
   skills: readonly Skill[];
+  commands: readonly Command[];
   mcp: readonly McpEntry[];
   /** Variables that hold provider keys; no program that the agent starts may see them. */
   providerKeyNames: readonly string[];
@@ -114,6 +115,13 @@ export interface Skill {
   displayName?: string;
   descriptionZh?: string;
   trigger?: string;
+}
+
+export interface Command {
+  name: string;
+  description: string;
+  /** What the model gets in place of "/name". */
+  body: string;
 }
 
 export interface McpEntry {

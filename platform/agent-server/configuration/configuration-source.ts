@@ -66,6 +66,7 @@ class FileConfigurationSource implements ConfigurationSource {
         ? [...(linked ? [ASK_ALWAYS] : []), ...globalRules, ...rulesOfMap(chosen), ...localRules.map(tightening)]
         : [...globalRules, ...localRules],
       skills: this.skillFinder.skills(folder.workspace, true),
+      commands: this.skillFinder.commands(folder.workspace),
       mcp: [
         ...mcpEntries(global, 'config.global').filter(({ name }) => !Object.hasOwn(local.mcp, name)),
         ...mcpEntries(local, 'config.project'),
@@ -79,7 +80,7 @@ class FileConfigurationSource implements ConfigurationSource {
   }
 
   async commands(workspace: string) {
-    return this.skillFinder.commands(workspace);
+    return this.skillFinder.commands(workspace).map(({ name, description }) => ({ name, description }));
   }
 
   forget(): void {

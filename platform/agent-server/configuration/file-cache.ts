@@ -6,7 +6,7 @@ const MAX_CACHED_FILES = 2000;
 /** File times move in steps: a second write of equal size within one step would look like no change. */
 const SETTLED_AFTER_MS = 50;
 
-/** What `parse` made of each file, kept until the file changes. The file used longest ago makes room for a new one. */
+/** What `parse` made of each file, kept until the file changes. The least recently used entry is evicted first. */
 export class FileCache<Value> {
   private readonly known = new Map<string, { stamp: string; value: Value }>();
 

@@ -1,13 +1,17 @@
 import { basename, join } from 'node:path';
-import type { Skill } from './configuration-contract.ts';
+import type { Command, Skill } from './configuration-contract.ts';
 import { FileCache, visibleNames } from './file-cache.ts';
 import { frontMatterText, splitFrontMatter } from './front-matter.ts';
 
 const SKILL_FOLDERS = [join('.zarn', 'skills'), join('.claude', 'skills')];
 
-/** Finds skills and commands: Markdown files of which only the top is of interest here. */
+/** Finds skills and commands, which are Markdown files with front matter. */
 export class SkillFinder {
   private readonly descriptions = new FileCache(describe);
+  private readonly commandFiles = new FileCache((text) => ({
+    description: describe(text).description,
+    body: splitFrontMatter(text).body.trim(),
+  }));
 
   constructor(private readonly home: string) {}
 
@@ -22,16 +26,17 @@ export class SkillFinder {
     return [...byName.values()];
   }
 
-  commands(workspace: string): { name: string; description: string }[] {
+  commands(workspace: string): Command[] {
     const folder = join(workspace, '.zarn', 'commands');
     return visibleNames(folder).flatMap((file) => {
-      const command = file.endsWith('.md') && this.descriptions.readInside(workspace, join(folder, file));
-      return command ? [{ name: basename(file, '.md'), description: command.description }] : [];
+      const command = file.endsWith('.md') && this.commandFiles.readInside(workspace, join(folder, file));
+      return command ? [{ name: basename(file, '.md'), ...command }] : [];
     });
   }
 
   forget(): void {
     this.descriptions.clear();
+    this.commandFiles.clear();
   }
 
   private below(root: string, scope: Skill['scope']): Skill[] {

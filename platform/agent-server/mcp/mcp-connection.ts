@@ -77,8 +77,9 @@ export class McpConnection {
     } catch (error) {
       signal.throwIfAborted();
       const status = httpStatusOf(error);
-      // The token has expired, or the server has restarted and forgotten us.
-      if (status !== 401 && status !== 404) throw new Error(this.explain(error));
+      // The token has expired, or the server has restarted: servers answer an unknown session id with 404 or 400.
+      const lostSession = status === 404 || (status === 400 && this.line?.transport.sessionId !== undefined);
+      if (status !== 401 && !lostSession) throw new Error(this.explain(error));
       this.fail('lost', error);
       throw new StaleConnection(this.explain(error));
     } finally {
@@ -172,7 +173,9 @@ export class McpConnection {
     for (let pages = 0; pages < MAX_TOOL_PAGES; pages += 1) {
       const request = { method: 'tools/list', params: { cursor } } as const;
       const page = await this.client().request(request, ListToolsResultSchema, { timeout: this.timeout });
-      tools.push(...page.tools.map((tool) => toolOf(this.entry.name, tool)));
+      // This client does not run protocol tasks, so a tool that requires one would always fail.
+      const callable = page.tools.filter(({ execution }) => execution?.taskSupport !== 'required');
+      tools.push(...callable.map((tool) => toolOf(this.entry.name, tool)));
       if (!page.nextCursor || page.nextCursor === cursor) break;
       cursor = page.nextCursor;
     }

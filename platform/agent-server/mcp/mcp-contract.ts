@@ -18,7 +18,7 @@ export interface McpTool {
 }
 
 export interface McpResult {
-  /** The joined text entries, unchanged. */
+  /** The text entries unchanged, and every other entry except images as text. */
   text: string;
   isError: boolean;
   images: { mime: string; base64: string }[];

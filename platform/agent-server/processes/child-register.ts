@@ -88,7 +88,7 @@ export class ChildRegister implements ChildProcesses {
       writeFileSync(`${path}.tmp`, JSON.stringify(this.current()));
       renameSync(`${path}.tmp`, path);
     } catch (error) {
-      // On a full disk the command that makes room must still run.
+      // On a full disk the command that frees space must still run.
       this.log.warn('processes', `The list of running programs could not be written: ${error}`);
     }
   }

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { describe, expect, test } from 'vitest';
-import { startAgent } from '../testing/agent-at-work.ts';
+import { startAgent } from '../testing/agent-activity.ts';
 import type { ReadEvent } from '../testing/event-reader.ts';
 import { until } from '../testing/running-server.ts';
 import { type Reply, SCRIPTED_KEY, type Step } from '../testing/scripted-provider.ts';

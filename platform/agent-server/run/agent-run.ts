@@ -59,7 +59,7 @@ export class AgentRun {
     const calledTools = answer.calls.length > 0;
     if (calledTools) await this.runCalls(finish);
     else this.requireWholeAnswer(finish);
-    this.context.keepWhatIsNotStored(answer);
+    this.context.keepImages(answer);
     answer.close();
     return calledTools;
   }
@@ -104,7 +104,7 @@ export class AgentRun {
     this.evenOnFullDisk(() => journal.endRun(sessionID, { outcome, error }));
   }
 
-  /** A large record that finds no room must not keep the small one from being written that ends the run. */
+  /** On a full disk, a failed write of a large record must not prevent the small one that ends the run. */
   private evenOnFullDisk(write: () => void): void {
     try {
       write();

@@ -12,9 +12,10 @@ import type { PromptWishes } from '../store/session-records.ts';
 import { AgentRun, type RunEnd } from './agent-run.ts';
 import { PermissionPolicy } from './permissions/permission-policy.ts';
 import { UserRequests } from './permissions/user-requests.ts';
+import { ModelTraitsCache } from './providers/model-traits.ts';
 import type { Caller, RunManager } from './run-contract.ts';
 import { RunFailure } from './run-failure.ts';
-import { chooseAgent, chooseEndpoint } from './run-plan.ts';
+import { chooseAgent, chooseEndpoint, isTeamMemberOf } from './run-plan.ts';
 import type { RunNeeds, RunPlan, SubAgentTask } from './run-scope.ts';
 
 type Place = Pick<RunPlan, 'workspace' | 'folder' | 'configuration'>;
@@ -32,6 +33,7 @@ export function createRunManager(needs: RunNeeds): RunManager {
 class Runs implements RunManager {
   private readonly active = new Map<string, ActiveRun>();
   private readonly requests: UserRequests;
+  private readonly traits = new ModelTraitsCache();
   private stopped = false;
 
   constructor(private readonly needs: RunNeeds) {
@@ -117,7 +119,11 @@ class Runs implements RunManager {
     const { workspace, folder, configuration } = place;
     const { session } = this.find(sessionID);
     const agent = chooseAgent(configuration, wishes.agent);
-    const endpoint = chooseEndpoint(configuration, wishes.model ?? session.model ?? agent.model ?? configuration.model);
+    const endpoint = chooseEndpoint(
+      configuration,
+      wishes.model ?? session.model ?? agent.model ?? configuration.model,
+      this.traits,
+    );
     const policy = new PermissionPolicy([...configuration.permissions, ...agent.permissions, ...session.permission]);
     return { sessionID, userMessageID, workspace, folder, configuration, agent, endpoint, wishes, policy };
   }
@@ -157,9 +163,11 @@ class Runs implements RunManager {
     }
   }
 
-  /** A sub-agent is bound by what binds the session above it: its rules, and the tools that its prompt took away. */
+  /** A sub-agent gets the session's rules and the prompt's `system` and `tools`, and may do no more than its caller. */
   private delegate(parent: RunPlan, signal: AbortSignal, { agent, title, prompt }: SubAgentTask) {
-    const { provider, model } = agent.model ? chooseEndpoint(parent.configuration, agent.model) : parent.endpoint;
+    const { provider, model } = agent.model
+      ? chooseEndpoint(parent.configuration, agent.model, this.traits)
+      : parent.endpoint;
     const { id: sessionID } = this.needs.journal.createSession({
       workspace: parent.workspace,
       directory: parent.folder.run,
@@ -168,8 +176,12 @@ class Runs implements RunManager {
       model: { providerID: provider.id, modelID: model.key },
       title,
     });
-    const wishes = { agent: agent.name, tools: parent.wishes.tools, trusted: false };
-    const plan = { ...this.plan(parent, sessionID, newMessageId(), wishes), parent };
+    const caller = isTeamMemberOf(parent.agent, agent) ? undefined : parent;
+    const switches = [caller?.agent.tools, parent.wishes.tools].flatMap((tools) => Object.entries(tools ?? {}));
+    const tools = Object.fromEntries(switches.filter(([, isOn]) => !isOn));
+    const wishes = { agent: agent.name, system: parent.wishes.system, tools, trusted: false };
+    const own = this.plan(parent, sessionID, newMessageId(), wishes);
+    const plan = { ...own, policy: caller ? own.policy.within(caller.policy) : own.policy, parent };
     const { ended, stopper } = this.start(plan, () => this.publishPrompt(plan, [{ type: 'text', text: prompt }]));
     // Also when the sub-agent has finished by then: it may have left commands in the background.
     signal.addEventListener('abort', () => stopper.abort(signal.reason));

@@ -3,6 +3,7 @@ import type { AgentDefinition, Configuration } from '../configuration/configurat
 import { unlistedModel } from '../configuration/providers.ts';
 import { Refusal } from '../refusal.ts';
 import type { ModelEndpoint } from './providers/model-protocol.ts';
+import type { ModelTraitsCache } from './providers/model-traits.ts';
 
 /** An unknown name is never replaced by the default: an employee's rules hang on it. */
 export function chooseAgent({ agents, defaultAgent }: Configuration, name = defaultAgent): AgentDefinition {
@@ -11,12 +12,22 @@ export function chooseAgent({ agents, defaultAgent }: Configuration, name = defa
   return agent;
 }
 
-export function chooseEndpoint({ providers }: Configuration, choice: ModelChoice | undefined): ModelEndpoint {
+export function chooseEndpoint(
+  { providers }: Configuration,
+  choice: ModelChoice | undefined,
+  traits: ModelTraitsCache,
+): ModelEndpoint {
   if (!choice) throw new Refusal('no_model', 'No model is selected');
   const provider = providers.get(choice.providerID);
   if (!provider) {
     throw new Refusal('no_model', `The model provider "${choice.providerID}" is not set up; choose another model`);
   }
   // Our list may be older than the provider's, who says best which models there are.
-  return { provider, model: provider.models.get(choice.modelID) ?? unlistedModel(choice.modelID) };
+  const model = provider.models.get(choice.modelID) ?? unlistedModel(choice.modelID);
+  return { provider, model, traits: traits.of(provider, model) };
+}
+
+/** The members of a team have rules of their own, which their leader's rules do not narrow. */
+export function isTeamMemberOf(caller: AgentDefinition, agent: AgentDefinition): boolean {
+  return caller.name.startsWith('velmor-employee-team-') && agent.name.startsWith('velmor-employee-member-');
 }

@@ -14,7 +14,7 @@ import type { PermissionPolicy } from './permissions/permission-policy.ts';
 import type { UserRequests } from './permissions/user-requests.ts';
 import type { ModelEndpoint } from './providers/model-protocol.ts';
 
-/** The other rooms of the server, as far as runs use them. */
+/** The modules of the server that runs use. */
 export interface RunNeeds {
   folders: AgentFolders;
   variables: Variables;

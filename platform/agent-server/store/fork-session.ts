@@ -26,6 +26,8 @@ export function forkSession(store: SessionStore, original: AgentSession, beforeM
       }
       const wishes = store.promptWishes(original.id, info.id);
       if (wishes) store.recordPrompt(fork.id, copy.id, wishes);
+      const modelData = store.modelData(original.id, info.id);
+      if (modelData) store.setModelData(fork.id, copy.id, modelData);
     }
     // The original may be in the middle of a run, which nobody will finish in the copy.
     settleLastTurn(store, fork.id, Date.now());

@@ -30,6 +30,10 @@ export interface SessionRecords {
    */
   recordFileChange(sessionID: string, change: FileChange): void;
 
+  modelData(sessionID: string, messageID: string): ModelData | undefined;
+
+  setModelData(sessionID: string, messageID: string, data: ModelData): void;
+
   /** The summary that stands for the older messages when the model is asked. */
   summary(sessionID: string): ContextSummary | undefined;
 
@@ -60,4 +64,23 @@ export interface ContextSummary {
   /** The last message that the summary covers. */
   lastMessageID: string;
   text: string;
+  /** Answers of the user, skills and sub-agent reports from the covered messages, verbatim and oldest first. */
+  keptResults?: string[];
+}
+
+export type Image = { mime: string; base64: string } | { url: string };
+
+/** What later requests need of a message beyond its parts. The pages never get it. */
+export interface ModelData {
+  /** A user message as it was first sent: its attachments and its command may have changed on disk since. */
+  content?: { text: string; images: readonly Image[]; forImageModel: boolean };
+  /** Signatures and the like that the provider wants back. Present once the answer has arrived completely. */
+  echoes?: readonly unknown[];
+  /** The images that each call returned, in the order of the calls. */
+  images?: readonly (readonly Image[])[];
+  /** The calls whose images were dropped, by index. */
+  imagesRemoved?: number[];
+  outputsRemoved?: true;
+  /** The stream failed before the answer was complete. */
+  broken?: true;
 }

@@ -73,6 +73,8 @@ const STEPS = [
   );
   CREATE UNIQUE INDEX file_change_of_turn ON file_change (session_id, message_id, file);
   `,
+  // What only the model gets of a message. It is never sent to the pages.
+  'ALTER TABLE message ADD COLUMN model_data TEXT',
 ];
 
 export function prepareSessionSchema(database: Database): void {

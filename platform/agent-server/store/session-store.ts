@@ -6,7 +6,14 @@ import type { Todo } from '@velmor/shared/agent-server/todo';
 import { newId } from '../identifiers.ts';
 import { Database, type Row } from './database.ts';
 import { countLineChanges } from './line-changes.ts';
-import type { ContextSummary, FileChange, MessageRange, PromptWishes, SessionRecords } from './session-records.ts';
+import type {
+  ContextSummary,
+  FileChange,
+  MessageRange,
+  ModelData,
+  PromptWishes,
+  SessionRecords,
+} from './session-records.ts';
 import { prepareSessionSchema } from './session-schema.ts';
 
 export interface NewSession {
@@ -361,6 +368,19 @@ export class SessionStore implements SessionRecords {
       .prepare('SELECT prompt FROM message WHERE session_id = ? AND id = ?')
       .get(sessionID, messageID);
     return parsed<PromptWishes>(row?.prompt);
+  }
+
+  modelData(sessionID: string, messageID: string): ModelData | undefined {
+    const row = this.database
+      .prepare('SELECT model_data FROM message WHERE session_id = ? AND id = ?')
+      .get(sessionID, messageID);
+    return parsed<ModelData>(row?.model_data);
+  }
+
+  setModelData(sessionID: string, messageID: string, data: ModelData): void {
+    this.database
+      .prepare('UPDATE message SET model_data = ? WHERE session_id = ? AND id = ?')
+      .run(JSON.stringify(data), sessionID, messageID);
   }
 
   // What belongs to a session beside its messages

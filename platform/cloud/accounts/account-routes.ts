@@ -2,7 +2,7 @@ import { extname, join } from 'node:path';
 import { type Context, Hono } from 'hono';
 import { z } from 'zod';
 import { Refusal, success } from '../http/envelope.ts';
-import { originOf } from '../http/front-door.ts';
+import { originOf } from '../http/listener.ts';
 import { bearer, readBody, readUpload } from '../http/request-content.ts';
 import { FileStore } from '../store/file-store.ts';
 import type { Account, Accounts, SmsCode } from './accounts.ts';

@@ -65,7 +65,7 @@ export class Accounts {
     return this.codes.save(phone, { phone, code, sentAt: this.now(), wrongTries: 0 });
   }
 
-  /** The codes that still open the door, newest first. */
+  /** The codes that are still valid, newest first. */
   validCodes(): SmsCode[] {
     return [...this.codes.all()].filter((code) => this.isValid(code)).sort((a, b) => b.sentAt - a.sentAt);
   }

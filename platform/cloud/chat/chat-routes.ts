@@ -4,7 +4,7 @@ import type { Account, Accounts } from '../accounts/accounts.ts';
 import { signedInRoutes } from '../accounts/signed-in.ts';
 import { Refusal, refused, success } from '../http/envelope.ts';
 import { eventOf, eventStream } from '../http/event-stream.ts';
-import { originOf } from '../http/front-door.ts';
+import { originOf } from '../http/listener.ts';
 import { localTime } from '../http/local-time.ts';
 import { Count } from '../http/paging.ts';
 import { readBody, readQuery, readUpload } from '../http/request-content.ts';

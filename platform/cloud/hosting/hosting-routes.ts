@@ -1,7 +1,7 @@
 import { type Context, Hono } from 'hono';
 import { html } from 'hono/html';
 import { z } from 'zod';
-import { originOf } from '../http/front-door.ts';
+import { originOf } from '../http/listener.ts';
 import { Count, pageOf } from '../http/paging.ts';
 import { bearer, jsonOf } from '../http/request-content.ts';
 import { card, page } from '../site/page.ts';

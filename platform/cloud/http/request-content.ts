@@ -1,7 +1,7 @@
 import type { Context } from 'hono';
 import type { z } from 'zod';
 import { Refusal } from './envelope.ts';
-import { arrivalOf } from './front-door.ts';
+import { arrivalOf } from './listener.ts';
 
 export interface Upload {
   name: string;

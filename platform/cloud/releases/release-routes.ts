@@ -1,6 +1,6 @@
 import { Hono } from 'hono';
 import { z } from 'zod';
-import { originOf } from '../http/front-door.ts';
+import { originOf } from '../http/listener.ts';
 import { jsonOf } from '../http/request-content.ts';
 import { OFFICE_FOLDER, type Releases } from './releases.ts';
 

@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
-import { refuseUpgrade } from '../http/front-door.ts';
+import { refuseUpgrade } from '../http/listener.ts';
 import { RecentItems } from '../test-controls/recent-items.ts';
 import type { Registration, Registry } from './registry.ts';
 import { Tunnel } from './tunnel.ts';

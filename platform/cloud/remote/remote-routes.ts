@@ -4,7 +4,7 @@ import { z } from 'zod';
 import type { Account, Accounts } from '../accounts/accounts.ts';
 import { signedInRoutes } from '../accounts/signed-in.ts';
 import { Refusal, refused } from '../http/envelope.ts';
-import { arrivalOf, originOf } from '../http/front-door.ts';
+import { arrivalOf, originOf } from '../http/listener.ts';
 import { jsonOf, readBody } from '../http/request-content.ts';
 import type { Registration, Registry } from './registry.ts';
 import type { Relay } from './relay.ts';

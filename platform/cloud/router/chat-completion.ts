@@ -20,6 +20,9 @@ export const ChatRequest = z.looseObject({
   messages: z.array(Message).min(1),
   tools: z.array(z.looseObject({ function: z.looseObject({ name: z.string() }).optional() })).nullish(),
   stream: z.boolean().nullish(),
+  stream_options: z.looseObject({ include_usage: z.boolean().nullish() }).nullish(),
+  max_tokens: z.int().positive().nullish(),
+  max_completion_tokens: z.int().positive().nullish(),
 });
 export type ChatRequest = z.infer<typeof ChatRequest>;
 
@@ -34,6 +37,8 @@ export interface ModelReply {
   toolCalls?: ToolCall[];
   /** What `text` ends with, in a reply that calls no tool. */
   ending?: FixedEnding;
+  /** Set when the reply was cut at the request's token limit: that limit. */
+  cutAtTokens?: number;
 }
 
 /** Words that many answers end with. Encoding is most of an answer's work, so it is done once for each model. */
@@ -63,6 +68,14 @@ export function promptTokens({ messages }: ChatRequest): number {
   return messages.reduce((sum, message) => sum + tokensOf(textOf(message)), 0);
 }
 
+/** Cuts a reply at the request's token limit. A tool call that does not fit is left out. */
+export function withinTokenLimit(request: ChatRequest, reply: ModelReply): ModelReply {
+  const limit = request.max_completion_tokens ?? request.max_tokens;
+  if (!limit || completionTokens(reply) <= limit) return reply;
+  const text = reply.text.slice(0, limit * CHARACTERS_PER_TOKEN).replace(/[\uD800-\uDBFF]$/, '');
+  return { text, reasoning: reply.reasoning, cutAtTokens: limit };
+}
+
 /** The reply as the events of a stream. */
 export function streamedAnswer(request: ChatRequest, reply: ModelReply): Uint8Array[] {
   const { reasoning, text, ending } = reply;
@@ -74,9 +87,11 @@ export function streamedAnswer(request: ChatRequest, reply: ModelReply): Uint8Ar
     for (const piece of inPieces(call.function.arguments))
       stream.add('tool_calls', [{ index, function: { arguments: piece } }]);
   }
+  // The role travels in the first delta, so a reply without content needs an empty one.
+  if (stream.events.length === 0) stream.add('content', '');
   if (ending) stream.events.push(...ending.eventsFor(request.model));
   else stream.finish(finishReason(reply));
-  stream.addUsage(usage(request, reply));
+  if (request.stream_options?.include_usage) stream.addUsage(usage(request, reply));
   return stream.events;
 }
 
@@ -142,13 +157,18 @@ function wireCalls({ toolCalls = [] }: ModelReply) {
 }
 
 function finishReason(reply: ModelReply): string {
+  if (reply.cutAtTokens) return 'length';
   return reply.toolCalls?.length ? 'tool_calls' : 'stop';
 }
 
 function usage(request: ChatRequest, reply: ModelReply) {
   const prompt = promptTokens(request);
-  const completion = tokensOf(reply.toolCalls ? reply.text + JSON.stringify(reply.toolCalls) : reply.text);
+  const completion = completionTokens(reply);
   return { prompt_tokens: prompt, completion_tokens: completion, total_tokens: prompt + completion };
+}
+
+function completionTokens({ text, toolCalls, cutAtTokens }: ModelReply): number {
+  return cutAtTokens ?? tokensOf(toolCalls ? text + JSON.stringify(toolCalls) : text);
 }
 
 /** Never 0: the program takes a run without tokens for a broken one. */

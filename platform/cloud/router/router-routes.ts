@@ -3,7 +3,14 @@ import type { Accounts } from '../accounts/accounts.ts';
 import { eventStream } from '../http/event-stream.ts';
 import { bearer, jsonOf } from '../http/request-content.ts';
 import { builtInReply } from './built-in-model.ts';
-import { ChatRequest, type ModelReply, promptTokens, streamedAnswer, wholeAnswer } from './chat-completion.ts';
+import {
+  ChatRequest,
+  type ModelReply,
+  promptTokens,
+  streamedAnswer,
+  wholeAnswer,
+  withinTokenLimit,
+} from './chat-completion.ts';
 import type { ConnectedModel } from './connected-model.ts';
 import { STANDARD_MODELS } from './model-catalogue.ts';
 import { routerError } from './router-errors.ts';
@@ -53,7 +60,8 @@ export function routerRoutes(accounts: Accounts, connected: ConnectedModel | und
   return routes;
 }
 
-function answer(request: ChatRequest, reply: ModelReply, delayMs = 0): Response {
+function answer(request: ChatRequest, whole: ModelReply, delayMs = 0): Response {
+  const reply = withinTokenLimit(request, whole);
   if (request.stream) return eventStream(streamedAnswer(request, reply), delayMs);
   return Response.json(wholeAnswer(request, reply));
 }

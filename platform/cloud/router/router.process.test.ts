@@ -59,6 +59,17 @@ it('streams the honest answer in several chunks, then the reason, then the usage
   expect(whole.choices).toEqual([{ index: 0, message: { role: 'assistant', content: text }, finish_reason: 'stop' }]);
 });
 
+it('gives an empty reply a role, sends usage only on request, and stops at max_tokens', async () => {
+  await cloud.control('POST', 'replies', [{ text: '' }, { text: 'x'.repeat(100) }]);
+  const empty = await eventsOf(await complete(cloud.origin, key, { stream_options: null }));
+  expect(deltasOf(empty)[0]).toEqual({ role: 'assistant', content: '' });
+  expect(empty.filter(({ usage }) => usage)).toEqual([]);
+  expect(await jsonOf(complete(cloud.origin, key, { stream: false, max_tokens: 2 }))).toMatchObject({
+    choices: [{ message: { content: 'xxxxxx' }, finish_reason: 'length' }],
+    usage: { completion_tokens: 2 },
+  });
+});
+
 it('gives each scripted reply once, to the request that it waits for', async () => {
   const input = { content: '😀'.repeat(60) };
   await cloud.control('POST', 'replies', [

@@ -2,7 +2,7 @@ import type { ServerResponse } from 'node:http';
 import { setTimeout as pause } from 'node:timers/promises';
 import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 import { z } from 'zod';
-import type { Answering, Arrival } from '../http/front-door.ts';
+import type { Answering, Arrival } from '../http/listener.ts';
 
 const Fault = z.object({
   method: z.string().toUpperCase().optional(),

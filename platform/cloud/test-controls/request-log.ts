@@ -1,5 +1,5 @@
 import type { IncomingHttpHeaders } from 'node:http';
-import type { Arrival } from '../http/front-door.ts';
+import type { Arrival } from '../http/listener.ts';
 import { parsedJson } from '../http/request-content.ts';
 import { RecentItems } from './recent-items.ts';
 

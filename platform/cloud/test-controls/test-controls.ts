@@ -1,5 +1,5 @@
 import { Hono } from 'hono';
-import type { Answering, Arrival } from '../http/front-door.ts';
+import type { Answering, Arrival } from '../http/listener.ts';
 import { jsonOf } from '../http/request-content.ts';
 import { Faults } from './faults.ts';
 import { RequestLog } from './request-log.ts';

@@ -98,6 +98,7 @@ export function complete(origin: string, key: string, request: object, signal?: 
     body: JSON.stringify({
       model: STANDARD_MODEL,
       stream: true,
+      stream_options: { include_usage: true },
       messages: [{ role: 'user', content: '你好' }],
       ...request,
     }),

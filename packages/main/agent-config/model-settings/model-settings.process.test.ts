@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { AgentAtWork } from '../../../../platform/agent-server/testing/agent-at-work.ts';
+import { AgentActivity } from '../../../../platform/agent-server/testing/agent-activity.ts';
 import { startScriptedProvider } from '../../../../platform/agent-server/testing/scripted-provider.ts';
 import { preparedServer } from '../../../../platform/agent-server/testing/server-for-test.ts';
 import { RunningCloud } from '../../../../platform/cloud/testing/running-cloud.ts';
@@ -18,15 +18,15 @@ async function newProvider() {
 }
 
 /** The real agent server on the files and the keys that the host has for it now. */
-async function agentOf(host: TestHost, provider: AgentAtWork['provider'], variables = {}) {
+async function agentOf(host: TestHost, provider: AgentActivity['provider'], variables = {}) {
   const server = await preparedServer({ variables: { ...providerKeyVariables(host), ...variables } });
   host.injector.writeGlobalConfig({ configDir: dirname(server.globalFile) });
   host.injector.injectWorkspace(server.workspace, 'allow');
   await server.start();
-  return new AgentAtWork(provider, server, await server.events(), (await server.createSession()).id);
+  return new AgentActivity(provider, server, await server.events(), (await server.createSession()).id);
 }
 
-function expectNowhere(secret: string, host: TestHost, { server }: AgentAtWork): void {
+function expectNowhere(secret: string, host: TestHost, { server }: AgentActivity): void {
   const search = spawnSync('grep', ['-rlF', '-e', secret, host.home, server.root], { encoding: 'utf8' });
   expect([search.status, search.stdout]).toEqual([1, '']);
   expect(host.log.text).not.toContain(secret);

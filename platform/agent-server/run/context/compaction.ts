@@ -1,12 +1,19 @@
 import { cutMiddle } from '../cut-text.ts';
 import type { ModelMessage, ModelRequest } from '../providers/model-protocol.ts';
-import { type Entry, said } from './conversation.ts';
+import { type AnsweredCall, appNote, type UserMessage } from '../providers/model-protocol.ts';
+import { nameForModel } from '../tools/tool-names.ts';
 
 /** Sizes are in bytes of text. A picture costs about as many tokens as this much of it. */
 const IMAGE_SIZE = 5000;
 const MAX_DETAIL_BYTES = 2000;
 
-const REMOVED_OUTPUT = '[Old output removed to make room. Call the tool again if you need it.]';
+/** A result is not shortened below this to make a request fit. */
+const MIN_SHORTENED_BYTES = 500;
+
+/** Their results are the user's decisions and the instructions, which a second call cannot bring back. */
+const KEPT_TOOLS = new Set(['question', 'skill', 'task'].map(nameForModel));
+
+const REMOVED_OUTPUT = '[Old output removed to save space. Call the tool again if you need it.]';
 
 const SUMMARY_INSTRUCTIONS = `You summarise a conversation between a user and an agent. The agent goes on working from your summary alone, so keep:
 - what the user wants, with every requirement and preference they stated;
@@ -14,46 +21,87 @@ const SUMMARY_INSTRUCTIONS = `You summarise a conversation between a user and an
 - what was tried in vain, and what is still to do.
 Write in the language of the conversation. Do not answer or continue it: reply with the summary only.`;
 
+/** A stored message in the form for the model. */
+export interface Entry {
+  messageID: string;
+  message: ModelMessage;
+}
+
+export function noteMessage(text: string): UserMessage {
+  return { role: 'user', text: appNote(text), images: [] };
+}
+
 export function sizeOfRequest({ system, tools, messages }: ModelRequest): number {
   return Buffer.byteLength(system + JSON.stringify(tools)) + sum(messages.map(sizeOf));
 }
 
-/** Where the newest entries begin that fit into `room`. The very last is always among them. */
-export function startOfNewest(entries: readonly Entry[], room: number): number {
+/** Where the newest entries begin that fit into `maxBytes`. The very last is always among them. */
+export function startOfNewest(entries: readonly Entry[], maxBytes: number): number {
   let used = 0;
   const lastOld = entries.findLastIndex(({ message }) => {
     used += sizeOf(message);
-    return used > room;
+    return used > maxBytes;
   });
   return Math.max(0, Math.min(lastOld + 1, entries.length - 1));
 }
 
-/** Replaces the results of the calls before `start`. */
-export function withoutOldOutputs(entries: readonly Entry[], start: number): Entry[] {
-  return entries.map(({ messageID, message }, index) => {
-    if (index >= start || message.role === 'user') return { messageID, message };
-    const calls = message.calls.map((call) => ({
-      ...call,
-      result: call.result.length > REMOVED_OUTPUT.length ? REMOVED_OUTPUT : call.result,
-      images: [],
-    }));
-    return { messageID, message: { ...message, calls } };
+export function withoutOutputs(message: ModelMessage): ModelMessage {
+  return mapCalls(message, (call) => {
+    if (KEPT_TOOLS.has(call.name)) return call;
+    const isShort = call.result.length <= REMOVED_OUTPUT.length && call.images.length === 0;
+    return isShort ? call : { ...call, result: REMOVED_OUTPUT, images: [] };
   });
 }
 
+/** The results that stay verbatim beside a summary: the shortest that fit, so the user's answers go last. */
+export function keptResults(earlier: readonly string[], entries: readonly Entry[], maxBytes: number): string[] {
+  const calls = entries.flatMap(({ message }) => (message.role === 'assistant' ? message.calls : []));
+  const results = calls.flatMap(({ name, result, failed }) =>
+    KEPT_TOOLS.has(name) && !failed ? `Result of an earlier ${name} call:\n${result}` : [],
+  );
+  const all = [...earlier, ...results].filter((text, index, texts) => texts.lastIndexOf(text) === index);
+  let used = 0;
+  const fitting = all
+    .toSorted((a, b) => a.length - b.length)
+    .filter((text) => {
+      used += Buffer.byteLength(text);
+      return used <= maxBytes;
+    });
+  return all.filter((text) => fitting.includes(text));
+}
+
+/** For a step that is too large by itself: cuts the middle out of its longest results and inputs until it fits. */
+export function shortenedToFit(request: ModelRequest, maxBytes: number): ModelRequest {
+  let shortened = request;
+  for (let limit = maxBytes; limit >= MIN_SHORTENED_BYTES && sizeOfRequest(shortened) > maxBytes; limit *= 0.7) {
+    const cut = (value: unknown) => (typeof value === 'string' ? cutMiddle(value, limit) : value);
+    const shorten = (call: AnsweredCall) => ({
+      ...call,
+      input: Object.fromEntries(Object.entries(call.input).map(([key, value]) => [key, cut(value)])),
+      result: cutMiddle(call.result, limit),
+    });
+    shortened = { ...request, messages: request.messages.map((message) => mapCalls(message, shorten)) };
+  }
+  return shortened;
+}
+
+function mapCalls(message: ModelMessage, change: (call: AnsweredCall) => AnsweredCall): ModelMessage {
+  return message.role === 'user' ? message : { ...message, calls: message.calls.map(change) };
+}
+
 /** As plain text and without tools, so that the model describes the work and does not take it up. */
-export function summaryRequest(earlier: string | undefined, entries: readonly Entry[], room: number): ModelRequest {
+export function summaryRequest(earlier: string | undefined, entries: readonly Entry[], maxBytes: number): ModelRequest {
   const opening = earlier ? [`Summary of what came before:\n${earlier}`] : [];
   const transcript = [...opening, ...entries.map(({ message }) => transcriptOf(message))].join('\n\n');
-  const text = `<conversation>\n${cutMiddle(transcript, room)}\n</conversation>\n\nWrite the summary.`;
-  return { system: SUMMARY_INSTRUCTIONS, tools: [], messages: [said(text)] };
+  const text = `<conversation>\n${cutMiddle(transcript, maxBytes)}\n</conversation>\n\nWrite the summary.`;
+  return { system: SUMMARY_INSTRUCTIONS, tools: [], messages: [{ role: 'user', text, images: [] }] };
 }
 
 function transcriptOf(message: ModelMessage): string {
   if (message.role === 'user') return `User: ${message.text}`;
   const calls = message.calls.map(({ name, input, result, failed }) => {
     const call = `Call of ${name}: ${cutMiddle(JSON.stringify(input), MAX_DETAIL_BYTES)}`;
-    return `${call}\n${failed ? 'Error' : 'Result'}: ${cutMiddle(result, MAX_DETAIL_BYTES)}`;
+    return `${call}\n${failed ? 'Error' : 'Result'}: ${KEPT_TOOLS.has(name) ? result : cutMiddle(result, MAX_DETAIL_BYTES)}`;
   });
   return [`Agent: ${message.text}`, ...calls].join('\n');
 }

@@ -1,48 +1,64 @@
 import type { ToolPart } from '@velmor/shared/agent-server/message';
 import type { SessionMessage } from '@velmor/shared/agent-server/session';
+import type { ModelData } from '../../store/session-records.ts';
 import type { Answer } from '../answer.ts';
-import type { AnsweredCall, AssistantMessage, Image, ModelMessage, UserMessage } from '../providers/model-protocol.ts';
+import type { AnsweredCall, AssistantMessage, ModelMessage, UserMessage } from '../providers/model-protocol.ts';
 import type { RunScope } from '../run-scope.ts';
+import { seesImages } from '../tools/file-content.ts';
 import { nameForModel } from '../tools/tool-names.ts';
+import { type Entry, noteMessage, withoutOutputs } from './compaction.ts';
 import { userContent } from './user-content.ts';
 
-/** Every step sends them all again, and a run that drives a browser takes a picture at every step. */
-const MAX_RESULTS_WITH_IMAGES = 6;
+/** A browser task takes a screenshot at every step. Old ones go several at a time, so the prompt cache mostly holds. */
+const STEPS_WITH_IMAGES = { most: 6, afterRemoval: 3 };
 
 const WELL_FORMED_CALL_ID = /^[\w-]{1,64}$/;
 
-/** A stored message in the form for the model. */
-export interface Entry {
-  messageID: string;
-  message: ModelMessage;
-}
-
-/** Reads a session for the model. The store is the memory; only what it does not hold is kept here, for one run. */
+/** Reads a session for the model. All state is in the store, so a message goes out the same in every later request. */
 export class Conversation {
-  /** Attached files are read once in a run. */
-  private readonly userMessages = new Map<string, UserMessage>();
-  /** By message, for all the answers of this run. */
-  private readonly echoes = new Map<string, readonly unknown[]>();
-  /** By tool part, oldest first. */
-  private readonly images = new Map<string, readonly Image[]>();
+  /** Saves parsing stored images at every step of the run. */
+  private readonly cachedData = new Map<string, ModelData>();
 
   constructor(private readonly scope: RunScope) {}
 
-  keep({ id, echoes, calls }: Answer): void {
-    this.echoes.set(id, echoes);
-    for (const { partID, images } of calls) if (images.length > 0) this.images.set(partID, images);
-    const kept = Math.max(MAX_RESULTS_WITH_IMAGES, calls.length);
-    for (const partID of [...this.images.keys()].slice(0, -kept)) this.images.delete(partID);
+  /** Adds to what is stored for the model with a message. */
+  record(messageID: string, change: ModelData): void {
+    const data = { ...this.dataOf(messageID), ...change };
+    this.scope.store.setModelData(this.scope.sessionID, messageID, data);
+    this.cachedData.set(messageID, data);
   }
 
-  /** The messages that no summary covers. Answers that failed before their first word are left out. */
+  keepImages({ id, calls }: Answer): void {
+    if (calls.every(({ images }) => images.length === 0)) return;
+    this.record(id, { images: calls.map(({ images }) => images) });
+    const withImages = this.entries().filter(({ messageID }) => this.dataOf(messageID).images);
+    if (withImages.length <= STEPS_WITH_IMAGES.most) return;
+    for (const { messageID } of withImages.slice(0, -STEPS_WITH_IMAGES.afterRemoval)) {
+      const imagesRemoved = this.dataOf(messageID).images?.flatMap((images, call) => (images.length > 0 ? call : []));
+      this.record(messageID, { images: undefined, imagesRemoved });
+    }
+  }
+
+  removeOutputs(entries: readonly Entry[]): void {
+    this.scope.journal.together(() => {
+      for (const { messageID, message } of entries) {
+        if (message.role === 'user' || this.dataOf(messageID).outputsRemoved) continue;
+        this.record(messageID, { outputsRemoved: true, images: undefined });
+      }
+    });
+  }
+
+  /** The messages that no summary covers. Empty answers and those whose stream failed are left out. */
   entries(): Entry[] {
     const { store, sessionID } = this.scope;
     const callIDs = new Set<string>();
     return store.messages(sessionID, { after: store.summary(sessionID)?.lastMessageID }).flatMap((stored) => {
       const message = stored.info.role === 'user' ? this.userMessage(stored) : this.assistantMessage(stored, callIDs);
       const isEmpty = message.role === 'assistant' && message.text === '' && message.calls.length === 0;
-      return isEmpty ? [] : { messageID: stored.info.id, message };
+      const messageID = stored.info.id;
+      if (isEmpty) return [];
+      const { broken, outputsRemoved } = this.dataOf(messageID);
+      return broken ? [] : { messageID, message: outputsRemoved ? withoutOutputs(message) : message };
     });
   }
 
@@ -54,33 +70,64 @@ export class Conversation {
       ? undefined
       : store.message(sessionID, userMessageID);
     const messages = [
-      ...(summary ? [said(`Summary of the conversation and of your work so far:\n\n${summary.text}`)] : []),
+      ...(summary
+        ? [
+            noteMessage(
+              [
+                'Summary of the conversation and of your work so far:',
+                summary.text,
+                ...(summary.keptResults ?? []),
+              ].join('\n\n'),
+            ),
+          ]
+        : []),
       ...(task ? [this.userMessage(task)] : []),
       ...entries.map(({ message }) => message),
     ];
-    // After a retry an answer that broke off has no word of the user behind it, and providers want one.
+    // On a retry after an abort or the output limit, the conversation ends with an answer, which providers refuse.
     return messages.flatMap((message, index) =>
       message.role === 'assistant' && message.calls.length === 0 && messages[index + 1]?.role !== 'user'
-        ? [message, said('Your answer broke off. Go on from where it stopped.')]
+        ? [message, noteMessage('Your answer broke off. Go on from where it stopped.')]
         : message,
     );
   }
 
+  private dataOf(messageID: string): ModelData {
+    const data = this.cachedData.get(messageID) ?? this.scope.store.modelData(this.scope.sessionID, messageID) ?? {};
+    this.cachedData.set(messageID, data);
+    return data;
+  }
+
   private userMessage(stored: SessionMessage): UserMessage {
-    const message = this.userMessages.get(stored.info.id) ?? userContent(this.scope, stored);
-    this.userMessages.set(stored.info.id, message);
+    const forImageModel = seesImages(this.scope);
+    const { content } = this.dataOf(stored.info.id);
+    if (content?.forImageModel === forImageModel) return { role: 'user', text: content.text, images: content.images };
+    const message = userContent(this.scope, stored);
+    this.record(stored.info.id, { content: { text: message.text, images: message.images, forImageModel } });
     return message;
   }
 
   private assistantMessage({ info, parts }: SessionMessage, callIDs: Set<string>): AssistantMessage {
     const textOf = (type: 'text' | 'reasoning') => parts.map((part) => (part.type === type ? part.text : '')).join('');
-    const echoes = this.echoes.get(info.id);
+    const { provider, model } = this.scope.endpoint;
+    const data = this.dataOf(info.id);
+    // A signature is valid only for the model that made it.
+    const sameModel = info.role === 'assistant' && info.providerID === provider.id && info.modelID === model.key;
+    const echoes = sameModel ? data.echoes : undefined;
+    const calls = parts
+      .filter((part) => part.type === 'tool')
+      .map((part, index) => {
+        const call = this.answeredCall(part, callIDs);
+        const images = data.images?.[index] ?? [];
+        const removed = data.imagesRemoved?.includes(index) || (images.length > 0 && !seesImages(this.scope));
+        return removed ? { ...call, result: `${call.result}\n[The image is no longer shown.]` } : { ...call, images };
+      });
     return {
       role: 'assistant',
       text: textOf('text').trim(),
       reasoning: echoes ? textOf('reasoning') : '',
       echoes: echoes ?? [],
-      calls: parts.flatMap((part) => (part.type === 'tool' ? this.answeredCall(part, callIDs) : [])),
+      calls,
     };
   }
 
@@ -90,18 +137,13 @@ export class Conversation {
     callIDs.add(id);
     const failed = state.status !== 'completed';
     const result = state.status === 'error' ? state.error : failed ? 'The call did not finish' : state.output;
-    const images = this.images.get(partID) ?? [];
     return {
       id,
       name: nameForModel(tool),
       input: state.input,
       result: result.trim() ? result : '(no output)',
       failed,
-      images,
+      images: [],
     };
   }
-}
-
-export function said(text: string): UserMessage {
-  return { role: 'user', text, images: [] };
 }

@@ -1,11 +1,14 @@
 import type { FilePart, MessagePart } from '@velmor/shared/agent-server/message';
 import type { SessionMessage } from '@velmor/shared/agent-server/session';
 import { realPathInside } from '../../files/confinement.ts';
+import { decodeText } from '../../files/text-encoding.ts';
+import type { Image } from '../../store/session-records.ts';
 import { cutEnd } from '../cut-text.ts';
 import { locate, readsUnasked } from '../permissions/permits.ts';
-import type { Image, UserMessage } from '../providers/model-protocol.ts';
+import type { UserMessage } from '../providers/model-protocol.ts';
+import { appNote } from '../providers/model-protocol.ts';
 import type { RunScope } from '../run-scope.ts';
-import { imageOf, isText, MAX_IMAGE_BYTES, readPlainFile, seesImages } from '../tools/file-content.ts';
+import { imageOf, MAX_IMAGE_BYTES, readPlainFile, seesImages } from '../tools/file-content.ts';
 
 const MAX_INLINED_BYTES = 64 * 1024;
 const MAX_SHOWN_URL_CHARACTERS = 2000;
@@ -31,11 +34,19 @@ export function userContent(scope: RunScope, { info, parts }: SessionMessage): U
 
 function contentOf(scope: RunScope, part: MessagePart, trusted: boolean): Content {
   if (part.type === 'file') return attachmentOf(scope, part, trusted);
-  if (part.type === 'agent') return { text: `(Use the subagent tool with the agent "${part.name}" for this.)` };
+  if (part.type === 'agent') return { text: appNote(`Use the subagent tool with the agent "${part.name}" for this.`) };
   if (part.type !== 'text') return { text: '' };
   // Markers stand directly beside words and beside each other.
   const text = part.text.replace(ATTACHMENT_MARKER, (_, url: string) => ` ${pathOf(decoded(url))} `);
-  return { text: text.replace(MCP_MARKER, '').trim() };
+  return { text: withCommandBody(scope, text.replace(MCP_MARKER, '').trim()) };
+}
+
+/** "/name rest" becomes the command's body, with the rest in place of `$ARGUMENTS` or after it. */
+function withCommandBody({ configuration }: RunScope, text: string): string {
+  const [, name, rest = ''] = /^\/(\S+)\s*(.*)$/s.exec(text) ?? [];
+  const body = configuration.commands.find((command) => command.name === name)?.body;
+  if (!body) return text;
+  return body.includes('$ARGUMENTS') ? body.split('$ARGUMENTS').join(rest) : `${body}\n\n${rest}`.trim();
 }
 
 function attachmentOf(scope: RunScope, { url, filename, mime }: FilePart, trusted: boolean): Content {
@@ -48,11 +59,12 @@ function attachmentOf(scope: RunScope, { url, filename, mime }: FilePart, truste
   const bytes = inline ? bytesOfDataUrl(url) : bytesOfFile(scope, name, trusted);
   const image = bytes && seesImages(scope) ? imageOf(bytes) : undefined;
   if (image) return { text: `[Attached image: ${name}]`, image };
-  if (!bytes || bytes.length > MAX_INLINED_BYTES || !isText(bytes)) {
+  const text = bytes && bytes.length <= MAX_INLINED_BYTES ? decodeText(bytes) : undefined;
+  if (text === undefined) {
     return { text: `[Attached file, content not included: ${name}]` };
   }
   return {
-    text: `<attached-file name=${JSON.stringify(name)}>\n${scope.withoutSecrets(bytes.toString())}\n</attached-file>`,
+    text: `<attached-file name=${JSON.stringify(name)}>\n${scope.withoutSecrets(text)}\n</attached-file>`,
   };
 }
 

@@ -5,7 +5,15 @@ const STRICTNESS = { allow: 0, ask: 1, deny: 2 };
 
 /** The rules of one run, in their order: configuration, agent, session. */
 export class PermissionPolicy {
-  constructor(private readonly rules: readonly ConfiguredRule[]) {}
+  constructor(
+    private readonly rules: readonly ConfiguredRule[],
+    private readonly ceiling?: PermissionPolicy,
+  ) {}
+
+  /** The same rules for a sub-agent: the stricter of its own verdict and its caller's holds. */
+  within(caller: PermissionPolicy): PermissionPolicy {
+    return new PermissionPolicy(this.rules, caller);
+  }
 
   /**
    * The last matching rule decides; `forms` are the ways in which the thing asked for can be written. Rules that came
@@ -19,12 +27,14 @@ export class PermissionPolicy {
       if (!onlyTightens) own = action;
       verdict = STRICTNESS[action] > STRICTNESS[own] ? action : own;
     }
-    return verdict;
+    const limit = this.ceiling?.judge(permission, forms) ?? 'allow';
+    return STRICTNESS[limit] > STRICTNESS[verdict] ? limit : verdict;
   }
 
   /** Whether no use of a tool could get through. Each pattern, taken as a text, stands for what it matches. */
   deniesAll(permission: string): boolean {
-    const samples = ['*', ...this.rulesFor(permission).map(({ pattern }) => pattern)];
+    const rules = [...this.rulesFor(permission), ...(this.ceiling?.rulesFor(permission) ?? [])];
+    const samples = ['*', ...rules.map(({ pattern }) => pattern)];
     return samples.every((sample) => this.judge(permission, [sample]) === 'deny');
   }
 

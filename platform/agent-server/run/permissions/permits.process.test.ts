@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
-import { failure, startAgent } from '../../testing/agent-at-work.ts';
+import { failure, startAgent } from '../../testing/agent-activity.ts';
 import { localEntry } from '../../testing/mcp-fixtures.ts';
 
 const CAREFUL = { '*': 'ask', read: 'allow', glob: 'allow', grep: 'allow', list: 'allow', task: 'allow' };

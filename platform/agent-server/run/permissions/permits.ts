@@ -38,6 +38,21 @@ export async function permitSearch(scope: RunScope, permission: string, pattern:
   return requireUnmoved(place);
 }
 
+/** For a command, whose working folder may lie outside the run's folder. */
+export async function permitCommand(scope: RunScope, command: string, folder = '.'): Promise<Place> {
+  const place = locate(scope, folder);
+  const action = scope.policy.judge('bash', [command]);
+  await pass(scope, [
+    ...stepOutside(scope, place),
+    { permission: 'bash', subject: command, metadata: { command }, action },
+  ]);
+  return requireUnmoved(place);
+}
+
+export function isReadDenied(scope: RunScope, place: Place): boolean {
+  return stepAt(scope, 'read', place).action === 'deny';
+}
+
 /** Whether the rules let the agent read a file without a word from the user. */
 export function readsUnasked(scope: RunScope, place: Place): boolean {
   return stepAt(scope, 'read', place).action === 'allow';

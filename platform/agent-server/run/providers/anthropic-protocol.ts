@@ -1,6 +1,7 @@
 import type { TokenUsage } from '@velmor/shared/agent-server/message';
 import * as z from 'zod';
-import type { AnswerPiece, AnswerReader, Finish, Image, ModelMessage, ModelProtocol } from './model-protocol.ts';
+import type { Image } from '../../store/session-records.ts';
+import type { AnswerPiece, AnswerReader, Finish, ModelMessage, ModelProtocol } from './model-protocol.ts';
 import { eventOf } from './provider-failure.ts';
 
 /** Everything up to a block with this mark is billed as read from the cache when the next step repeats it. */
@@ -58,8 +59,8 @@ class BlockReader implements AnswerReader {
   private tokens: TokenUsage | undefined;
   /** The index of each block that is a call, in the order of the calls. */
   private readonly calls: number[] = [];
-  /** Reasoning must come back with its signature and not a letter changed. */
-  private readonly thoughts = new Map<number, z.infer<typeof Block>>();
+  /** In their order: thinking must come back unchanged, with its signature and in its place between the others. */
+  private readonly blocks = new Map<number, z.infer<typeof Block>>();
 
   constructor(private readonly emit: (piece: AnswerPiece) => void) {}
 
@@ -69,13 +70,18 @@ class BlockReader implements AnswerReader {
     if (counts) this.readUsage(counts);
     if (block) this.startBlock(index, block);
     if (delta) this.readDelta(index, delta);
-    if (type === 'content_block_stop' && this.thoughts.has(index)) {
-      this.emit({ type: 'echo', value: this.thoughts.get(index) });
-    }
     if (type === 'message_stop') {
       this.finish ??= 'done';
       this.ended = true;
     }
+    if (this.finish) this.echoBlocks();
+  }
+
+  /** Without thinking, the stored text and calls are enough to rebuild the message. */
+  private echoBlocks(): void {
+    const blocks = [...this.blocks.values()];
+    this.blocks.clear();
+    if (blocks.some(isThinking)) for (const value of blocks) this.emit({ type: 'echo', value });
   }
 
   private startBlock(index: number, block: z.infer<typeof Block>): void {
@@ -83,15 +89,18 @@ class BlockReader implements AnswerReader {
       this.calls.push(index);
       this.emit({ type: 'call', name: block.name ?? '', id: block.id ?? undefined });
     }
-    if (block.type === 'thinking' || block.type === 'redacted_thinking') this.thoughts.set(index, block);
+    if (isThinking(block)) this.blocks.set(index, block);
+    else if (block.type === 'text') this.blocks.set(index, { type: 'text', text: block.text });
+    else if (block.type === 'tool_use') this.blocks.set(index, { type: 'tool_use' });
     if (block.thinking) this.emit({ type: 'reasoning', text: block.thinking });
     if (block.text) this.emit({ type: 'text', text: block.text });
   }
 
   private readDelta(index: number, delta: z.infer<typeof Delta>): void {
-    const thought = this.thoughts.get(index);
-    if (thought && delta.thinking) thought.thinking = (thought.thinking ?? '') + delta.thinking;
-    if (thought && delta.signature) thought.signature = (thought.signature ?? '') + delta.signature;
+    const block = this.blocks.get(index);
+    for (const field of ['thinking', 'signature', 'text'] as const) {
+      if (block && delta[field]) block[field] = (block[field] ?? '') + delta[field];
+    }
     if (delta.thinking) this.emit({ type: 'reasoning', text: delta.thinking });
     if (delta.text) this.emit({ type: 'text', text: delta.text });
     if (delta.partial_json) this.emit({ type: 'arguments', call: this.calls.indexOf(index), text: delta.partial_json });
@@ -134,11 +143,26 @@ function wireMessages(messages: readonly ModelMessage[]): object[] {
       content: blocksOf(result, images),
       is_error: failed,
     }));
-    add('assistant', [...message.echoes, ...blocksOf(message.text, []), ...uses]);
+    add('assistant', inOriginalOrder(message.echoes, uses) ?? [...blocksOf(message.text, []), ...uses]);
     add('user', results);
   }
   Object.assign(wire.at(-1)?.content.at(-1) ?? {}, CACHED);
   return wire;
+}
+
+/** The echoed blocks, with the calls in their places. Undefined for a message without thinking. */
+function inOriginalOrder(echoes: readonly unknown[], uses: readonly object[]): object[] | undefined {
+  const blocks = echoes.flatMap((echo) => Block.safeParse(echo).data ?? []);
+  if (blocks.length === 0) return undefined;
+  const waiting = [...uses];
+  return blocks.flatMap((block) => {
+    if (block.type === 'tool_use') return waiting.splice(0, 1);
+    return block.type === 'text' ? blocksOf(block.text ?? '', []) : [block];
+  });
+}
+
+function isThinking({ type }: z.infer<typeof Block>): boolean {
+  return type === 'thinking' || type === 'redacted_thinking';
 }
 
 /** A text block of nothing but blanks is refused. */

@@ -36,17 +36,19 @@ export async function askModel(
   signal: AbortSignal,
   emit: (piece: AnswerPiece) => void,
 ): Promise<Finish> {
-  const { provider } = endpoint;
+  const { provider, traits } = endpoint;
   if (!provider.apiKey && !provider.keyless) {
     throw new RunFailure('ProviderAuthError', `Unauthorized: no API key for provider ${provider.id}`, {
       statusCode: 401,
     });
   }
+  const temperature = traits.refusesTemperature ? undefined : request.temperature;
   try {
-    return await new ModelCall(endpoint, signal).answer(request, emit);
+    return await new ModelCall(endpoint, signal).answer({ ...request, temperature }, emit);
   } catch (error) {
-    // Agents bring a temperature along, and models that reason refuse any; nothing tells beforehand which ones do.
-    if (request.temperature === undefined || !refusesTemperature(error)) throw error;
+    // Many reasoning models refuse any temperature, and only their error says so.
+    if (temperature === undefined || !refusesTemperature(error)) throw error;
+    traits.refusesTemperature = true;
     return new ModelCall(endpoint, signal).answer({ ...request, temperature: undefined }, emit);
   }
 }

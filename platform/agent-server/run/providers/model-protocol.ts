@@ -1,9 +1,12 @@
 import type { TokenUsage } from '@velmor/shared/agent-server/message';
 import type { ModelDefinition, ProviderDefinition } from '../../configuration/configuration-contract.ts';
+import type { Image } from '../../store/session-records.ts';
+import type { ModelTraits } from './model-traits.ts';
 
 export interface ModelEndpoint {
   provider: ProviderDefinition;
   model: ModelDefinition;
+  traits: ModelTraits;
 }
 
 /** A question to a model, in no provider's words yet. */
@@ -31,7 +34,7 @@ export interface UserMessage {
 export interface AssistantMessage {
   role: 'assistant';
   text: string;
-  /** Only within the run that is under way, like `echoes`: older reasoning is of no use to a model. */
+  /** Empty, like `echoes`, when another model wrote the message. */
   reasoning: string;
   echoes: readonly unknown[];
   calls: readonly AnsweredCall[];
@@ -47,7 +50,10 @@ export interface AnsweredCall {
   images: readonly Image[];
 }
 
-export type Image = { mime: string; base64: string } | { url: string };
+/** Providers take text in the middle of a conversation only in the user's role, so the app's own text is tagged. */
+export function appNote(text: string): string {
+  return `<app-note>${text}</app-note>`;
+}
 
 export type AnswerPiece =
   | { type: 'text' | 'reasoning'; text: string }

@@ -1,13 +1,14 @@
 import * as z from 'zod';
+import type { Image } from '../../store/session-records.ts';
 import type {
   AnswerPiece,
   AnswerReader,
   AssistantMessage,
   Finish,
-  Image,
   ModelMessage,
   ModelProtocol,
 } from './model-protocol.ts';
+import { appNote } from './model-protocol.ts';
 import { eventOf, providerFailure } from './provider-failure.ts';
 
 /** Chat completions, as most providers and the model servers for one's own machine speak them. */
@@ -44,15 +45,25 @@ const CallPiece = z.object({
 
 const CallEcho = z.object({ call: z.number(), extra_content: z.unknown() });
 
+/** The field in which the reasoning came. It goes back in the same one. */
+const ReasoningEcho = z.object({ reasoningField: z.enum(['reasoning_content', 'reasoning', 'content']) });
+type ReasoningField = z.infer<typeof ReasoningEcho>['reasoningField'];
+
+const ContentPart = z.object({
+  text: Words,
+  thinking: z.union([Words, z.array(z.object({ text: Words }))]).optional(),
+});
+
 const Usage = z.object({
   prompt_tokens: Count,
   completion_tokens: Count,
+  total_tokens: Count,
   prompt_tokens_details: z.object({ cached_tokens: Count }).nullish(),
   completion_tokens_details: z.object({ reasoning_tokens: Count }).nullish(),
 });
 
 const Delta = z.object({
-  content: Words,
+  content: z.union([Words, z.array(ContentPart)]).optional(),
   refusal: Words,
   reasoning_content: Words,
   reasoning: Words,
@@ -73,6 +84,7 @@ class ChunkReader implements AnswerReader {
   finish: Finish | undefined;
   ended = false;
   private readonly calls: z.infer<typeof CallPiece>[] = [];
+  private reasoningField: ReasoningField | undefined;
 
   constructor(private readonly emit: (piece: AnswerPiece) => void) {}
 
@@ -91,11 +103,24 @@ class ChunkReader implements AnswerReader {
   }
 
   private readDelta(delta: z.infer<typeof Delta>): void {
-    const reasoning = delta.reasoning_content || delta.reasoning;
-    const text = delta.content || delta.refusal;
-    if (reasoning) this.emit({ type: 'reasoning', text: reasoning });
-    if (text) this.emit({ type: 'text', text });
+    if (delta.reasoning_content) this.readReasoning('reasoning_content', delta.reasoning_content);
+    else if (delta.reasoning) this.readReasoning('reasoning', delta.reasoning);
+    const content = delta.content || delta.refusal;
+    if (Array.isArray(content)) for (const part of content) this.readPart(part);
+    else if (content) this.emit({ type: 'text', text: content });
     for (const piece of delta.tool_calls ?? []) this.readCall(piece);
+  }
+
+  private readPart({ text, thinking }: z.infer<typeof ContentPart>): void {
+    const reasoning = Array.isArray(thinking) ? thinking.map((piece) => piece.text ?? '').join('') : thinking;
+    if (reasoning) this.readReasoning('content', reasoning);
+    if (text) this.emit({ type: 'text', text });
+  }
+
+  private readReasoning(reasoningField: ReasoningField, text: string): void {
+    if (!this.reasoningField) this.emit({ type: 'echo', value: { reasoningField } });
+    this.reasoningField = reasoningField;
+    this.emit({ type: 'reasoning', text });
   }
 
   private readCall(piece: z.infer<typeof CallPiece>): void {
@@ -111,19 +136,22 @@ class ChunkReader implements AnswerReader {
     if (extra_content) this.emit({ type: 'echo', value: { call, extra_content } });
   }
 
-  /** The totals hold what is counted apart, so that is taken out of them. */
+  /** Most providers count reasoning within `completion_tokens`; where one does not, `total_tokens` shows it. */
   private readUsage(usage: z.infer<typeof Usage>): void {
     const read = usage.prompt_tokens_details?.cached_tokens ?? 0;
     const reasoning = usage.completion_tokens_details?.reasoning_tokens ?? 0;
     const input = Math.max(0, (usage.prompt_tokens ?? 0) - read);
-    const output = Math.max(0, (usage.completion_tokens ?? 0) - reasoning);
+    const completion = usage.completion_tokens ?? 0;
+    const countedApart =
+      reasoning > completion || usage.total_tokens === (usage.prompt_tokens ?? 0) + completion + reasoning;
+    const output = countedApart ? completion : completion - reasoning;
     this.emit({ type: 'usage', tokens: { input, output, reasoning, cache: { read, write: 0 } } });
   }
 }
 
 function wireMessages(message: ModelMessage): object[] {
   if (message.role === 'user') return [userMessage(message.text, message.images)];
-  if (message.calls.length === 0) return [{ role: 'assistant', content: message.text }];
+  if (message.calls.length === 0) return [{ role: 'assistant', ...contentOf(message) }];
   const results = message.calls.map(({ id, result, failed }) => ({
     role: 'tool',
     tool_call_id: id,
@@ -131,16 +159,24 @@ function wireMessages(message: ModelMessage): object[] {
   }));
   // A tool's message can hold text only.
   const images = message.calls.flatMap((call) => call.images);
-  const shown = images.length > 0 ? [userMessage('The images that the calls above returned:', images)] : [];
+  const shown = images.length > 0 ? [userMessage(appNote('The images that the calls above returned:'), images)] : [];
   return [callingMessage(message), ...results, ...shown];
 }
 
-function callingMessage({ text, reasoning, calls, echoes }: AssistantMessage): object {
+function contentOf({ text, reasoning, echoes }: AssistantMessage): object {
+  const [field] = echoes.flatMap((echo) => ReasoningEcho.safeParse(echo).data?.reasoningField ?? []);
+  if (!field || !reasoning) return { content: text || null };
+  if (field !== 'content') return { content: text || null, [field]: reasoning };
+  const thinking = { type: 'thinking', thinking: [{ type: 'text', text: reasoning }] };
+  return { content: text ? [thinking, { type: 'text', text }] : [thinking] };
+}
+
+function callingMessage(message: AssistantMessage): object {
+  const { calls, echoes } = message;
   const signatures = echoes.flatMap((echo) => CallEcho.safeParse(echo).data ?? []);
   return {
     role: 'assistant',
-    content: text || null,
-    reasoning_content: reasoning || undefined,
+    ...contentOf(message),
     tool_calls: calls.map(({ id, name, input }, index) => ({
       id,
       type: 'function',

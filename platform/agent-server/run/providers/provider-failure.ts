@@ -7,8 +7,14 @@ import { RunFailure } from '../run-failure.ts';
 const MAX_BODY_CHARACTERS = 4000;
 const MAX_MESSAGE_CHARACTERS = 1000;
 
-const OVERFLOW =
-  /context[ _-]?(length|window|size|limit)|maximum context|(prompt|input) is too long|exceeds the maximum number of tokens/i;
+/** How the common providers say that a request does not fit. */
+const OVERFLOW = [
+  /context[ _-]?(length|window|size|limit)|maximum context/i,
+  /(prompt|input|request)( is)? too (long|large)|(prompt|input) (length )?exceeds/i,
+  /exceeds the maximum number of tokens|maximum prompt length|exceeded model token limit/i,
+  /range of input length|reduce the length of the messages|exceeds? max message tokens|token count.{0,40}exceeds/i,
+  /(上下文|输入|prompt).{0,12}(超长|过长|超过|超出)/i,
+];
 
 /** An error in the middle of a stream has no status of its own, and the pages decide by one whether to try again. */
 const STATUS_OF_TYPE = new Map([
@@ -61,5 +67,7 @@ export function eventOf<Shape extends z.ZodType>(data: string, shape: Shape): z.
 
 function nameOf(status: number | undefined, body: string): RunFailure['name'] {
   if (status === 401 || status === 403) return 'ProviderAuthError';
-  return status === 413 || (status !== 429 && OVERFLOW.test(body)) ? 'ContextOverflowError' : 'APIError';
+  return status === 413 || (status !== 429 && OVERFLOW.some((wording) => wording.test(body)))
+    ? 'ContextOverflowError'
+    : 'APIError';
 }

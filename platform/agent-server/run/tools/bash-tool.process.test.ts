@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type AgentAtWork, failure, startAgent } from '../../testing/agent-at-work.ts';
+import { type AgentActivity, failure, startAgent } from '../../testing/agent-activity.ts';
 import { livingProcesses, notedProcesses } from '../../testing/mcp-fixtures.ts';
 import { until } from '../../testing/running-server.ts';
 import { SCRIPTED_KEY } from '../../testing/scripted-provider.ts';
@@ -66,7 +66,7 @@ test('the files that a command touched are announced after its result', async ()
   const changes = events.flatMap(({ type, properties }) =>
     type === 'file.watcher.updated' ? `${properties.event} ${properties.file.slice(agent.path('/').length)}` : [],
   );
-  expect(changes).toEqual(['change changed', 'add new', 'add new/made', 'unlink old/gone']);
+  expect(changes).toEqual(['change changed', 'add new/made', 'unlink old/gone']);
   const first = events.findIndex(({ type }) => type === 'file.watcher.updated');
   expect(events[first - 1]?.properties).toMatchObject({ part: { state: { status: 'completed' } } });
 });
@@ -80,7 +80,7 @@ test('a command that never ends is killed with all it started', async () => {
   await until(() => livingProcesses(agent.path('pids')).length === 0);
 });
 
-test.each<[string, (agent: AgentAtWork) => Promise<unknown>]>([
+test.each<[string, (agent: AgentActivity) => Promise<unknown>]>([
   ['an abort', (agent) => agent.post('abort')],
   ['the stop of the server', ({ server }) => server.stop()],
   ['the next start of a killed server', ({ server }) => server.stop('SIGKILL').then(() => server.start())],

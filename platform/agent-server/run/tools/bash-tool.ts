@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs';
 import * as z from 'zod';
 import { cutMiddle } from '../cut-text.ts';
-import { permit } from '../permissions/permits.ts';
+import { permitCommand } from '../permissions/permits.ts';
 import { wordsOf } from '../run-failure.ts';
 import type { RunScope } from '../run-scope.ts';
 import { CommandOutput } from './command-output.ts';
-import { changesBetween, scanFolder } from './folder-scan.ts';
+import { reportingFileChanges } from './folder-scan.ts';
 import { type ProgramEnd, runProgram } from './program.ts';
 import { defineTool, type ToolResult } from './tool.ts';
 import type { ToolCall } from './tool-call.ts';
@@ -23,8 +23,10 @@ export const bashTool = defineTool({
     'Every call has a fresh shell: cd and variables do not carry over. There is no input and no terminal, so pass the ' +
     'switches that make a program ask nothing. Start a server in the background: `command > log 2>&1 &`. ' +
     'Of long output you get the beginning and the end.',
-  input: z.object({
+  // Strict: a folder passed under another name would be ignored, and the command would run in the wrong one.
+  input: z.strictObject({
     command: z.string().min(1),
+    cwd: z.string().optional().describe('The folder to run in, the working folder by default'),
     timeout: z
       .number()
       .min(1)
@@ -34,20 +36,19 @@ export const bashTool = defineTool({
       ),
     description: z.string().optional().describe('What the command does, in a few words'),
   }),
-  async run({ command, timeout = DEFAULT_TIMEOUT_MS }, scope, call) {
+  async run({ command, cwd, timeout = DEFAULT_TIMEOUT_MS }, scope, call) {
     call.showTitle(command);
-    await permit(scope, 'bash', command, { command });
+    const place = await permitCommand(scope, command, cwd);
     const timeoutMs = Math.min(timeout, MAX_TIMEOUT_MS);
-    const before = await scanFolder(scope.folder.run);
-    const { end, printed } = await runCommand(scope, call, command, timeoutMs);
-    for (const change of changesBetween(before, await scanFolder(scope.folder.run))) {
-      call.publishAfterwards('file.watcher.updated', change);
-    }
+    const folder = cwd === undefined ? scope.folder.run : place.real;
+    const { end, printed } = await reportingFileChanges(scope, call, () =>
+      runCommand(scope, call, command, folder, timeoutMs),
+    );
     return resultOf(end, printed, timeoutMs);
   },
 });
 
-async function runCommand(scope: RunScope, call: ToolCall, command: string, timeoutMs: number) {
+async function runCommand(scope: RunScope, call: ToolCall, command: string, cwd: string, timeoutMs: number) {
   const output = new CommandOutput();
   let timer: NodeJS.Timeout | undefined;
   const show = () => {
@@ -55,14 +56,14 @@ async function runCommand(scope: RunScope, call: ToolCall, command: string, time
     try {
       call.showProgress({ output: cutMiddle(scope.withoutSecrets(output.text()), MAX_LIVE_BYTES) });
     } catch (error) {
-      // Thrown from a timer it would end the server, and the command may be the one that makes room on the disk.
+      // Thrown from a timer it would end the server, and the command may be the one that frees disk space.
       scope.log.warn('run', `The output of a running command was not stored: ${wordsOf(error)}`);
     }
   };
   const end = await runProgram(scope, {
     file: existsSync('/bin/bash') ? '/bin/bash' : 'sh',
     args: ['-c', command],
-    cwd: scope.folder.run,
+    cwd,
     timeoutMs,
     onOutput: (text) => {
       output.add(text);

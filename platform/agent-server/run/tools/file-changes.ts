@@ -24,7 +24,10 @@ export function textBeforeChange(place: Place): string | null {
   if (!existsSync(place.real)) return null;
   const bytes = readPlainFile(place, MAX_EDITED_BYTES);
   // Decoded and written back, it would be ruined; and the diff could not give it back.
-  if (!isText(bytes)) throw new Error(`${place.path} is binary or not in UTF-8, and is left as it is`);
+  if (!isText(bytes))
+    throw new Error(
+      `${place.path} is binary or not in UTF-8, and is left as it is. Change a GBK or UTF-16 file with a script that keeps its encoding`,
+    );
   // Replacing a file would get past its write protection.
   accessSync(place.real, constants.W_OK);
   return bytes.toString();

@@ -1,8 +1,9 @@
 import { isUtf8 } from 'node:buffer';
 import { readFileSync, type Stats, statSync } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { wayInside } from '../../files/confinement.ts';
+import type { Image } from '../../store/session-records.ts';
 import type { Place } from '../permissions/places.ts';
-import type { Image } from '../providers/model-protocol.ts';
 import type { RunScope } from '../run-scope.ts';
 
 /** What providers take, once it has grown by a third in base64. */
@@ -47,6 +48,12 @@ export function readPlainFile(place: Place, maxBytes: number): Buffer {
   const { size } = statsOfPlainFile(place);
   if (size > maxBytes) throw new Error(`${place.path} is too large for this: ${size} bytes, the limit is ${maxBytes}`);
   return readFileSync(place.real);
+}
+
+export async function firstBytesOf(path: string, count: number): Promise<Buffer> {
+  const file = await open(path);
+  const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(count) }).finally(() => file.close());
+  return buffer.subarray(0, bytesRead);
 }
 
 /** Relative inside the run's folder, absolute elsewhere. */

@@ -2,21 +2,41 @@ import { existsSync } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { SessionEventProperties } from '@velmor/shared/agent-server/event';
+import type { RunScope } from '../run-scope.ts';
+import type { ToolCall } from './tool-call.ts';
 
 /** Every command waits for two scans, so a large folder is seen only as far as this, the nearest files first. */
 const MAX_ENTRIES = 2000;
 const MAX_CHANGES = 200;
 const SKIPPED = new Set(['.git', 'node_modules']);
 
-export interface FolderScan {
+const FOLDER_STAMP = 'folder';
+
+interface FolderScan {
   /** What tells whether a file has changed, by path. A folder only comes and goes. */
   stamps: Map<string, string>;
   /** The folders of which every entry was seen. */
   seen: Set<string>;
 }
 
+/** For tools that do not say which files they change: compares the run's folder before and after, also on a failure. */
+export async function reportingFileChanges<Result>(
+  scope: RunScope,
+  call: ToolCall,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  const before = await scanFolder(scope.folder.run);
+  try {
+    return await work();
+  } finally {
+    for (const change of changesBetween(before, await scanFolder(scope.folder.run))) {
+      call.publishAfterwards('file.watcher.updated', change);
+    }
+  }
+}
+
 /** Links are not followed. */
-export async function scanFolder(root: string): Promise<FolderScan> {
+async function scanFolder(root: string): Promise<FolderScan> {
   const scan: FolderScan = { stamps: new Map(), seen: new Set() };
   const folders = [root];
   for (const folder of folders) {
@@ -29,7 +49,7 @@ export async function scanFolder(root: string): Promise<FolderScan> {
     );
     for (const { path, stats } of found) {
       if (stats?.isDirectory()) folders.push(path);
-      if (stats) scan.stamps.set(path, stats.isDirectory() ? 'folder' : `${stats.size} ${stats.mtimeMs}`);
+      if (stats) scan.stamps.set(path, stats.isDirectory() ? FOLDER_STAMP : `${stats.size} ${stats.mtimeMs}`);
     }
     scan.seen.add(folder);
     if (scan.seen.size + scan.stamps.size > MAX_ENTRIES) break;
@@ -37,10 +57,7 @@ export async function scanFolder(root: string): Promise<FolderScan> {
   return scan;
 }
 
-export function changesBetween(
-  before: FolderScan,
-  after: FolderScan,
-): SessionEventProperties['file.watcher.updated'][] {
+function changesBetween(before: FolderScan, after: FolderScan): SessionEventProperties['file.watcher.updated'][] {
   const changes: ReturnType<typeof changesBetween> = [];
   const added = new Set<string>();
   for (const [file, stamp] of after.stamps) {
@@ -49,7 +66,7 @@ export function changesBetween(
     // A file that the first scan did not reach may have been there all along.
     if (known === undefined && (before.seen.has(folder) || added.has(folder))) {
       added.add(file);
-      changes.push({ file, event: 'add' });
+      if (stamp !== FOLDER_STAMP) changes.push({ file, event: 'add' });
     } else if (known !== undefined && known !== stamp) changes.push({ file, event: 'change' });
   }
   for (const file of before.stamps.keys()) {

@@ -1,6 +1,7 @@
 import type { McpTool } from '../../mcp/mcp-contract.ts';
 import { permit } from '../permissions/permits.ts';
 import { imageOf, seesImages } from './file-content.ts';
+import { reportingFileChanges } from './folder-scan.ts';
 import type { Tool } from './tool.ts';
 
 /** The pages read the delivered files from this server's output. */
@@ -14,12 +15,21 @@ export function mcpTool(tool: McpTool): Tool {
     // Some providers refuse an object without a list of properties, and with it the whole request.
     inputSchema: { type: 'object', properties: {}, ...tool.inputSchema },
     wholeOutput: tool.server === ARTIFACTS_SERVER,
-    async run(input, scope) {
+    async run(input, scope, call) {
       await permit(scope, tool.id, '*');
-      const { text, isError, images } = await scope.mcp.call(scope.folder, tool, input, scope.signal);
+      const { text, isError, images } = await reportingFileChanges(scope, call, () =>
+        scope.mcp.call(scope.folder, tool, input, scope.signal),
+      );
       if (isError) throw new Error(text || 'The tool reported an error without a text');
-      const shown = seesImages(scope) ? images : [];
-      return { output: text, images: shown.flatMap(({ base64 }) => imageOf(Buffer.from(base64, 'base64')) ?? []) };
+      const shown = seesImages(scope)
+        ? images.flatMap(({ base64 }) => imageOf(Buffer.from(base64, 'base64')) ?? [])
+        : [];
+      if (shown.length === images.length) return { output: text, images: shown };
+      const reason = seesImages(scope) ? 'too large or of an unsupported format' : 'this model cannot see images';
+      return {
+        output: `${text}\n[${images.length - shown.length} image(s) not shown: ${reason}.]`.trim(),
+        images: shown,
+      };
     },
   };
 }

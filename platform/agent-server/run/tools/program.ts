@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { childEnvironment } from '../../environment/child-environment.ts';
 import { isFolder } from '../../files/confinement.ts';
+import { StreamDecoder } from '../../files/text-encoding.ts';
 import { listProcesses, signalTree } from '../../processes/process-table.ts';
 import { startProgram } from '../../processes/start-program.ts';
 import { atMost } from '../../waiting.ts';
@@ -45,6 +46,7 @@ export async function runProgram(scope: RunScope, program: Program): Promise<Pro
   const closed = new Promise((resolve) => child.once('close', resolve));
   const exited = new Promise<ProgramEnd>((resolve) => child.once('exit', (code, signal) => resolve({ code, signal })));
 
+  const decoders = { stdout: new StreamDecoder(), stderr: new StreamDecoder() };
   const watch = new AbortController();
   const cut = new Promise<Cut>((resolve) => {
     const timer = setTimeout(resolve, program.timeoutMs, 'timeout');
@@ -52,8 +54,8 @@ export async function runProgram(scope: RunScope, program: Program): Promise<Pro
     signal.addEventListener('abort', () => resolve('aborted'), { signal: watch.signal });
     for (const stream of ['stdout', 'stderr'] as const) {
       // Read on after the end as well: a server in the background would stall on a full pipe.
-      child[stream].setEncoding('utf8').on('data', (text: string) => {
-        if (!watch.signal.aborted && program.onOutput(text, stream)) resolve('enough');
+      child[stream].on('data', (chunk: Buffer) => {
+        if (!watch.signal.aborted && program.onOutput(decoders[stream].write(chunk), stream)) resolve('enough');
       });
     }
   });
@@ -62,6 +64,7 @@ export async function runProgram(scope: RunScope, program: Program): Promise<Pro
   if (typeof end === 'string') await endTree(pid, closed);
   await atMost(LAST_OUTPUT_MS, closed);
   watch.abort();
+  for (const stream of ['stdout', 'stderr'] as const) program.onOutput(decoders[stream].end(), stream);
   if (typeof end === 'string') forget();
   else watchLeftovers(pid, signal, forget);
   return end;

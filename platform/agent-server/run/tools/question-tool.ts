@@ -13,6 +13,8 @@ const Question = z.object({
 export const questionTool = defineTool({
   name: 'question',
   permission: 'question',
+  // Nobody is there to answer in a scheduled run.
+  isOffered: ({ store, sessionID, parent }) => store.session(parent?.sessionID ?? sessionID)?.source !== 'cron',
   description:
     'Asks the user and waits for the answers. Use it when you cannot go on without a decision that is theirs, ' +
     'not for what you can find out yourself. Put the option that you recommend first.',

@@ -1,17 +1,25 @@
 import { createReadStream } from 'node:fs';
-import { open } from 'node:fs/promises';
 import * as z from 'zod';
+import { StreamDecoder, utf16Of } from '../../files/text-encoding.ts';
 import { cutEnd } from '../cut-text.ts';
 import { permitFile } from '../permissions/permits.ts';
 import type { Place } from '../permissions/places.ts';
 import type { RunScope } from '../run-scope.ts';
-import { imageMimeOf, imageOf, MAX_IMAGE_BYTES, readPlainFile, seesImages, statsOfPlainFile } from './file-content.ts';
+import {
+  firstBytesOf,
+  imageMimeOf,
+  imageOf,
+  MAX_IMAGE_BYTES,
+  readPlainFile,
+  seesImages,
+  statsOfPlainFile,
+} from './file-content.ts';
 import { defineTool, MAX_OUTPUT_BYTES, type ToolResult } from './tool.ts';
 
 const DEFAULT_LINES = 2000;
 const MAX_LINE_CHARACTERS = 4000;
 const SAMPLE_BYTES = 8192;
-/** Leaves room for the closing note, so that the output is never cut in its middle. */
+/** Leaves space for the closing note, so that the output is never cut in its middle. */
 const MAX_PAGE_BYTES = MAX_OUTPUT_BYTES - 512;
 
 export const readTool = defineTool({
@@ -30,20 +38,16 @@ export const readTool = defineTool({
     call.showPath(filePath);
     const place = await permitFile(scope, 'read', filePath);
     const { size } = statsOfPlainFile(place);
-    const sample = await sampleOf(place);
+    const sample = await firstBytesOf(place.real, SAMPLE_BYTES);
     if (imageMimeOf(sample)) return readImage(scope, place);
-    if (sample.includes(0)) {
+    if (sample.includes(0) && !utf16Of(sample)) {
       throw new Error(`${place.path} is a binary file (${size} bytes); use a program that knows its format`);
     }
-    return { output: await readPage(place, Math.max(offset, 1), limit, scope.signal) };
+    const page = await readPage(place, Math.max(offset, 1), limit, scope.signal);
+    const note = page.includes('\uFFFD') ? '\n\n[\uFFFD stands for bytes that are not UTF-8, GBK or UTF-16.]' : '';
+    return { output: page + note };
   },
 });
-
-async function sampleOf({ real }: Place): Promise<Buffer> {
-  const file = await open(real);
-  const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(SAMPLE_BYTES) }).finally(() => file.close());
-  return buffer.subarray(0, bytesRead);
-}
 
 function readImage(scope: RunScope, place: Place): ToolResult {
   if (!seesImages(scope)) throw new Error(`${place.path} is an image, and this model cannot see images`);
@@ -74,11 +78,13 @@ async function readPage(place: Place, first: number, limit: number, signal: Abor
 /** Holds no more of a line than will be shown: a file of gigabytes may be a single one. */
 async function* linesOf({ real }: Place, signal: AbortSignal): AsyncGenerator<string> {
   let begun = '';
-  const chunks: AsyncIterable<string> = createReadStream(real, { encoding: 'utf8', signal });
+  const decoder = new StreamDecoder();
+  const chunks: AsyncIterable<Buffer> = createReadStream(real, { signal });
   for await (const chunk of chunks) {
-    const lines = (begun + chunk).split(/\r?\n/);
+    const lines = (begun + decoder.write(chunk)).split(/\r?\n/);
     begun = (lines.pop() ?? '').slice(0, MAX_LINE_CHARACTERS + 1);
     yield* lines;
   }
+  begun += decoder.end();
   if (begun !== '') yield begun;
 }

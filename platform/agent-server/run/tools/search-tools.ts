@@ -1,13 +1,14 @@
+import { isUtf8 } from 'node:buffer';
 import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, isAbsolute, join } from 'node:path';
 import * as z from 'zod';
 import { isFolder } from '../../files/confinement.ts';
 import { cutEnd } from '../cut-text.ts';
-import { permitFile, permitSearch } from '../permissions/permits.ts';
+import { isReadDenied, locate, permitFile, permitSearch } from '../permissions/permits.ts';
 import type { Place } from '../permissions/places.ts';
 import type { RunScope } from '../run-scope.ts';
-import { shortPath, statsOfPlainFile } from './file-content.ts';
+import { firstBytesOf, shortPath, statsOfPlainFile } from './file-content.ts';
 import { runProgram } from './program.ts';
 import { defineTool } from './tool.ts';
 
@@ -15,6 +16,7 @@ const SEARCH_TIMEOUT_MS = 60_000;
 const MAX_RESULTS = 200;
 const MAX_LISTED = 1000;
 const MAX_MATCH_CHARACTERS = 300;
+const ENCODING_SAMPLE_BYTES = 1024 * 1024;
 const MAX_COMPLAINT_CHARACTERS = 2000;
 
 /** The search program's exit code when something went wrong; 1 only means that nothing was found. */
@@ -30,13 +32,14 @@ export const globTool = defineTool({
     'Finds files by name, for example "*.md" (at any depth) or "src/**/*.{ts,tsx}". ' +
     'Does not look into .git, node_modules or folders that git ignores, unless cwd is one.',
   input: z.strictObject({
-    pattern: z.string().min(1).describe('Relative to cwd'),
+    pattern: z.string().min(1).describe('Relative to cwd, or absolute'),
     cwd: z.string().optional().describe('The folder to search, the working folder by default'),
   }),
   async run({ pattern, cwd }, scope, call) {
     call.showTitle(pattern);
-    const place = await permitSearch(scope, 'glob', pattern, cwd);
-    const files = await search(scope, place.real, ['--files', ...globOf(pattern)], '.');
+    const { folder = cwd, glob } = splitPattern(pattern);
+    const place = await permitSearch(scope, 'glob', pattern, folder);
+    const files = await search(scope, place.real, ['--files', ...globOf(glob)], '.');
     const paths = files.map((file) => shortPath(scope, join(place.path, file)));
     return { output: listOf(paths.sort(), MAX_RESULTS, 'No file matches.') };
   },
@@ -59,11 +62,20 @@ export const grepTool = defineTool({
     const place = await permitSearch(scope, 'grep', pattern, cwd);
     const inFolder = isFolder(place.real);
     if (!inFolder) statsOfPlainFile(place);
+    if (!inFolder && isReadDenied(scope, place)) throw new Error(`The permission rules deny "read" for: ${place.path}`);
     // Longer than what is shown, so that a secret is blanked before the line is cut.
     const form = ['--with-filename', '--line-number', '--null', '--max-columns=2000', '--max-columns-preview'];
     const args = [...form, ...globOf(include), '--regexp', pattern];
     const [folder, target] = inFolder ? [place.real, '.'] : [dirname(place.real), `./${basename(place.real)}`];
-    const matches = (await search(scope, folder, args, target)).map((line) => {
+    const isReadable = (line: string) =>
+      !inFolder || (line.includes('\0') && !isReadDenied(scope, locate(scope, join(place.path, fileOf(line)))));
+    const lines = await search(scope, folder, args, target, isReadable);
+    // An ASCII pattern matches GBK files as they are. Any other needs a second pass that decodes them.
+    if (/\P{ASCII}|\\p|\\x\{|\\u/u.test(pattern)) {
+      const decoded = await search(scope, folder, ['--encoding=gb18030', ...args], target, isReadable);
+      lines.push(...(await newInOtherEncodings(folder, decoded, lines)));
+    }
+    const matches = lines.map((line) => {
       const [file = '', match = ''] = line.split('\0');
       const path = shortPath(scope, inFolder ? join(place.path, file) : place.path);
       return `${path}:${cutEnd(scope.withoutSecrets(match), MAX_MATCH_CHARACTERS)}`;
@@ -92,34 +104,70 @@ async function namesIn({ path, real }: Place): Promise<string[]> {
   return entries.map((entry) => (entry.isDirectory() ? `${entry.name}/` : entry.name)).sort();
 }
 
+/** The search program matches only relative patterns, so the fixed start of any other becomes the folder. */
+function splitPattern(pattern: string): { folder?: string; glob: string } {
+  if (!isAbsolute(pattern) && !pattern.startsWith('~/')) return { glob: pattern };
+  const wildcard = pattern.search(/[*?[{]/);
+  const slash = pattern.lastIndexOf('/', wildcard < 0 ? pattern.length : wildcard);
+  return { folder: pattern.slice(0, slash + 1), glob: pattern.slice(slash) };
+}
+
+function fileOf(line: string): string {
+  return line.split('\0', 1)[0] ?? '';
+}
+
+/** Leaves out matches that are known, and those in UTF-8 files: read as GBK, such files match only by accident. */
+async function newInOtherEncodings(folder: string, matches: string[], known: string[]): Promise<string[]> {
+  const positionOf = (line: string) => line.slice(0, line.indexOf(':', line.indexOf('\0')));
+  const positions = new Set(known.map(positionOf));
+  const fresh = matches.filter((line) => line.includes('\0') && !positions.has(positionOf(line)));
+  const others = new Set<string>();
+  for (const file of new Set(fresh.map(fileOf))) {
+    // A file that has gone since the search has no match to show.
+    const sample = await firstBytesOf(join(folder, file), ENCODING_SAMPLE_BYTES).catch(() => Buffer.alloc(0));
+    const end = sample.length < ENCODING_SAMPLE_BYTES ? sample.length : sample.lastIndexOf('\n') + 1;
+    if (!isUtf8(sample.subarray(0, end))) others.add(file);
+  }
+  return fresh.filter((line) => others.has(fileOf(line)));
+}
+
 function globOf(pattern: string | undefined): string[] {
   return pattern ? ['--glob', pattern.replace(/^\.\//, '')] : [];
 }
 
 /** The lines that the search program prints, until there are more than will be shown. It follows no links. */
-async function search(scope: RunScope, folder: string, args: string[], target: string): Promise<string[]> {
+async function search(
+  scope: RunScope,
+  folder: string,
+  args: string[],
+  target: string,
+  keep: (line: string) => boolean = () => true,
+): Promise<string[]> {
   // Loading it looks for the program, and a missing one is no reason for the server not to start.
   const { rgPath } = await import('@vscode/ripgrep');
   const printed = { stdout: '', stderr: '' };
-  const lines = () => printed.stdout.split('\n').slice(0, -1);
+  const lines: string[] = [];
   const end = await runProgram(scope, {
     file: rgPath,
     args: ['--no-config', '--no-messages', '--hidden', ...args, '--glob=!.git', '--glob=!node_modules', target],
     cwd: folder,
     timeoutMs: SEARCH_TIMEOUT_MS,
     onOutput: (text, stream) => {
-      if (lines().length > MAX_RESULTS) return 'enough';
+      if (lines.length > MAX_RESULTS) return 'enough';
       printed[stream] += text;
+      const complete = printed.stdout.split('\n');
+      printed.stdout = complete.pop() ?? '';
+      lines.push(...complete.filter(keep));
       return undefined;
     },
   });
   scope.signal.throwIfAborted();
   if (end === 'timeout') throw new Error('The search timed out; search a smaller folder');
   // Files that cannot be opened count as trouble too, but only a bad pattern is complained about.
-  if (typeof end === 'object' && end.code === SEARCH_TROUBLE && printed.stdout === '' && printed.stderr !== '') {
+  if (typeof end === 'object' && end.code === SEARCH_TROUBLE && lines.length === 0 && printed.stderr !== '') {
     throw new Error(cutEnd(printed.stderr.trim(), MAX_COMPLAINT_CHARACTERS));
   }
-  return lines();
+  return lines;
 }
 
 function listOf(lines: string[], most: number, whenEmpty: string): string {

@@ -4,9 +4,9 @@ import { isRecord } from '@velmor/shared/is-record';
 import type { PublishedEventType } from '../../events/session-journal.ts';
 import { newId } from '../../identifiers.ts';
 import { jsonOf } from '../../json-text.ts';
+import type { Image } from '../../store/session-records.ts';
 import { cutEnd, cutMiddle } from '../cut-text.ts';
 import { locate } from '../permissions/permits.ts';
-import type { Image } from '../providers/model-protocol.ts';
 import { wordsOf } from '../run-failure.ts';
 import type { RunScope } from '../run-scope.ts';
 import { shortPath } from './file-content.ts';
@@ -93,9 +93,11 @@ export class ToolCall {
     this.publish({ ...this.state, metadata });
   }
 
-  /** For the tool: an event that follows the result, also a failed one. */
+  /** For the tool: an event that follows the result, also a failed one. File events reach the parent session too. */
   publishAfterwards<Type extends PublishedEventType>(type: Type, properties: SessionEventProperties[Type]): void {
-    this.consequences.push(() => this.scope.journal.publish(this.scope.sessionID, type, properties));
+    const { journal, parent } = this.scope;
+    const turns = parent && type.startsWith('file.') ? [this.scope, parent] : [this.scope];
+    for (const { sessionID } of turns) this.consequences.push(() => journal.publish(sessionID, type, properties));
   }
 
   private errorState(words: string): ToolState {

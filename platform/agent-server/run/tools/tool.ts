@@ -1,6 +1,6 @@
 import type { ToolMetadata } from '@velmor/shared/agent-server/message';
 import * as z from 'zod';
-import type { Image } from '../providers/model-protocol.ts';
+import type { Image } from '../../store/session-records.ts';
 import type { RunScope } from '../run-scope.ts';
 import type { ToolCall } from './tool-call.ts';
 

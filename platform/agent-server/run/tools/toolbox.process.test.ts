@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { pathToFileURL } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
-import { failure, startAgent } from '../../testing/agent-at-work.ts';
+import { failure, startAgent } from '../../testing/agent-activity.ts';
 import { localEntry } from '../../testing/mcp-fixtures.ts';
 import { until, writeTestFile } from '../../testing/running-server.ts';
 

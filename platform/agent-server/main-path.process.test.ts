@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { startAgent } from './testing/agent-at-work.ts';
+import { startAgent } from './testing/agent-activity.ts';
 import { livingProcesses, localEntry } from './testing/mcp-fixtures.ts';
 import { until, writeTestFile } from './testing/running-server.ts';
 

@@ -31,7 +31,7 @@ interface EndedRun {
 }
 
 /** The built server with a scripted provider and one session, all ended with the test. */
-export async function startAgent(setUp: AgentSetUp = {}): Promise<AgentAtWork> {
+export async function startAgent(setUp: AgentSetUp = {}): Promise<AgentActivity> {
   const provider = await startScriptedProvider();
   onTestFinished(() => provider.close());
   const server = await startServer({
@@ -41,7 +41,7 @@ export async function startAgent(setUp: AgentSetUp = {}): Promise<AgentAtWork> {
   });
   onTestFinished(() => server.dispose());
   const events = await server.events();
-  return new AgentAtWork(provider, server, events, (await server.createSession(setUp.session)).id);
+  return new AgentActivity(provider, server, events, (await server.createSession(setUp.session)).id);
 }
 
 /** Matches the result of a failed call in which the pattern occurs. */
@@ -49,7 +49,7 @@ export function failure(pattern: string): unknown {
   return expect.stringMatching(new RegExp(`^Error: [^]*(${pattern})`));
 }
 
-export class AgentAtWork {
+export class AgentActivity {
   constructor(
     readonly provider: ScriptedProvider,
     readonly server: RunningServer,

@@ -21,7 +21,7 @@ export type Answering = (arrival: Arrival) => Response | Promise<Response>;
 type Upgrading = (request: IncomingMessage, socket: Duplex, head: Buffer) => void;
 
 /** The one port. It lets in only what was sent to this machine under a loopback name. */
-export class FrontDoor {
+export class Listener {
   readonly origin: string;
 
   private constructor(private readonly server: Server) {
@@ -29,10 +29,10 @@ export class FrontDoor {
     this.origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   }
 
-  static async open(port: number): Promise<FrontDoor> {
+  static async open(port: number): Promise<Listener> {
     const server = createServer().listen(port, '127.0.0.1');
     await once(server, 'listening');
-    return new FrontDoor(server);
+    return new Listener(server);
   }
 
   serve(answer: Answering, upgrade: Upgrading): void {

@@ -1,0 +1,115 @@
+import { fieldsOf } from '@velmor/shared/is-record';
+import { expect, test } from 'vitest';
+import { startAgent } from '../../testing/agent-activity.ts';
+import type { ModelCall } from '../../testing/scripted-requests.ts';
+
+const event = (data: object) => ({ raw: `data: ${JSON.stringify(data)}\n\n` });
+const sent = (call: ModelCall | undefined) => JSON.stringify(fieldsOf(call?.body).messages);
+const LONG_TASK_TIMEOUT_MS = 180_000;
+
+test.each([
+  [{ reasoning: 'Hm' }, '"reasoning":"Hm"'],
+  [{ reasoning_content: 'Hm' }, '"reasoning_content":"Hm"'],
+  [
+    { content: [{ type: 'thinking', thinking: [{ type: 'text', text: 'Hm' }] }] },
+    '"thinking":[{"type":"text","text":"Hm"}]',
+  ],
+])('reasoning sent as %j goes back on later prompts and retries, and broken text does not', async (delta, echo) => {
+  const agent = await startAgent();
+  const { provider } = agent;
+  provider.reply([event({ choices: [{ delta }] }), { text: 'One' }], [{ text: 'Broken' }, 'end'], 'Two', 'Three');
+  await agent.run();
+  expect((await agent.run()).outcome).toBe('failed');
+  await agent.post('retry');
+  await agent.ended();
+  expect(sent(provider.calls[1])).toContain(echo);
+  expect(sent(provider.calls[2])).toBe(sent(provider.calls[1]));
+  await agent.run('Go', { model: { providerID: 'scripted', modelID: 'other' } });
+  expect(sent(provider.calls[3])).not.toContain('Hm');
+});
+
+test('thinking blocks keep their place and signature, which the pages never get', async () => {
+  const agent = await startAgent({ protocol: 'anthropic' });
+  const blocks = [
+    { type: 'thinking', thinking: 'First', signature: 'signed-1' },
+    { type: 'text', text: 'Between' },
+    { type: 'thinking', thinking: 'Second', signature: 'signed-2' },
+  ];
+  agent.provider.reply(
+    blocks.map((block, index) => event({ type: 'content_block_start', index, content_block: block })),
+    'Two',
+  );
+  await agent.run();
+  await agent.run();
+  expect(agent.provider.calls[1]?.body).toMatchObject({ messages: [{}, { content: blocks }, {}] });
+  expect(JSON.stringify([await agent.server.snapshot(agent.id), agent.events.all])).not.toContain('signed-');
+});
+
+test.each([
+  { kib: 32, leastCachedShare: 0 },
+  { kib: 2, leastCachedShare: 0.9 },
+])(
+  '200 steps with outputs of $kib KiB fit into 32,000 tokens and keep a loaded skill',
+  async ({ kib, leastCachedShare }) => {
+    const files = {
+      big: `${'x'.repeat(1023)}\n`.repeat(kib),
+      '.zarn/skills/rules/SKILL.md': `Always sign. ${'Really. '.repeat(20)}`,
+    };
+    const agent = await startAgent({ model: { limit: { context: 32_000 } }, files });
+    const requests: string[] = [];
+    const { promise: finished, resolve } = withResolver();
+    agent.provider.otherwise = (call) => {
+      if (call.tools.length === 0) return 'The summary';
+      if (JSON.stringify(call.body).length > 32_000 * 4) throw new Error('The request is too large');
+      requests.push(sent(call).slice(0, -1));
+      if (requests.length === 1) return [{ call: 'skill', input: { name: 'rules' } }];
+      if (requests.length <= 200) return [{ call: 'read', input: { filePath: 'big' } }];
+      resolve();
+      return 'Done';
+    };
+    await agent.prompt();
+    await finished;
+    expect((await agent.ended()).outcome).toBe('completed');
+    expect(requests.at(-1)).toContain('Always sign');
+    const cached = requests.slice(1).filter((request, index) => request.startsWith(requests[index] ?? ''));
+    expect(cached.length / 200).toBeGreaterThanOrEqual(leastCachedShare);
+  },
+  LONG_TASK_TIMEOUT_MS,
+);
+
+test('a step that overflows by itself is shortened, and the limit is remembered', async () => {
+  const agent = await startAgent({ files: { big: `${'x'.repeat(1023)}\n`.repeat(30) } });
+  const read = { call: 'read', input: { filePath: 'big' } };
+  let refusals = 0;
+  agent.provider.otherwise = (call) => {
+    if (call.tools.length === 0) return 'The summary';
+    if (JSON.stringify(call.body).length < 50_000) return call.results.length > 0 ? 'Done' : [read, read, read];
+    refusals += 1;
+    return { status: 400, body: { error: { message: 'Range of input length should be [1, 15000]' } } };
+  };
+  expect((await agent.run()).outcome).toBe('completed');
+  expect(agent.provider.calls.at(-1)?.results[0]).toContain('the middle is left out');
+  expect(refusals).toBeGreaterThan(0);
+  refusals = 0;
+  expect([(await agent.run()).outcome, refusals]).toEqual(['completed', 0]);
+});
+
+test('a command and an attachment go out as they first did, and a refused temperature stays out', async () => {
+  const files = { '.zarn/commands/review.md': '---\ndescription: d\n---\nReview $ARGUMENTS closely', note: 'Before' };
+  const agent = await startAgent({ files, configuration: { agent: { velmor: { temperature: 0.2 } } } });
+  agent.provider.reply({ status: 400, body: { error: { message: 'No temperature' } } }, 'One', 'Two');
+  const file = { type: 'file', url: `file://${agent.path('note')}`, filename: 'note', mime: 'text/plain' };
+  await agent.run('', { parts: [{ type: 'text', text: '/review this' }, file] });
+  agent.write('note', 'After');
+  await agent.run();
+  expect(agent.provider.calls[2]?.prompts[0]).toMatch(/^Review this closely\n.*\nBefore/);
+  expect(agent.provider.calls[2]?.body).not.toHaveProperty('temperature');
+});
+
+function withResolver() {
+  let resolve: () => void = () => undefined;
+  const promise = new Promise<void>((done) => {
+    resolve = done;
+  });
+  return { promise, resolve };
+}
