@@ -138,7 +138,7 @@ describe.each(['openai', 'anthropic'] as const)('speaking %s', (protocol) => {
     await until(() => agent.provider.open === 0);
   });
 
-  test('a retry goes on after what was said, and repeats no tool', async () => {
+  test('a retry keeps the broken answer in the session, and repeats no tool', async () => {
     const agent = await startAgent({ protocol });
     const retry = async () => (await agent.post('retry')).result;
     agent.provider.reply([{ call: 'bash', input: { command: 'echo once >> log' } }], { status: 503, body: 'Busy' });

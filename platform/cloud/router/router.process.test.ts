@@ -157,7 +157,7 @@ describe('with a model server', () => {
       [STANDARD_MODEL, 'maker/large'],
     ]) {
       const request = { max_tokens: 7, messages: [{ role: 'tool', tool_call_id: 'c', content: 'x' }] };
-      const asking = ask({ ...request, model: asked });
+      const asking = ask({ ...request, model: asked, stream_options: undefined });
       const { body, authorization, answer } = await nextCall();
       expect([body, authorization]).toEqual([{ ...request, model: served, stream: true }, undefined]);
       answer.writeHead(429).end('slow down');
