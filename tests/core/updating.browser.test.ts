@@ -88,7 +88,7 @@ it('installs nothing from a spoiled feed, then updates and starts again with the
   await program.request('checkForUpdate', { manual: true });
   await spoil(FILE, { status: 200, body: 'x'.repeat(record.size) });
   await button('发现新版本').click();
-  await dismissError(program, 'SHA-512');
+  await dismissError(program, '已损坏');
 
   await program.request('checkForUpdate', { manual: true });
   await spoil(FILE, { cut: true, afterBytes: 100_000 });

@@ -22,8 +22,8 @@ const TEXTS = {
     en: 'The signature of the update is not valid. Nothing was installed.',
   },
   badDigest: {
-    zh: '下载的更新已损坏（大小或 SHA-512 不符），未安装任何内容。',
-    en: 'The download is damaged: its size or SHA-512 is wrong. Nothing was installed.',
+    zh: '下载的更新已损坏（大小或校验值不符），未安装任何内容。',
+    en: 'The download is damaged: its size or checksum is wrong. Nothing was installed.',
   },
   unsafeArchive: {
     zh: '更新包含有不安全的路径或链接，未安装任何内容。',
