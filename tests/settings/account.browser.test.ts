@@ -63,10 +63,11 @@ it('stores the image routing, and closes one layer at each Escape', SLOW, async 
   await settings.panel.getByRole('switch', { checked: false }).waitFor();
   expect((await program.request('work:getImageRoutingEnabled')).data).toEqual({ enabled: false });
 
-  const select = settings.panel.getByRole('combobox', { name: '视觉模型' });
-  await select.click();
+  await settings.panel.getByRole('combobox', { name: '视觉模型' }).click();
+  await settings.options.waitFor();
   await page.keyboard.press('Escape');
-  await select.and(page.locator('[aria-expanded="false"]')).waitFor();
+  await settings.options.waitFor({ state: 'detached' });
+  expect(await settings.dialog.isVisible()).toBe(true);
   await page.keyboard.press('Escape');
   await settings.dialog.waitFor({ state: 'detached' });
   const focusedEntry = settings.entry.and(page.locator(':focus'));

@@ -6,10 +6,13 @@ export class SettingsWindow {
   readonly panel: Locator;
   /** The account entry at the foot of the sidebar. */
   readonly entry: Locator;
+  /** The list of the select that is open. */
+  readonly options: Locator;
 
   constructor(private readonly page: Page) {
     this.dialog = page.getByRole('dialog', { name: /^(设置|Settings)$/ });
     this.panel = this.dialog.getByRole('tabpanel');
+    this.options = page.locator('.ant-select-dropdown:visible');
     this.entry = page.getByRole('complementary').first().locator('button[aria-haspopup="dialog"]').last();
   }
 
@@ -38,7 +41,7 @@ export class SettingsWindow {
 
   async choose(select: string | RegExp, option: string, within = this.panel): Promise<void> {
     await within.getByRole('combobox', { name: select }).click();
-    await this.page.locator('.ant-select-dropdown:visible').getByTitle(option, { exact: true }).click();
-    await this.page.locator('.ant-select-dropdown:visible').waitFor({ state: 'detached' });
+    await this.options.getByTitle(option, { exact: true }).click();
+    await this.options.waitFor({ state: 'detached' });
   }
 }
