@@ -82,7 +82,7 @@ export class WorkspaceActions {
 
   /** Takes the workspace off both lists. Its folder and its sessions stay. */
   async remove(workspaceId: string): Promise<void> {
-    const { client, workspaces, selectedWsId, loadWorkspaces } = this.halden.getState();
+    const { client, workspaces, loadWorkspaces } = this.halden.getState();
     const workspace = this.editable(workspaceId);
     if (!client || !workspace) return;
     try {
@@ -93,8 +93,8 @@ export class WorkspaceActions {
         );
       }
       const successor = workspaces.find(({ id }) => id !== workspaceId);
-      // Before the reload, which would else pick one by itself for a moment.
-      if (selectedWsId === workspaceId && successor) this.navigation.select(successor.id);
+      // Before the reload, which would else pick one by itself for a moment. The user may have moved on meanwhile.
+      if (this.halden.getState().selectedWsId === workspaceId && successor) this.navigation.select(successor.id);
       await loadWorkspaces();
     } catch (error) {
       rendererLogger.error('[WorkSidebar] Failed to forget workspace:', error);
