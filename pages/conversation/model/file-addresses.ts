@@ -1,5 +1,5 @@
 import { DIRECTORY_MIME } from '@velmor/shared/attachment-marker';
-import { appFileUrlToPath, fileUrlToPath, toFileUrl } from '../../shell/base/local-paths.ts';
+import { toFileUrl } from '../../shell/base/local-paths.ts';
 
 const BOARD_MIME = 'application/vnd.velmor.board+json';
 const BOARD_ENDING = /\.vboard(?:[?#]|$)/i;
@@ -27,9 +27,4 @@ export function toAppFileUrl(address: string): string {
 
 export function fileUrlOfPart({ url, source }: FileReference): string {
   return url || (source?.path ? toFileUrl(source.path) : (source?.uri ?? ''));
-}
-
-/** Empty for an address that is not local. */
-export function localPathOf(address: string): string {
-  return fileUrlToPath(address) || appFileUrlToPath(address);
 }

@@ -2,7 +2,8 @@ import { DIRECTORY_MIME } from '@velmor/shared/attachment-marker';
 import { FileText, Folder } from 'lucide-react';
 import { type MouseEvent, useState } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
-import { isImageFile, localPathOf, toAppFileUrl } from '../model/file-addresses.ts';
+import { localPathOfAddress } from '../../shell/base/local-paths.ts';
+import { isImageFile, toAppFileUrl } from '../model/file-addresses.ts';
 import { CHIP } from './chip-look.ts';
 import { type FileClickHandler, openFile } from './open-file.ts';
 
@@ -24,7 +25,7 @@ export function FileChip({ url, filename, mime, onClick, onFileClick, className,
   const Icon = isFolder ? Folder : FileText;
   const [brokenUrl, setBrokenUrl] = useState('');
 
-  const attributes = { title: localPathOf(url) || name, 'data-reference-kind': isFolder ? 'directory' : 'file' };
+  const attributes = { title: localPathOfAddress(url) || name, 'data-reference-kind': isFolder ? 'directory' : 'file' };
   const content = (
     <>
       {isImage && url !== brokenUrl ? (

@@ -1,8 +1,9 @@
 import { DIRECTORY_MIME } from '@velmor/shared/attachment-marker';
+import { localPathOfAddress } from '../../shell/base/local-paths.ts';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { callHost } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
-import { isBoardFile, localPathOf } from '../model/file-addresses.ts';
+import { isBoardFile } from '../model/file-addresses.ts';
 
 export type FileClickHandler = (url: string, filename?: string, mime?: string) => void;
 
@@ -16,7 +17,7 @@ interface ShownFile {
 
 /** What a click on a file chip does. */
 export async function openFile({ url, filename, mime, name }: ShownFile, onFileClick?: FileClickHandler) {
-  if (mime === DIRECTORY_MIME) return revealFolder(localPathOf(url) || url);
+  if (mime === DIRECTORY_MIME) return revealFolder(localPathOfAddress(url) || url);
   if (onFileClick) return onFileClick(url, filename, mime);
   if (isBoardFile({ url, filename, mime })) {
     return dispatchWindowEvent('browser:open-url-in-tab', { url, filename, mime, kind: 'board' });

@@ -1,6 +1,7 @@
 import { FileCog, Plug, Sparkles, Wrench } from 'lucide-react';
 import { expect, test } from 'vitest';
-import { fileUrlOfPart, localPathOf, toAppFileUrl } from '../model/file-addresses.ts';
+import { localPathOfAddress } from '../../shell/base/local-paths.ts';
+import { fileUrlOfPart, toAppFileUrl } from '../model/file-addresses.ts';
 import { splitThinkPrefix } from '../model/think-blocks.ts';
 import { domToCopyText } from './copy-text.ts';
 import { diffLinesOf } from './diff-lines.ts';
@@ -61,7 +62,7 @@ test.each([
 
 test.each(['/tmp/a#1 100%?.png', 'C:/Users/a b.png'])('the path %s survives the way through an address', (path) => {
   const url = fileUrlOfPart({ source: { path } });
-  expect([localPathOf(url), localPathOf(toAppFileUrl(url))]).toEqual([path, path]);
+  expect([localPathOfAddress(url), localPathOfAddress(toAppFileUrl(url))]).toEqual([path, path]);
 });
 
 test('copied markup has one line break between its blocks', () => {

@@ -3,7 +3,8 @@ import { mcpMarkerPattern, stripMcpMarkers } from '@velmor/shared/mcp-marker';
 import { pathCompareKey } from '../../session/model/artifacts/artifact-paths.ts';
 import { parseSkillMentions } from '../../session/model/prompt/skill-mentions.ts';
 import type { MessagePart } from '../../session/model/runtime/message-model.ts';
-import { fileUrlOfPart, localPathOf } from '../model/file-addresses.ts';
+import { localPathOfAddress } from '../../shell/base/local-paths.ts';
+import { fileUrlOfPart } from '../model/file-addresses.ts';
 import type { WorkspaceSkill } from '../model/workspace-skill.ts';
 
 const QUESTION_ANSWER = /^Answer to your question\s+(?:“([\s\S]+?)”|"([\s\S]+?)")\s*[:：]\s*([\s\S]+)$/;
@@ -100,5 +101,5 @@ function lastMcpName(text: string): string | undefined {
 }
 
 function pathKeyOf(pathOrUrl: string): string {
-  return pathCompareKey(localPathOf(pathOrUrl) || pathOrUrl);
+  return pathCompareKey(localPathOfAddress(pathOrUrl) || pathOrUrl);
 }

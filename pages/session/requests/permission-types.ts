@@ -13,6 +13,7 @@ import {
   Trash2,
   Wrench,
 } from 'lucide-react';
+import { textList, textOrNone } from '../../shell/base/text-values.ts';
 import type { MessageKey, Translate } from '../../shell/base/translation.ts';
 
 type PermissionKey = Extract<MessageKey, `permissionModal.${string}`>;
@@ -48,7 +49,7 @@ export interface PermissionFacts {
 
 /** What the permission card shows. A request without any usable field still gets a label and a question. */
 export function describePermission({ title, description, metadata }: PermissionFacts, t: Translate) {
-  const type = typeof metadata?.permission === 'string' ? metadata.permission : '';
+  const type = textOrNone(metadata?.permission) ?? '';
   const [icon = ShieldAlert, labelKey, questionKey] = permissionTypeTable.get(type) ?? [];
   const fallback = t('permissionModal.actionFallback') + (type && ` (${type})`);
   return {
@@ -72,5 +73,7 @@ function permissionDetailText({ directory, ...properties }: Record<string, unkno
 }
 
 function linesOf(list: unknown): string {
-  return Array.isArray(list) ? list.filter((entry) => typeof entry === 'string' && entry !== '*').join('\n') : '';
+  return textList(list)
+    .filter((entry) => entry !== '*')
+    .join('\n');
 }

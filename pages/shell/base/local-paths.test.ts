@@ -3,6 +3,7 @@ import {
   appFileUrlToPath,
   fileUrlToPath,
   isAbsolutePath,
+  localPathOfAddress,
   normalizeSlashes,
   relativeToRoot,
   resolveAgainstBase,
@@ -61,4 +62,14 @@ test.each([
   ['file:///home/a', ''],
 ])("the host's link %s leads to %j", (url, path) => {
   expect(appFileUrlToPath(url)).toBe(path);
+});
+
+test.each([
+  ['FILE:///home/a%20b', '/home/a b'],
+  ['appfile:///C:/a.txt', 'C:/a.txt'],
+  ['/home/50%25', '/home/50%25'],
+  ['notes/a.txt', ''],
+  ['https://example.com/a', ''],
+])('the local path of %j is %j', (address, path) => {
+  expect(localPathOfAddress(address)).toBe(path);
 });

@@ -75,6 +75,16 @@ export function appFileUrlToPath(url: string): string {
   return decoded(rest)?.replace(SLASH_BEFORE_DRIVE, '') ?? rest;
 }
 
+/** The path behind a "file://" or "appfile://" link, an absolute path itself, and "" for any other text. */
+export function localPathOfAddress(address: string): string {
+  return isAbsolutePath(address) ? address : fileUrlToPath(address) || appFileUrlToPath(address);
+}
+
+/** @public */
+export function isHtmlPath(path: string): boolean {
+  return /\.html?$/i.test(path);
+}
+
 function decoded(text: string): string | null {
   try {
     return decodeURIComponent(text);

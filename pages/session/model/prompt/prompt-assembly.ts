@@ -4,6 +4,7 @@ import { DIRECTORY_MIME, formatAttachmentMarker } from '@velmor/shared/attachmen
 import { fieldsOf } from '@velmor/shared/is-record';
 import { formatMcpMarker } from '@velmor/shared/mcp-marker';
 import { pathBaseName, toFileUrl } from '../../../shell/base/local-paths.ts';
+import { textList } from '../../../shell/base/text-values.ts';
 import { i18n } from '../../../shell/base/translation.ts';
 import { guessAttachmentMime, isInlinePreviewable } from './attachment-mime.ts';
 import type { EditorPart } from './editor-parts.ts';
@@ -102,8 +103,7 @@ async function readyToolIds(server: string, { client, workspaceId, directory }: 
   if (!servers.some(({ name, status }) => name === server && fieldsOf(status).status === 'connected')) return [];
 
   const { output } = fieldsOf(await client.listMcpToolIds(workspaceId, server, folder).catch(() => null));
-  const { tools } = fieldsOf(output);
-  return Array.isArray(tools) ? tools.filter((id) => typeof id === 'string' && id.trim() !== '') : [];
+  return textList(fieldsOf(output).tools).filter((id) => id.trim() !== '');
 }
 
 function imageNote(urls: readonly string[]): string {

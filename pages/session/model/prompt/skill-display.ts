@@ -1,4 +1,5 @@
 import { fieldsOf } from '@velmor/shared/is-record';
+import { textOrNone } from '../../../shell/base/text-values.ts';
 import { callHost, SILENT } from '../../../shell/host/page-bridge.ts';
 
 interface SkillDisplay {
@@ -24,5 +25,3 @@ export async function enrichSkillDisplayMetadata<Skill extends SkillDisplay & { 
     };
   });
 }
-
-const textOrNone = (value: unknown) => (typeof value === 'string' ? value : undefined);

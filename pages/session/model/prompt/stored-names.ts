@@ -1,8 +1,9 @@
+import { textList } from '../../../shell/base/text-values.ts';
+
 /** A JSON list of texts in the page's storage. What cannot be read counts as empty. */
 export function readStoredNameList(key: string, storage: Storage = localStorage): string[] {
   try {
-    const value: unknown = JSON.parse(storage.getItem(key) ?? '[]');
-    return Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
+    return textList(JSON.parse(storage.getItem(key) ?? '[]'));
   } catch {
     return [];
   }

@@ -1,10 +1,5 @@
 import { showHudToast } from '../../../shell/base/hud-toast.ts';
-import {
-  appFileUrlToPath,
-  fileUrlToPath,
-  isAbsolutePath,
-  resolveAgainstBase,
-} from '../../../shell/base/local-paths.ts';
+import { isAbsolutePath, localPathOfAddress, resolveAgainstBase } from '../../../shell/base/local-paths.ts';
 import { i18n } from '../../../shell/base/translation.ts';
 import type { OpenTarget } from '../../../shell/base/window-events.ts';
 import { accountClient } from '../../../shell/host/account-client.ts';
@@ -35,5 +30,5 @@ export async function openWithSystem({ path, url = '' }: OpenTarget, workingDir:
 }
 
 function localPathOf(address: string): string {
-  return SCHEME.test(address) ? fileUrlToPath(address) || appFileUrlToPath(address) : address;
+  return SCHEME.test(address) ? localPathOfAddress(address) : address;
 }

@@ -1,6 +1,7 @@
 import type { PendingPermission, PendingQuestion } from '@velmor/shared/actions/activity';
 import type { PermissionResponse } from '@velmor/shared/agent-server/permission';
 import { isRecord } from '@velmor/shared/is-record';
+import { textList } from '../../../../shell/base/text-values.ts';
 import { postToHost } from '../../../../shell/host/local-post.ts';
 import { rendererLogger as log } from '../../../../shell/host/page-logger.ts';
 import { workspaceFolder } from '../../../../work-area/model/workspace.ts';
@@ -120,7 +121,7 @@ function without<Request extends { id: string }>(requests: RequestsBySession<Req
 async function addAlwaysAllowRule(directory: string, metadata: EventProperties): Promise<void> {
   const permission = firstText(metadata.permission)?.trim();
   if (!permission || !directory) return;
-  const patterns = Array.isArray(metadata.patterns) ? metadata.patterns.filter((each) => typeof each === 'string') : [];
+  const patterns = textList(metadata.patterns);
   try {
     await postToHost('app://activity/always-allow-rules', { directory, permission, patterns });
   } catch (error) {
