@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { HOSTILE_DIAGRAMS, HOSTILE_DRAWINGS, HOSTILE_MARKDOWN } from '../testing/hostile-answers.ts';
+import { HOSTILE_DIAGRAMS, HOSTILE_DRAWINGS, HOSTILE_MARKDOWN, OVERSIZED_ANSWERS } from '../testing/hostile-answers.ts';
 import { type MarkdownBrowser, type MarkdownPage, startMarkdownBrowser } from '../testing/markdown-page.ts';
 import { fence } from '../testing/markdown-samples.ts';
 
@@ -97,5 +97,14 @@ test('diagrams run nothing, request nothing and style nothing outside themselves
 
   for (const source of fences) expect(await view.call('streamByLetter', source)).toEqual([]);
   await view.show(fence('mermaid', 'flowchart TD\n  after'));
+  await expectNoHarm();
+});
+
+test('endless nesting and repetition leave the page alive', { timeout: SLOW_MS }, async () => {
+  for (const source of OVERSIZED_ANSWERS) {
+    await view.show(source.slice(0, -2), { streaming: true });
+    await view.show(source);
+    expect(await view.page.locator('.markdown-view > *').count()).toBeGreaterThan(0);
+  }
   await expectNoHarm();
 });

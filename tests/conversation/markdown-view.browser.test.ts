@@ -5,7 +5,7 @@ import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } fro
 import { type MarkdownBrowser, type MarkdownPage, startMarkdownBrowser } from '../testing/markdown-page.ts';
 import { DIAGRAMS, DRAWING, fence, mixedAnswer, SHELL_COMMAND } from '../testing/markdown-samples.ts';
 
-vi.setConfig({ testTimeout: 120_000, hookTimeout: 180_000 });
+vi.setConfig({ testTimeout: 180_000, hookTimeout: 180_000 });
 
 const poll = <Value>(read: () => Value) => expect.poll(read, { timeout: 30_000 });
 

@@ -73,6 +73,16 @@ export const HOSTILE_DRAWINGS = [
   drawing('<g id="hostBridge"/><g id="bystander" class="card-button code-copy-btn"/>', 'class="fixed inset-0"'),
 ];
 
+/** Shapes of text that can overflow the stack or freeze the page. */
+export const OVERSIZED_ANSWERS = [
+  fence('svg', drawing('<g>'.repeat(4000) + '</g>'.repeat(4000))),
+  fence('svg', styled('@media all {'.repeat(4000))),
+  `${Array.from({ length: 400 }, (_, index) => '`'.repeat(index + 1)).join(' x')}\nx`,
+  '\\[\n'.repeat(20_000),
+  `${'*a '.repeat(3000)}${'b* '.repeat(3000)}`,
+  fence('javascript', 'a'.repeat(190_000)),
+];
+
 export const HOSTILE_DIAGRAMS = [
   `flowchart TD\n  A["${IMG}<script>pwned()</script><a href='javascript:pwned()'>a</a><video poster=/leak>"]`,
   'flowchart TD\n  A --> B\n  click A call pwned()\n  click B "javascript:pwned()"',

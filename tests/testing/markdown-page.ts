@@ -71,6 +71,8 @@ export class MarkdownPage {
 
   static async open(page: Page, address: string): Promise<MarkdownPage> {
     const view = new MarkdownPage(page);
+    // A dozen diagrams take longer than the default on a busy machine.
+    page.setDefaultTimeout(100_000);
     page.on('pageerror', (error) => view.errors.push(error.message));
     await page.exposeFunction('askHost', (message: ActionMessage) => view.answer(message));
     await page.exposeFunction('reportOpened', (target: unknown) => view.opened.push(target));

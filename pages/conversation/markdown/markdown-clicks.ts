@@ -1,6 +1,7 @@
 import type { SearchResult } from '@velmor/shared/search-result';
 import { i18n } from '../../shell/base/translation.ts';
 import { accountClient } from '../../shell/host/account-client.ts';
+import { openForeignLink } from '../../shell/kit/external-link.tsx';
 import type { AppMode } from '../../shell/state/layout-state.tsx';
 import { downloadMermaidPng } from '../diagrams/diagram-png.ts';
 import { downloadSvgFile, SvgZoomOverlay } from '../drawings/svg-actions.ts';
@@ -63,7 +64,7 @@ function followLink(address: string, { appMode, workingDir }: ClickContext): voi
     document.getElementById(address.slice(1))?.scrollIntoView({ behavior: 'smooth' });
   } else if (/^mailto:/i.test(address) || (isWeb && appMode === 'chat')) {
     // The chat has no side panel.
-    void accountClient.openBrowser({ url: address });
+    void openForeignLink(address);
   } else if (isWeb || /^file:/i.test(address)) {
     accountClient.openInBuiltInBrowser({ url: URL.parse(address)?.href ?? address });
   } else {

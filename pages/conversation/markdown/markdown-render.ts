@@ -1,3 +1,4 @@
+import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { escapeHtml } from '../model/card-html.ts';
 import { BlockPatcher } from './block-patcher.ts';
 import { LazyLibrary } from './lazy-library.ts';
@@ -28,6 +29,12 @@ export function renderMarkdownInto(root: Element, source: string, settings: Mark
 
 function blocksOf(source: string, settings: MarkdownRenderSettings): string[] {
   if (source === '') return [];
-  const library = parser.get(settings.pendingLoads);
-  return library?.renderBlocks(source, settings) ?? [`<span class="markdown-pending">${escapeHtml(source)}</span>`];
+  try {
+    const blocks = parser.get(settings.pendingLoads)?.renderBlocks(source, settings);
+    if (blocks) return blocks;
+  } catch (error) {
+    // An error here would unmount the whole page, each time the session is opened.
+    rendererLogger.error('[markdown] render failed:', error);
+  }
+  return [`<span class="markdown-pending">${escapeHtml(source)}</span>`];
 }

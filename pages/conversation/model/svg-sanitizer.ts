@@ -2,6 +2,8 @@ import { DrawingStyles, holdsAddress } from './svg-styles.ts';
 
 const SVG_NAMESPACE = 'http://www.w3.org/2000/svg';
 const MAX_CHARACTERS = 240_000;
+/** Deeper elements are dropped. No real drawing has them, and copying them would overflow the stack. */
+const MAX_DEPTH = 100;
 const ID_ATTRIBUTE = 'data-drawing-id';
 
 const ELEMENTS = byLowerCase(`svg g defs marker clipPath linearGradient radialGradient stop rect circle ellipse line
@@ -34,7 +36,7 @@ export function sanitizeSvg(text: string): string | null {
   const sheets = Array.from(source.getElementsByTagNameNS('*', 'style'), (style) => style.textContent);
   const root = source.ownerDocument.createElementNS(SVG_NAMESPACE, 'svg');
   root.setAttribute(ID_ATTRIBUTE, id);
-  copyAllowed(source, root, new DrawingStyles(id, sheets));
+  copyAllowed(source, root, new DrawingStyles(id, sheets), 0);
   root.setAttribute('width', '100%');
   root.removeAttribute('height');
   return new XMLSerializer().serializeToString(root);
@@ -58,7 +60,7 @@ function parseRepaired(markup: string): Element | null {
   return repaired === markup ? null : parseXml(repaired);
 }
 
-function copyAllowed(source: Element, target: Element, styles: DrawingStyles): void {
+function copyAllowed(source: Element, target: Element, styles: DrawingStyles, depth: number): void {
   for (const { name, value } of source.attributes) {
     const allowed = ATTRIBUTES.get(name.toLowerCase());
     if (!allowed || holdsAddress(value)) continue;
@@ -68,19 +70,19 @@ function copyAllowed(source: Element, target: Element, styles: DrawingStyles): v
   const textOnly = target.localName === 'title' || target.localName === 'desc';
   for (const child of source.childNodes) {
     if (child instanceof Text) target.append(child.data);
-    else if (child instanceof Element && !textOnly) appendAllowed(child, target, styles);
+    else if (child instanceof Element && !textOnly) appendAllowed(child, target, styles, depth + 1);
   }
 }
 
-function appendAllowed(source: Element, parent: Element, styles: DrawingStyles): void {
+function appendAllowed(source: Element, parent: Element, styles: DrawingStyles, depth: number): void {
   const name = ELEMENTS.get(source.localName.toLowerCase());
-  if (!name) return;
+  if (!name || depth > MAX_DEPTH) return;
   const copy = parent.ownerDocument.createElementNS(SVG_NAMESPACE, name);
   if (name === 'style') {
     copy.textContent = styles.scoped(source.textContent);
     if (copy.textContent === '') return;
   } else {
-    copyAllowed(source, copy, styles);
+    copyAllowed(source, copy, styles, depth);
   }
   parent.append(copy);
 }

@@ -85,7 +85,10 @@ export class DrawingStyles {
         .replace(SELECTOR_PIECE, (piece) => (piece.length === 1 ? piece + this.prefixed('') : piece));
       return safeBlock(selector, this.writeDeclarations(rule.style));
     }
-    if (rule instanceof CSSMediaRule) return safeBlock(rule.media.mediaText, this.writeRules(rule.cssRules), '@media ');
+    // One level only: endless nesting would overflow the stack.
+    if (rule instanceof CSSMediaRule && !rule.parentRule) {
+      return safeBlock(rule.media.mediaText, this.writeRules(rule.cssRules), '@media ');
+    }
     if (rule instanceof CSSKeyframesRule && this.animationNames.has(rule.name)) {
       return safeBlock(this.prefixed(rule.name), this.writeRules(rule.cssRules), '@keyframes ');
     }

@@ -2,8 +2,9 @@ import { TextCache } from '../../model/text-cache.ts';
 import { LazyLibrary } from '../lazy-library.ts';
 
 const CACHE_CHARACTERS = 4_000_000;
-/** Above this size highlighting would freeze the page for a noticeable time. */
+/** Above these sizes highlighting would freeze the page for a noticeable time. */
 const MAX_HIGHLIGHTED_CHARACTERS = 200_000;
+const OVERLONG_LINE = /^.{5000}/m;
 const STREAMING_STEP_CHARACTERS = 2000;
 
 const NAMES_BY_GRAMMAR = {
@@ -37,7 +38,7 @@ export function highlightedCode(
   { growing, pendingLoads }: { growing: boolean; pendingLoads: Set<Promise<void>> },
 ): string {
   const grammar = GRAMMAR_BY_NAME.get(word);
-  if (!grammar || code.length > MAX_HIGHLIGHTED_CHARACTERS) return '';
+  if (!grammar || code.length > MAX_HIGHLIGHTED_CHARACTERS || OVERLONG_LINE.test(code)) return '';
   const library = highlighter.get(pendingLoads);
   if (!library) return '';
   const highlight = (text: string) => results.get(`${grammar}:${text}`, () => library.highlight(text, grammar));

@@ -77,7 +77,7 @@ function blockMath(state: StateBlock, startLine: number, endLine: number, silent
   const lines = [rest];
   let next = startLine + 1;
   while (!lines.at(-1)?.includes(closer)) {
-    if (next >= endLine || leavesContainer(state, next)) return false;
+    if (next >= endLine || leavesContainer(state, next) || lineText(state, next).startsWith('\\[')) return false;
     lines.push(lineText(state, next++).trimEnd());
   }
   const text = lines.join('\n');

@@ -2,6 +2,9 @@
 import type { MarkdownIt, StateCore, Token } from 'markdown-it';
 import { settingsOf } from './render-settings.ts';
 
+/** The patterns below take more than linear time, and run with every token. */
+const MAX_REPAIRED_CHARACTERS = 2000;
+
 /** Escapes, code spans and formulas: their characters are no markup. */
 const LITERAL = /\\\(.*?\\\)|\\.|(?<!`)(`+)(?!`).*?(?<!`)\1(?!`)|\$[^$\n]+\$/gs;
 const UNFINISHED_LINK = /!?\[[^[\]\n]*(?:\]\([^[)\n]*)?$/;
@@ -24,13 +27,20 @@ function repairEnd({ tokens, src, env }: StateCore): void {
   if (last.type === 'fence' && last === tokens.at(-1) && isBareOpener(last)) tokens.pop();
   const isGrowing = settingsOf(env).streaming && !src.endsWith('\n\n');
   if (last.type === 'inline' && isGrowing && src.trimEnd().endsWith(last.content.slice(-1))) {
-    last.content = closeInlineMarkup(last.content);
+    last.content = repairParagraph(last.content);
   }
 }
 
 /** A fence line that nothing follows, which would show as an empty code block. */
 function isBareOpener(fence: Token): boolean {
   return fence.info.trim() === '' && fence.content.trim() === '' && isOpenFence(fence);
+}
+
+/** Of a very long paragraph only the last line is repaired, and a very long line not at all. */
+function repairParagraph(text: string): string {
+  const start = text.length > MAX_REPAIRED_CHARACTERS ? text.lastIndexOf('\n') + 1 : 0;
+  if (text.length - start > MAX_REPAIRED_CHARACTERS) return text;
+  return text.slice(0, start) + closeInlineMarkup(text.slice(start));
 }
 
 /** Closes an open code span and open emphasis, and hides a link whose address is still on its way. */
