@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core';
 import { type Figure, median, percentile } from '../../scripts/figure.ts';
 import { startMarkdownBrowser } from '../testing/markdown-page.ts';
 import { mixedAnswer } from '../testing/markdown-samples.ts';
@@ -28,17 +29,29 @@ export async function* measure(): AsyncIterable<Figure> {
       await view.show(start, { streaming: true });
       await view.page.waitForSelector('.hljs');
       const tokens = rest.match(/.{1,4}/gs)?.slice(0, TOKENS);
+      const cpuMs = await mainThreadClock(view.page);
       const frames = await view.call<number[]>('streamTokens', start, tokens, TOKENS_PER_SECOND);
+      const cpuPerFrame = (await cpuMs()) / frames.length;
       await view.page.close();
       const slow = percentile(frames, 99);
       yield {
         name,
         result: `${slow.toFixed(1)} ms`,
-        detail: `99th percentile of ${frames.length} frames, median ${median(frames).toFixed(1)} ms`,
+        detail: `99th percentile of ${frames.length} frames, median ${median(frames).toFixed(1)} ms, CPU ${cpuPerFrame.toFixed(1)} ms each`,
         goal: { text: `at most ${GOAL_MS} ms`, met: slow <= GOAL_MS },
       };
     }
   } finally {
     await browser.stop();
   }
+}
+
+/** Counts the CPU time of the page's main thread from now on. Unlike frame times, it hardly depends on other processes. */
+async function mainThreadClock(page: Page): Promise<() => Promise<number>> {
+  const session = await page.context().newCDPSession(page);
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' });
+  return async () => {
+    const { metrics } = await session.send('Performance.getMetrics');
+    return (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? Number.NaN) * 1000;
+  };
 }
