@@ -61,12 +61,12 @@ it('retries a 503 by itself, holds the queue meanwhile, and lets the user stop r
   await view.says('你好！');
   await view.idle();
   await view.send('写报告');
-  await view.says('Service Unavailable');
+  await view.says('模型服务异常，请稍后重试');
   await view.main.getByText('正在重试1/5').waitFor();
   await view.send('排队的任务');
 
   await view.says('终于好了。');
-  await view.says('Service Unavailable');
+  await view.says('模型服务异常，请稍后重试');
   await view.button('停止').click();
   await view.idle();
   expect(model.calls.slice(1, 5).map(({ prompts }) => prompts.at(-1))).toEqual([

@@ -1,5 +1,7 @@
 import { fieldsOf } from '@velmor/shared/is-record';
 
+export const TIMED_OUT = 'Request timed out.';
+
 /** The agent server answered with a status outside 2xx. Callers tell failures apart by `status` and `code`. */
 export class ApiError extends Error {
   override readonly name = 'ApiError';
@@ -28,4 +30,10 @@ export class ApiError extends Error {
 /** Whether the caller's own signal ended the request. A timeout is not an abort. */
 export function isAbortError(error: unknown): boolean {
   return fieldsOf(error).name === 'AbortError';
+}
+
+/** Whether the agent server gave no answer, or answered that it cannot serve at the moment. */
+export function isServerUnavailable(error: unknown): boolean {
+  if (error instanceof ApiError) return error.status === 503;
+  return error instanceof Error && [TIMED_OUT, 'Failed to fetch'].includes(error.message);
 }

@@ -1,6 +1,6 @@
 import { messageOf } from '../base/error-message.ts';
 import { rendererLogger } from '../host/page-logger.ts';
-import { ApiError, isAbortError } from './api-error.ts';
+import { ApiError, isAbortError, TIMED_OUT } from './api-error.ts';
 import { requestCounters } from './request-counters.ts';
 import { type RequestPriority, RequestQueue } from './request-queue.ts';
 
@@ -88,7 +88,7 @@ export async function fetchWithTimeout(
   try {
     return await fetch(url, { ...init, signal });
   } catch (error) {
-    if (timeout.signal.aborted) throw new Error('Request timed out.');
+    if (timeout.signal.aborted) throw new Error(TIMED_OUT);
     if (signal.aborted) throw Object.assign(new Error('Aborted'), { name: 'AbortError' });
     throw error;
   } finally {

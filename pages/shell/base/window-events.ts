@@ -28,7 +28,8 @@ interface WindowEvents {
   /** The text that replaces the editor's content. */
   'composer:prefill': string;
   'composer:clearSlashes': undefined;
-  'artifact:focus': { path: string };
+  /** With `inPanelOnly`, the user did not ask to open the file, so no other program may be started for it. */
+  'artifact:focus': { path: string; inPanelOnly?: boolean };
   'artifact:list': undefined;
   /** A session id. */
   'cron-run:open': string;

@@ -10,7 +10,9 @@ import { openWithSystem } from '../../model/surface/system-opener.ts';
 /** @param showFileList Shows the files that the session has worked on. */
 export function useFileOpening(workingDir: string, showFileList: () => void) {
   const openFile = (target: OpenTarget) => void openWithSystem(target, workingDir);
-  useWindowEvent('artifact:focus', openFile);
+  useWindowEvent('artifact:focus', ({ path, inPanelOnly }) => {
+    if (!inPanelOnly) openFile({ path });
+  });
   useWindowEvent('browser:open-url-in-tab', openFile);
   useWindowEvent('artifact:list', showFileList);
   return {

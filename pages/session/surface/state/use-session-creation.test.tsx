@@ -3,6 +3,7 @@ import type { ReactNode } from 'react';
 import { expect, test, vi } from 'vitest';
 import { createStore } from 'zustand';
 import { requiredTeamMcpsByWorkspace } from '../../../extensions/model/required-team-mcps.ts';
+import { ApiError } from '../../../shell/agent-server/api-error.ts';
 import { HaldenContext, type HaldenStore } from '../../../shell/state/halden-context.ts';
 import { HaldenAppProvider, useHaldenApp } from '../../../shell/state/work-page-state.tsx';
 import { installTestHost, success, toasts } from '../../../shell/testing/test-host.ts';
@@ -57,6 +58,20 @@ test('a prompt for another workspace makes one session there, also when it is se
   expect(sent).toEqual([true, false]);
   expect(client.createZarnSession.mock.calls).toEqual([['ws_2', { title: 'Hello' }]]);
   expect(result.current.key).toBe('ws_2::ses_new');
+});
+
+test.each([
+  [new TypeError('Failed to fetch'), 'Agent 服务暂时没有响应，请稍后重试', 1],
+  [new Error('Request timed out.'), 'Agent 服务暂时没有响应，请稍后重试', 1],
+  [new ApiError(503, 'unavailable', 'Service Unavailable'), 'Agent 服务暂时没有响应，请稍后重试', 1],
+  [new ApiError(404, 'not_found', 'No such session'), 'No such session', 2],
+])('a first prompt that fails with %s says "%s", and two tries make %i session(s)', async (error, text, sessions) => {
+  installTestHost();
+  const { client, result, send } = newSessionView();
+  client.sessionPromptAsync.mockRejectedValueOnce(error);
+  expect([await send(), toasts(), await send()]).toEqual([false, [text], true]);
+  expect(client.createZarnSession).toHaveBeenCalledTimes(sessions);
+  expect(result.current.key).toBe('ws_1::ses_new');
 });
 
 test('a team is summoned once its MCP servers are there, and only once when its prompt fails', async () => {

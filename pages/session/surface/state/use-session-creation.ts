@@ -1,7 +1,9 @@
 import type { RequiredTeamMcp } from '@velmor/shared/actions/agent-team';
-import { useLayoutEffect, useRef, useState } from 'react';
+import type { PromptBody } from '@velmor/shared/agent-server/prompt';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { setRequiredTeamMcps } from '../../../extensions/model/required-team-mcps.ts';
 import type { AgentServerClient } from '../../../shell/agent-server/agent-server-client.ts';
+import { ApiError } from '../../../shell/agent-server/api-error.ts';
 import { newMessageId } from '../../../shell/agent-server/message-id.ts';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
 import { callHost, SILENT } from '../../../shell/host/page-bridge.ts';
@@ -22,6 +24,12 @@ interface NewSession {
   agent?: string;
 }
 
+interface UnpostedSession {
+  /** The workspace and the prompt's parts, as one text. */
+  prompt: string;
+  session: NewSession;
+}
+
 export type SessionCreation = ReturnType<typeof useSessionCreation>;
 
 /** The first send of the new-session view: it creates the session, or has a team summoned into one, and selects it. */
@@ -31,6 +39,20 @@ export function useSessionCreation(selection: Selection, setup: PromptSetup) {
   const { draft } = team;
   const [preparing, setPreparing] = useState(false);
   const creating = useRef(false);
+  const unposted = useRef<UnpostedSession>(null);
+  // Opening a session discards the prompt that waited for another try.
+  useEffect(() => {
+    if (selection.sessionId) unposted.current = null;
+  }, [selection.sessionId]);
+
+  /** Another try with the same prompt goes to the session of the first: it may even have arrived there. */
+  async function sessionFor(client: AgentServerClient, workspaceId: string, body: PromptBody): Promise<NewSession> {
+    const prompt = JSON.stringify([workspaceId, body.parts]);
+    if (unposted.current?.prompt === prompt) return unposted.current.session;
+    const session = await createSession(client, workspaceId, sessionTitleFromPrompt(body, setup.skills));
+    unposted.current = { prompt, session };
+    return session;
+  }
 
   async function create(client: AgentServerClient, parts: EditorPart[], workspaceId: string): Promise<boolean> {
     const { setSelectedWsId, setSelectedSessionId, refreshWorkspaceSessions } = halden.getState();
@@ -42,15 +64,14 @@ export function useSessionCreation(selection: Selection, setup: PromptSetup) {
     const startKey = selectionKey(halden.getState());
     if (movesWorkspace) await refreshWorkspaceSessions(workspaceId);
 
-    const session = draft
-      ? await team.summon(draft)
-      : await createSession(client, workspaceId, sessionTitleFromPrompt(body, setup.skills));
+    const session = await (draft ? team.summon(draft) : sessionFor(client, workspaceId, body));
     if (!session) return false;
     const agent = session.agent ?? body.agent;
     setup.models.carryOverTo(session.id);
     if (agent) setup.agents.recordFor(session.id, agent);
 
     await client.sessionPromptAsync(workspaceId, session.id, { ...body, agent, messageID: session.messageId });
+    unposted.current = null;
     setup.recordUsedFiles(parts);
 
     const draftReplaced = draft !== null && !team.finish(draft);
@@ -69,6 +90,8 @@ export function useSessionCreation(selection: Selection, setup: PromptSetup) {
     try {
       return await create(selection.client, parts, workspaceId);
     } catch (error) {
+      // The user has deleted the empty session meanwhile.
+      if (error instanceof ApiError && error.status === 404) unposted.current = null;
       showFailure(error, 'session.sendFailed');
       return false;
     } finally {

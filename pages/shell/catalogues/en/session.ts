@@ -38,6 +38,7 @@ export const session: Translated<typeof zh> = {
   pinFetchFailed: 'Failed to get session info',
   questionsPending: 'Questions waiting for your answer: {{count}}',
   fileNotFound: 'The file does not exist on this computer',
+  serverUnavailable: 'The agent service is not responding. Please try again in a moment.',
   sendFailed: 'Send failed',
   stopFailed: 'Failed to stop',
   selectWorkspaceFirst: 'Please select a workspace first',

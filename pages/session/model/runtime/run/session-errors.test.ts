@@ -3,7 +3,8 @@ import { classifySessionError, isTransientSessionError } from './session-errors.
 
 it.each([
   [{ name: 'MessageAbortedError', data: { message: 'timeout 503' } }, '会话已取消', undefined, false],
-  [{ data: { message: 'Service Unavailable', statusCode: 503 } }, 'Service Unavailable', '503', true],
+  [{ data: { message: 'Service Unavailable', statusCode: 503 } }, '模型服务异常，请稍后重试', '503', true],
+  [{ data: { message: 'Unknown parameter', statusCode: 400 } }, 'Unknown parameter', '400', false],
   [{ message: 'Request failed with status 429' }, '请求过于频繁，请稍后重试', '429', true],
   [{ data: { message: 'Invalid  API key', statusCode: 500 } }, 'API Key 无效或已过期，请检查配置', '500', false],
   [{ data: { responseBody: 'InsufficientBalance' } }, 'API 余额不足，请先充值', undefined, false],

@@ -44,7 +44,8 @@ export function classifySessionError(error: unknown): ErrorClassification {
   const probe = `${name} ${message}`;
   if (ABORTED.test(probe)) return { friendlyText: i18n.t('halden.session.abort'), kind: 'aborted' };
 
-  const key = FRIENDLY_TEXTS.find(([pattern]) => pattern.test(probe))?.[1];
+  // A provider's words may name no cause at all ("Service Unavailable"). Its status code then does.
+  const key = friendlyKeyOf(probe) ?? friendlyKeyOf(statusCode ?? '');
   const others = [ownMessage, responseBody].filter((text) => text !== dataMessage);
   return {
     friendlyText: key ? i18n.t(key) : message || i18n.t('halden.session.errUnknown'),
@@ -73,6 +74,10 @@ export function isTransientSessionError(error: unknown): boolean {
 export function isSessionBusyError(error: unknown): boolean {
   const { status, message } = fieldsOf(error);
   return status === 409 || /session\s+is\s+busy/i.test(textOf(message));
+}
+
+function friendlyKeyOf(probe: string) {
+  return FRIENDLY_TEXTS.find(([pattern]) => pattern.test(probe))?.[1];
 }
 
 function readError(error: unknown) {
