@@ -24,6 +24,7 @@ it('says that the key is missing, and answers once another model is picked', SLO
   await agent.ensureStarted();
   await view.start('你好');
   await view.says('API Key 无效或已过期，请检查配置');
+  await view.button('管理 API Key 和余额').waitFor();
   await view.idle();
 
   model.reply('现在可以了。');
@@ -44,6 +45,9 @@ it('asks to top up an empty balance, and answers afterwards', SLOW, async () => 
   await view.send('继续');
   await view.says('API 余额不足，请先充值');
   await view.idle();
+  await view.button('管理 API Key 和余额').click();
+  await page.getByRole('dialog').getByRole('button', { name: '充值' }).waitFor();
+  await page.keyboard.press('Escape');
 
   await cloud.control('POST', 'balance', { phone: PHONE, balance: 10 });
   await cloud.control('POST', 'replies', { text: '第二个回答' });

@@ -1,6 +1,8 @@
 import { useLayoutEffect, useRef, useState } from 'react';
+import { openSystemSettings } from '../../settings/model/open-system-settings.ts';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
+import { Button } from '../../shell/kit/button.tsx';
 import { CopyButton } from './copy-button.tsx';
 
 interface ErrorCardProps {
@@ -9,9 +11,11 @@ interface ErrorCardProps {
   isAborted: boolean;
   code?: string;
   description?: string;
+  /** The card leads to the settings of the API keys. */
+  concernsKey?: boolean;
 }
 
-export function ErrorCard({ text, isAborted, code, description = '' }: ErrorCardProps) {
+export function ErrorCard({ text, isAborted, code, description = '', concernsKey }: ErrorCardProps) {
   const { t } = useTranslation();
   const copied = `${text}${code ? ` (${code})` : ''}${description ? `\n${description}` : ''}`;
   return (
@@ -31,6 +35,11 @@ export function ErrorCard({ text, isAborted, code, description = '' }: ErrorCard
           )}
         </p>
         {description.trim() !== '' && <Description key={description} text={description} />}
+        {concernsKey && (
+          <Button size="small" className="mt-2 mb-0.5" onClick={() => openSystemSettings('developer')}>
+            {t('partView.openKeySettings')}
+          </Button>
+        )}
       </div>
       <CopyButton text={copied} title={t('partView.copyError')} />
     </div>

@@ -48,7 +48,15 @@ function TextPartView({ part, streaming, enableLocalFileLinks }: PartOptions & {
   const { text, _error, _errorCode, _errorDescription } = part;
   if (text.trim() === '') return null;
   if (_error) {
-    return <ErrorCard text={text} isAborted={_error === 'aborted'} code={_errorCode} description={_errorDescription} />;
+    return (
+      <ErrorCard
+        text={text}
+        isAborted={_error === 'aborted'}
+        code={_errorCode}
+        description={_errorDescription}
+        concernsKey={part._errorConcernsKey}
+      />
+    );
   }
   const { thinking, body } = splitThinkPrefix(text);
   return (

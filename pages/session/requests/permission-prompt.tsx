@@ -1,5 +1,5 @@
 import type { PermissionResponse } from '@velmor/shared/agent-server/permission';
-import { useEffect, useId, useState } from 'react';
+import { type MouseEvent, memo, useEffect, useId, useState } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { messageOf } from '../../shell/base/error-message.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
@@ -16,7 +16,8 @@ interface PermissionModalProps extends PermissionFacts {
 }
 
 /** The card on which the user allows or refuses what the agent wants to do. It does not block the rest of the page. */
-export function PermissionModal({ open, title, description, metadata, busy = false, onReply }: PermissionModalProps) {
+export const PermissionModal = memo(function PermissionModal(props: PermissionModalProps) {
+  const { open, title, description, metadata, busy = false, onReply } = props;
   const { t } = useTranslation();
   const questionId = useId();
   const [replying, setReplying] = useState(false);
@@ -46,6 +47,10 @@ export function PermissionModal({ open, title, description, metadata, busy = fal
       setReplying(false);
     }
   };
+  // By the second half of a double click the card may already show the next request, which nobody has read.
+  const replyOnClick = (response: PermissionResponse) => (event: MouseEvent) => {
+    if (event.detail <= 1) void reply(response);
+  };
   const disabled = busy || replying;
 
   return (
@@ -73,21 +78,21 @@ export function PermissionModal({ open, title, description, metadata, busy = fal
         </pre>
       )}
       <div className="flex flex-wrap justify-end gap-2 pt-1">
-        <Button look="text" disabled={disabled} onClick={() => void reply('reject')}>
+        <Button look="text" disabled={disabled} onClick={replyOnClick('reject')}>
           {t('permissionModal.reject')}
         </Button>
-        <Button look="primary" disabled={disabled} onClick={() => void reply('once')}>
+        <Button look="primary" disabled={disabled} onClick={replyOnClick('once')}>
           {t('permissionModal.allowOnce')}
         </Button>
         <Button
           look="text"
           className="border border-bad text-bad enabled:hover:bg-bad-soft"
           disabled={disabled}
-          onClick={() => void reply('always')}
+          onClick={replyOnClick('always')}
         >
           {t('permissionModal.allowAlways')}
         </Button>
       </div>
     </section>
   );
-}
+});

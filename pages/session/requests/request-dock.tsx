@@ -1,5 +1,7 @@
 import type { PendingPermission, PendingQuestion } from '@velmor/shared/actions/activity';
+import type { PermissionResponse } from '@velmor/shared/agent-server/permission';
 import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
+import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import type { RuntimeOperations } from '../model/runtime/runtime-state.ts';
 import { PermissionModal } from './permission-prompt.tsx';
 import { FloatingQuestionBar } from './question-bar.tsx';
@@ -24,6 +26,10 @@ export function RequestDock({ permission, question, replies, visible, onFocusCom
   const dock = useRef<HTMLDivElement>(null);
   const requestId = permission?.id ?? question?.id;
   const hadRequest = useRef(false);
+
+  const replyPermission = useStableCallback(async (response: PermissionResponse) => {
+    if (permission) await replies.replyPermission(permission.id, response, permission.metadata);
+  });
 
   const moveFocus = useEffectEvent(() => {
     const focused = document.activeElement;
@@ -60,9 +66,7 @@ export function RequestDock({ permission, question, replies, visible, onFocusCom
         title={permission?.title}
         description={permission?.description}
         metadata={permission?.metadata}
-        onReply={async (response) => {
-          if (permission) await replies.replyPermission(permission.id, response, permission.metadata);
-        }}
+        onReply={replyPermission}
       />
     </div>
   );

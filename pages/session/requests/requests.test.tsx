@@ -55,6 +55,15 @@ describe('a permission request', () => {
     await userEvent.click(button('拒绝'));
     expect(onReply.mock.calls).toEqual([['once'], ['reject']]);
   });
+
+  test('that follows another at once is not allowed by the same double click', async () => {
+    installTestHost();
+    const card = (id: string) => <PermissionModal open metadata={{ id, permission: 'bash' }} onReply={onReply} />;
+    const onReply = vi.fn(async () => rerender(card('per_2')));
+    const { rerender } = render(card('per_1'));
+    await userEvent.dblClick(button('允许一次'));
+    expect(onReply).toHaveBeenCalledOnce();
+  });
 });
 
 describe('a question', () => {

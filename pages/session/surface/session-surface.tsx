@@ -2,6 +2,7 @@ import { CircleX, FolderOpen } from 'lucide-react';
 import { type ReactNode, useCallback, useState } from 'react';
 import { WorkingDirContext } from '../../conversation/markdown/working-dir-context.ts';
 import { openSystemSettings } from '../../settings/model/open-system-settings.ts';
+import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import { Button } from '../../shell/kit/button.tsx';
@@ -30,6 +31,12 @@ export function SessionSurface({ visible = true }: { visible?: boolean }) {
   const [pickingModel, setPickingModel] = useState(false);
   const onPickModel = useCallback(() => setPickingModel(true), []);
   const setup = usePromptSetup(selection, runtime, onPickModel);
+  const { models } = setup;
+  const closePicker = useCallback(() => setPickingModel(false), []);
+  const pickModel = useStableCallback((provider: string, model: string, displayName: string) => {
+    models.pick(provider, model, displayName);
+    closePicker();
+  });
   const sending = useSessionSending(selection, runtime, setup);
   const creation = useSessionCreation(selection, setup);
   const deleteAllowed = useDeleteAllowed(selection.client);
@@ -54,7 +61,6 @@ export function SessionSurface({ visible = true }: { visible?: boolean }) {
     );
   }
 
-  const { models } = setup;
   return (
     <WorkingDirContext value={selection.workingDir}>
       <div className="relative flex h-full min-w-0 flex-1 flex-col">{content()}</div>
@@ -63,13 +69,14 @@ export function SessionSurface({ visible = true }: { visible?: boolean }) {
         currentModel={models.model}
         externalProviders={models.providers}
         externalConfiguredIds={models.configuredProviderIds}
-        onClose={() => setPickingModel(false)}
-        onOpenSettings={() => openSystemSettings('developer')}
-        onPick={(provider, model, displayName) => {
-          models.pick(provider, model, displayName);
-          setPickingModel(false);
-        }}
+        onClose={closePicker}
+        onOpenSettings={openKeySettings}
+        onPick={pickModel}
       />
     </WorkingDirContext>
   );
+}
+
+function openKeySettings(): void {
+  openSystemSettings('developer');
 }

@@ -16,7 +16,7 @@ import { RequestDock } from '../requests/request-dock.tsx';
 import type { SessionRuntimeResult } from '../runtime/use-session-runtime.ts';
 import { useConversationSearch } from './state/use-conversation-search.ts';
 import { useEngineRestart } from './state/use-engine-restart.ts';
-import { useFileOpening } from './state/use-file-opening.ts';
+import { useFileList, useFileOpening } from './state/use-file-opening.ts';
 import { useHeaderProps } from './state/use-header-props.ts';
 import { useMessageFork } from './state/use-message-fork.ts';
 import type { PromptSetup } from './state/use-prompt-setup.ts';
@@ -45,6 +45,7 @@ export function SessionView({ visible, selection, runtime, setup, sending, delet
 
   const panel = useSessionPanel();
   const files = useFileOpening(selection.workingDir, panel.show);
+  const fileList = useFileList(selection.sessionId, setup.recentFiles);
   const search = useConversationSearch(messages, visible);
   const fork = useMessageFork(selection, runtime);
   const restartDialog = useEngineRestart(selection, runtime);
@@ -64,7 +65,7 @@ export function SessionView({ visible, selection, runtime, setup, sending, delet
         id={panel.id}
         open={panel.open && visible}
         todos={runtime.todos}
-        contextFiles={setup.recentFiles}
+        contextFiles={fileList}
         onClose={panel.close}
         onOpenFile={files.onOpenFile}
       />

@@ -49,6 +49,7 @@ export interface TextPart extends PartBase {
   /** The part is an error card or a stop card. */
   _error?: 'error' | 'aborted';
   _errorCode?: string;
+  _errorConcernsKey?: boolean;
   _errorDescription?: string;
 }
 

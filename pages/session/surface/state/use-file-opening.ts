@@ -2,6 +2,8 @@
  * Everything in the conversation that opens a file or a link ends here. For now they go to the system's programs; the
  * side panel replaces this module.
  */
+import { useMemo } from 'react';
+import { useSessionArtifacts } from '../../../conversation/artifacts/use-session-artifacts.ts';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
 import { useWindowEvent } from '../../../shell/base/use-window-event.ts';
 import type { OpenTarget } from '../../../shell/base/window-events.ts';
@@ -21,4 +23,10 @@ export function useFileOpening(workingDir: string, showFileList: () => void) {
     ),
     onOpenFile: useStableCallback((path: string) => openFile({ path })),
   };
+}
+
+/** The list behind "view all artifacts". The recent files alone would lack whatever a command has produced. */
+export function useFileList(sessionId: string | null, recentFiles: readonly string[]): string[] {
+  const { artifacts } = useSessionArtifacts(sessionId);
+  return useMemo(() => [...new Set([...artifacts.map(({ path }) => path), ...recentFiles])], [artifacts, recentFiles]);
 }

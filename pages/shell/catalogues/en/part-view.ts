@@ -6,6 +6,7 @@ export const partView: Translated<typeof zh> = {
   thought: 'Thought process',
   expandError: 'Show details',
   collapseError: 'Hide details',
+  openKeySettings: 'Manage API keys and balance',
   copyError: 'Copy error',
   widgetFailed: 'This drawing cannot be shown',
   viewRawContent: 'View raw content',

@@ -3,6 +3,7 @@ export const partView = {
   thought: '思考过程',
   expandError: '展开详情',
   collapseError: '收起详情',
+  openKeySettings: '管理 API Key 和余额',
   copyError: '复制错误',
   widgetFailed: '图形内容暂时无法渲染',
   viewRawContent: '查看原始内容',

@@ -78,6 +78,13 @@ function putCard(map: MessageMap, card: TextPart): void {
 }
 
 function errorCardFields(error: unknown) {
-  const { friendlyText, kind, code, description } = classifySessionError(error);
-  return { type: 'text', text: friendlyText, _error: kind, _errorCode: code, _errorDescription: description } as const;
+  const { friendlyText, kind, code, description, concernsKey } = classifySessionError(error);
+  return {
+    type: 'text',
+    text: friendlyText,
+    _error: kind,
+    _errorCode: code,
+    _errorDescription: description,
+    _errorConcernsKey: concernsKey,
+  } as const;
 }

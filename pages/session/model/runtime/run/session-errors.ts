@@ -7,6 +7,8 @@ export interface ErrorClassification {
   /** An HTTP-like status code. */
   code?: string;
   description?: string;
+  /** Another key or a top-up would help; the settings of the API keys offer both. */
+  concernsKey?: boolean;
 }
 
 const ABORTED = /abort|cancel|interrupt|用户取消/i;
@@ -52,6 +54,7 @@ export function classifySessionError(error: unknown): ErrorClassification {
     kind: 'error',
     code: statusCode ?? /\b[1-5]\d\d\b/.exec(message)?.[0],
     description: [dataMessage, ...others, url && `URL: ${url}`].filter(Boolean).join('\n') || undefined,
+    concernsKey: key === 'halden.session.errUnauthorized' || key === 'halden.session.errInsufficientBalance',
   };
 }
 
