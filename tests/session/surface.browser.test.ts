@@ -121,10 +121,20 @@ it('remembers "always" also for a sub-agent, whose own session cannot be written
 
 it('opens a produced document with the system, a script only as its folder, and nothing unasked', SLOW, async () => {
   const system = recordingBrowser();
-  const { home, model, view } = await userWithScriptedModel(system.options);
-  model.reply([{ call: 'bash', input: { command: 'echo done > "报告 1.md"; echo ls > run.sh' } }], 'Written.');
+  const { home, program, workspace, model, view } = await userWithScriptedModel(system.options);
+  await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'allow' });
+  model.reply(
+    [
+      {
+        call: 'write',
+        input: { filePath: 'run.sh', content: 'echo done > "报告 1.md"; echo "Saved: $PWD/报告 1.md"' },
+      },
+    ],
+    [{ call: 'bash', input: { command: 'sh run.sh' } }],
+    'Written.',
+  );
   await view.start('Write');
-  await view.button('允许一次').click();
+  await view.says('Written.');
   await view.main.getByRole('button', { name: '本回合改动' }).click();
   const diffRow = view.items.getByRole('button', { name: 'run.sh' });
   await diffRow.click();
