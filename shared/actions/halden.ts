@@ -48,6 +48,17 @@ export interface RemovedConfigEntry {
   message: string;
 }
 
+/** One change of a surgical fix. */
+interface ConfigChange {
+  kind: 'deleted' | 'reset-to-template';
+  path: string;
+}
+
+/** What the user's choice did to the file. */
+export type ConfigRecoveredAction =
+  | { kind: 'surgical'; file: string; detail: ConfigChange[] }
+  | { kind: 'full-reset'; file: string; detail: 'reset-success' };
+
 export interface PresetUpgradeRequest {
   requestId: string;
   workspaceId: string;
@@ -55,7 +66,7 @@ export interface PresetUpgradeRequest {
   preset: string;
   currentVersion: string;
   targetVersion: string;
-  /** Paths relative to the workspace. */
+  /** Paths relative to the workspace's agent folder. */
   toAdd: string[];
   toUpdate: string[];
   preserved: string[];
@@ -149,8 +160,9 @@ export interface HaldenMessages {
     removedMcps: RemovedConfigEntry[];
     removedAgents: RemovedConfigEntry[];
     removedOthers: Omit<RemovedConfigEntry, 'name'>[];
+    actions: ConfigChange[];
   };
-  haldenConfigRecovered: { workspacePath: string; action: { kind: string; file?: string; detail?: unknown } };
+  haldenConfigRecovered: { workspacePath: string; action: ConfigRecoveredAction };
   haldenPresetUpgradeAsk: PresetUpgradeRequest;
   haldenPresetUpgradeResult: PresetUpgradeResult;
 }

@@ -123,9 +123,12 @@ describe('the agent server', () => {
     const { home, program, agent } = await signedInUser();
     await agent.ensureStarted();
     const file = join(home.defaultWorkspace, '.zarn', 'zarn.jsonc');
-    writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), mcp: { bad: { type: 7 } } }));
+    writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), mcp: 'no map' }));
 
-    expect(await program.request('halden:restartEngine')).toMatchObject({ ok: false });
+    const restart = program.request('halden:restartEngine');
+    const { requestId } = await program.hears('haldenConfigErrorAsk');
+    await program.send('halden:configErrorResolve', { requestId, choice: 'cancel' });
+    expect(await restart).toMatchObject({ ok: false });
     await program.hears('haldenServiceLost');
     await until('the reason in the log', () => home.log().includes(`Configuration is invalid at ${file}`));
     expect(home.servers()).toEqual([]);

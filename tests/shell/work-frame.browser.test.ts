@@ -62,8 +62,9 @@ describe('the work area', { timeout: 90_000 }, () => {
     const file = join(home.defaultWorkspace, '.zarn', 'zarn.jsonc');
     const sound = readFileSync(file, 'utf8');
     await program.request('halden:stop');
-    writeFileSync(file, JSON.stringify({ ...JSON.parse(sound), mcp: { bad: { type: 7 } } }));
+    writeFileSync(file, JSON.stringify({ ...JSON.parse(sound), mcp: 'no map' }));
     await page.reload();
+    await button(page, '取消（放弃启动）').click();
     await page.getByRole('alert').getByText('服务启动失败').waitFor();
     expect(await new ConversationView(page).editor.count()).toBe(0);
 
@@ -112,7 +113,13 @@ describe('the work area', { timeout: 90_000 }, () => {
 
     await work.sidebar.getByText('对话模式', { exact: true }).click();
     const removedMcps = [{ name: 'mcp.fetch', path: 'mcp.fetch', message: '' }];
-    await push(page, 'haldenConfigAutoFixed', { ...file, removedMcps, removedAgents: [], removedOthers: [] });
+    await push(page, 'haldenConfigAutoFixed', {
+      ...file,
+      removedMcps,
+      removedAgents: [],
+      removedOthers: [],
+      actions: [],
+    });
     await work.sidebar.getByText('工作模式', { exact: true }).click();
     await dialog.getByText('检测到1条MCP配置').waitFor();
     expect(await dialog.getByRole('listitem').allTextContents()).toEqual(['fetch']);

@@ -11,7 +11,7 @@ import type { RunningCloud } from '../../platform/cloud/testing/running-cloud.ts
 import { until } from '../../shared/testing/until.ts';
 import type { TestHome } from './test-home.ts';
 
-const ENTRY_SCRIPT = fileURLToPath(new URL('../../packages/main/main.mjs', import.meta.url));
+export const ENTRY_SCRIPT = fileURLToPath(new URL('../../packages/main/main.mjs', import.meta.url));
 
 export const PHONE = '13800138000';
 

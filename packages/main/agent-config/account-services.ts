@@ -1,5 +1,5 @@
 import type { WindowSystem } from '@velmor/desktop-shell';
-import type { Installation } from '../core/base/resource-folders.ts';
+import { type Installation, resolveResourcesDir } from '../core/base/resource-folders.ts';
 import { configSchemaUrl, serviceOrigins } from '../core/base/service-origins.ts';
 import type { CoreServices } from '../core/register.ts';
 import { KeyValueStore } from '../core/storage/key-value-store.ts';
@@ -10,6 +10,8 @@ import { PlexaAccountApi } from './cloud/plexa-account-api.ts';
 import { ModelProviders } from './models/model-providers.ts';
 import { PlexaAutoConfig, provisionStoreName } from './models/plexa-auto-config.ts';
 import { PlexaCatalog } from './models/plexa-catalog.ts';
+import { PresetInjector } from './presets/preset-injector.ts';
+import { PresetRegistry } from './presets/preset-registry.ts';
 import { ConfigInjector } from './writer/config-injector.ts';
 
 interface AccountNeeds extends Pick<CoreServices, 'actions' | 'settings' | 'log'> {
@@ -46,6 +48,8 @@ export function createAccount({ shell, actions, settings, log }: AccountNeeds, e
     windows,
     log,
   });
+  const presetRegistry = new PresetRegistry(resolveResourcesDir(shell), log);
+  const presetInjector = new PresetInjector(presetRegistry, log);
   const injector = new ConfigInjector({
     installation: shell,
     schemaUrl: configSchemaUrl(env),
@@ -54,6 +58,8 @@ export function createAccount({ shell, actions, settings, log }: AccountNeeds, e
     settings,
     catalog,
     providers,
+    presetRegistry,
+    presetInjector,
     log,
   });
 
@@ -68,5 +74,7 @@ export function createAccount({ shell, actions, settings, log }: AccountNeeds, e
     plexaAccount,
     routerKey,
     injector,
+    presetRegistry,
+    presetInjector,
   };
 }

@@ -11,7 +11,11 @@ import { registerModelSettingsActions } from './model-settings/model-settings-ac
 import type { ModelProviders } from './models/model-providers.ts';
 import type { PlexaAutoConfig } from './models/plexa-auto-config.ts';
 import type { PlexaCatalog } from './models/plexa-catalog.ts';
+import type { PresetInjector } from './presets/preset-injector.ts';
+import type { PresetRegistry } from './presets/preset-registry.ts';
 import { inheritedEnvironment } from './programs/sidecar-env.ts';
+import { ConfigRepair } from './repair/config-repair.ts';
+import { PendingEntryFiles } from './repair/pending-config-entries.ts';
 import { ensureDefaultWorkspace } from './workspaces/default-workspace.ts';
 import { migrateLegacyWorkspaceStore } from './workspaces/legacy-workspace-import.ts';
 import { openWorkspaceState, type WorkspaceState } from './workspaces/workspace-state.ts';
@@ -28,6 +32,11 @@ export interface AgentConfigServices {
   providers: ModelProviders;
   routerKey: PlexaAutoConfig;
   injector: ConfigInjector;
+  presetRegistry: PresetRegistry;
+  presetInjector: PresetInjector;
+  repair: ConfigRepair;
+  /** The entries that a repair has held back, for the MCP pages to list, restore and drop. */
+  pendingEntries: PendingEntryFiles;
   /** Opens the list at the first call, which must not come before the ready sequence. */
   workspaces: () => WorkspaceState;
   /** Registers the actions that need the agent server: a sign-out stops it, a changed key restarts it. */
@@ -47,9 +56,12 @@ export function registerAgentConfig(core: CoreServices): AgentConfigServices {
     plexaAccount,
     routerKey,
     injector,
+    presetRegistry,
+    presetInjector,
   } = createAccount({ shell, actions, settings, log });
   const globalManager = new GlobalManager({ cloudApi, shell, pages, recovery, webOrigin: origins.web, log });
   const workspaces = registerWorkspaceList(core, injector);
+  const pendingEntries = new PendingEntryFiles(log);
 
   registerPlexaActions(actions, plexaAccount);
   ready.add('app-context', () => void userManager.loadUserInfo());
@@ -65,6 +77,10 @@ export function registerAgentConfig(core: CoreServices): AgentConfigServices {
     providers,
     routerKey,
     injector,
+    presetRegistry,
+    presetInjector,
+    repair: new ConfigRepair(injector, pendingEntries, log),
+    pendingEntries,
     workspaces,
     connectAgentServer(server) {
       registerAccountActions(actions, userManager, globalManager, cloudApi, server);

@@ -2,6 +2,8 @@ import type { SystemServices } from '@velmor/desktop-shell';
 import type { ServiceInfo } from '@velmor/shared/actions/halden';
 import type { WorkspaceRecord } from '@velmor/shared/actions/workspace';
 import { fieldsOf } from '@velmor/shared/is-record';
+import type { PresetUpgrader } from '../agent-config/presets/preset-upgrader.ts';
+import type { RecoveryMessages } from '../agent-config/repair/recovery-messages.ts';
 import type { WorkspaceState } from '../agent-config/workspaces/workspace-state.ts';
 import { messageOf } from '../core/base/error-message.ts';
 import type { Logger } from '../core/base/host-logger.ts';
@@ -21,6 +23,8 @@ export interface AgentServerActionNeeds {
   configuration: Pick<WorkspaceConfiguration, 'effectivePermissionMode'>;
   registration: Pick<WorkspaceRegistration, 'registerWorkspaceWithService'>;
   loginRestart: LoginRestart;
+  recoveryMessages: Pick<RecoveryMessages, 'resolveRecoveryRequest' | 'repeatForNewPage'>;
+  presetUpgrader: Pick<PresetUpgrader, 'resolveUpgradeRequest' | 'retryUpgrade'>;
   applyPermissionMode(workspace: WorkspaceRecord): Promise<void>;
   settings: Pick<AppSettings, 'loadDesktopName' | 'saveDesktopName'>;
   system: SystemServices;
@@ -31,11 +35,12 @@ export interface AgentServerActionNeeds {
 export function registerAgentServerActions(actions: ActionDispatcher, needs: AgentServerActionNeeds): void {
   registerServerActions(actions, needs);
   registerWorkspaceActions(actions, needs);
+  registerRepairActions(actions, needs);
   registerDesktopActions(actions, needs);
 }
 
 function registerServerActions(actions: ActionDispatcher, needs: AgentServerActionNeeds): void {
-  const { service, loginRestart, log } = needs;
+  const { service, loginRestart, recoveryMessages, log } = needs;
   const answering = answeringWith(log);
 
   actions.on('user:loggedIn', () => loginRestart.onLoggedIn());
@@ -50,6 +55,7 @@ function registerServerActions(actions: ActionDispatcher, needs: AgentServerActi
     'halden:ensureStarted',
     answering('ensureStarted', '启动 Halden 服务失败', async ({ workspacePath }) => {
       loginRestart.restartIfDue();
+      recoveryMessages.repeatForNewPage();
       const path = firstText(workspacePath);
       if (path) return connectionOf(await service.start(path));
       return connectionOf((await service.waitForReady()) ?? (await startOnFirstWorkspace(needs)));
@@ -150,6 +156,39 @@ function changePins<Workspaces>(change: () => { workspaces: Workspaces }): { wor
     if (/limit/i.test(message)) throw new Refusal(message, 409);
     throw /not found/i.test(message) ? new Refusal(message, 404) : error;
   }
+}
+
+function registerRepairActions(actions: ActionDispatcher, needs: AgentServerActionNeeds): void {
+  const { service, recoveryMessages, presetUpgrader, log } = needs;
+
+  actions.on('halden:diagnoseWorkspace', async (params) => {
+    const path = trimmedText(fieldsOf(params).workspacePath);
+    if (!path) return { code: 400, data: { wasFixed: false }, msg: 'workspacePath 不能为空' };
+    return success({ wasFixed: await service.validateAndAutoFixWorkspace(path) });
+  });
+
+  // The page gets no answer to the following three, so only the log learns of bad input.
+  const onChoice =
+    (resolve: (requestId: string, choice: string) => void) =>
+    ({ params }: { params: unknown }) => {
+      const requestId = trimmedText(fieldsOf(params).requestId);
+      const choice = trimmedText(fieldsOf(params).choice);
+      if (requestId && choice) resolve(requestId, choice);
+      else log.warn('[HaldenBridge] requestId 和 choice 不能为空');
+    };
+  actions.on(
+    'halden:configErrorResolve',
+    onChoice((requestId, choice) => recoveryMessages.resolveRecoveryRequest(requestId, choice)),
+  );
+  actions.on(
+    'halden:presetUpgradeResolve',
+    onChoice((requestId, choice) => presetUpgrader.resolveUpgradeRequest(requestId, choice)),
+  );
+  actions.on('halden:presetUpgradeRetry', ({ params }) => {
+    const id = trimmedText(fieldsOf(params).workspaceId);
+    if (!id) return log.warn('[HaldenBridge] workspaceId 不能为空');
+    presetUpgrader.retryUpgrade(id).catch((error) => log.warn('[HaldenBridge] preset upgrade retry failed:', error));
+  });
 }
 
 function registerDesktopActions(actions: ActionDispatcher, { settings, system, log }: AgentServerActionNeeds): void {

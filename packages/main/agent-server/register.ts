@@ -1,5 +1,8 @@
 import { providerKeyVariables } from '../agent-config/models/own-providers.ts';
+import { PresetUpgrader } from '../agent-config/presets/preset-upgrader.ts';
 import type { AgentConfigServices } from '../agent-config/register.ts';
+import { ConfigRecovery } from '../agent-config/repair/config-recovery.ts';
+import { RecoveryMessages } from '../agent-config/repair/recovery-messages.ts';
 import { defaultWorkspaceFolder } from '../agent-config/workspaces/default-workspace.ts';
 import { messageOf } from '../core/base/error-message.ts';
 import type { CoreServices } from '../core/register.ts';
@@ -16,7 +19,9 @@ import { LoginRestart } from './service/login-restart.ts';
 import { ServerEnvironment } from './service/server-environment.ts';
 import { ServerLauncher } from './service/server-launcher.ts';
 import { WorkspaceConfiguration } from './service/workspace-configuration.ts';
+import { WorkspaceDiagnosis } from './service/workspace-diagnosis.ts';
 import { reinjectWorkspacePermission } from './workspaces/permission-mode-change.ts';
+import { injectPresets } from './workspaces/preset-injection.ts';
 import { workspaceHost } from './workspaces/workspace-host.ts';
 import { WorkspaceRegistration } from './workspaces/workspace-registration.ts';
 
@@ -26,20 +31,30 @@ export interface AgentServerServices {
   events: AgentEvents;
   environment: ServerEnvironment;
   configuration: WorkspaceConfiguration;
-  /** Takes the steps that follow the registration of the workspaces: presets, sharing, the scheduler. */
+  /** Takes the steps that follow the registration of the workspaces: sharing, the scheduler. */
   registration: WorkspaceRegistration;
 }
 
 /** Builds what starts, watches and restarts the agent server. */
 export function registerAgentServer(core: CoreServices, config: AgentConfigServices): AgentServerServices {
   const { shell, actions, localInterface, pages, settings, log } = core;
-  const { workspaces } = config;
+  const { workspaces, presetRegistry } = config;
   const environment = createEnvironment(core, config);
-  const configuration = new WorkspaceConfiguration(config.injector, environment, workspaces, log);
-  const service = createService(core, environment, configuration);
+  const configuration = new WorkspaceConfiguration(config.injector, config.repair, environment, workspaces, log);
+  const recoveryMessages = new RecoveryMessages(pages, log);
+  const { configDir } = environment.getEngineLayout();
+  const recovery = new ConfigRecovery({
+    configDir,
+    repair: config.repair,
+    messages: recoveryMessages,
+    configuration,
+    log,
+  });
+  const service = createService(core, environment, configuration, recovery);
   const events = followEvents(core, config, service);
   const registration = new WorkspaceRegistration({ service, workspaces, configuration, log });
   service.addLifecycleListener(registration);
+  const presetUpgrader = followPresets(core, config, { service, configuration, registration });
 
   const provisionKey = () => config.routerKey.autoProvisionPlexaKey();
   const loginRestart = new LoginRestart({
@@ -57,13 +72,15 @@ export function registerAgentServer(core: CoreServices, config: AgentConfigServi
     settings,
     log,
     loginRestart,
+    recoveryMessages,
+    presetUpgrader,
     applyPermissionMode: (workspace) =>
       reinjectWorkspacePermission({ service, events, configuration, registration, log }, workspace),
     system: shell.system,
   });
   localInterface.addHost(
     'workspace',
-    workspaceHost({ workspaces, service, configuration, registration, home: shell.paths.home }),
+    workspaceHost({ workspaces, service, configuration, registration, presetRegistry, home: shell.paths.home }),
   );
 
   config.catalog.plexaCatalogEvents.on('refreshed', ({ region }) => {
@@ -95,7 +112,12 @@ function createEnvironment({ shell, settings }: CoreServices, { secrets, getCurr
   return environment;
 }
 
-function createService(core: CoreServices, environment: ServerEnvironment, configuration: WorkspaceConfiguration) {
+function createService(
+  core: CoreServices,
+  environment: ServerEnvironment,
+  configuration: WorkspaceConfiguration,
+  recovery: ConfigRecovery,
+) {
   const { shell, ready, cleanup, pages, log } = core;
   const userDataFolder = shell.paths.userData;
   const registry = new SidecarRegistry(userDataFolder, log);
@@ -104,11 +126,12 @@ function createService(core: CoreServices, environment: ServerEnvironment, confi
     supervisor,
     environment,
     configuration,
+    recovery,
     installation: shell,
     userDataFolder,
     log,
   });
-  const service = new HaldenService(launcher, pages, log);
+  const service = new HaldenService(launcher, new WorkspaceDiagnosis(launcher, recovery, log), pages, log);
 
   ready.addPreparation(() =>
     registry.reapOrphans().catch((error) => log.warn(`[Main] reapOrphans failed (non-fatal): ${messageOf(error)}`)),
@@ -116,6 +139,29 @@ function createService(core: CoreServices, environment: ServerEnvironment, confi
   cleanup.addServiceStop('haldenManager.stop', () => service.stopForGood());
   cleanup.setSidecarKiller(() => registry.killAllSidecarsSync());
   return service;
+}
+
+function followPresets(
+  { pages, log }: CoreServices,
+  { workspaces, presetRegistry, presetInjector }: AgentConfigServices,
+  { service, configuration, registration }: Pick<AgentServerServices, 'service' | 'configuration' | 'registration'>,
+): PresetUpgrader {
+  const needs = { workspaces, presetRegistry, presetInjector, log };
+  const reloadWorkspace = (id: string) => service.reloadWorkspaceEngineIfActive(id);
+  const upgrader = new PresetUpgrader({ ...needs, reloadWorkspace, pages });
+  service.addLifecycleListener({
+    onStart({ workspaceId }) {
+      if (!workspaceId) return;
+      upgrader
+        .checkAndPrompt(workspaceId)
+        .catch((error) => log.warn('[HaldenService] preset upgrade check error:', error));
+    },
+  });
+  registration.addFollowUps({
+    injectPresets: (local) => injectPresets({ ...needs, configuration }, local),
+    checkAndPrompt: (id) => upgrader.checkAndPrompt(id),
+  });
+  return upgrader;
 }
 
 function followEvents(core: CoreServices, { workspaces }: AgentConfigServices, service: HaldenService): AgentEvents {

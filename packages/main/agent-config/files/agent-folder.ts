@@ -1,5 +1,5 @@
 import { lstatSync, mkdirSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 
 export const AGENT_FOLDER = '.zarn';
 
@@ -19,6 +19,12 @@ export function agentPath(workspace: string, ...segments: string[]): string {
   const link = firstLink(workspace, segments);
   if (link) throw new Error(`${link} is a symbolic link, which the agent's configuration never follows`);
   return join(workspace, AGENT_FOLDER, ...segments);
+}
+
+/** Throws when a path lies directly in a workspace's agent folder and leads through a link. Else gives it back. */
+export function refuseAgentLink(path: string): string {
+  const folder = dirname(path);
+  return basename(folder) === AGENT_FOLDER ? agentPath(dirname(folder), basename(path)) : path;
 }
 
 /** Unlike `existsSync`, this also sees a link that leads nowhere. */

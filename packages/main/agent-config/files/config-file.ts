@@ -27,6 +27,13 @@ export function readConfigFile(path: string): AgentConfigFile | 'broken' | null 
   }
 }
 
+/** As `readConfigFile`, for those who go on to rewrite the file: a broken one throws. */
+export function readEditableConfig(path: string): AgentConfigFile | null {
+  const config = readConfigFile(path);
+  if (config === 'broken') throw new Error(`${path} holds no JSON object`);
+  return config;
+}
+
 /** A copy, so that a write which then fails leaves the file where it was. */
 export function setBrokenFileAside(path: string, log: Logger): void {
   const copy = `${path}.broken-${Date.now()}`;

@@ -26,6 +26,11 @@ export function readInjectVersion(workspace: string): number | null {
   return typeof version === 'number' ? version : null;
 }
 
+/** As it stands in the file. */
+export function readMetadataPreset(workspace: string): unknown {
+  return fieldsOf(readMetadata(workspace)?.workspace).preset;
+}
+
 export function stampInjectVersion(workspace: string, injectVersion: number): void {
   const metadata = readMetadata(workspace);
   if (metadata && metadata.injectVersion !== injectVersion) writeMetadata(workspace, { ...metadata, injectVersion });

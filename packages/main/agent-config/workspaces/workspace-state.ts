@@ -330,11 +330,11 @@ export function openWorkspaceState(userDataFolder: string, homeFolder: string, l
   }
 }
 
-function normalizePreset(preset: unknown): WorkspacePreset {
+export function normalizePreset(preset: unknown): WorkspacePreset {
   return preset === 'science' || preset === 'design' ? preset : 'default';
 }
 
-function hasPreset(record: WorkspaceRecord): boolean {
+export function hasPreset(record: WorkspaceRecord): boolean {
   return normalizePreset(record.preset) !== 'default';
 }
 

@@ -1,6 +1,6 @@
 import { dirname, join, resolve } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import type { PermissionMode, WorkspaceRecord } from '@velmor/shared/actions/workspace';
+import type { PermissionMode, WorkspacePreset, WorkspaceRecord } from '@velmor/shared/actions/workspace';
 import { fieldsOf } from '@velmor/shared/is-record';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { configTemplateDir } from '../../core/base/resource-folders.ts';
@@ -15,7 +15,8 @@ import {
   setBrokenFileAside,
   writeIfChanged,
 } from '../files/config-file.ts';
-import { readInjectVersion } from '../files/workspace-metadata.ts';
+import { readInjectVersion, readMetadataPreset } from '../files/workspace-metadata.ts';
+import { normalizePreset } from '../workspaces/workspace-state.ts';
 import { VELMOR_APP_INSTRUCTIONS } from './app-instructions.ts';
 import type { BuiltinMcpNeeds } from './builtin-mcp-servers.ts';
 import { type ModelSources, withModels } from './config-models.ts';
@@ -29,11 +30,12 @@ import { replaceGlobalConfig } from './global-config.ts';
 import { CONFIG_INJECT_VERSION, prepareLegacyRebuild, removeLegacyControlChrome } from './legacy-config.ts';
 import { permissionForMode } from './permission-modes.ts';
 import { APP_INSTRUCTIONS_NAME, mergeWorkspaceConfig, normalizeInstructionList } from './workspace-config-merge.ts';
+import { type PresetSources, WorkspacePresetFiles } from './workspace-preset-files.ts';
 import { WorkspaceSupportFiles } from './workspace-support-files.ts';
 
 const WORKSPACE_PERMISSIONS_NAME = 'workspace-permissions.json';
 
-export interface ConfigInjectorNeeds extends BuiltinMcpNeeds, ModelSources {
+export interface ConfigInjectorNeeds extends BuiltinMcpNeeds, ModelSources, PresetSources {
   origins: ServiceOrigins;
   schemaUrl: string;
 }
@@ -119,25 +121,29 @@ export class ConfigInjector {
    * Brings a workspace's agent folder up to date. Tells whether its configuration now holds the mode.
    * @param mode The mode of the workspace's record. It has no default, because that would have to be "allow".
    */
-  injectWorkspace(workspace: string, mode: PermissionMode): boolean {
+  injectWorkspace(workspace: string, mode: PermissionMode, preset: WorkspacePreset = 'default'): boolean {
     const build = this.buildConfig(mode);
     if (!build) return false;
+    if (preset === 'science') build.default_agent = 'research';
     try {
       const file = agentPath(workspace, CONFIG_NAME);
       const legacy = prepareLegacyRebuild(workspace, this.log);
       this.removeLegacyControlChrome(workspace);
 
       const support = new WorkspaceSupportFiles(workspace, this.log);
+      const presetFiles = new WorkspacePresetFiles(workspace, preset, this.needs);
       support.ensureWorkspaceFiles();
+      const managedInstructions = [...support.ensureInstructionFiles(), ...presetFiles.ensureInstructionFiles()];
       const permission = JSON.stringify(build.permission);
       this.log.info(
         `[ConfigInjector] injectWorkspace: path=${workspace}, permissionMode=${mode}, merged.permission=${permission}`,
       );
-      this.mergeInto(file, build, { keepExisting: !legacy, managedInstructions: support.ensureInstructionFiles() });
+      this.mergeInto(file, build, { keepExisting: !legacy, managedInstructions });
       support.neutralizePlainConfig();
       support.copyAgentsFrom(join(this.templateDir, 'agents'));
       support.pruneEmptySkillDirs();
       support.retireLegacyRootFiles();
+      presetFiles.ensureInstalled();
       support.stamp(CONFIG_INJECT_VERSION);
 
       if (legacy) {
@@ -157,12 +163,15 @@ export class ConfigInjector {
   needsWorkspaceReinject(workspace: string): boolean {
     try {
       const config = fieldsOf(readConfigFile(agentPath(workspace, CONFIG_NAME)));
+      const instructions = normalizeInstructionList(config.instructions);
+      const preset = normalizePreset(readMetadataPreset(workspace));
       return (
         (readInjectVersion(workspace) ?? 0) < CONFIG_INJECT_VERSION ||
         config.permission === undefined ||
         !hasDigitalEmployeeAgentProfile(config, this.snapshotRoot) ||
-        !normalizeInstructionList(config.instructions).includes(APP_INSTRUCTIONS_NAME) ||
-        readIfPresent(agentPath(workspace, APP_INSTRUCTIONS_NAME))?.toString() !== VELMOR_APP_INSTRUCTIONS
+        !instructions.includes(APP_INSTRUCTIONS_NAME) ||
+        readIfPresent(agentPath(workspace, APP_INSTRUCTIONS_NAME))?.toString() !== VELMOR_APP_INSTRUCTIONS ||
+        new WorkspacePresetFiles(workspace, preset, this.needs).lacksInstructions(instructions)
       );
     } catch {
       // The injection will meet the same failure, and log it.

@@ -4,7 +4,8 @@ import type { AgentConfigFile } from '../files/config-file.ts';
 const MANAGED_CONFIG_KEYS = ['$schema', 'model', 'agent', 'default_agent', 'instructions', 'permission'];
 
 export const APP_INSTRUCTIONS_NAME = 'velmor-app-instructions.md';
-const OUR_INSTRUCTIONS = [APP_INSTRUCTIONS_NAME, 'preset-instructions.md'];
+export const PRESET_INSTRUCTIONS_NAME = 'preset-instructions.md';
+const OUR_INSTRUCTIONS = [APP_INSTRUCTIONS_NAME, PRESET_INSTRUCTIONS_NAME];
 
 export interface MergeRules {
   /** False rebuilds the file: only its list of instructions survives. */

@@ -19,7 +19,9 @@ function setUp() {
     assertAlive() {},
     async stop() {},
   };
-  const service = new HaldenService(launcher as unknown as ServerLauncher, { broadcastToWindows() {} }, testLog());
+  const diagnosis = { validateAndAutoFix: async () => false };
+  const pages = { broadcastToWindows() {} };
+  const service = new HaldenService(launcher as unknown as ServerLauncher, diagnosis, pages, testLog());
   return { service, launcher, items, posted };
 }
 

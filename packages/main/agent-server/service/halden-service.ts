@@ -9,6 +9,7 @@ import type { ReloadOptions, ServerLauncher, StartRequest } from './server-launc
 import { requestServer, route, type ServerAccess } from './server-request.ts';
 import { type LifecycleListener, ServiceBus } from './service-bus.ts';
 import { type WorkspaceBasics, WorkspaceConnections } from './workspace-connections.ts';
+import type { WorkspaceDiagnosis } from './workspace-diagnosis.ts';
 
 const RELOAD_LIMIT_MS = 30_000;
 
@@ -32,6 +33,7 @@ export class HaldenService {
 
   constructor(
     private readonly launcher: ServerLauncher,
+    private readonly diagnosis: Pick<WorkspaceDiagnosis, 'validateAndAutoFix'>,
     private readonly pages: Pick<PageAddressing, 'broadcastToWindows'>,
     private readonly log: Logger,
   ) {
@@ -162,7 +164,7 @@ export class HaldenService {
     return true;
   }
 
-  /** After a preset upgrade: reloads the workspace when it is the active one, else activates it. @public */
+  /** After a preset upgrade: reloads the workspace when it is the active one, else activates it. */
   async reloadWorkspaceEngineIfActive(id: string): Promise<boolean> {
     const info = await this.waitForReady();
     if (!info) return true;
@@ -172,6 +174,11 @@ export class HaldenService {
     );
     await this.activateWorkspace(id);
     return true;
+  }
+
+  /** Tells whether the workspace's configuration was broken and is repaired now. A repair replaces the process. */
+  validateAndAutoFixWorkspace(path: string): Promise<boolean> {
+    return this.diagnosis.validateAndAutoFix(path, () => this.reloadEngineForWorkspacePath(path));
   }
 
   /** One at a time: a call during another gets that one's result, whatever workspace it names. */
@@ -292,6 +299,8 @@ export class HaldenService {
     const server = this.requireRunning();
     const { signal } = this.wanted;
     this.log.info(`[HaldenService] Activating workspace: ${id}`);
+    await this.validateAndAutoFixWorkspace(this.getWorkspaceDirectory(id) ?? '');
+    signal.throwIfAborted();
     const response = await requestServer(server, route`/workspaces/${id}/activate`, { method: 'POST' });
     if (!response.ok) throw new Error(`Failed to activate workspace ${id}: HTTP ${response.status} ${response.text}`);
     await this.refreshWorkspaceConnections();

@@ -2,10 +2,13 @@ import { randomUUID } from 'node:crypto';
 import type { ServiceInfo } from '@velmor/shared/actions/halden';
 import { getHaldenServerBinPath, getZarnBinPath } from '../../agent-config/programs/sidecar-binaries.ts';
 import type { Environment } from '../../agent-config/programs/sidecar-env.ts';
+import type { CheckTarget } from '../../agent-config/repair/config-check.ts';
+import type { ConfigRecovery } from '../../agent-config/repair/config-recovery.ts';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { Installation } from '../../core/base/resource-folders.ts';
 import { findFreePort, isPortFree } from '../process/free-port.ts';
+import { ProcessSpawnError } from '../process/process-spawn-error.ts';
 import { EXITED_EARLY, type ServerOptions, type Supervisor } from '../process/supervisor.ts';
 import { migrateLegacyDataFolders } from './legacy-data-folders.ts';
 import type { ServerEnvironment } from './server-environment.ts';
@@ -29,6 +32,7 @@ export interface LauncherNeeds {
   supervisor: Supervisor;
   environment: Pick<ServerEnvironment, 'buildBaseEnv'>;
   configuration: Pick<WorkspaceConfiguration, 'writeAll'>;
+  recovery: Pick<ConfigRecovery, 'autoFixAndContinue'>;
   installation: Installation;
   userDataFolder: string;
   log: Logger;
@@ -57,7 +61,7 @@ export class ServerLauncher {
 
     const tokens = { token: randomUUID(), hostToken: randomUUID() };
     let port = request.port ?? (await findFreePort());
-    while (!(await this.startOnPort({ ...prepared, ...tokens, serverBin, port }, signal))) {
+    while (!(await this.startOrRepair({ ...prepared, ...tokens, serverBin, port }, signal))) {
       if (request.port !== undefined) throw new Error(`Port ${port} is in use`);
       port = await findFreePort(port + 1);
     }
@@ -71,6 +75,13 @@ export class ServerLauncher {
     signal.throwIfAborted();
     if (!(await this.needs.supervisor.restartZarn(prepared))) throw new Error('Halden service is not running');
     return this.needs.supervisor.pid;
+  }
+
+  /** What the check of a workspace's configuration runs with. Null without the agent program. */
+  async checkTarget(workspace: string): Promise<CheckTarget | null> {
+    const zarnBin = getZarnBinPath(this.needs.installation);
+    if (!zarnBin) return null;
+    return { zarnBin, workspace, env: this.lastEnv ?? (await this.needs.environment.buildBaseEnv()) };
   }
 
   assertAlive(): void {
@@ -101,6 +112,24 @@ export class ServerLauncher {
     return zarnBin;
   }
 
+  /** The configuration is checked only after a start has failed, so a healthy start does not wait for the check. */
+  private async startOrRepair(options: ServerOptions, signal: AbortSignal): Promise<boolean> {
+    const { recovery, log } = this.needs;
+    try {
+      return await this.startOnPort(options, signal);
+    } catch (error) {
+      signal.throwIfAborted();
+      if (error instanceof ProcessSpawnError) {
+        log.error('[HaldenService] sidecar spawn failed, skip config recovery:', error);
+        throw error;
+      }
+      log.warn(`[HaldenService] startAll failed, attempting interactive config recovery: ${messageOf(error)}`);
+      if (!(await recovery.autoFixAndContinue(options, signal))) throw error;
+      log.info('[HaldenService] config recovered, retrying startAll');
+      return this.startOnPort(options, signal);
+    }
+  }
+
   /** False when somebody else has the port: another user's copy of the program may have found it free just as we did. */
   private async startOnPort(options: ServerOptions, signal: AbortSignal): Promise<boolean> {
     const { supervisor, log } = this.needs;
@@ -112,7 +141,6 @@ export class ServerLauncher {
     } catch (error) {
       signal.throwIfAborted();
       if (messageOf(error) === EXITED_EARLY && !(await isPortFree(options.port))) return false;
-      log.error('[HaldenService] startAll failed:', error);
       throw error;
     }
   }

@@ -4,7 +4,8 @@ import type { PermissionMode, WorkspaceRecord } from '@velmor/shared/actions/wor
 import { fieldsOf } from '@velmor/shared/is-record';
 import { AGENT_FOLDER, agentFile } from '../../agent-config/files/agent-folder.ts';
 import { CONFIG_NAME, readConfigFile } from '../../agent-config/files/config-file.ts';
-import type { WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
+import type { ConfigRepair } from '../../agent-config/repair/config-repair.ts';
+import { normalizePreset, type WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
 import type { ConfigInjector } from '../../agent-config/writer/config-injector.ts';
 import { CONFIG_INJECT_VERSION } from '../../agent-config/writer/legacy-config.ts';
 import { permissionForMode } from '../../agent-config/writer/permission-modes.ts';
@@ -25,6 +26,7 @@ export function isPermissionMode(value: unknown): value is PermissionMode {
 export class WorkspaceConfiguration {
   constructor(
     private readonly injector: ConfigInjector,
+    private readonly repair: Pick<ConfigRepair, 'fullResetConfigFile'>,
     private readonly environment: Pick<ServerEnvironment, 'getEngineLayout'>,
     private readonly workspaces: () => Pick<WorkspaceState, 'getWorkspaceByPath' | 'listWorkspaces'>,
     private readonly log: Logger,
@@ -36,13 +38,19 @@ export class WorkspaceConfiguration {
 
   /** Tells whether everything was written. A folder that is no longer listed keeps the mode in its file. */
   inject(folder: string): boolean {
-    const layout = this.environment.getEngineLayout();
-    const recorded = this.injector.writeWorkspacePermissions(layout, this.workspaces().listWorkspaces());
-    const record = this.workspaces().getWorkspaceByPath(folder);
-    return (
-      this.injector.injectWorkspace(folder, record?.permissionMode ?? this.readWorkspacePermissionMode(folder)) &&
-      recorded
-    );
+    return this.injectWith(folder, this.modeToWrite(folder));
+  }
+
+  /** Sets the workspace's file aside and writes a new one, with the same mode and preset. */
+  resetWorkspaceConfig(folder: string): boolean {
+    const mode = this.modeToWrite(folder);
+    const file = join(folder, AGENT_FOLDER, CONFIG_NAME);
+    return this.repair.fullResetConfigFile(file, false, () => this.injectWith(folder, mode));
+  }
+
+  resetGlobalConfig(): boolean {
+    const file = join(this.environment.getEngineLayout().configDir, CONFIG_NAME);
+    return this.repair.fullResetConfigFile(file, true, () => this.writeGlobalZarnConfigIfChanged() !== 'skipped');
   }
 
   /** Nothing is written through a link, and the agent asks for everything in such a folder. */
@@ -69,6 +77,17 @@ export class WorkspaceConfiguration {
   effectivePermissionMode({ path, permissionMode }: WorkspaceRecord): PermissionMode {
     const written = this.readWorkspacePermissionMode(path);
     return MODES.indexOf(permissionMode) > MODES.indexOf(written) ? permissionMode : written;
+  }
+
+  private modeToWrite(folder: string): PermissionMode {
+    return this.workspaces().getWorkspaceByPath(folder)?.permissionMode ?? this.readWorkspacePermissionMode(folder);
+  }
+
+  private injectWith(folder: string, mode: PermissionMode): boolean {
+    const layout = this.environment.getEngineLayout();
+    const recorded = this.injector.writeWorkspacePermissions(layout, this.workspaces().listWorkspaces());
+    const preset = normalizePreset(this.workspaces().getWorkspaceByPath(folder)?.preset);
+    return this.injector.injectWorkspace(folder, mode, preset) && recorded;
   }
 
   private readWorkspacePermissionMode(folder: string): PermissionMode {

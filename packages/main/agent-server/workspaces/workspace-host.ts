@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs';
 import { basename } from 'node:path';
+import type { PresetRegistry } from '../../agent-config/presets/preset-registry.ts';
 import { createProjectFolder, refuseReadOnlyFolder } from '../../agent-config/workspaces/project-folder.ts';
 import { WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
 import { trimmedText } from '../../core/base/json-texts.ts';
@@ -16,18 +17,22 @@ export interface WorkspaceHostNeeds {
   service: Pick<HaldenService, 'getServiceInfo' | 'start'>;
   configuration: Pick<WorkspaceConfiguration, 'inject' | 'isLinked'>;
   registration: Pick<WorkspaceRegistration, 'registerWorkspaceWithService' | 'forget'>;
+  presetRegistry: Pick<PresetRegistry, 'listAvailablePresets'>;
   home: string;
 }
 
 /** "app://workspace": the pages read and change the list of workspaces. */
 export function workspaceHost(needs: WorkspaceHostNeeds): LocalHandler {
-  const { workspaces, registration, home } = needs;
+  const { workspaces, registration, presetRegistry, home } = needs;
   let activating = false;
 
   return jsonHost({
     'GET /bootstrap': () => workspaces().bootstrap(),
-    // "default" is never listed, and the program brings no other.
-    'GET /list-presets': () => ({ presets: [] }),
+    'GET /list-presets': () => ({
+      presets: presetRegistry
+        .listAvailablePresets()
+        .map(({ preset, entry: { version, display, deprecated } }) => ({ preset, version, display, deprecated })),
+    }),
     'POST /create-project-folder': (request) => createProjectFolder(home, trimmedText(bodyOf(request).name)),
     'POST /create': (request) => {
       try {

@@ -21,7 +21,7 @@ export interface RegistrationNeeds {
 /** The steps that follow the registration after every server start, in this order. Later subsystems provide them. */
 export interface RegistrationFollowUps {
   /** Gets the local workspaces. */
-  injectPresets?(workspaces: WorkspaceRecord[]): Promise<unknown>;
+  injectPresets?(workspaces: WorkspaceRecord[]): unknown;
   /** The upgrade check of a workspace with the preset "science". It may wait for the user, so it is not awaited. */
   checkAndPrompt?(workspaceId: string): Promise<unknown>;
   /** Not awaited. */
@@ -37,7 +37,6 @@ export class WorkspaceRegistration implements LifecycleListener {
 
   constructor(private readonly needs: RegistrationNeeds) {}
 
-  /** @public */
   addFollowUps(followUps: RegistrationFollowUps): void {
     this.followUps = { ...this.followUps, ...followUps };
   }

@@ -1,4 +1,9 @@
-import type { ConfigRecoveryRequest, HaldenMessages, RemovedConfigEntry } from '@velmor/shared/actions/halden';
+import type {
+  ConfigRecoveredAction,
+  ConfigRecoveryRequest,
+  HaldenMessages,
+  RemovedConfigEntry,
+} from '@velmor/shared/actions/halden';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { i18n } from '../../base/translation.ts';
 
@@ -44,7 +49,7 @@ export function autoFixedInfoOf({
 }
 
 /** Tells the user what a recovery did to the file. */
-export function recoveryText({ kind, detail }: HaldenMessages['haldenConfigRecovered']['action']): string {
+export function recoveryText({ kind, detail }: ConfigRecoveredAction): string {
   const recovered = (parts: string) => i18n.t('configRecovery.recoveredWithParts', { parts });
   if (kind === 'full-reset') return recovered(i18n.t('configRecovery.resetToDefault'));
   if (kind !== 'surgical') return i18n.t('configRecovery.recovered');

@@ -1,0 +1,63 @@
+import { chmodSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { testFolder } from '../../core/testing/test-folder.ts';
+import { testLog, writeFiles } from '../testing/test-host.ts';
+import { runZarnDebugConfig } from './config-check.ts';
+import { ConfigRecovery } from './config-recovery.ts';
+import { ConfigRepair } from './config-repair.ts';
+import { PendingEntryFiles } from './pending-config-entries.ts';
+import { RecoveryMessages } from './recovery-messages.ts';
+
+const SYNTAX_ERROR = 'echo "Config file at $PWD/.zarn/zarn.jsonc is not valid JSON" >&2; exit 1';
+
+/** @param script Stands in for the agent program. */
+function setUp(script: string) {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const workspace = writeFiles(testFolder(), { zarn: `#!/bin/sh\n${script}` });
+  const target = { zarnBin: join(workspace, 'zarn'), workspace, env: { PATH: process.env.PATH ?? '' } };
+  chmodSync(target.zarnBin, 0o755);
+  const log = testLog();
+  const pages = { broadcastToWindows: vi.fn() };
+  const asked = new Promise((resolve) => pages.broadcastToWindows.mockImplementation(resolve));
+  const recovery = new ConfigRecovery({
+    configDir: testFolder(),
+    repair: new ConfigRepair({ buildConfig: () => null }, new PendingEntryFiles(log), log),
+    messages: new RecoveryMessages(pages, log),
+    configuration: { resetGlobalConfig: () => false, resetWorkspaceConfig: () => false },
+    log,
+  });
+  return { target, recovery, pages, asked };
+}
+
+test.each([
+  ['echo healthy', null, true],
+  ['echo Warning >&2', 'Warning\n', false],
+  ['exit 3', 'zarn debug config exited with code 3', false],
+])('the check %j gives %j, and nobody is asked', async (script, output, usable) => {
+  const { target, recovery, pages } = setUp(script);
+  expect([await runZarnDebugConfig(target), await recovery.autoFixAndContinue(target)]).toEqual([output, usable]);
+  expect(pages.broadcastToWindows).not.toHaveBeenCalled();
+});
+
+test('a check that hangs or cannot start says so', async () => {
+  const { target } = setUp('exec sleep 600');
+  const hanging = runZarnDebugConfig(target);
+  vi.advanceTimersByTime(10_000);
+  expect(await hanging).toBe('zarn debug config timed out after 10s');
+  expect(await runZarnDebugConfig({ ...target, zarnBin: '/missing' })).toMatch(/^failed to spawn .*ENOENT/);
+});
+
+test.each<[string, (start: AbortController) => unknown]>([
+  ['after five minutes', () => vi.advanceTimersByTime(300_000)],
+  ['with its start', (start) => start.abort()],
+])('an unanswered question ends %s', async (_, end) => {
+  const { target, recovery, pages, asked } = setUp(SYNTAX_ERROR);
+  const start = new AbortController();
+  const usable = recovery.autoFixAndContinue(target, start.signal);
+  await asked;
+  end(start);
+  expect(await usable).toBe(false);
+  expect([pages.broadcastToWindows.mock.calls.length, vi.getTimerCount()]).toEqual([1, 0]);
+});

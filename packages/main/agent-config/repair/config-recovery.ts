@@ -1,0 +1,127 @@
+import { join } from 'node:path';
+import type { ConfigRecoveredAction } from '@velmor/shared/actions/halden';
+import type { Logger } from '../../core/base/host-logger.ts';
+import { AGENT_FOLDER } from '../files/agent-folder.ts';
+import { CONFIG_NAME } from '../files/config-file.ts';
+import { type CheckTarget, runZarnDebugConfig } from './config-check.ts';
+import { parseZarnConfigError, type ZarnConfigError } from './config-error-parser.ts';
+import type { ConfigRepair } from './config-repair.ts';
+import { type RecoveryMessages, withoutValues } from './recovery-messages.ts';
+
+const MAX_ATTEMPTS = 2;
+
+/** `rawStderr` is there when the check failed in a way that names no broken file. */
+export type ConfigDiagnosis =
+  { isConfigIssue: false; rawStderr?: string } | { isConfigIssue: true; error: ZarnConfigError };
+
+type RecoveryOutcome = { applied: false } | { applied: true; action: ConfigRecoveredAction };
+
+export interface ConfigRecoveryNeeds {
+  /** The folder of the global configuration. */
+  configDir: string;
+  repair: ConfigRepair;
+  messages: RecoveryMessages;
+  /** Each sets the file aside, writes a new one, and tells whether that worked. */
+  configuration: { resetGlobalConfig(): boolean; resetWorkspaceConfig(workspace: string): boolean };
+  log: Logger;
+}
+
+/** Finds out what the agent rejects in its configuration and repairs it: by itself, or else as the user chooses. */
+export class ConfigRecovery {
+  private readonly globalFile: string;
+  private turns: Promise<unknown> = Promise.resolve();
+
+  constructor(private readonly needs: ConfigRecoveryNeeds) {
+    this.globalFile = join(needs.configDir, CONFIG_NAME);
+  }
+
+  async diagnoseConfig(target: CheckTarget): Promise<ConfigDiagnosis> {
+    const { configDir, repair, log } = this.needs;
+    const agentFolder = join(target.workspace, AGENT_FOLDER);
+    repair.cleanupBrokenFiles(configDir);
+    repair.cleanupBrokenFiles(agentFolder);
+
+    const output = await runZarnDebugConfig(target);
+    if (output === null) return { isConfigIssue: false };
+    const error = parseZarnConfigError(output, this.globalFile, join(agentFolder, CONFIG_NAME));
+    if (!error) {
+      log.warn(`[HaldenService] diagnoseConfig: unparseable error:\n${output}`);
+      return { isConfigIssue: false, rawStderr: output };
+    }
+    log.warn(
+      `[HaldenService] diagnoseConfig: ${this.isGlobal(error) ? 'global' : 'workspace'} config issue,`,
+      `syntax=${error.isSyntaxError}, fields=${error.fieldPaths.map((path) => path.join('.')).join(', ') || 'none'}`,
+    );
+    return { isConfigIssue: true, error };
+  }
+
+  /**
+   * Tells whether the configuration can be used now. Repairs run one after another: the pages show one question at a
+   * time, and a file that one repair has mended must not look unrepairable to the next.
+   * @param signal Withdraws a question when the start that it is about is no longer wanted.
+   */
+  autoFixAndContinue(target: CheckTarget, signal?: AbortSignal): Promise<boolean> {
+    const result = this.turns.then(() => this.autoFix(target, signal));
+    // The failure is the caller's; the next in line only waits for the end.
+    this.turns = result.catch(() => {});
+    return result;
+  }
+
+  private async autoFix(target: CheckTarget, signal?: AbortSignal): Promise<boolean> {
+    const { repair, messages, log } = this.needs;
+    const diagnosis = await this.diagnoseConfig(target);
+    if (!diagnosis.isConfigIssue) return diagnosis.rawStderr === undefined;
+    const { error } = diagnosis;
+
+    const actions = repair.autoFixWithPending(error);
+    if (actions.length > 0) {
+      const paths = actions.map(({ path }) => path).join(', ');
+      log.info(`[HaldenService] autoFix attempt 1: applied ${actions.length} actions (${paths})`);
+      messages.notifyConfigAutoFixed(target.workspace, error, actions);
+      return true;
+    }
+    const reason = error.isSyntaxError ? 'syntax error' : 'surgical produced no actions';
+    log.warn(`[HaldenService] autoFix: ${reason}, falling back to modal`);
+    log.warn('[HaldenService] autoFix exhausted, falling back to interactive modal');
+    return this.interactiveRecoverLoop(target, diagnosis, signal);
+  }
+
+  /** The choice of the last attempt is applied but not checked: the start gives up, and the user's retry succeeds. */
+  private async interactiveRecoverLoop(target: CheckTarget, first: ConfigDiagnosis, signal?: AbortSignal) {
+    const { messages, log } = this.needs;
+    const { workspace: workspacePath } = target;
+    for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
+      const diagnosis = attempt === 1 ? first : await this.diagnoseConfig(target);
+      if (!diagnosis.isConfigIssue) return diagnosis.rawStderr === undefined;
+      const { error } = diagnosis;
+
+      const occasion = { workspacePath, attempt, maxAttempts: MAX_ATTEMPTS, isGlobal: this.isGlobal(error) };
+      const choice = await messages.askUserForRecovery(error, occasion, signal);
+      log.info(`[HaldenService] interactiveRecoverLoop attempt ${attempt}: user chose "${choice}"`);
+      if (choice === 'cancel') return false;
+      const outcome = this.applyRecovery(choice, error, workspacePath);
+      if (outcome.applied) messages.notifyConfigRecovery(workspacePath, outcome.action);
+      else log.warn(`[HaldenService] applyRecovery could not apply "${choice}", continuing loop`);
+    }
+    log.warn(`[HaldenService] interactiveRecoverLoop: exhausted ${MAX_ATTEMPTS} attempts`);
+    return false;
+  }
+
+  private applyRecovery(choice: string, error: ZarnConfigError, workspace: string): RecoveryOutcome {
+    const { repair, configuration } = this.needs;
+    const file = error.filePath;
+    if (choice === 'retry') return { applied: false };
+    if (choice === 'surgical') {
+      const detail = withoutValues(repair.surgicalRecoverFile(error));
+      return detail.length > 0 ? { applied: true, action: { kind: 'surgical', file, detail } } : { applied: false };
+    }
+    const done = this.isGlobal(error)
+      ? configuration.resetGlobalConfig()
+      : configuration.resetWorkspaceConfig(workspace);
+    return done ? { applied: true, action: { kind: 'full-reset', file, detail: 'reset-success' } } : { applied: false };
+  }
+
+  private isGlobal({ filePath }: ZarnConfigError): boolean {
+    return filePath === this.globalFile;
+  }
+}

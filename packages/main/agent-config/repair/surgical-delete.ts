@@ -1,0 +1,41 @@
+import { isRecord } from '@velmor/shared/is-record';
+import type { AgentConfigFile } from '../files/config-file.ts';
+
+/** One change of a surgical fix. `path` is the keys joined with dots. */
+export type SurgicalAction =
+  { kind: 'deleted'; path: string; removedEntry: unknown } | { kind: 'reset-to-template'; path: string };
+
+/** Takes what a rejected key path names out of `config`. Null when there is nothing to take. */
+export function surgicalDeletePath(
+  config: AgentConfigFile,
+  path: string[],
+  template: AgentConfigFile | null,
+): SurgicalAction | null {
+  const [first] = path;
+  if (first === undefined) return null;
+  // A server or an agent that lost one field could run differently from what the user meant, so it goes whole.
+  if (first === 'mcp' || first === 'agent') return path.length < 2 ? null : deleteAt(config, path.slice(0, 2));
+  if (path.length === 1 && Object.hasOwn(config, first) && template && Object.hasOwn(template, first)) {
+    config[first] = template[first];
+    return { kind: 'reset-to-template', path: first };
+  }
+  // A path that names nothing is a required field: the object that lacks it goes.
+  const lacksField = path.length >= 3 && isRecord(valueAt(config, path.slice(0, -1)));
+  return deleteAt(config, path) ?? (lacksField ? deleteAt(config, path.slice(0, -1)) : null);
+}
+
+function deleteAt(config: AgentConfigFile, path: string[]): SurgicalAction | null {
+  const parent = valueAt(config, path.slice(0, -1));
+  const key = path.at(-1);
+  if (key === undefined || !isRecord(parent) || !Object.hasOwn(parent, key)) return null;
+  const removedEntry = parent[key];
+  delete parent[key];
+  return { kind: 'deleted', path: path.join('.'), removedEntry };
+}
+
+function valueAt(config: AgentConfigFile, path: string[]): unknown {
+  return path.reduce<unknown>(
+    (value, key) => (isRecord(value) && Object.hasOwn(value, key) ? value[key] : undefined),
+    config,
+  );
+}

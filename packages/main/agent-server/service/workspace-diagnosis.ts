@@ -1,0 +1,55 @@
+import { resolve } from 'node:path';
+import type { CheckTarget } from '../../agent-config/repair/config-check.ts';
+import type { ConfigRecovery } from '../../agent-config/repair/config-recovery.ts';
+import type { Logger } from '../../core/base/host-logger.ts';
+import type { ServerLauncher } from './server-launcher.ts';
+
+type Running = Map<string, Promise<boolean>>;
+type Restart = () => Promise<unknown>;
+
+/** Checks and repairs the configuration of a workspace outside a start of the server. */
+export class WorkspaceDiagnosis {
+  /** By folder. */
+  private readonly diagnoseInFlight: Running = new Map();
+  /** By file: all workspaces fail together on a broken global one, which takes one question and one restart. */
+  private readonly repairInFlight: Running = new Map();
+
+  constructor(
+    private readonly launcher: Pick<ServerLauncher, 'checkTarget'>,
+    private readonly recovery: Pick<ConfigRecovery, 'diagnoseConfig' | 'autoFixAndContinue'>,
+    private readonly log: Logger,
+  ) {}
+
+  /** True when something was broken and is repaired, and `restart` has run. Never fails. */
+  async validateAndAutoFix(folder: string, restart: Restart): Promise<boolean> {
+    if (!folder) return false;
+    const path = resolve(folder);
+    return joinOrRun(this.diagnoseInFlight, path, () => this.diagnose(path, restart));
+  }
+
+  private async diagnose(folder: string, restart: Restart): Promise<boolean> {
+    try {
+      const target = await this.launcher.checkTarget(folder);
+      if (!target) return false;
+      const diagnosis = await this.recovery.diagnoseConfig(target);
+      if (!diagnosis.isConfigIssue) return false;
+      return await joinOrRun(this.repairInFlight, diagnosis.error.filePath, () => this.repair(target, restart));
+    } catch (error) {
+      this.log.warn(`[HaldenService] validateAndAutoFixWorkspace failed for ${folder}:`, error);
+      return false;
+    }
+  }
+
+  private async repair(target: CheckTarget, restart: Restart): Promise<boolean> {
+    this.log.warn(`[HaldenService] workspace ${target.workspace} config invalid, running autoFix`);
+    const usable = await this.recovery.autoFixAndContinue(target);
+    if (usable) await restart();
+    return usable;
+  }
+}
+
+function joinOrRun(running: Running, key: string, run: () => Promise<boolean>): Promise<boolean> {
+  const result = running.get(key) ?? run().finally(() => running.delete(key));
+  running.set(key, result);
+  return result;
+}
