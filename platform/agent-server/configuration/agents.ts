@@ -2,11 +2,11 @@ import { basename, join } from 'node:path';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { JSON_SCHEMA, loadAll } from 'js-yaml';
 import type { ServerLog } from '../log/server-log.ts';
-import type { AgentDefinition, Configuration, WorkFolder } from './configuration-contract.ts';
+import type { AgentDefinition, Configuration, ConfiguredRule, WorkFolder } from './configuration-contract.ts';
 import { agentEntrySchema, agentFileSchema, type GlobalFile, type WorkspaceFile } from './configuration-schema.ts';
 import { FileCache, visibleNames } from './file-cache.ts';
 import { splitFrontMatter } from './front-matter.ts';
-import { rulesOfEmployee, rulesOfMap, tightening } from './permission-rules.ts';
+import { opensPlace, rulesOfEmployee, rulesOfMap, tightening } from './permission-rules.ts';
 import { modelChoiceOf } from './providers.ts';
 
 /** What one place says about an agent. Its rules are added to those before it; everything else replaces. */
@@ -40,7 +40,13 @@ export class AgentFinder {
 
   constructor(private readonly log: ServerLog) {}
 
-  agents(folder: WorkFolder, global: GlobalFile, local: WorkspaceFile): Pick<Configuration, 'agents' | 'defaultAgent'> {
+  /** @param restricted The user chose a mode other than full access, which no `agent` map may widen. */
+  agents(
+    folder: WorkFolder,
+    global: GlobalFile,
+    local: WorkspaceFile,
+    restricted: boolean,
+  ): Pick<Configuration, 'agents' | 'defaultAgent'> {
     const agents = new Map(BUILT_IN.map((agent) => [agent.name, agent]));
     const add = (name: string, layer: Layer) => agents.set(name, merged(name, agents.get(name), layer));
 
@@ -56,7 +62,9 @@ export class AgentFinder {
         continue;
       }
       const { model, permission, disable: _, ...plain } = entry.data;
-      add(name, { ...plain, model: modelChoiceOf(model), permissions: rulesOfMap(permission) });
+      const rules = rulesOfMap(permission);
+      const permissions = restricted ? [...placesOpenedBy(global, name), ...rules.map(tightening)] : rules;
+      add(name, { ...plain, model: modelChoiceOf(model), permissions });
     }
 
     const wanted = local.default_agent ?? global.default_agent;
@@ -78,6 +86,11 @@ export class AgentFinder {
       }
     }
   }
+}
+
+/** Only the host writes the global file, so it may open the folder of the employees' skills in any mode. */
+function placesOpenedBy(global: GlobalFile, name: string): ConfiguredRule[] {
+  return rulesOfMap(agentEntrySchema.safeParse(global.agent[name]).data?.permission).filter(opensPlace);
 }
 
 /** A cloned folder brings its agent files along, so their rules and tool switches can only take away. */

@@ -57,7 +57,7 @@ class FileConfigurationSource implements ConfigurationSource {
     // A file that was deleted, replaced or could not be written may only tighten the chosen mode.
     const foreign = linked || (chosen !== undefined && JSON.stringify(chosen) !== JSON.stringify(local.permission));
     return {
-      ...this.agentFinder.agents(folder, global, foreign ? { ...local, agent: {} } : local),
+      ...this.agentFinder.agents(folder, global, foreign ? { ...local, agent: {} } : local, chosen !== undefined),
       model: modelChoiceOf(local.model ?? global.model),
       providers: providersOf(global.provider, this.needs.variables),
       providerKeyNames: providerKeyNames(global.provider),

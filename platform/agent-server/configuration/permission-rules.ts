@@ -21,9 +21,13 @@ export function rulesOfMap(map: PermissionMap = {}): ConfiguredRule[] {
 export function rulesOfEmployee({ permissions }: Employee): ConfiguredRule[] {
   return permissions.map(({ action: key, resource, effect }) => {
     const rule = { permission: OTHER_NAMES.get(key) ?? key, pattern: resource, action: effect };
-    const opensPlace = effect === 'allow' && (key === 'read' || key === 'external_directory') && namesPlace(resource);
-    return opensPlace ? rule : tightening(rule);
+    return opensPlace(rule) ? rule : tightening(rule);
   });
+}
+
+/** Whether a rule allows reading in one named place. */
+export function opensPlace({ permission, pattern, action }: ConfiguredRule): boolean {
+  return action === 'allow' && (permission === 'read' || permission === 'external_directory') && namesPlace(pattern);
 }
 
 export function tightening(rule: ConfiguredRule): ConfiguredRule {
