@@ -56,15 +56,21 @@ export function utf16Of(bytes: Buffer): 'utf-16le' | 'utf-16be' | undefined {
 /** Line by line: one command may print both encodings, and a search prints a UTF-8 name, NUL and a GBK line. */
 function decodeLines(bytes: Buffer): string {
   if (isUtf8(bytes)) return bytes.toString();
-  const lines = bytes.toString('latin1').split(/(?<=[\n\0])/);
-  return lines.map((line) => decodeLine(Buffer.from(line, 'latin1'))).join('');
+  const lines = bytes
+    .toString('latin1')
+    .split(/(?<=[\n\0])/)
+    .map((line) => Buffer.from(line, 'latin1'));
+  // A short GBK line can be valid UTF-8. It is taken for GBK only beside a line that can be nothing else.
+  const hasGbk = lines.some((line) => !isUtf8(line) && gbkOf(line) !== undefined);
+  const isFileName = (line: Buffer) => line.at(-1) === 0 && isUtf8(line);
+  return lines.map((line) => (hasGbk && !isFileName(line) ? gbkOf(line) : undefined) ?? line.toString()).join('');
 }
 
-/** A short GBK word can be valid UTF-8, and UTF-8 that was cut can be valid GBK: whole CJK characters decide. */
-function decodeLine(bytes: Buffer): string {
-  const text = bytes.toString();
+/** UTF-8 that was cut can be valid GBK, so a line with whole CJK characters in UTF-8 is not taken for GBK. */
+function gbkOf(line: Buffer): string | undefined {
+  const text = line.toString();
   const count = (pattern: RegExp) => text.match(pattern)?.length ?? 0;
-  return count(/[\u2000-\uFFEF]/g) > count(/\uFFFD/g) ? text : (decodeGbk(bytes) ?? text);
+  return count(/[\u2000-\uFFEF]/g) > count(/\uFFFD/g) ? undefined : decodeGbk(line);
 }
 
 function decodeGbk(bytes: Buffer): string | undefined {

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { AssistantMessageInfo, MessagePart, ToolPart } from '@velmor/shared/agent-server/message';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { Database } from './database.ts';
 import { forkSession } from './fork-session.ts';
 import { settleInterruptedRuns } from './interrupted-runs.ts';
 import { countLineChanges } from './line-changes.ts';
@@ -214,4 +215,18 @@ test('a summary keeps covering the earlier messages when its last one is deleted
   expect([store.summary(id)?.text, uncovered()]).toEqual(['so far', ['c']]);
   store.removeMessage(id, 'a');
   expect([store.summary(id), uncovered()]).toEqual([undefined, ['c']]);
+});
+
+test('a store of the first version keeps its messages and gets the column for the model', () => {
+  const { id } = create();
+  user(id, 'msg_1');
+  store.close();
+  const file = new Database(join(folder, 'sessions.db'), []);
+  file.execute('ALTER TABLE message DROP COLUMN model_data; PRAGMA user_version = 1');
+  file.close();
+
+  store = new SessionStore(join(folder, 'sessions.db'));
+  expect(store.messages(id)).toMatchObject([{ parts: [{ text: 'msg_1' }] }]);
+  store.setModelData(id, 'msg_1', { broken: true });
+  expect(store.modelData(id, 'msg_1')).toEqual({ broken: true });
 });

@@ -1,6 +1,11 @@
 import { cutMiddle } from '../cut-text.ts';
-import type { ModelMessage, ModelRequest } from '../providers/model-protocol.ts';
-import { type AnsweredCall, appNote, type UserMessage } from '../providers/model-protocol.ts';
+import {
+  type AnsweredCall,
+  appNote,
+  type ModelMessage,
+  type ModelRequest,
+  type UserMessage,
+} from '../providers/model-protocol.ts';
 import { nameForModel } from '../tools/tool-names.ts';
 
 /** Sizes are in bytes of text. A picture costs about as many tokens as this much of it. */
@@ -53,7 +58,7 @@ export function withoutOutputs(message: ModelMessage): ModelMessage {
   });
 }
 
-/** The results that stay verbatim beside a summary: the shortest that fit, so the user's answers go last. */
+/** The results that stay verbatim beside a summary: the shortest that fit, so the user's answers are kept first. */
 export function keptResults(earlier: readonly string[], entries: readonly Entry[], maxBytes: number): string[] {
   const calls = entries.flatMap(({ message }) => (message.role === 'assistant' ? message.calls : []));
   const results = calls.flatMap(({ name, result, failed }) =>
@@ -72,6 +77,16 @@ export function keptResults(earlier: readonly string[], entries: readonly Entry[
 
 /** For a step that is too large by itself: cuts the middle out of its longest results and inputs until it fits. */
 export function shortenedToFit(request: ModelRequest, maxBytes: number): ModelRequest {
+  // Decisions and instructions are cut only when cutting everything else is not enough.
+  const others = withShorterCalls(request, maxBytes, ({ name }) => !KEPT_TOOLS.has(name));
+  return withShorterCalls(others, maxBytes, () => true);
+}
+
+function withShorterCalls(
+  request: ModelRequest,
+  maxBytes: number,
+  mayCut: (call: AnsweredCall) => boolean,
+): ModelRequest {
   let shortened = request;
   for (let limit = maxBytes; limit >= MIN_SHORTENED_BYTES && sizeOfRequest(shortened) > maxBytes; limit *= 0.7) {
     const cut = (value: unknown) => (typeof value === 'string' ? cutMiddle(value, limit) : value);
@@ -80,7 +95,10 @@ export function shortenedToFit(request: ModelRequest, maxBytes: number): ModelRe
       input: Object.fromEntries(Object.entries(call.input).map(([key, value]) => [key, cut(value)])),
       result: cutMiddle(call.result, limit),
     });
-    shortened = { ...request, messages: request.messages.map((message) => mapCalls(message, shorten)) };
+    const messages = request.messages.map((message) =>
+      mapCalls(message, (call) => (mayCut(call) ? shorten(call) : call)),
+    );
+    shortened = { ...request, messages };
   }
   return shortened;
 }

@@ -77,18 +77,22 @@ test.each([
   LONG_TASK_TIMEOUT_MS,
 );
 
-test('a step that overflows by itself is shortened, and the limit is remembered', async () => {
-  const agent = await startAgent({ files: { big: `${'x'.repeat(1023)}\n`.repeat(30) } });
+test('a step that overflows by itself is shortened, its skill last, and the limit is remembered', async () => {
+  const skill = 'Always sign. '.repeat(1000).trim();
+  const files = { big: `${'x'.repeat(1023)}\n`.repeat(30), '.zarn/skills/rules/SKILL.md': skill };
+  const agent = await startAgent({ files });
   const read = { call: 'read', input: { filePath: 'big' } };
+  const step = [{ call: 'skill', input: { name: 'rules' } }, read, read, read];
   let refusals = 0;
   agent.provider.otherwise = (call) => {
     if (call.tools.length === 0) return 'The summary';
-    if (JSON.stringify(call.body).length < 50_000) return call.results.length > 0 ? 'Done' : [read, read, read];
+    if (JSON.stringify(call.body).length < 50_000) return call.results.length > 0 ? 'Done' : step;
     refusals += 1;
     return { status: 400, body: { error: { message: 'Range of input length should be [1, 15000]' } } };
   };
   expect((await agent.run()).outcome).toBe('completed');
-  expect(agent.provider.calls.at(-1)?.results[0]).toContain('the middle is left out');
+  expect(agent.provider.calls.at(-1)?.results[0]).toContain(skill);
+  expect(agent.provider.calls.at(-1)?.results[1]).toContain('the middle is left out');
   expect(refusals).toBeGreaterThan(0);
   refusals = 0;
   expect([(await agent.run()).outcome, refusals]).toEqual(['completed', 0]);

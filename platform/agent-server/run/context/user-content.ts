@@ -5,8 +5,7 @@ import { decodeText } from '../../files/text-encoding.ts';
 import type { Image } from '../../store/session-records.ts';
 import { cutEnd } from '../cut-text.ts';
 import { locate, readsUnasked } from '../permissions/permits.ts';
-import type { UserMessage } from '../providers/model-protocol.ts';
-import { appNote } from '../providers/model-protocol.ts';
+import { appNote, type UserMessage } from '../providers/model-protocol.ts';
 import type { RunScope } from '../run-scope.ts';
 import { imageOf, MAX_IMAGE_BYTES, readPlainFile, seesImages } from '../tools/file-content.ts';
 

@@ -28,6 +28,28 @@ test('GBK and UTF-16 are decoded by read, grep and bash, and refused by edit', a
   ]);
 });
 
+test('UTF-8 beside a stray byte or a GBK line stays as it is, so grep recognises a denied name', async () => {
+  const agent = await startAgent({ permission: { read: { résumé: 'deny' } } });
+  const gbk = Buffer.from('3120d6d0cec40a', 'hex');
+  for (const name of ['résumé', 'café']) writeFileSync(agent.path(name), gbk);
+  writeFileSync(agent.path('stray'), Buffer.concat([Buffer.from('crème\n'), Buffer.from([0xff])]));
+  expect(
+    await agent.results({ call: 'grep', input: { pattern: '1 ' } }, { call: 'read', input: { filePath: 'stray' } }),
+  ).toEqual(['café:1:1 中文', expect.stringContaining('1\tcrème')]);
+});
+
+test('a pattern may lead out of its folder, and through a folder with brackets in its name', async () => {
+  const agent = await startAgent({ files: { 'a/one.md': 'word', '[2024]/two.md': 'word' } });
+  expect(
+    await agent.results(
+      { call: 'glob', input: { pattern: '../a/*.md', cwd: '[2024]' } },
+      { call: 'glob', input: { pattern: agent.path('[2024]/*.md') } },
+      { call: 'glob', input: { pattern: agent.path('[a-c]/*.md') } },
+      { call: 'grep', input: { pattern: 'word', include: agent.path('a/*.md') } },
+    ),
+  ).toEqual(['a/one.md', '[2024]/two.md', 'a/one.md', 'a/one.md:1:word']);
+});
+
 test("a sub-agent has its caller's limits and system text, and its files are reported to the parent", async () => {
   const agent = await startAgent({
     session: { source: 'cron' },

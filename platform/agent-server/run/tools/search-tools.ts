@@ -37,7 +37,7 @@ export const globTool = defineTool({
   }),
   async run({ pattern, cwd }, scope, call) {
     call.showTitle(pattern);
-    const { folder = cwd, glob } = splitPattern(pattern);
+    const { folder, glob } = splitPattern(scope, pattern, cwd);
     const place = await permitSearch(scope, 'glob', pattern, folder);
     const files = await search(scope, place.real, ['--files', ...globOf(glob)], '.');
     const paths = files.map((file) => shortPath(scope, join(place.path, file)));
@@ -51,7 +51,7 @@ export const grepTool = defineTool({
   concurrent: true,
   description:
     'Searches the contents of files and returns "path:line:text" for each match. ' +
-    'Leaves out binary files, .git, node_modules and what git ignores.',
+    'Leaves out binary files, UTF-16 without a byte order mark, .git, node_modules and what git ignores.',
   input: z.strictObject({
     pattern: z.string().min(1).describe('A regular expression without look-around; begin it with (?i) to ignore case'),
     cwd: z.string().optional().describe('The folder or the file to search, the working folder by default'),
@@ -59,13 +59,14 @@ export const grepTool = defineTool({
   }),
   async run({ pattern, cwd, include }, scope, call) {
     call.showTitle(pattern);
-    const place = await permitSearch(scope, 'grep', pattern, cwd);
+    const files = include ? splitPattern(scope, include, cwd) : undefined;
+    const place = await permitSearch(scope, 'grep', pattern, files?.folder ?? cwd);
     const inFolder = isFolder(place.real);
     if (!inFolder) statsOfPlainFile(place);
     if (!inFolder && isReadDenied(scope, place)) throw new Error(`The permission rules deny "read" for: ${place.path}`);
     // Longer than what is shown, so that a secret is blanked before the line is cut.
     const form = ['--with-filename', '--line-number', '--null', '--max-columns=2000', '--max-columns-preview'];
-    const args = [...form, ...globOf(include), '--regexp', pattern];
+    const args = [...form, ...globOf(files?.glob), '--regexp', pattern];
     const [folder, target] = inFolder ? [place.real, '.'] : [dirname(place.real), `./${basename(place.real)}`];
     const isReadable = (line: string) =>
       !inFolder || (line.includes('\0') && !isReadDenied(scope, locate(scope, join(place.path, fileOf(line)))));
@@ -104,12 +105,17 @@ async function namesIn({ path, real }: Place): Promise<string[]> {
   return entries.map((entry) => (entry.isDirectory() ? `${entry.name}/` : entry.name)).sort();
 }
 
-/** The search program matches only relative patterns, so the fixed start of any other becomes the folder. */
-function splitPattern(pattern: string): { folder?: string; glob: string } {
-  if (!isAbsolute(pattern) && !pattern.startsWith('~/')) return { glob: pattern };
-  const wildcard = pattern.search(/[*?[{]/);
-  const slash = pattern.lastIndexOf('/', wildcard < 0 ? pattern.length : wildcard);
-  return { folder: pattern.slice(0, slash + 1), glob: pattern.slice(slash) };
+/** The search program matches only below its folder, so the start of a pattern that leads elsewhere becomes the folder. */
+function splitPattern(scope: RunScope, pattern: string, cwd = '.'): { folder: string; glob: string } {
+  const whole = pattern.startsWith('../') ? `${locate(scope, cwd).path}/${pattern}` : pattern;
+  if (!isAbsolute(whole) && !whole.startsWith('~/')) return { folder: cwd, glob: pattern };
+  let end = whole.indexOf('/');
+  for (let next = whole.indexOf('/', end + 1); next >= 0; next = whole.indexOf('/', next + 1)) {
+    // Brackets in the name of an existing folder, as in "[2024] Reports", are no wildcard.
+    if (/[*?[{]/.test(whole.slice(end, next)) && !isFolder(locate(scope, whole.slice(0, next)).real)) break;
+    end = next;
+  }
+  return { folder: whole.slice(0, end + 1), glob: whole.slice(end) };
 }
 
 function fileOf(line: string): string {
