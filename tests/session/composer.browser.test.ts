@@ -104,6 +104,65 @@ describe('the composer', { timeout: 180_000 }, () => {
     expect(model.calls.map(({ prompts }) => prompts.at(-1)).slice(1)).toEqual(['three!', 'two', 'one']);
   });
 
+  it('sends a queued prompt at once, and never into another session when its edit ends by a switch', async () => {
+    const { model, view } = await userWithScriptedModel();
+    const second = gate();
+    model.reply('Hi.', [{ text: 'Working' }, gate()], [{ text: 'Hurrying' }, second]);
+    model.otherwise = ({ prompts }) => `Did ${prompts.at(-1)}.`;
+    await view.start('Other');
+    await view.says('Hi.');
+    await view.start('Long');
+    await view.says('Working');
+    for (const prompt of ['private', 'urgent']) await view.send(prompt);
+    await view.button('展开队列').click();
+    await view.button('立即发送').last().click();
+    await view.says('Hurrying');
+
+    await view.button('编辑').click();
+    second.open();
+    await view.idle();
+    await view.open('Other');
+    await view.says('Hi.');
+    await view.open('Long');
+    await expect.poll(() => model.calls.length, SOON).toBe(4);
+    expect(model.calls[3]?.prompts).toEqual(['Long', 'urgent', 'private']);
+  });
+
+  it.each(['picked', 'stored'])('says so and holds the queue when the %s model is switched off', async (how) => {
+    const { cloud, page, program, work, model, view } = await userWithScriptedModel();
+    const run = gate();
+    const config = { baseUrl: model.url, enabled: true, models: ['small'] };
+    await program.request('work:setOllamaConfig', { config });
+    if (how === 'picked') {
+      await view.button('Mine').click();
+      await page.getByRole('dialog').getByRole('button', { name: 'ollama/small' }).click();
+    } else {
+      const small = { provider: 'ollama', model: 'ollama/small', displayName: 'small' };
+      await program.request('work:setSelectedModel', { model: small });
+      await work.reload();
+    }
+    await view.button('small').waitFor();
+    model.reply([{ text: 'Working' }, run]);
+    await view.start('Long');
+    await view.says('Working');
+    await view.send('private');
+
+    model.otherwise = () => 'From another model.';
+    await cloud.control('POST', 'replies', { text: 'From another model.' });
+    await program.request('work:setOllamaConfig', { config: { ...config, enabled: false } });
+    const notice = view.main
+      .getByRole('status')
+      .filter({ hasText: /模型「small」已不可用，之后的消息将改由「.+」处理/ });
+    await notice.waitFor();
+    run.open();
+    await view.idle();
+    expect(await view.main.getByRole('region', { name: '消息队列 (1)' }).count()).toBe(1);
+
+    await notice.getByRole('button').click();
+    await view.says('From another model.');
+    expect(await notice.count()).toBe(0);
+  });
+
   it('keeps what is typed while a prompt is on its way, and the prompt when it is refused', async () => {
     const { page, model, view } = await userWithScriptedModel();
     const composer = await ComposerView.of(page);

@@ -7,6 +7,9 @@ import { userWithScriptedModel } from './testing/scripted-user.ts';
 
 const SOON = { timeout: 30_000 };
 
+/** Removes the blanks between three chips, then walks the line from between them. */
+const TOUCHING_CHIPS = 'Backspace ArrowLeft Backspace ArrowLeft Backspace End x ArrowLeft ArrowLeft Home x'.split(' ');
+
 const SEED = 11;
 const ROUNDS = 12;
 
@@ -163,7 +166,8 @@ describe('the mention editor', { timeout: 180_000 }, () => {
       let text: PlainText = ['# # # ', ''];
       const done: string[] = [];
       for (let count = 0; count < 30; count += 1) {
-        const [keys, effect] = EDITS[random(EDITS.length)] ?? EDITS[0];
+        const scripted = round === 0 ? EDITS.find(([keys]) => keys === TOUCHING_CHIPS[count]) : undefined;
+        const [keys, effect] = scripted ?? EDITS[random(EDITS.length)] ?? EDITS[0];
         done.push(`${JSON.stringify(text.join('|'))} ${keys}`);
         for (const key of keys.split(' ')) {
           if (key.startsWith('ime:')) await composer.compose(key.slice('ime:'.length));

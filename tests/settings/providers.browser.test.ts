@@ -102,7 +102,7 @@ describe('the providers in the settings', { timeout: 120_000 }, () => {
     await view.idle();
 
     await store({ enabled: true, baseUrl: second.url, models: ['large'] });
-    await pick('small', 'ollama/large');
+    await pick(routerModel, 'ollama/large');
     await view.send('Two');
     await view.says('From the second.');
     await view.idle();

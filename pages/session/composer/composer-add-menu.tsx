@@ -74,10 +74,12 @@ export function ComposerAddMenu(props: ComposerAddMenuProps) {
   }
 
   function moveBetweenColumns(event: KeyboardEvent) {
-    const target = { ArrowRight: '[data-capabilities] button', ArrowLeft: '[data-category][aria-pressed="true"]' }[
-      event.key
-    ];
-    if (target) panel.current?.querySelector<HTMLElement>(target)?.focus();
+    if (event.key === 'ArrowRight') panel.current?.querySelector<HTMLElement>('[data-capabilities] button')?.focus();
+    if (event.key === 'ArrowLeft') focusCategory();
+  }
+
+  function focusCategory() {
+    panel.current?.querySelector<HTMLElement>('[data-category][aria-pressed="true"]')?.focus();
   }
 
   const action = (Icon: LucideIcon, label: string, run: () => void, first = false) => (
@@ -134,7 +136,12 @@ export function ComposerAddMenu(props: ComposerAddMenuProps) {
                   data-category
                   aria-pressed={each === category}
                   onClick={() => setCategory(each)}
-                  onKeyDown={({ key }) => key === 'ArrowRight' && setCategory(each)}
+                  onKeyDown={(event) => {
+                    if (event.key !== 'ArrowRight' || each === category) return;
+                    // The right column is about to be replaced, and would take the focus with it.
+                    event.stopPropagation();
+                    setCategory(each);
+                  }}
                   className={cn(PANEL_ROW, 'aria-pressed:bg-selected')}
                 >
                   <Icon size={14} className="shrink-0 text-ink-2" />
@@ -144,7 +151,16 @@ export function ComposerAddMenu(props: ComposerAddMenuProps) {
               );
             })}
           </fieldset>
-          {list && <Capabilities key={category} {...props} category={category} list={list} onClose={close} />}
+          {list && (
+            <Capabilities
+              key={category}
+              {...props}
+              category={category}
+              list={list}
+              onClose={close}
+              onRetry={focusCategory}
+            />
+          )}
         </fieldset>
       )}
     </>
@@ -155,9 +171,12 @@ interface CapabilitiesProps extends Pick<ComposerAddMenuProps, 'workspaceId' | '
   category: CapabilityCategory;
   list: CapabilityLister;
   onClose(): void;
+  /** The retry button goes while the list loads, so the focus must move. */
+  onRetry(): void;
 }
 
-function Capabilities({ category, list, workspaceId, selectedMcp, onPick, onManage, onClose }: CapabilitiesProps) {
+function Capabilities(props: CapabilitiesProps) {
+  const { category, list, workspaceId, selectedMcp, onPick, onManage, onClose, onRetry } = props;
   const { t } = useTranslation();
   // Null while loading; setting it to null loads again.
   const [loaded, setLoaded] = useState<{ items: readonly CapabilityItem[]; failed: boolean } | null>(null);
@@ -189,7 +208,13 @@ function Capabilities({ category, list, workspaceId, selectedMcp, onPick, onMana
             <div role="status" className="m-auto flex flex-col items-center gap-2 px-2 text-center text-ink-3">
               {t(status)}
               {failed && (
-                <Button size="small" onClick={() => setLoaded(null)}>
+                <Button
+                  size="small"
+                  onClick={() => {
+                    onRetry();
+                    setLoaded(null);
+                  }}
+                >
                   {t('common.retry')}
                 </Button>
               )}

@@ -57,6 +57,10 @@ export interface ComposerProps extends EditorSources, AgentChoice {
   onDismissNotice?(): void;
   modelLabel?: string;
   modelIcon?: ReactNode;
+  /** The model that the user expects, when another one has taken its place. A notice says so. */
+  replacedModelLabel?: string;
+  /** The user has closed that notice, or has submitted a prompt under it. */
+  onAcceptModel?(): void;
   /** Without it there is no model button. */
   onPickModel?(): void;
   listSkills?: CapabilityLister;
@@ -121,6 +125,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     const { onQueue, onSend } = props;
     const clearSent = editor.current.markForClearing();
     editor.current.focus();
+    props.onAcceptModel?.();
 
     if (busy) {
       if (!onQueue) return;
@@ -165,6 +170,12 @@ export const Composer = memo(function Composer(props: ComposerProps) {
       className="@container w-full"
       onPointerUp={() => disabled && props.disabledMessage && showInfo(props.disabledMessage)}
     >
+      {props.replacedModelLabel && (
+        <ComposerNotice
+          text={t('modelPicker.replaced', { previous: props.replacedModelLabel, next: modelLabel })}
+          onDismiss={props.onAcceptModel}
+        />
+      )}
       {props.notice ? (
         <ComposerNotice {...props.notice} onDismiss={props.onDismissNotice} />
       ) : error ? (
@@ -173,7 +184,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
         info && <ComposerNotice {...info} onDismiss={() => showInfo(null)} />
       )}
       <div className="relative">
-        {props.showWelcomeIcon && !(props.notice ?? error ?? info) && (
+        {props.showWelcomeIcon && !(props.replacedModelLabel ?? props.notice ?? error ?? info) && (
           <WelcomeIcon emblem={presetStyle?.welcomeComposerIcon} swaying={props.welcomePreparing ?? false} />
         )}
         {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard reaches the field and the add menu. */}

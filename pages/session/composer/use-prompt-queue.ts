@@ -1,5 +1,6 @@
-import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type RefObject, useLayoutEffect, useState } from 'react';
 import { useStore } from 'zustand';
+import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { PromptQueue, type PromptQueueOwner, queueKey } from '../model/prompt/prompt-queue.ts';
 
 interface PromptQueueOptions {
@@ -7,6 +8,8 @@ interface PromptQueueOptions {
   busy: boolean;
   /** The session's snapshot is on its way, so `busy` says nothing about it yet. */
   loading?: boolean;
+  /** Nothing goes out by itself. */
+  paused?: boolean;
   onSend: PromptQueueOwner['send'];
   sessionId: string | null | undefined;
   /** The queued prompt that the panel is editing. */
@@ -14,20 +17,19 @@ interface PromptQueueOptions {
 }
 
 /** The prompt queue of the shown session. Its operations keep their identity. */
-export function usePromptQueue({ busy, loading = false, onSend, sessionId, editingRef }: PromptQueueOptions) {
-  const latestSend = useRef(onSend);
-  useLayoutEffect(() => {
-    latestSend.current = onSend;
-  });
+export function usePromptQueue(options: PromptQueueOptions) {
+  const { busy, loading = false, paused = false, onSend, sessionId, editingRef } = options;
+  const send = useStableCallback(onSend);
   const [prompts] = useState(
     () =>
       new PromptQueue({
-        send: (parts, attachments) => latestSend.current(parts, attachments),
+        send,
         editedItemId: () => editingRef.current?.itemId,
       }),
   );
   const key = queueKey(sessionId);
-  useEffect(() => prompts.observe(key, { busy, loading }), [prompts, key, busy, loading]);
+  // Before the last session's panel ends its edit on unmount: that would send its prompt to the session now shown.
+  useLayoutEffect(() => prompts.observe(key, { busy, loading, paused }), [prompts, key, busy, loading, paused]);
 
   const queue = useStore(prompts.lists, () => prompts.itemsOf(key));
   const { enqueue, remove, edit, reorder, sendOne, resumeAutoSend, suppressAutoSend, clear } = prompts;

@@ -1,10 +1,10 @@
 import { isChip } from './chips.ts';
-import { CARET_STOP, CHIP_CHARACTER, outlineOf, type Span } from './field-content.ts';
+import { CARET_STOP, CHIP_CHARACTER, offsetAt, outlineOf, type Span } from './field-content.ts';
 
 /*
  * The browser takes a chip for the edge of a paragraph. It has no sound caret position before a chip that starts a
- * line, adds a break between two chips, and deletes a chip and the line break beside it together.
- * This file works around that.
+ * line or touches another one, adds a break between two chips, and deletes a chip and the line break beside it
+ * together. This file works around that.
  */
 
 /** Call after every edit, but never during a composition, which a change of its text would end. */
@@ -12,7 +12,9 @@ export function repairAroundChips(root: HTMLElement): void {
   root.normalize();
   for (const element of root.querySelectorAll('br')) if (isChip(element.nextSibling)) element.remove();
   for (const node of [...root.childNodes]) if (node instanceof Text) repairCaretStops(node);
-  if (isChip(root.firstChild)) root.prepend(CARET_STOP);
+  for (const node of [...root.children]) {
+    if (isChip(node) && (!node.previousSibling || isChip(node.previousSibling))) node.before(CARET_STOP);
+  }
   // What the browser leaves in an emptied field would hide the placeholder.
   if (/^\n?$/.test(outlineOf(root))) root.replaceChildren();
 }
@@ -42,17 +44,18 @@ export function isDeletion(inputType: string): boolean {
 }
 
 /** Call before the browser moves the caret by an arrow key, which would else spend one press on a caret stop. */
-export function skipCaretStop(direction: 'backward' | 'forward', extending: boolean): void {
+export function skipCaretStop(root: HTMLElement, direction: 'backward' | 'forward', extending: boolean): void {
   const selection = getSelection();
-  if (!selection || !(selection.focusNode instanceof Text) || !(extending || selection.isCollapsed)) return;
-  const next = selection.focusNode.data[selection.focusOffset - (direction === 'backward' ? 1 : 0)];
+  if (!selection?.focusNode || !(extending || selection.isCollapsed)) return;
+  const caret = offsetAt(root, selection.focusNode, selection.focusOffset);
+  const next = outlineOf(root)[caret - (direction === 'backward' ? 1 : 0)];
   if (next === CARET_STOP) selection.modify(extending ? 'extend' : 'move', direction, 'character');
 }
 
-/** Leaves one stop at the end of a text if a chip starts a line there, and no other. */
+/** Leaves one stop at the end of a text if the chip behind it starts a line or touches another, and no other stop. */
 function repairCaretStops(node: Text): void {
   const text = node.data.replaceAll(CARET_STOP, '');
-  const needed = isChip(node.nextSibling) && (text.endsWith('\n') || (text === '' && !node.previousSibling));
+  const needed = isChip(node.nextSibling) && (text.endsWith('\n') || text === '');
   if (needed && !node.data.endsWith(CARET_STOP)) node.appendData(CARET_STOP);
   const wantedLength = text.length + (needed ? 1 : 0);
   // One by one, so that the caret keeps its place.

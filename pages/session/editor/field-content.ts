@@ -9,7 +9,10 @@ import { isChip } from './chips.ts';
 export const CHIP_CHARACTER = '\ufffc';
 export const NO_BREAK_SPACE = '\u00a0';
 
-/** An invisible character before a chip that starts a line. It gives the caret a place, and is no part of the prompt. */
+/**
+ * An invisible character before a chip that starts a line or touches another chip. It gives the caret a place, and is
+ * no part of the prompt.
+ */
 export const CARET_STOP = '\ufeff';
 
 export interface Span {

@@ -171,11 +171,11 @@ export function MentionEditor(props: MentionEditorProps) {
     return undefined;
   }
 
-  function keyDown(event: KeyboardEvent) {
+  function keyDown(event: KeyboardEvent<HTMLElement>) {
     if (isComposing(event)) return;
     field?.leaveChip();
-    if (event.key === 'ArrowLeft') skipCaretStop('backward', event.shiftKey);
-    if (event.key === 'ArrowRight') skipCaretStop('forward', event.shiftKey);
+    if (event.key === 'ArrowLeft') skipCaretStop(event.currentTarget, 'backward', event.shiftKey);
+    if (event.key === 'ArrowRight') skipCaretStop(event.currentTarget, 'forward', event.shiftKey);
     const action = actionOf(event);
     if (!action) return;
     event.preventDefault();

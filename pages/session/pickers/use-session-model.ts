@@ -4,23 +4,34 @@ import { useSelectedModel } from './use-selected-model.ts';
 
 /** The model of a session's prompts: the one picked for it, else the stored one. A pick never changes the stored one. */
 export function useSessionModel(sessionId: string | null | undefined) {
-  const { selectedModel, providers, configuredProviderIds } = useSelectedModel();
-  const [sessionModelOverrides, setOverrides] = useState<Record<string, SelectedModel>>({});
+  const settings = useSelectedModel();
+  const { selectedModel, providers, configuredProviderIds } = settings;
+  const [sessionModelOverrides, setOverrides] = useState<Record<string, SelectedModel | null>>({});
   // The pick for a session that does not exist yet. It ends when a session is selected.
   const [pending, setPending] = useState<SelectedModel | null>(null);
   if (sessionId && pending) setPending(null);
-  const picked = sessionId ? sessionModelOverrides[sessionId] : pending;
-  // An endpoint that was switched off is no longer listed, and the agent would refuse its models.
-  const gone = providers.length > 0 && !providers.some(({ id }) => id === picked?.provider);
-  const override = gone ? null : picked;
+  const picked = (sessionId ? sessionModelOverrides[sessionId] : pending) ?? null;
+  const override = picked && !isGone(picked, settings) ? picked : null;
 
-  const pick = useCallback(
-    (provider: string, model: string, displayName: string) => {
-      const choice = { provider, model, displayName };
+  // The host replaces a stored model that is gone by its default. This stays at the old one until the user has seen that.
+  const [expected, setExpected] = useState(selectedModel);
+  const storedGone = expected !== null && selectedModel !== null && isGone(expected, settings);
+  if (!storedGone && expected !== selectedModel) setExpected(selectedModel);
+
+  const previous = picked ?? (storedGone ? expected : null);
+  const model = override ?? selectedModel;
+
+  const setPicked = useCallback(
+    (choice: SelectedModel | null) => {
       if (sessionId) setOverrides((overrides) => ({ ...overrides, [sessionId]: choice }));
       else setPending(choice);
     },
     [sessionId],
+  );
+
+  const pick = useCallback(
+    (provider: string, model: string, displayName: string) => setPicked({ provider, model, displayName }),
+    [setPicked],
   );
 
   /** Gives the current pick to a session that was just created. */
@@ -31,5 +42,25 @@ export function useSessionModel(sessionId: string | null | undefined) {
     [override],
   );
 
-  return { model: override ?? selectedModel, providers, configuredProviderIds, pick, carryOverTo };
+  /** A model that is gone, and in whose place `model` answers: perhaps one in the cloud for a local one. */
+  const replaced = model && previous && previous.model !== model.model ? previous : null;
+
+  /** Call when the user has seen `replaced`. The session then follows the stored model. */
+  const acceptReplacement = useCallback(() => {
+    if (!replaced) return;
+    setPicked(null);
+    setExpected(selectedModel);
+  }, [replaced, setPicked, selectedModel]);
+
+  return { model, providers, configuredProviderIds, pick, carryOverTo, replaced, acceptReplacement };
+}
+
+/** Its endpoint was switched off, no longer offers it, or lost its key. Lists that could not be read tell nothing. */
+function isGone(
+  { provider, model }: SelectedModel,
+  { providers, configuredProviderIds }: ReturnType<typeof useSelectedModel>,
+): boolean {
+  if (providers.length === 0 || configuredProviderIds.size === 0) return false;
+  const listed = providers.some(({ id, models }) => id === provider && models.some((each) => each.id === model));
+  return !listed || !configuredProviderIds.has(provider.toLowerCase());
 }

@@ -46,7 +46,7 @@ export class PromptQueue {
   readonly lists = createStore<Record<string, readonly PromptQueueItem[]>>(() => ({}));
   private readonly runs = new Map<string, RunState>();
   private key = DEFAULT_KEY;
-  private loading = false;
+  private paused = false;
   private sending = false;
 
   constructor(private readonly owner: PromptQueueOwner) {}
@@ -55,10 +55,13 @@ export class PromptQueue {
     return this.lists.getState()[key] ?? NO_ITEMS;
   }
 
-  /** Tells which session is shown and whether it runs. While it loads, `busy` says nothing about it. */
-  observe(key: string, { busy, loading }: { busy: boolean; loading: boolean }): void {
+  /**
+   * Tells which session is shown and whether it runs. While it loads, `busy` says nothing about it. While it is
+   * paused, a prompt that is due waits.
+   */
+  observe(key: string, { busy, loading, paused = false }: { busy: boolean; loading: boolean; paused?: boolean }): void {
     this.key = key;
-    this.loading = loading;
+    this.paused = paused || loading;
     if (loading) return;
     const run = this.run;
     if (busy && !run.busy) {
@@ -132,7 +135,7 @@ export class PromptQueue {
   readonly resumeAutoSend = (): void => {
     const { run } = this;
     const [first] = this.items;
-    if (!run.due || run.held || this.loading || this.sending) return;
+    if (!run.due || run.held || this.paused || this.sending) return;
     if (!first) run.due = false;
     else if (first.id !== this.owner.editedItemId()) void this.sendOne(first.id);
   };

@@ -1,3 +1,4 @@
+import type { SelectedModel } from '@velmor/shared/actions/work';
 import { useEffect, useMemo, useState } from 'react';
 import type { WorkspaceSkill } from '../../../conversation/model/workspace-skill.ts';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
@@ -47,7 +48,9 @@ export function usePromptSetup(selection: Selection, runtime: RuntimeState, onPi
     /** The properties that both composers share. Each keeps its identity while an answer streams. */
     composerProps: {
       ...useCatalogues(selection),
-      modelLabel: model?.displayName || model?.model,
+      modelLabel: labelOf(model),
+      replacedModelLabel: labelOf(models.replaced),
+      onAcceptModel: models.acceptReplacement,
       onPickModel,
       workspaceRoot: workingDir,
       recentFiles,
@@ -63,6 +66,8 @@ export function usePromptSetup(selection: Selection, runtime: RuntimeState, onPi
     },
   };
 }
+
+const labelOf = (model: SelectedModel | null) => model?.displayName || model?.model;
 
 /** The lists behind the composer's menus. */
 function useCatalogues({ client, workspaceId, workingDir, remote }: Selection) {

@@ -41,6 +41,8 @@ export function useSessionSending(selection: Selection, runtime: SessionRuntimeR
     busy: running,
     // A session whose snapshot could not be read has no known status either.
     loading: runtime.loading || !runtime.session,
+    // A prompt that was written for a local model must not go to another one unseen.
+    paused: setup.models.replaced !== null,
     onSend: send,
     sessionId: selection.sessionId,
     editingRef,

@@ -5,6 +5,7 @@ export const modelPicker: Translated<typeof zh> = {
   manageApiKey: 'Manage API Key',
   noMatch: 'No matching models',
   notConfigured: 'Not configured',
+  replaced: 'The model “{{previous}}” is no longer available. Your next messages will go to “{{next}}”.',
   searchPlaceholder: 'Search models...',
   selectModel: 'Select model',
 };
