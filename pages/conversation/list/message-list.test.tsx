@@ -6,7 +6,7 @@ import { artifactStore } from '../../session/model/artifacts/artifact-store.ts';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
 import { MessageSearchContext } from '../markdown/message-search-context.ts';
-import { artifact, message, reasoning, SESSION_ID, tool } from '../testing/sample-messages.ts';
+import { artifact, message, type PartDraft, reasoning, SESSION_ID, tool } from '../testing/sample-messages.ts';
 import { MessageList } from './message-list.tsx';
 
 const markdownRenders = vi.hoisted((): string[] => []);
@@ -80,6 +80,29 @@ test('a timeline is open while its run is active and folds afterwards, unless th
   update({ messages: answered, busy: true, runTiming: timing(true, 'a', 'b') });
   update({ messages: answered, runTiming: timing(false, 'a', 'b') });
   screen.getByText('已完成思考');
+});
+
+test('changes that were loaded in the middle of a run neither hide its status nor stay as a second card', () => {
+  const changes = (...paths: string[]): PartDraft => ({
+    type: 'session-diff',
+    synthetic: true,
+    receivedAt: 0,
+    diffs: paths.map((path) => ({
+      path,
+      before: '',
+      after: 'x',
+      additions: 1,
+      deletions: 0,
+      deleted: false,
+      truncated: false,
+    })),
+  });
+  const first = message('assistant', 'a', ['Working', changes('one')]);
+  const { update } = show({ messages: [first], busy: true });
+  expect(screen.getByRole('status').textContent).toBe('回复中');
+
+  update({ messages: [first, message('assistant', 'b', ['Done', changes('one', 'two')])] });
+  expect(screen.getByText(/本回合改动/).textContent).toBe('本回合改动 2 个文件');
 });
 
 test('a run without output yet does not take over the finished turn before its prompt', () => {

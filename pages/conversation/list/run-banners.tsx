@@ -50,11 +50,17 @@ export function RunBanners({ messages, status, busy, preparing }: RunBannersProp
           <span className="motion-safe:animate-pulse">
             <Spinner size={14} />
           </span>
-          {StatusLabel(messages.findLast(({ info }) => info.role === 'assistant')?.parts.at(-1))}
+          {StatusLabel(currentPartOf(messages))}
         </p>
       )}
     </div>
   );
+}
+
+/** The page itself appends the list of changes, also in the middle of a run when the session has just been opened. */
+function currentPartOf(messages: readonly SessionMessage[]): MessagePart | undefined {
+  const newest = messages.findLast(({ info }) => info.role === 'assistant');
+  return newest?.parts.findLast(({ type }) => type !== 'session-diff');
 }
 
 /** The live status text for the part that the agent is working on. */

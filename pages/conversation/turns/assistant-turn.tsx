@@ -51,7 +51,7 @@ export function AssistantMessageGroup(props: AssistantMessageGroupProps) {
       {widgetParts.map(viewOf)}
       {!active && (
         <>
-          {turn.diffParts.map(viewOf)}
+          {turn.diffPart && viewOf(turn.diffPart)}
           <MessageArtifactsStrip messageID={messageIds} parts={turn.visibleParts} />
           {showArtifacts && <TurnArtifactsCard show />}
         </>

@@ -19,7 +19,8 @@ export function readTurn(messages: readonly SessionMessage[]) {
     hasAnswer: answer !== '' && messages.some(carriesAnswer),
     steps: visibleParts.filter((part) => part !== shownAsAnswer && !isErrorPart(part) && part.type !== 'visual_widget'),
     widgetParts: visibleParts.filter(({ type }) => type === 'visual_widget'),
-    diffParts: allParts.filter(({ type }) => type === 'session-diff'),
+    /** A session that was opened during the run also has the changes up to then, on an earlier message. */
+    diffPart: allParts.findLast(({ type }) => type === 'session-diff'),
     errorParts: visibleParts.filter(isErrorPart),
     error: typeof lastError === 'object' ? lastError?.message : undefined,
   };
