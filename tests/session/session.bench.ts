@@ -47,12 +47,17 @@ cost = df["cost"] + df["freight"]
 
 `;
 
-/** When the largest text was painted, by the wall clock. In our window that is the welcome, drawn with the composer. */
-const EDITOR_PAINTED_AT = `new Promise((resolve, reject) => new PerformanceObserver((list) => {
-  const { element, startTime } = list.getEntries().at(-1);
-  if (element?.isConnected && document.activeElement.isContentEditable) resolve(performance.timeOrigin + startTime);
-  else reject(new Error('The window shows no focused editor.'));
-}).observe({ type: 'largest-contentful-paint', buffered: true }))`;
+/**
+ * When the largest text was painted, by the wall clock. In our window that is the welcome, drawn with the composer.
+ * On a slow machine the last entry may still be the view of the start, which is gone by now.
+ */
+const EDITOR_PAINTED_AT = `new Promise((resolve, reject) => {
+  new PerformanceObserver((list) => {
+    const { element, startTime } = list.getEntries().at(-1);
+    if (element?.isConnected) resolve(performance.timeOrigin + startTime);
+  }).observe({ type: 'largest-contentful-paint', buffered: true });
+  setTimeout(() => reject(new Error('The largest text is not the one beside the editor.')), 20_000);
+})`;
 
 /** From the browser's receipt of each key to the first task after the next frame. */
 const WATCH_KEYS = `keyTimes = [];
@@ -85,8 +90,10 @@ export async function* measure(): AsyncIterable<Figure> {
     });
 
     const starts = { ours: [] as number[], bare: [] as number[] };
-    const startTime = async (page: Page, startedAt: number) =>
-      (await page.evaluate<number>(EDITOR_PAINTED_AT)) - startedAt;
+    const startTime = async (page: Page, startedAt: number) => {
+      await page.locator('[contenteditable]:focus').waitFor();
+      return (await page.evaluate<number>(EDITOR_PAINTED_AT)) - startedAt;
+    };
     for (let run = -WARM_UP_STARTS; run < STARTS; run += 1) {
       const ours = await withProgram(options, ({ page }, startedAt) => startTime(page, startedAt));
       const bare = await inBareWindow(startTime);
