@@ -1,6 +1,6 @@
 import type { Request } from './action.ts';
 
-interface CleanupEntry {
+export interface CleanupEntry {
   /** Relative to the user-data folder. */
   name: string;
   path: string;
@@ -9,12 +9,15 @@ interface CleanupEntry {
   description: string;
 }
 
+export interface CleanupResult {
+  name: string;
+  success: boolean;
+  error?: string;
+}
+
 /** What the program keeps on this machine: removing it, and sending its logs along with a report. */
 export interface AppDataActions {
   'app:get-cleanup-inventory': Request<undefined, CleanupEntry[]>;
-  'app:cleanup-data': Request<
-    { targets: string[]; quitAfter?: boolean },
-    { name: string; success: boolean; error?: string }[]
-  >;
+  'app:cleanup-data': Request<{ targets: string[]; quitAfter?: boolean }, CleanupResult[]>;
   'feedback:submit': Request<{ content?: string }, { success: boolean; fileKey?: string }>;
 }

@@ -1,3 +1,4 @@
+import { getAppInfo } from '../core/base/app-info.ts';
 import type { CoreServices } from '../core/register.ts';
 import type { SecureStorage } from '../core/storage/secure-storage.ts';
 import { type AgentActivity, registerAccountActions } from './account/account-actions.ts';
@@ -14,6 +15,7 @@ import type { PlexaCatalog } from './models/plexa-catalog.ts';
 import type { PresetInjector } from './presets/preset-injector.ts';
 import type { PresetRegistry } from './presets/preset-registry.ts';
 import { inheritedEnvironment } from './programs/sidecar-env.ts';
+import { listSidecarBinaries, readZarnPackageVersion } from './programs/sidecar-inventory.ts';
 import { ConfigRepair } from './repair/config-repair.ts';
 import { PendingEntryFiles } from './repair/pending-config-entries.ts';
 import { ensureDefaultWorkspace } from './workspaces/default-workspace.ts';
@@ -64,6 +66,7 @@ export function registerAgentConfig(core: CoreServices): AgentConfigServices {
   const pendingEntries = new PendingEntryFiles(log);
 
   registerPlexaActions(actions, plexaAccount);
+  registerDiagnosticsReporter(core, cloudApi);
   ready.add('app-context', () => void userManager.loadUserInfo());
   ready.add('agent-config-schema', () => void injector.refreshSchemaCache());
 
@@ -99,6 +102,22 @@ export function registerAgentConfig(core: CoreServices): AgentConfigServices {
       });
     },
   };
+}
+
+function registerDiagnosticsReporter({ shell, ready, logManager }: CoreServices, cloud: CloudApi): void {
+  ready.add('app-context', () =>
+    logManager()?.setReporter(async (userDataFolder, feedback) => {
+      // Loaded on first use, and the zip library with it.
+      const { reportDiagnostics } = await import('../core/maintenance/report-diagnostics.ts');
+      return reportDiagnostics(userDataFolder, feedback, {
+        cloud,
+        app: getAppInfo(shell),
+        appFolder: shell.paths.app,
+        listSidecarBinaries: () => listSidecarBinaries(shell),
+        readZarnPackageVersion: () => readZarnPackageVersion(shell),
+      });
+    }),
+  );
 }
 
 function registerWorkspaceList({ shell, ready, log }: CoreServices, injector: ConfigInjector): () => WorkspaceState {

@@ -19,6 +19,7 @@ import { registerFileOperations } from './local-files/file-operations.ts';
 import { FilePreviewWindows, registerFilePreviewActions } from './local-files/file-preview-windows.ts';
 import { registerLocalFileActions } from './local-files/local-file-actions.ts';
 import { LogManager, registerLogActions } from './log/log-manager.ts';
+import { registerCleanupActions, registerFeedbackAction } from './maintenance/maintenance-actions.ts';
 import { AppSettings, settingsStoreName } from './storage/app-settings.ts';
 import { KeyValueStore } from './storage/key-value-store.ts';
 import { registerUpdaterActions } from './updater/updater-actions.ts';
@@ -104,6 +105,13 @@ export function registerCore(shell: DesktopShell): CoreServices {
   registerFileOperations(actions, shell.dialogs, log);
   registerLocalFileActions(actions, shell, log);
   registerFilePreviewActions(actions, new FilePreviewWindows(shell.windows, shell.paths.temporary), log);
+  registerFeedbackAction(actions, logManager);
+  registerCleanupActions(actions, {
+    userDataFolder: shell.paths.userData,
+    stopServices: () => cleanup.run(),
+    quit: () => quitHandlers.quit(),
+    log,
+  });
   const checkForUpdates = registerUpdaterActions(actions, {
     shell,
     mainWindow,

@@ -25,11 +25,18 @@ export function getHaldenServerBinPath(installation: Installation): string | nul
   return existsSync(path) ? path : null;
 }
 
-/** The agent program is an installed package: the app's own, or that of the checkout two levels above it. */
-export function getZarnBinPath({ paths }: Installation, key = sidecarPlatformKey()): string | null {
+export function getZarnBinPath(installation: Installation, key = sidecarPlatformKey()): string | null {
+  return zarnBinCandidates(installation, key).find((path) => existsSync(path)) ?? null;
+}
+
+export function zarnBinCandidates(installation: Installation, key: PlatformKey): string[] {
   const program = key.startsWith('windows-') ? 'zarn.exe' : 'zarn';
-  const candidates = [paths.app, join(paths.app, '..', '..')].flatMap((root) =>
-    zarnPackageNames(key).map((name) => join(root, 'node_modules', name, 'bin', program)),
+  return packageFolders(installation).flatMap((folder) =>
+    zarnPackageNames(key).map((name) => join(folder, name, 'bin', program)),
   );
-  return candidates.find((path) => existsSync(path)) ?? null;
+}
+
+/** The agent program is an installed package: the app's own, or that of the checkout two levels above it. */
+export function packageFolders({ paths }: Installation): string[] {
+  return [paths.app, join(paths.app, '..', '..')].map((root) => join(root, 'node_modules'));
 }

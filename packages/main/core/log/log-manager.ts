@@ -9,15 +9,20 @@ const FLUSH_AT_ENTRIES = 100;
 const DAY_MS = 24 * 60 * 60 * 1000;
 
 /** Where the agent program keeps logs of its own, below the user-data folder. It never deletes any. */
-const AGENT_LOG_FOLDERS = ['velmor-dev-data/xdg/data', 'zarn-config/xdg/data', 'xdg/data'].map((data) =>
+export const AGENT_LOG_FOLDERS = ['velmor-dev-data/xdg/data', 'zarn-config/xdg/data', 'xdg/data'].map((data) =>
   join('velmor-data', data, 'zarn/log'),
 );
+
+export type ExportResult = { success: true; fileKey: string } | { success: false; error: string };
+
+type Reporter = (userDataFolder: string, feedback: { content?: string }) => Promise<ExportResult>;
 
 /** The host's log. Its own entries wait for each other, so that logging costs no file write per line. */
 export class LogManager {
   private readonly file: LogFile;
   private waiting: LogEntry[] = [];
   private timer: NodeJS.Timeout | undefined;
+  private reporter: Reporter | undefined;
 
   constructor(
     private readonly userDataFolder: string,
@@ -68,6 +73,17 @@ export class LogManager {
     const entries = this.waiting;
     this.waiting = [];
     this.file.write(...entries);
+  }
+
+  /** Set after construction, because the cloud client belongs to a later subsystem. */
+  setReporter(reporter: Reporter): void {
+    this.reporter = reporter;
+  }
+
+  /** Sends the logs, including the lines that are still buffered, to support with the user's text. */
+  async report(content?: string): Promise<ExportResult> {
+    this.flush();
+    return this.reporter?.(this.userDataFolder, { content }) ?? { success: false, error: '日志管理器未初始化' };
   }
 
   /** Deletes the agent program's logs that are older than this. */

@@ -1,5 +1,6 @@
 export const data = {
   title: '数据管理',
+  manage: '管理数据',
   cache: '缓存数据',
   cacheData: '缓存数据',
   cacheDesc: 'Halden/Zarn 运行时产生的缓存和状态数据，清除后会自动重建。',

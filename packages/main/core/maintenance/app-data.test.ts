@@ -1,0 +1,103 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { dirname, join, relative } from 'node:path';
+import { expect, it } from 'vitest';
+import { testFolder } from '../testing/test-folder.ts';
+import { AppData } from './app-data.ts';
+import { runUninstallHook } from './uninstall-hook.ts';
+
+const OUTSIDE = '路径不在应用数据目录内';
+const XDG = 'velmor-data/velmor-dev-data/xdg';
+
+const filesIn = (folder: string) =>
+  readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => relative(folder, join(entry.parentPath, entry.name)))
+    .sort();
+
+it('lists the entries that exist, in their order, without the size of what a link points to', async () => {
+  const folder = testFolder(['userInfo.json', 'velmor-data/sub/a', 'velmor-data/sub/b', 'logs/a.log']);
+  writeFileSync(join(folder, 'velmor-data/sub/a'), 'x'.repeat(10));
+  writeFileSync(join(folder, 'velmor-data/sub/b'), 'x'.repeat(20));
+  symlinkSync(folder, join(folder, 'velmor-data/loop'));
+  expect(await new AppData(folder).inventory()).toMatchObject([
+    { name: 'velmor-data', path: join(folder, 'velmor-data'), sizeBytes: 30, category: 'auto-safe' },
+    { name: 'userInfo.json', sizeBytes: 13, category: 'needs-confirm', description: '登录信息' },
+  ]);
+});
+
+it.each(['clear', 'reset'] as const)('%s refuses every name that is not on the list', async (method) => {
+  const root = testFolder(['data/logs/a.log', 'data/zarn/a', 'data/config/other.json', 'other/a']);
+  const before = filesIn(root);
+  const names = ['', '.', 'logs', 'config', '../other', 'zarn/a', 'zarn/', 'logs/../zarn', join(root, 'data/zarn')];
+  const results = await new AppData(join(root, 'data'))[method](names);
+  expect(results).toEqual(names.map((name) => ({ name, success: false, error: OUTSIDE })));
+  expect(filesIn(root)).toEqual(before);
+});
+
+it("clears only caches and logs of the agent's folder, which a reset deletes whole", async () => {
+  const kept = [
+    `${XDG}/data/zarn/zarn.db`,
+    `${XDG}/data/zarn/log/notes.txt`,
+    'velmor-data/digital-employee/velmor.sqlite',
+  ];
+  const folder = testFolder([...kept, `${XDG}/cache/a`, `${XDG}/state/a`, `${XDG}/data/zarn/log/a.log`, 'zarn/a']);
+  const targets = ['velmor-data', 'zarn', 'zarn-home', 'config/velmor-workspaces.json'];
+  expect(await new AppData(folder).clear(targets)).toEqual(targets.map((name) => ({ name, success: true })));
+  expect(filesIn(folder)).toEqual(kept.toSorted());
+  await new AppData(folder).reset(targets);
+  expect(readdirSync(folder)).toEqual([]);
+});
+
+it.each([
+  ['clear', 'zarn', 'zarn', true],
+  ['reset', 'velmor-data', 'velmor-data', true],
+  ['reset', 'workspaces', 'workspaces/deep/link', true],
+  ['clear', 'velmor-data', `${XDG}/cache`, true],
+  ['clear', 'velmor-data', XDG, false],
+  ['clear', 'velmor-data', `${XDG}/data/zarn/log`, false],
+  ['reset', 'config/velmor-workspaces.json', 'config', false],
+] as const)('%s of %s does not follow the link %s', async (method, name, link, success) => {
+  const elsewhere = testFolder(['a.log', 'cache/a', 'velmor-workspaces.json']);
+  const folder = testFolder(['settings.txt']);
+  mkdirSync(dirname(join(folder, link)), { recursive: true });
+  symlinkSync(elsewhere, join(folder, link));
+  const results = await new AppData(folder)[method]([name, 'settings.txt']);
+  expect(results.map((result) => result.success)).toEqual([success, true]);
+  expect(filesIn(elsewhere)).toHaveLength(3);
+  expect(existsSync(join(folder, link))).toBe(!success);
+});
+
+it('works in a user-data folder that is itself reached through a link', async () => {
+  const root = testFolder(['real/zarn/a']);
+  symlinkSync(join(root, 'real'), join(root, 'link'));
+  await new AppData(join(root, 'link')).clear(['zarn']);
+  expect(readdirSync(join(root, 'real'))).toEqual([]);
+});
+
+it.each([
+  [false, [['delete', 'HKCU\\Software\\Classes\\velmor', '/f', '/reg:64']]],
+  [true, []],
+])("uninstalls (update: %s) and keeps the user's data and a foreign URL scheme", async (isUpdate, expected) => {
+  const kept = ['userInfo.json', 'velmor-data/a', 'workspaces.json'];
+  const folder = testFolder([...kept, 'halden-data/a', 'workspaces/a', 'settings.txt']);
+  const deletions: string[][] = [];
+  let script = '';
+  await runUninstallHook({
+    executable: "C:\\O'Neil\\Velmor.exe",
+    temporaryFolder: folder,
+    userDataFolder: folder,
+    isUpdate,
+    is64Bit: true,
+    async run(program, parameters) {
+      const last = parameters.at(-1) ?? '';
+      if (program === 'powershell.exe') script = readFileSync(last, 'utf8');
+      if (parameters[0] === 'delete') deletions.push(parameters);
+      if (parameters[0] !== 'query' || last === '/reg:32') throw new Error('Access is denied.');
+      const owner = parameters[1]?.startsWith('HKCU') ? "c:\\o'neil" : 'C:\\Other';
+      return `\r\n${parameters[1]}\r\n    (Default)    REG_SZ    "${owner}\\Velmor.exe" "%1"\r\n`;
+    },
+  });
+  expect(script).toContain("GetFullPath('C:\\O''Neil')");
+  expect(deletions).toEqual(expected);
+  expect(filesIn(folder)).toEqual(kept);
+});

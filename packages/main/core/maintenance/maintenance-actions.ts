@@ -1,0 +1,56 @@
+import type { Logger } from '../base/host-logger.ts';
+import type { ActionDispatcher } from '../channel/action-dispatcher.ts';
+import { resultOf } from '../channel/action-results.ts';
+import type { LogManager } from '../log/log-manager.ts';
+import { AppData } from './app-data.ts';
+
+/** Lets the reply reach the page first. */
+const QUIT_DELAY_MS = 500;
+
+interface CleanupNeeds {
+  userDataFolder: string;
+  /** Stops the agent server and every other service for good. */
+  stopServices(): Promise<void>;
+  quit(): void;
+  log: Logger;
+}
+
+export function registerCleanupActions(actions: ActionDispatcher, needs: CleanupNeeds): void {
+  const { userDataFolder, stopServices, quit, log } = needs;
+  const appData = new AppData(userDataFolder);
+
+  async function resetAndQuit(targets: string[]) {
+    await stopServices();
+    const results = await appData.reset(targets);
+    setTimeout(quit, QUIT_DELAY_MS);
+    return results;
+  }
+
+  actions.on('app:get-cleanup-inventory', () =>
+    resultOf(
+      () => appData.inventory(),
+      '获取清理清单失败',
+      (error) => log.error('[AppCleanup] get-cleanup-inventory error:', error),
+    ),
+  );
+  actions.on('app:cleanup-data', (params) =>
+    resultOf(
+      () => {
+        if (!Array.isArray(params?.targets)) throw new Error('清理数据失败');
+        return params.quitAfter === true ? resetAndQuit(params.targets) : appData.clear(params.targets);
+      },
+      '清理数据失败',
+      (error) => log.error('[AppCleanup] cleanup-data error:', error),
+    ),
+  );
+}
+
+export function registerFeedbackAction(actions: ActionDispatcher, logManager: () => LogManager | undefined): void {
+  actions.on('feedback:submit', async (params) => {
+    const result = await logManager()?.report(params?.content);
+    if (!result) return { code: -1, data: null, msg: '日志管理器未初始化' };
+    return result.success
+      ? { code: 0, data: result, msg: 'ok' }
+      : { code: -1, data: { success: false }, msg: result.error };
+  });
+}

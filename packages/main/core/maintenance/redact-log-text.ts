@@ -1,0 +1,47 @@
+// A log line is JSON whose message often holds JSON again, so any number of backslashes may stand before a quote or
+// at a path separator.
+const WINDOWS_ACCOUNT = /([a-z]:\\+Users\\+)[^\\\s]+/gi;
+const AUTHORIZATION = /(Authorization(?:\\*")?\s*[:=]\s*(?:\\*")?)(?:Bearer\s+)?[^\s,;}"']*[^\s,;}"'\\]/gi;
+const SERVER_TOKEN = /((?:server|host)[-_ ]?token\s*(?:[:=]\s*)?)[0-9a-f-]{16,}/gi;
+const SECRET_VALUE_START = /(?:api[-_]?key|token|password|secret)(?:\\*")?\s*[:=]\s*(\\*)"/gi;
+
+const REDACTED = '<redacted>';
+
+/** Masks credentials and the Windows account name. */
+export function redactLogText(text: string): string {
+  return redactQuotedSecrets(
+    text
+      .replace(WINDOWS_ACCOUNT, '$1<user>')
+      .replace(AUTHORIZATION, `$1${REDACTED}`)
+      .replace(SERVER_TOKEN, `$1${REDACTED}`),
+  );
+}
+
+function redactQuotedSecrets(text: string): string {
+  let redacted = '';
+  let done = 0;
+  for (const { 0: opening, 1: escapes = '', index } of text.matchAll(SECRET_VALUE_START)) {
+    const start = index + opening.length;
+    if (start <= done) continue;
+    redacted += text.slice(done, start) + REDACTED;
+    done = endOfValue(text, start, escapes.length);
+  }
+  return redacted + text.slice(done);
+}
+
+/**
+ * Each level of JSON turns n backslashes before a quote into 2n + 1. So a quote inside the value can be told from the
+ * closing one, and from that of an enclosing string, which ends a value that was cut short.
+ * @param escapes The number of backslashes before the opening quote.
+ */
+function endOfValue(text: string, start: number, escapes: number): number {
+  const period = 2 * (escapes + 1);
+  for (let quote = text.indexOf('"', start); quote !== -1; quote = text.indexOf('"', quote + 1)) {
+    let backslashes = 0;
+    while (text[quote - backslashes - 1] === '\\') backslashes += 1;
+    const ownEscapes = backslashes % period;
+    if (ownEscapes !== period - 1) return quote - ownEscapes;
+  }
+  const lineEnd = text.indexOf('\n', start);
+  return lineEnd === -1 ? text.length : lineEnd;
+}

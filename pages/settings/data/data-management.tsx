@@ -1,0 +1,115 @@
+import type { CleanupEntry } from '@velmor/shared/actions/app-data';
+import { Eraser, File, TriangleAlert } from 'lucide-react';
+import { type ReactNode, useCallback, useEffect, useState } from 'react';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { Button } from '../../shell/kit/button.tsx';
+import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
+import { Dialog } from '../../shell/kit/dialog.tsx';
+import { Badge } from '../frame/badge.tsx';
+import { SettingsCard } from '../frame/settings-card.tsx';
+import { getCleanupInventory } from '../model/cleanup-client.ts';
+import { loggedAttempt } from '../model/logged-attempt.ts';
+import { formatByteSize } from '../model/updater-byte-size.ts';
+import { ClearCacheQuestion, FullResetQuestion, totalSizeOf } from './cleanup-questions.tsx';
+
+/** Shows what the program keeps on this machine, and deletes the caches or all of it. */
+export function DataManagementModal({ open, onClose }: { open: boolean; onClose(): void }) {
+  const { t } = useTranslation();
+  if (!open) return null;
+  return (
+    <Dialog title={t('data.title')} width={520} onDismiss={onClose}>
+      <StoredData />
+    </Dialog>
+  );
+}
+
+function StoredData() {
+  const { t } = useTranslation();
+  const { inventory, loading, reload } = useInventory();
+  const [question, setQuestion] = useState<'clear' | 'reset' | null>(null);
+  const caches = inventory.filter(({ category }) => category === 'auto-safe');
+  const closeQuestion = () => setQuestion(null);
+
+  if (loading) {
+    return (
+      <div className="h-80">
+        <CenteredSpinner />
+      </div>
+    );
+  }
+  return (
+    <>
+      <Section
+        title={t('data.cache')}
+        text={t('data.cacheDesc')}
+        size={<Badge tone="accent">{totalSizeOf(caches)}</Badge>}
+      >
+        <SettingsCard className="mb-3 text-row">
+          {caches.map(({ name, description, sizeBytes }) => (
+            <div key={name} className="flex items-center gap-2 px-3 py-2">
+              <File size={14} className="shrink-0 text-ink-3" />
+              <span className="min-w-0 flex-1">{description}</span>
+              <span className="shrink-0 text-ink-3 tabular-nums">{formatByteSize(sizeBytes)}</span>
+            </div>
+          ))}
+          {caches.length === 0 && <p className="px-3 py-2 text-ink-3">{t('data.noCache')}</p>}
+        </SettingsCard>
+        <Button icon={<Eraser />} disabled={caches.length === 0} onClick={() => setQuestion('clear')}>
+          {t('data.clearCache')}
+        </Button>
+      </Section>
+      <hr className="my-5 border-line" />
+      <Section
+        title={t('data.fullReset')}
+        text={t('data.fullResetDesc')}
+        size={<Badge tone="bad">{totalSizeOf(inventory)}</Badge>}
+      >
+        <Button
+          look="text"
+          className="border border-bad text-bad enabled:hover:bg-bad-soft"
+          icon={<TriangleAlert />}
+          disabled={inventory.length === 0}
+          onClick={() => setQuestion('reset')}
+        >
+          {t('data.resetAndQuit')}
+        </Button>
+      </Section>
+      {question === 'clear' && <ClearCacheQuestion entries={caches} onCleared={reload} onClose={closeQuestion} />}
+      {question === 'reset' && <FullResetQuestion entries={inventory} onClose={closeQuestion} />}
+    </>
+  );
+}
+
+function Section({
+  title,
+  size,
+  text,
+  children,
+}: {
+  title: string;
+  size: ReactNode;
+  text: string;
+  children: ReactNode;
+}) {
+  return (
+    <section>
+      <div className="flex items-center justify-between gap-3 tabular-nums">
+        <h3 className="font-semibold">{title}</h3>
+        {size}
+      </div>
+      <p className="mt-1 mb-3 text-ink-3 text-row">{text}</p>
+      {children}
+    </section>
+  );
+}
+
+/** Only the first load shows the spinner: during a later one the buttons stay, and with them the keyboard's focus. */
+function useInventory() {
+  const [inventory, setInventory] = useState<CleanupEntry[]>();
+  const reload = useCallback(async () => {
+    const loaded = await loggedAttempt('[DataManagement] Failed to load inventory:', getCleanupInventory());
+    setInventory((previous) => loaded ?? previous ?? []);
+  }, []);
+  useEffect(() => void reload(), [reload]);
+  return { inventory: inventory ?? [], loading: inventory === undefined, reload };
+}

@@ -1,0 +1,92 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { expect, it } from 'vitest';
+import { zipEntries } from '../../packages/main/core/testing/zip-entries.ts';
+import { ConversationView } from '../session/testing/conversation-view.ts';
+import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
+import { SettingsWindow } from '../testing/settings-window.ts';
+import { userAtWork, WorkWindow } from '../testing/work-window.ts';
+
+const SLOW = { timeout: 120_000 };
+const AGENT = 'velmor-data/velmor-dev-data';
+
+function plant(folder: string, name: string, content = 'planted'): string {
+  const path = join(folder, name);
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, content);
+  return path;
+}
+
+it('uploads the logs with the feedback, and none of their secrets', SLOW, async () => {
+  const { page, program, home, cloud, sessionToken, agent } = await userAtWork();
+  const secrets = JSON.stringify({ apiKey: 'PLANTED', headers: { Authorization: 'Bearer PLANTED' } });
+  const paths = JSON.stringify({ path: 'C:\\Users\\PLANTED\\a.txt', body: secrets });
+  for (const message of ['Authorization: Bearer PLANTED', 'password="PLANTED"', secrets, paths, 'the last line']) {
+    await program.send('log:write', { level: 'error', source: 'renderer', category: 'general', message });
+  }
+  plant(home.userData, `${AGENT}/xdg/data/zarn/log/planted.log`, secrets);
+
+  const settings = new SettingsWindow(page);
+  await settings.open('帮助与反馈');
+  await settings.panel.getByRole('textbox').fill('打开很慢');
+  await settings.panel.getByRole('button', { name: '提交' }).click();
+  await page.locator('.ant-message-success').waitFor();
+
+  const [file = ''] = readdirSync(join(cloud.data, 'feedback'));
+  const { content, fileKey, remark } = JSON.parse(readFileSync(join(cloud.data, 'feedback', file), 'utf8'));
+  expect(content).toBe('打开很慢');
+  expect(JSON.parse(remark)).toMatchObject({ zarnVariant: 'standard', zarnAiVersion: expect.stringMatching(/^\d/) });
+  const download = await fetch(`${cloud.origin}/api/v1/file/view/jump/${fileKey}`);
+  const entries = zipEntries(Buffer.from(await download.arrayBuffer()));
+  const text = Object.values(entries).join('\n');
+  expect(home.log()).toContain('PLANTED');
+  expect(Object.keys(entries).join()).toContain('-planted.log');
+  expect(text).toContain('the last line');
+  const tokens = Object.entries(await agent.ensureStarted()).filter(([name, value]) => /token/i.test(name) && value);
+  expect(tokens.length).toBeGreaterThan(0);
+  for (const secret of ['PLANTED', sessionToken, ...tokens.map(([, value]) => value)])
+    expect(text).not.toContain(secret);
+  expect(readdirSync(join(home.userData, 'temp'))).toEqual([]);
+});
+
+it(
+  'keeps sessions, skills and work items when the cache is cleared, and nothing after a full reset',
+  SLOW,
+  async () => {
+    const { page, program, home, model, view, start } = await userWithScriptedModel();
+    model.reply([{ text: 'An answer to keep.' }]);
+    await view.start('Yesterday');
+    await view.says('An answer to keep.');
+    await view.idle();
+    const kept = [`${AGENT}/config/zarn/skills/mine/SKILL.md`, 'velmor-data/digital-employee/velmor.sqlite'].map(
+      (name) => plant(home.userData, name, ''),
+    );
+    const caches = [`${AGENT}/xdg/cache/a`, 'zarn-home/a'].map((name) => plant(home.userData, name));
+
+    await new SettingsWindow(page).open('系统设置');
+    for (const name of ['管理数据', '清除缓存', '清除']) await page.getByRole('button', { name, exact: true }).click();
+    await page.getByText('缓存已清除，下次启动时会自动重建').waitFor();
+    await page.getByText('Zarn Home 沙箱', { exact: true }).waitFor({ state: 'detached' });
+    expect([...kept, ...caches].filter(existsSync)).toEqual(kept);
+
+    // A running server would still serve the sessions of a deleted database.
+    await program.stop();
+    const { program: next } = await start();
+    await new WorkWindow(next).reaches('ready');
+    await next.page.getByRole('complementary').first().getByText(/^任务/).first().click();
+    const nextView = new ConversationView(next.page);
+    await nextView.open('Yesterday');
+    await nextView.says('An answer to keep.');
+
+    const listed = (await next.request('app:get-cleanup-inventory')).data?.map(({ path }) => path) ?? [];
+    expect(listed).toContain(join(home.userData, 'userInfo.json'));
+    await new SettingsWindow(next.page).open('系统设置');
+    for (const name of ['管理数据', '完全重置并退出', '确认重置', '删除并退出']) {
+      await next.page.getByRole('button', { name, exact: true }).click();
+    }
+    expect(await next.host.ended).toBe(0);
+    expect(listed.filter(existsSync)).toEqual([]);
+    expect(home.servers()).toEqual([]);
+    expect(home.log()).toContain('应用退出');
+  },
+);
