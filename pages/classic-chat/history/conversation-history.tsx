@@ -3,6 +3,7 @@ import { type UIEvent, useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
+import { useAnalyticsEvents } from '../../shell/host/analytics/analytics-events.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { NavigationRow, ROW_SCROLLER } from '../../shell/kit/rows/list-row.tsx';
 import { type ConversationSummary, groupChatHistory } from '../model/history-groups.ts';
@@ -25,10 +26,15 @@ export interface ConversationSource {
 export function ConversationHistory({ source }: { source?: ConversationSource }) {
   const { t } = useTranslation();
   const navigate = useNavigate();
+  const analytics = useAnalyticsEvents();
+  const startChat = () => {
+    analytics.chat.newChat();
+    void navigate('/');
+  };
   return (
     <>
       <nav className="px-2 pt-2">
-        <NavigationRow icon={<SquarePen />} label={t('chat.newChat')} onClick={() => void navigate('/')} />
+        <NavigationRow icon={<SquarePen />} label={t('chat.newChat')} onClick={startChat} />
       </nav>
       {source ? (
         <ConversationList {...source} />

@@ -4,6 +4,7 @@ import { AppLinkProvider } from '../state/app-links.tsx';
 import { LanguageProvider } from '../state/language-provider.tsx';
 import { LoginOpenProvider } from '../state/layout-state.tsx';
 import { UserProvider } from '../state/user-provider.tsx';
+import { AnalyticsRouteTracker } from './analytics-route-tracker.tsx';
 import { HaldenProvider } from './service/agent-service-provider.tsx';
 
 /**
@@ -17,6 +18,7 @@ export function AppProviders({ children }: { children: ReactNode }) {
         <UserProvider>
           <HaldenProvider>
             <ActivityProvider>
+              <AnalyticsRouteTracker />
               <AppLinkProvider>{children}</AppLinkProvider>
             </ActivityProvider>
           </HaldenProvider>

@@ -5,6 +5,7 @@ import { cn } from '../../base/class-names.ts';
 import { isMacPlatform } from '../../base/platform.ts';
 import { useTranslation } from '../../base/translation.ts';
 import { dispatchWindowEvent } from '../../base/window-events.ts';
+import { useAnalyticsEvents } from '../../host/analytics/analytics-events.ts';
 import { useEscape } from '../../kit/escape.ts';
 import { IconButton } from '../../kit/icon-button.tsx';
 import { useLayout } from '../../state/layout-state.tsx';
@@ -20,6 +21,7 @@ export function MainFrame({ children }: { children: ReactNode }) {
   const { t } = useTranslation();
   const { appMode, smallScreen, sideOpen, setSideOpen } = useLayout();
   const { contentFactor } = useWindowZoom();
+  const analytics = useAnalyticsEvents();
   const navigate = useNavigate();
   const pageHasOwnTopBar = useLocation().pathname.startsWith('/agentMarket');
   const toggle = useRef<HTMLButtonElement>(null);
@@ -32,6 +34,11 @@ export function MainFrame({ children }: { children: ReactNode }) {
     if (!inWorkMode) dispatchWindowEvent('halden:gotoSession');
   }, [inWorkMode]);
 
+  const toggleSidebar = () => {
+    if (sideOpen) analytics.ui.closeSidebar();
+    else analytics.ui.openSidebar();
+    setSideOpen(!sideOpen);
+  };
   const uncover = () => {
     setSideOpen(false);
     toggle.current?.focus();
@@ -51,7 +58,7 @@ export function MainFrame({ children }: { children: ReactNode }) {
           ref={toggle}
           title={t(sideOpen ? 'common.collapse' : 'halden.expandSidebar')}
           aria-expanded={sideOpen}
-          onClick={() => setSideOpen(!sideOpen)}
+          onClick={toggleSidebar}
         >
           <PanelLeft />
         </IconButton>
