@@ -27,9 +27,8 @@ let nextDiagramId = 0;
 /** Draws a diagram as the text of an SVG file. Calls must not overlap. */
 export async function renderDiagram(source: string, isDark: boolean): Promise<string> {
   const sandbox = await loadMermaid();
-  const settings = sandbox.dark === isDark ? undefined : rendererSettings(isDark);
-  sandbox.dark = isDark;
-  sandbox.port.postMessage({ id: `mermaid-${nextDiagramId++}`, source, settings });
+  if (sandbox.dark !== isDark) initDiagramRenderer(sandbox, isDark);
+  sandbox.port.postMessage({ id: `mermaid-${nextDiagramId++}`, source });
   const { svg, error } = fieldsOf(await nextReply(sandbox));
   if (typeof svg !== 'string') throw new Error(String(error));
   return svg;
@@ -85,8 +84,8 @@ function nextReply({ frame, port }: Sandbox): Promise<unknown> {
   });
 }
 
-function rendererSettings(isDark: boolean): MermaidConfig {
-  return {
+function initDiagramRenderer(sandbox: Sandbox, isDark: boolean): void {
+  const settings: MermaidConfig = {
     startOnLoad: false,
     theme: isDark ? 'dark' : 'default',
     themeVariables: isDark ? darkSeriesColors() : {},
@@ -96,6 +95,8 @@ function rendererSettings(isDark: boolean): MermaidConfig {
     htmlLabels: true,
     flowchart: { useMaxWidth: true },
   };
+  sandbox.port.postMessage({ settings });
+  sandbox.dark = isDark;
 }
 
 /** The first slices and branches of the library's dark theme are black. */

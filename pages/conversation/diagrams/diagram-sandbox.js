@@ -6,6 +6,7 @@ addEventListener('message', function start({ source, data: libraryCode, ports: [
   removeEventListener('message', start);
   document.head.append(Object.assign(document.createElement('script'), { nonce, textContent: libraryCode }));
   port.onmessage = async ({ data: request }) => {
+    if (request.settings) return mermaid.initialize(request.settings);
     try {
       port.postMessage({ svg: await draw(request) });
     } catch (error) {
@@ -14,8 +15,7 @@ addEventListener('message', function start({ source, data: libraryCode, ports: [
   };
 });
 
-async function draw({ id, source, settings }) {
-  if (settings) mermaid.initialize(settings);
+async function draw({ id, source }) {
   const { svg } = await mermaid.render(id, source);
   return asImageFile(svg);
 }
