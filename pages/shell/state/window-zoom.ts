@@ -1,5 +1,5 @@
 import type { ZoomFactors } from '@velmor/shared/actions/window';
-import { useEffect, useState } from 'react';
+import { useEffect, useLayoutEffect, useState } from 'react';
 import { useHubEvent } from '../host/hub-event.ts';
 import { callHost, SILENT } from '../host/page-bridge.ts';
 
@@ -21,4 +21,13 @@ export function useWindowZoom(): Zoom {
   }, [told]);
 
   return told ?? NO_ZOOM;
+}
+
+/** For a view whose window has a fixed size that just holds it: undoes the zoom while the view is shown. */
+export function useUnzoomedWindow(): void {
+  useWindowZoom();
+  useLayoutEffect(() => {
+    document.body.classList.add('unzoomed');
+    return () => document.body.classList.remove('unzoomed');
+  }, []);
 }

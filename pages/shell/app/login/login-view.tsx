@@ -5,7 +5,7 @@ import { BrandMark } from '../../kit/brand.tsx';
 import { Button } from '../../kit/button.tsx';
 import { ExternalLink } from '../../kit/external-link.tsx';
 import { TickBox } from '../../kit/tick-box.tsx';
-import { useWindowZoom } from '../../state/window-zoom.ts';
+import { useUnzoomedWindow } from '../../state/window-zoom.ts';
 import { AgreementConfirmDialog } from './agreement-dialog.tsx';
 import { type LoginField, useLoginForm } from './login-form.ts';
 import { CODE_LENGTH } from './login-rules.ts';
@@ -14,12 +14,11 @@ import { CODE_LENGTH } from './login-rules.ts';
 export function LoginView() {
   const { t } = useTranslation();
   const form = useLoginForm();
-  // Zoomed, the form would not fit its window; to undo the zoom, the style sheet must know it.
-  useWindowZoom();
+  useUnzoomedWindow();
   const resting = form.sending || form.countdown > 0;
 
   return (
-    <main data-unzoomed className="relative flex h-full flex-col items-center justify-center bg-surface">
+    <main className="relative flex h-full flex-col items-center justify-center bg-surface">
       <div className="drag absolute inset-x-0 top-0 h-8" />
       <div className="flex w-70 flex-col px-5">
         <BrandMark className="self-center" />

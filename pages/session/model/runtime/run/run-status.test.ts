@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest';
 import { ApiError } from '../../../../shell/agent-server/api-error.ts';
 import { openSession, settle, snapshot, textPart, user } from '../testing/scripted-session.ts';
 
-const UNAVAILABLE = { name: 'APIError', data: { message: 'Service Unavailable', statusCode: 503 } };
+const UNAVAILABLE = { name: 'APIError', data: { message: '模型服务异常，请稍后重试', statusCode: 503 } };
 
 async function failedOnce() {
   const session = await openSession(snapshot('busy', [user('u')]));
@@ -21,7 +21,7 @@ describe('automatic retry', () => {
       expect(session.state().status).toMatchObject({
         type: 'retry',
         attempt: index + 1,
-        message: 'Service Unavailable',
+        message: '模型服务异常，请稍后重试',
       });
       await settle(seconds * 1000 - 100);
       expect(session.client.sessionRetry).toHaveBeenCalledTimes(index);
