@@ -43,7 +43,7 @@ export class SessionEventReducer {
         const { type } = fieldsOf(properties.status);
         if (typeof type === 'string') status.onStatus({ type });
       },
-      'session.idle': () => status.onIdle(),
+      'session.idle': ({ outcome }) => status.onIdle(outcome),
       'session.error': ({ error }) => status.onError(error),
       'session.diff': (properties) => results.onDiffEvent(properties),
       'session.compacted': onCompacted,
@@ -53,7 +53,7 @@ export class SessionEventReducer {
       },
       'session.updated': ({ info }) => this.updateSession(info),
       'session.deleted': (properties) => this.onSessionDeleted(properties),
-      'todo.updated': (properties) => handleTodoEvent(store, properties),
+      'todo.updated': (properties) => handleTodoEvent(store, status, properties),
       'file.edited': onFile,
       'file.watcher.updated': onFile,
       'permission.asked': (properties) => requests.onPermissionAsked(properties),

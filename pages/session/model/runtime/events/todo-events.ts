@@ -2,16 +2,15 @@ import type { Todo } from '@velmor/shared/agent-server/todo';
 import { isRecord } from '@velmor/shared/is-record';
 import { rendererLogger as log } from '../../../../shell/host/page-logger.ts';
 import { isOpenTodo } from '../message-model.ts';
+import type { RunStatus } from '../run/run-status.ts';
 import type { SessionStore } from '../session-store.ts';
 import type { EventProperties } from './session-event.ts';
 
 /** An open todo that arrives after the end of the run would look like work in progress for ever, and is dropped. */
-export function handleTodoEvent(store: SessionStore, properties: EventProperties): void {
-  // While a snapshot loads, "idle" may only mean that the status is not known yet.
-  const idle = store.state.status.type === 'idle' && !store.state.loading;
+export function handleTodoEvent(store: SessionStore, run: RunStatus, properties: EventProperties): void {
   const list = properties.todos ?? properties.items;
   if (Array.isArray(list)) {
-    if (idle && list.some(isOpenTodo)) {
+    if (run.isOver && list.some(isOpenTodo)) {
       log.warn('[useSessionRuntime] drop late todo.updated (session idle, has open items)', { count: list.length });
       return;
     }
@@ -21,7 +20,7 @@ export function handleTodoEvent(store: SessionStore, properties: EventProperties
   } else if (isRecord(properties.todo)) {
     // The agent server's record, taken as it comes.
     const todo = properties.todo as unknown as Todo;
-    if (idle && isOpenTodo(todo)) {
+    if (run.isOver && isOpenTodo(todo)) {
       const { id, status } = todo;
       log.warn('[useSessionRuntime] drop late todo.updated (single, session idle, open status)', { id, status });
       return;

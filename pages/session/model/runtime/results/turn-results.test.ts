@@ -79,6 +79,20 @@ it('attaches an announced diff without asking, and drops a loaded one when the n
   expect(diffs()).toMatchObject([{ path: 'announced' }]);
 });
 
+it('shows one diff in a turn that was reloaded while it ran', async () => {
+  const later = (id: string, created: number) => answer(id, [], { time: { created } });
+  const session = await openSession(snapshot('busy', [user('u1'), answer('a1'), user('u2', 3), later('a2', 4)]));
+  session.client.getSessionDiff.mockResolvedValue([{ file: '/work/first' }]);
+  await session.refresh();
+  await session.emit('message.updated', later('a3', 5));
+  session.client.getSessionDiff.mockResolvedValue([{ file: '/work/second' }]);
+  await session.idle();
+  const parts = session.state().messages.flatMap((message) => message.parts);
+  expect(parts.filter(({ type }) => type === 'session-diff')).toMatchObject([
+    { messageID: 'a3', diffs: [{ path: 'second' }] },
+  ]);
+});
+
 it("keeps the user's board through runs, reloads and switches, until its file is gone", async () => {
   const files = new Set(['/work/plan.vboard']);
   const session = await openSession(snapshot('busy'), disk(files));

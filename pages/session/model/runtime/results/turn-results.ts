@@ -2,7 +2,7 @@ import { rendererLogger as log } from '../../../../shell/host/page-logger.ts';
 import { artifactStore } from '../../artifacts/artifact-store.ts';
 import type { DerivedArtifact } from '../../artifacts/session-artifact.ts';
 import type { EventProperties } from '../events/session-event.ts';
-import type { MessageInfo, SessionDiffEntry, SessionMessage } from '../message-model.ts';
+import { isRunningStatus, type MessageInfo, type SessionDiffEntry, type SessionMessage } from '../message-model.ts';
 import {
   assistantsAfterLastUser,
   lastUserIndex,
@@ -81,10 +81,10 @@ export class TurnResults {
       await this.refreshArtifacts();
       // The conversation is complete without the diff, so a failure is not worth a message.
       const raw = await store.client?.getSessionDiff(store.workspaceId, store.sessionId, { signal }).catch(() => []);
+      // A turn in progress gets its own diff when it ends, and would then show two.
+      if (signal.aborted || isRunningStatus(store.state.status)) return;
       const target = latestAssistantMessage(store.conversation.map, store.sessionId);
-      if (!signal.aborted && this.attachDiff(target, buildSessionDiffEntries(raw, store.root))) {
-        await this.refreshArtifacts();
-      }
+      if (this.attachDiff(target, buildSessionDiffEntries(raw, store.root))) await this.refreshArtifacts();
     } catch (error) {
       log.warn('[useSessionRuntime] artifact restore from messages failed:', error);
     }

@@ -65,12 +65,17 @@ describe('sending', () => {
     expect(session.state().corruptedRecovery).toEqual({ payload: prompt, workspaceId: 'ws', sessionId: 'A' });
   });
 
-  it('is not ended by the last event of the previous run', async () => {
-    const session = await openSession(snapshot('busy'));
+  it.each([
+    ['completed', 'completed'],
+    ['interrupted', 'cancelled'],
+    ['failed', 'cancelled'],
+  ])('is not ended by the last event of the previous run, which ended as %s', async (outcome, status) => {
+    const session = await openSession(snapshot('busy', [], [OPEN_TODO]));
     await session.emit('session.status', { status: { type: 'idle' } });
     await session.send('Queued');
-    await session.emit('session.idle');
+    await session.emit('session.idle', { outcome });
     expect(session.state()).toMatchObject({ status: { type: 'preparing' }, runTiming: { active: true } });
+    expect(session.state().todos).toMatchObject([{ status }]);
   });
 
   it('leaves another session alone when it fails after a switch', async () => {
@@ -138,6 +143,24 @@ describe('stopping', () => {
     await session.idle();
     expect([session.texts(), session.state().status.type]).toEqual([['u', 'Next'], 'preparing']);
     expect(session.state().messages).toHaveLength(2);
+  });
+
+  it('takes a todo list that the run wrote before the stop, although its event comes after', async () => {
+    const session = await openSession(snapshot('busy', [user('u')]));
+    await session.abort();
+    await session.emit('todo.updated', { todos: [OPEN_TODO] });
+    await session.idle();
+    expect(session.state().todos).toEqual([{ ...OPEN_TODO, status: 'cancelled' }]);
+  });
+
+  it('does not mark a later run, which was started elsewhere, as stopped', async () => {
+    const session = await openSession(snapshot('busy', [user('u')]));
+    await session.abort();
+    await session.idle();
+    session.client.getSessionSnapshot.mockResolvedValue(snapshot('busy', [user('u'), user('next', 3)], [OPEN_TODO]));
+    await session.refresh();
+    await session.idle();
+    expect([session.texts(), session.state().todos[0]?.status]).toEqual([['u', 'next'], 'completed']);
   });
 
   it('concerns its own session only', async () => {

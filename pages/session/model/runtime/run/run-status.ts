@@ -25,7 +25,7 @@ export class RunStatus {
   private server: 'idle' | 'running' | 'ending' = 'idle';
   /** Whether the status has moved since the snapshot in flight was requested. */
   private newerThanSnapshot = false;
-  /** From a stop until the next send. */
+  /** From a stop until the stopped run has ended, or until the next send. */
   private abortRequested = false;
   /** A prompt was sent before the last events of the previous run arrived; they must not end the new run. */
   private superseded = false;
@@ -39,6 +39,13 @@ export class RunStatus {
     this.clock = new RunClock(store, timings);
     this.retry = new TransientRetry(store, (error) => this.showErrorCard(error));
     this.activity = new ActivityReport(store);
+  }
+
+  /** No event of a run is to be expected. The page is idle earlier than this when it has stopped the run. */
+  get isOver(): boolean {
+    const { status, loading } = this.store.state;
+    // While a snapshot loads, "idle" may only mean that the status is not known yet.
+    return status.type === 'idle' && !loading && this.server !== 'running';
   }
 
   onSendStarted(): void {
@@ -90,7 +97,7 @@ export class RunStatus {
     this.store.setStatus((this.retry.isPlanned && this.retry.status) || IDLE);
   }
 
-  onIdle(): void {
+  onIdle(outcome: unknown): void {
     const { store, retry } = this;
     this.server = 'idle';
     this.newerThanSnapshot = true;
@@ -99,6 +106,8 @@ export class RunStatus {
       store.setStatus(retry.status ?? IDLE);
       return;
     }
+    const cutShort = this.abortRequested || outcome === 'failed' || outcome === 'interrupted';
+    store.closeOpenTodos(cutShort ? 'cancelled' : 'completed');
     if (this.superseded) this.superseded = false;
     else this.completeRun();
     dispatchWindowEvent('session:idle');
@@ -185,15 +194,14 @@ export class RunStatus {
   }
 
   private completeRun(): void {
-    const { store } = this;
     const completedAttempt = this.retry.runningAttempt;
     if (completedAttempt !== null) {
-      const fields = { ...store.logFields, completedAttempt, nextTimeoutAttempt: 1, reason: 'session.idle' };
+      const fields = { ...this.store.logFields, completedAttempt, nextTimeoutAttempt: 1, reason: 'session.idle' };
       log.info('[useSessionRuntime] retry completed, reset timeout retry count', fields);
       this.endRetry();
     }
     this.emptyRuns.onIdle();
-    store.closeOpenTodos(this.abortRequested ? 'cancelled' : 'completed');
+    this.abortRequested = false;
     this.end();
     this.results.onRunEnded();
   }
