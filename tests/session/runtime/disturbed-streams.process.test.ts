@@ -3,10 +3,12 @@
  * killed and the user switches sessions. `VELMOR_SEEDS=100-199` runs other seeds; a failing test names its seed.
  */
 import { setTimeout as delay } from 'node:timers/promises';
+import type { SessionSnapshot } from '@velmor/shared/agent-server/session';
 import type { Todo } from '@velmor/shared/agent-server/todo';
 import { expect, it, onTestFinished } from 'vitest';
 import { isOpenTodo, type SessionMessage } from '../../../pages/session/model/runtime/message-model.ts';
 import { isPageMadeMessage } from '../../../pages/session/model/runtime/messages/message-cards.ts';
+import { assistantsAfterLastUser } from '../../../pages/session/model/runtime/messages/message-operations.ts';
 import { isCard } from '../../../pages/session/model/runtime/messages/part-rules.ts';
 import { SessionRuntime } from '../../../pages/session/model/runtime/session-runtime.ts';
 import { testInputs } from '../../../pages/session/model/runtime/testing/test-inputs.ts';
@@ -100,8 +102,8 @@ it.each(SEEDS)('ends with what the server stored, seed %i', { timeout: 90_000 },
         const stored = await server.snapshot(inputs.getState().selectedSessionId ?? '');
         const { messages, todos, status, loading, error, streamingMessageId, runTiming } = runtime.getState();
         expect(withoutPageParts(messages)).toEqual(stored.messages);
-        // The server labels a leftover todo by the last run's outcome, the page by that of the run that left it open.
-        expect(todos.map(withoutOutcome)).toEqual(stored.todos.map(withoutOutcome));
+        const comparable = (todo: Todo) => (agreeOnOutcome(messages, stored) ? todo : withoutOutcome(todo));
+        expect(todos.map(comparable)).toEqual(stored.todos.map(comparable));
         const running = host.activityStore.snapshot().flatMap(({ runningSessionIds }) => runningSessionIds);
         const activeInHost = running.includes(stored.session.id);
         return [stored.status.type, status.type, loading, error, streamingMessageId, runTiming.active, activeInHost];
@@ -133,6 +135,18 @@ function withoutPageParts(messages: readonly SessionMessage[]): SessionMessage[]
   return messages
     .filter(({ info }) => !isPageMadeMessage(info.id))
     .map(({ info, parts }) => ({ info, parts: parts.filter((part) => !isCard(part) && part.type !== 'session-diff') }));
+}
+
+/** Whether page and server must give a todo that was left open the same label, "completed" or "cancelled". */
+function agreeOnOutcome(shown: readonly SessionMessage[], { session }: SessionSnapshot): boolean {
+  const lastTurn = assistantsAfterLastUser(shown).flatMap(({ parts }) => parts);
+  // The server labels by the last run, the page by the run that left the todo open.
+  const wroteTheList = lastTurn.some(
+    (part) => part.type === 'tool' && part.tool === 'todowrite' && part.state?.status === 'completed',
+  );
+  // The page cancels at the user's stop, also when the run had just completed on the server.
+  const stoppedTooLate = session.outcome === 'completed' && lastTurn.some(isCard);
+  return wroteTheList && !stoppedTooLate;
 }
 
 function withoutOutcome(todo: Todo) {
