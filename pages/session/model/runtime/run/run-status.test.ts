@@ -31,7 +31,7 @@ describe('automatic retry', () => {
     }
     await settle(200_000);
     expect(session.client.sessionRetry).toHaveBeenCalledTimes(5);
-    expect([session.texts(), session.state().status.type]).toEqual([['u', 'Service Unavailable'], 'idle']);
+    expect([session.texts(), session.state().status.type]).toEqual([['u', '模型服务异常，请稍后重试'], 'idle']);
   });
 
   it('takes the card away with the first output', async () => {
