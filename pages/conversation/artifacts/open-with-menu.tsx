@@ -7,10 +7,10 @@ import { showHudToast } from '../../shell/base/hud-toast.ts';
 import { isAbsolutePath } from '../../shell/base/local-paths.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
-import { moveFocusInMenu } from '../../shell/kit/action-menu.tsx';
 import { Button } from '../../shell/kit/button.tsx';
-import { useClickOutside } from '../../shell/kit/click-outside.ts';
-import { placeMenu } from '../../shell/kit/menu-placement.ts';
+import { moveFocusInMenu } from '../../shell/kit/menus/action-menu.tsx';
+import { useClickOutside } from '../../shell/kit/menus/click-outside.ts';
+import { placeMenu } from '../../shell/kit/menus/menu-placement.ts';
 
 interface OpenWithMenuProps {
   path: string;

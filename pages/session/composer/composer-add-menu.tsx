@@ -13,9 +13,9 @@ import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
-import { useClickOutside } from '../../shell/kit/click-outside.ts';
 import { useEscape } from '../../shell/kit/escape.ts';
 import { PlusIcon } from '../../shell/kit/icons.tsx';
+import { useClickOutside } from '../../shell/kit/menus/click-outside.ts';
 import {
   availableCapabilities,
   type CapabilityCategory,

@@ -1,8 +1,8 @@
 import type { LucideIcon } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
-import { useClickOutside } from '../../shell/kit/click-outside.ts';
 import { useEscape } from '../../shell/kit/escape.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
+import { useClickOutside } from '../../shell/kit/menus/click-outside.ts';
 
 export const DROPDOWN_ROW =
   'flex h-8 w-full items-center gap-2 rounded-6 px-2 text-left text-row -outline-offset-2 transition-colors hover:bg-hover';

@@ -2,8 +2,8 @@ import type { Todo } from '@velmor/shared/agent-server/todo';
 import { FileText } from 'lucide-react';
 import { memo, type ReactNode, useMemo, useRef } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
-import { useClickOutside } from '../../shell/kit/click-outside.ts';
 import { useEscape } from '../../shell/kit/escape.ts';
+import { useClickOutside } from '../../shell/kit/menus/click-outside.ts';
 import { TodoProgressList } from './todo-progress-list.tsx';
 
 interface SessionSidePanelProps {

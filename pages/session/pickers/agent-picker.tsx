@@ -3,8 +3,8 @@ import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 
 import { cn } from '../../shell/base/class-names.ts';
 import { isComposing } from '../../shell/base/composition.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
-import { useClickOutside } from '../../shell/kit/click-outside.ts';
 import { useEscape } from '../../shell/kit/escape.ts';
+import { useClickOutside } from '../../shell/kit/menus/click-outside.ts';
 import { matchesQuery } from '../model/prompt/suggestions.ts';
 import { CONTROL, focusOnMount, moveFocusByArrows, PANEL, PANEL_ROW } from './picker-look.ts';
 

@@ -1,8 +1,8 @@
 import { Clock, Eraser, History, Pencil, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
-import { ActionMenu } from '../../shell/kit/action-menu.tsx';
 import { ConfirmDialog } from '../../shell/kit/confirm-dialog.tsx';
+import { ActionMenu } from '../../shell/kit/menus/action-menu.tsx';
 import { ListRow, RowButton, RowControls, RowGutter, RowTitle } from '../../shell/kit/rows/list-row.tsx';
 import { runAge, type ScheduledRuns } from '../model/list-sections.ts';
 import type { RowActions } from './row-actions.ts';

@@ -2,8 +2,8 @@ import { ChevronDown, ChevronRight, GitFork, Pencil, Pin, Trash2 } from 'lucide-
 import { memo } from 'react';
 import { displaySessionTitle, isRootUserSession } from '../../shell/agent-server/session-rules.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
-import { ActionMenu } from '../../shell/kit/action-menu.tsx';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
+import { ActionMenu } from '../../shell/kit/menus/action-menu.tsx';
 import { ListRow, RowButton, RowControls, RowGutter, RowTitle } from '../../shell/kit/rows/list-row.tsx';
 import { useHalden } from '../../shell/state/halden-context.ts';
 import { useActivity } from '../activity/activity-context.ts';

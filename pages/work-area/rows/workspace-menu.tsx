@@ -1,7 +1,7 @@
 import { Cable, FolderMinus, FolderOpen, Pencil, PlugZap, RotateCw, Settings } from 'lucide-react';
 import { isMacPlatform } from '../../shell/base/platform.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
-import { ActionMenu } from '../../shell/kit/action-menu.tsx';
+import { ActionMenu } from '../../shell/kit/menus/action-menu.tsx';
 import type { Workspace, WorkspaceConnectionState } from '../model/workspace.ts';
 import { isDefaultTaskWorkspace, isPresetWorkspace } from '../model/workspace-labels.ts';
 import type { RowActions } from './row-actions.ts';

@@ -4,7 +4,7 @@ import type { ModelData } from '../../store/session-records.ts';
 import type { Answer } from '../answer.ts';
 import type { AnsweredCall, AssistantMessage, ModelMessage, UserMessage } from '../providers/model-protocol.ts';
 import type { RunScope } from '../run-scope.ts';
-import { seesImages } from '../tools/file-content.ts';
+import { seesImages } from '../tools/files/file-content.ts';
 import { nameForModel } from '../tools/tool-names.ts';
 import { type Entry, noteMessage, withoutOutputs } from './compaction.ts';
 import { userContent } from './user-content.ts';

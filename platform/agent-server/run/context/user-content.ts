@@ -7,7 +7,7 @@ import { cutEnd } from '../cut-text.ts';
 import { locate, readsUnasked } from '../permissions/permits.ts';
 import { appNote, type UserMessage } from '../providers/model-protocol.ts';
 import type { RunScope } from '../run-scope.ts';
-import { imageOf, MAX_IMAGE_BYTES, readPlainFile, seesImages } from '../tools/file-content.ts';
+import { imageOf, MAX_IMAGE_BYTES, readPlainFile, seesImages } from '../tools/files/file-content.ts';
 
 const MAX_INLINED_BYTES = 64 * 1024;
 const MAX_SHOWN_URL_CHARACTERS = 2000;

@@ -5,7 +5,7 @@ import { permitCommand } from '../permissions/permits.ts';
 import { wordsOf } from '../run-failure.ts';
 import type { RunScope } from '../run-scope.ts';
 import { CommandOutput } from './command-output.ts';
-import { reportingFileChanges } from './folder-scan.ts';
+import { reportingFileChanges } from './files/folder-scan.ts';
 import { type ProgramEnd, runProgram } from './program.ts';
 import { defineTool, type ToolResult } from './tool.ts';
 import type { ToolCall } from './tool-call.ts';

@@ -1,7 +1,7 @@
 import type { McpTool } from '../../mcp/mcp-contract.ts';
 import { permit } from '../permissions/permits.ts';
-import { imageOf, seesImages } from './file-content.ts';
-import { reportingFileChanges } from './folder-scan.ts';
+import { imageOf, seesImages } from './files/file-content.ts';
+import { reportingFileChanges } from './files/folder-scan.ts';
 import type { Tool } from './tool.ts';
 
 /** The pages read the delivered files from this server's output. */

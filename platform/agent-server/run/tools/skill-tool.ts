@@ -1,7 +1,7 @@
 import { dirname } from 'node:path';
 import * as z from 'zod';
 import { locate, permit } from '../permissions/permits.ts';
-import { readPlainFile } from './file-content.ts';
+import { readPlainFile } from './files/file-content.ts';
 import { defineTool } from './tool.ts';
 
 const MAX_SKILL_BYTES = 1024 * 1024;

@@ -9,7 +9,7 @@ import { cutEnd, cutMiddle } from '../cut-text.ts';
 import { locate } from '../permissions/permits.ts';
 import { wordsOf } from '../run-failure.ts';
 import type { RunScope } from '../run-scope.ts';
-import { shortPath } from './file-content.ts';
+import { shortPath } from './files/file-content.ts';
 import { MAX_OUTPUT_BYTES, type Tool } from './tool.ts';
 import { storedName } from './tool-names.ts';
 

@@ -2,7 +2,7 @@ import * as z from 'zod';
 import { cutEnd } from '../cut-text.ts';
 import { permit } from '../permissions/permits.ts';
 import type { RunScope } from '../run-scope.ts';
-import { imageOf, seesImages } from './file-content.ts';
+import { imageOf, seesImages } from './files/file-content.ts';
 import { textOfHtml } from './html-text.ts';
 import { defineTool, type ToolResult } from './tool.ts';
 

@@ -1,9 +1,9 @@
 import { Ellipsis, type LucideIcon } from 'lucide-react';
 import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
-import { cn } from '../base/class-names.ts';
+import { cn } from '../../base/class-names.ts';
+import { IconButton } from '../icon-button.tsx';
 import { useClickOutside } from './click-outside.ts';
-import { IconButton } from './icon-button.tsx';
 import { placeMenu } from './menu-placement.ts';
 
 interface MenuAction {

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { chmodSync, readdirSync, readFileSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
-import { failure, startAgent } from '../../testing/agent-activity.ts';
+import { failure, startAgent } from '../../../testing/agent-activity.ts';
 
 const HUGE_BYTES = 600_000_000;
 const PICTURE = Buffer.from('\x89PNG\r\n\x1a\n\0\0 and so on', 'latin1');

@@ -1,7 +1,7 @@
 import * as z from 'zod';
-import { permitFile } from '../permissions/permits.ts';
+import { permitFile } from '../../permissions/permits.ts';
+import { defineTool } from '../tool.ts';
 import { applyChange, textBeforeChange, withLineEndsOf } from './file-changes.ts';
-import { defineTool } from './tool.ts';
 
 const filePath = z.string().min(1).describe('Absolute, or relative to the working folder');
 

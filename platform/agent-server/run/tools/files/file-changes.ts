@@ -1,9 +1,9 @@
 import { accessSync, chmodSync, constants, existsSync, rmSync, statSync } from 'node:fs';
-import { replaceFile } from '../../files/replace-file.ts';
-import type { Place } from '../permissions/places.ts';
-import type { RunScope } from '../run-scope.ts';
+import { replaceFile } from '../../../files/replace-file.ts';
+import type { Place } from '../../permissions/places.ts';
+import type { RunScope } from '../../run-scope.ts';
+import type { ToolCall } from '../tool-call.ts';
 import { isText, readPlainFile } from './file-content.ts';
-import type { ToolCall } from './tool-call.ts';
 
 /** Both versions of a changed file are kept for the diff. */
 const MAX_EDITED_BYTES = 8 * 1024 * 1024;

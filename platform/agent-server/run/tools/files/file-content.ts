@@ -1,10 +1,10 @@
 import { isUtf8 } from 'node:buffer';
 import { readFileSync, type Stats, statSync } from 'node:fs';
 import { open } from 'node:fs/promises';
-import { wayInside } from '../../files/confinement.ts';
-import type { Image } from '../../store/session-records.ts';
-import type { Place } from '../permissions/places.ts';
-import type { RunScope } from '../run-scope.ts';
+import { wayInside } from '../../../files/confinement.ts';
+import type { Image } from '../../../store/session-records.ts';
+import type { Place } from '../../permissions/places.ts';
+import type { RunScope } from '../../run-scope.ts';
 
 /** What providers take, once it has grown by a third in base64. */
 export const MAX_IMAGE_BYTES = 3.75 * 1024 * 1024;

@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { failure, startAgent } from '../../testing/agent-activity.ts';
+import { failure, startAgent } from '../../../testing/agent-activity.ts';
 
 test('GBK and UTF-16 are decoded by read, grep and bash, and refused by edit', async () => {
   const agent = await startAgent({ files: { 'd/utf8': '中文目录\n' } });

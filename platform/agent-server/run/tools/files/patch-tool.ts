@@ -1,9 +1,9 @@
 import { lstatSync } from 'node:fs';
 import * as z from 'zod';
-import { permitFile } from '../permissions/permits.ts';
-import type { Place } from '../permissions/places.ts';
+import { permitFile } from '../../permissions/permits.ts';
+import type { Place } from '../../permissions/places.ts';
+import { defineTool } from '../tool.ts';
 import { applyChange, type Change, textBeforeChange, withLineEndsOf } from './file-changes.ts';
-import { defineTool } from './tool.ts';
 import { applyHunks, type FilePatch, parseUnifiedDiff } from './unified-diff.ts';
 
 export const patchTool = defineTool({

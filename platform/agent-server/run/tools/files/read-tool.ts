@@ -1,10 +1,11 @@
 import { createReadStream } from 'node:fs';
 import * as z from 'zod';
-import { StreamDecoder, utf16Of } from '../../files/text-encoding.ts';
-import { cutEnd } from '../cut-text.ts';
-import { permitFile } from '../permissions/permits.ts';
-import type { Place } from '../permissions/places.ts';
-import type { RunScope } from '../run-scope.ts';
+import { StreamDecoder, utf16Of } from '../../../files/text-encoding.ts';
+import { cutEnd } from '../../cut-text.ts';
+import { permitFile } from '../../permissions/permits.ts';
+import type { Place } from '../../permissions/places.ts';
+import type { RunScope } from '../../run-scope.ts';
+import { defineTool, MAX_OUTPUT_BYTES, type ToolResult } from '../tool.ts';
 import {
   firstBytesOf,
   imageMimeOf,
@@ -14,7 +15,6 @@ import {
   seesImages,
   statsOfPlainFile,
 } from './file-content.ts';
-import { defineTool, MAX_OUTPUT_BYTES, type ToolResult } from './tool.ts';
 
 const DEFAULT_LINES = 2000;
 const MAX_LINE_CHARACTERS = 4000;

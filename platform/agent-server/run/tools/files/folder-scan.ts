@@ -2,8 +2,8 @@ import { existsSync } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { SessionEventProperties } from '@velmor/shared/agent-server/event';
-import type { RunScope } from '../run-scope.ts';
-import type { ToolCall } from './tool-call.ts';
+import type { RunScope } from '../../run-scope.ts';
+import type { ToolCall } from '../tool-call.ts';
 
 /** Every command waits for two scans, so a large folder is seen only as far as this, the nearest files first. */
 const MAX_ENTRIES = 2000;
