@@ -3,7 +3,7 @@ import { expect, it, vi } from 'vitest';
 import { success } from '../../../../shell/testing/test-host.ts';
 import { artifactStore } from '../../artifacts/artifact-store.ts';
 import { testArtifact } from '../../artifacts/testing/test-artifact.ts';
-import { answer, holdNext, openSession, snapshot, textPart, user } from '../testing/scripted-session.ts';
+import { answer, holdNext, openSession, settle, snapshot, textPart, user } from '../testing/scripted-session.ts';
 import { buildSessionDiffEntries } from './turn-diff.ts';
 
 const write = (messageID: string, filePath: string) => ({
@@ -84,6 +84,7 @@ it('shows one diff in a turn that was reloaded while it ran', async () => {
   const session = await openSession(snapshot('busy', [user('u1'), answer('a1'), user('u2', 3), later('a2', 4)]));
   session.client.getSessionDiff.mockResolvedValue([{ file: '/work/first' }]);
   await session.refresh();
+  await settle();
   await session.emit('message.updated', later('a3', 5));
   session.client.getSessionDiff.mockResolvedValue([{ file: '/work/second' }]);
   await session.idle();
