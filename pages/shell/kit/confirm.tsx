@@ -35,7 +35,9 @@ export function useConfirm(): (confirmation: Confirmation) => void {
       okText: confirmText,
       okButtonProps: { danger },
       cancelText: t('common.cancel'),
-      focusable: { autoFocusButton: 'cancel' },
+      // The focus trap puts the focus on the first button, "cancel". The kit's own auto-focus comes by a timer, and
+      // would take the focus back from a user who has pressed Tab meanwhile. `focusable` reads null as "ok".
+      autoFocusButton: null,
       // Given a promise, the kit could only be kept open by a rejection, which would end in the log as an error.
       onOk: (close) => void run(close),
     });
