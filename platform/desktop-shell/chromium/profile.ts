@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -35,21 +35,35 @@ export function passCommandLine(folder: string, switches: string[]): Promise<boo
   });
 }
 
+/** The profile's lock cannot tell: a browser whose host was killed during the start may not have taken it yet. */
 async function waitForLastBrowser(folder: string): Promise<void> {
-  // The lock is a link to "<machine>-<process id>".
-  const processId = Number(linkTarget(join(folder, 'SingletonLock'))?.split('-').at(-1));
-  if (!(processId > 1)) return;
   const deadline = Date.now() + LEAVE_TIMEOUT_MS;
-  while (runsOnProfile(processId, folder)) {
-    if (Date.now() > deadline) return kill(processId);
-    await pause(LOOK_INTERVAL_MS);
+  for (const processId of processIds()) {
+    while (runsOnProfile(processId, folder)) {
+      if (Date.now() > deadline) {
+        kill(processId);
+        break;
+      }
+      await pause(LOOK_INTERVAL_MS);
+    }
   }
 }
 
-/** The number alone says nothing: another program may have it by now. */
+/** Empty on a system without "/proc". */
+function processIds(): number[] {
+  try {
+    return readdirSync('/proc').map(Number).filter(Number.isInteger);
+  } catch {
+    return [];
+  }
+}
+
+/** True for the browser's main process only; its helper processes end with it. */
 function runsOnProfile(processId: number, folder: string): boolean {
   try {
-    return readFileSync(`/proc/${processId}/cmdline`, 'utf8').includes(`--user-data-dir=${folder}`);
+    // The browser rewrites its command line with spaces as separators.
+    const commandLine = `${readFileSync(`/proc/${processId}/cmdline`, 'utf8').replaceAll('\0', ' ')} `;
+    return commandLine.includes(` --user-data-dir=${folder} `) && !commandLine.includes(' --type=');
   } catch {
     return false;
   }
