@@ -11,6 +11,8 @@ type ServiceStatus = 'idle' | 'loading' | 'no-workspace' | 'ready' | 'error';
 /** A new user whose window shows the ready work area, in Chinese and in the light theme. */
 export async function userAtWork(options?: Partial<ProgramOptions>) {
   const user = await signedInUser(options);
+  // A sign-in restarts the agent server. The page must not connect to the one that is about to end.
+  await user.agent.ensureStarted();
   const work = new WorkWindow(user.program);
   // The sign-in went past the login view, so the page does not know of it yet.
   await work.reload();
