@@ -1,8 +1,8 @@
 import { Trash2 } from 'lucide-react';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
+import { Badge } from '../../shell/kit/badge.tsx';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
-import { Badge } from '../frame/badge.tsx';
 import { maskApiKey } from '../model/display-texts.ts';
 import type { PlexaApiKey } from '../model/plexa-account-client.ts';
 

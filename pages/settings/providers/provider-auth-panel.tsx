@@ -1,12 +1,12 @@
 import { KeyRound, RefreshCw } from 'lucide-react';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { i18n, useTranslation } from '../../shell/base/translation.ts';
+import { Badge } from '../../shell/kit/badge.tsx';
 import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
 import { EmptyState } from '../../shell/kit/empty-state.tsx';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { Spinner } from '../../shell/kit/spinner.tsx';
 import { toast } from '../../shell/kit/toast.ts';
-import { Badge } from '../frame/badge.tsx';
 import { SettingsCard } from '../frame/settings-card.tsx';
 import { loggedAttempt } from '../model/logged-attempt.ts';
 import { loadProviderList, type ProviderList } from '../model/provider-entries.ts';

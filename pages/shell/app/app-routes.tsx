@@ -1,5 +1,6 @@
 import { Blocks, Bot, FileText, ListChecks, MessageCircle, Settings } from 'lucide-react';
 import { Navigate, type RouteObject } from 'react-router';
+import { extensionRoutes } from '../../extensions/routes.tsx';
 import { openPlatformRoute } from '../../settings/routes.tsx';
 import { FailedPage, MissingPage, PlannedPage } from './frame/vacant-pages.tsx';
 import { RootLayout } from './root-layout.tsx';
@@ -15,6 +16,7 @@ export const appRoutes: RouteObject[] = [
     children: [
       { path: '/', element: chat },
       { path: '/chat/:id', element: chat },
+      ...extensionRoutes,
       { path: '/mcpMarket', element: <PlannedPage icon={Blocks} title="frame.mcpMarket" /> },
       { path: '/agentMarket', element: <PlannedPage icon={Bot} title="agentMarket.title" /> },
       {

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { cn } from '../../shell/base/class-names.ts';
+import { cn } from '../base/class-names.ts';
 
 const TONES = {
   neutral: 'bg-surface-3 text-ink-2',
