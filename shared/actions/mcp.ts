@@ -1,5 +1,15 @@
 import type { UntypedRequests } from './action.ts';
 
+/** A credential that an entry refers to. Its value never leaves the host. */
+export interface McpInputField {
+  /** The variable as the entry names it now. */
+  key: string;
+  /** The variable's name before the host managed it. */
+  label: string;
+  configured: boolean;
+  managed: boolean;
+}
+
 export type McpActions = UntypedRequests<
   | 'mcp:listGlobal'
   | 'mcp:installGlobal'

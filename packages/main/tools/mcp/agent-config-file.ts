@@ -1,0 +1,104 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, lstatSync, mkdirSync, realpathSync } from 'node:fs';
+import { isAbsolute, join } from 'node:path';
+import { fieldsOf, isRecord } from '@velmor/shared/is-record';
+import { AGENT_FOLDER } from '../../agent-config/files/agent-folder.ts';
+import {
+  type AgentConfigFile,
+  CONFIG_NAME,
+  jsonWithLineBreak,
+  readConfigFile,
+} from '../../agent-config/files/config-file.ts';
+import { configSchemaUrl } from '../../core/base/service-origins.ts';
+import { replaceFile } from '../../core/storage/atomic-write.ts';
+
+/** An entry of the `mcp` map as it stands in a file. Users edit these files, so no field has a reliable form. */
+export type StoredMcpEntry = Record<string, unknown>;
+
+interface McpSection {
+  file: string;
+  exists: boolean;
+  document: AgentConfigFile;
+  mcp: Record<string, unknown>;
+}
+
+const NO_SUCH_ENTRY = 'MCP 配置不存在';
+const BROKEN_DOCUMENT = '现有 Zarn 配置无效，请先修复配置';
+
+/** The workspace's agent folder, which need not exist. A link in its place is refused. */
+export function workspaceAgentDir(workspacePath: unknown): string {
+  if (typeof workspacePath !== 'string' || !isAbsolute(workspacePath)) throw new Error('工作区路径无效');
+  const dir = join(realpathSync(workspacePath), AGENT_FOLDER);
+  if (isLink(dir)) throw new Error('工作区 .zarn 目录不能指向其他位置');
+  return dir;
+}
+
+export function listMcpEntryNames(dir: string): string[] {
+  return Object.keys(readMcpSection(dir).mcp);
+}
+
+/** An existing name keeps its place, a new one goes last. */
+export function upsertMcpEntry(dir: string, name: string, entry: object): void {
+  const { file, document, mcp } = readMcpSection(dir);
+  const $schema = document.$schema || configSchemaUrl();
+  writeAgentConfigAtomic(dir, file, { ...document, $schema, mcp: { ...mcp, [name]: entry } });
+}
+
+/** Tells whether there was such an entry. Without one, nothing is written. */
+export function removeMcpEntry(dir: string, name: string): boolean {
+  const { file, document, mcp } = readMcpSection(dir);
+  if (!Object.hasOwn(mcp, name)) return false;
+  delete mcp[name];
+  writeAgentConfigAtomic(dir, file, { ...document, mcp });
+  return true;
+}
+
+export function readMcpEntry(dir: string, name: string): StoredMcpEntry | undefined {
+  const mcp = fieldsOf(readDocument(join(dir, CONFIG_NAME))?.mcp);
+  const entry = Object.hasOwn(mcp, name) ? mcp[name] : undefined;
+  return isRecord(entry) ? entry : undefined;
+}
+
+export function readGlobalMcpEntry(configDir: string, name: string): StoredMcpEntry {
+  const entry = readMcpEntry(configDir, name);
+  if (!entry) throw new Error(NO_SUCH_ENTRY);
+  return entry;
+}
+
+/** Changes an entry that must still be there: one that the user removed meanwhile does not come back. */
+export function replaceGlobalMcpEntry(configDir: string, name: string, entry: object): void {
+  const { file, document, mcp } = readMcpSection(configDir);
+  if (!Object.hasOwn(mcp, name)) throw new Error(NO_SUCH_ENTRY);
+  writeAgentConfigAtomic(configDir, file, { ...document, mcp: { ...mcp, [name]: entry } });
+}
+
+/** A folder's configuration and its `mcp` map. A missing file counts as an empty one. */
+export function readMcpSection(dir: string): McpSection {
+  const file = join(dir, CONFIG_NAME);
+  const stored = readDocument(file);
+  const mcp = stored?.mcp ?? {};
+  if (!isRecord(mcp)) throw new Error('现有 MCP 配置无效，请先修复配置');
+  return { file, exists: stored !== null, document: stored ?? {}, mcp };
+}
+
+/**
+ * Replaces a JSON file in `dir`, readable by its owner alone because entries may hold keys. Comments are not kept.
+ * Folders above `dir` may be links, as a home folder often is; `dir` and the file may not.
+ */
+export function writeAgentConfigAtomic(dir: string, file: string, document: object): void {
+  const link = [dir, file].find(isLink);
+  if (link) throw new Error(`配置路径不能是符号链接：${link}`);
+  if (!existsSync(dir)) mkdirSync(dir, { recursive: true, mode: 0o700 });
+  replaceFile(file, jsonWithLineBreak(document), 0o600, `${file}.${randomUUID()}.tmp`);
+}
+
+/** The parser's own message is not passed on: it quotes the file, and failures are logged. */
+function readDocument(file: string): AgentConfigFile | null {
+  const document = readConfigFile(file);
+  if (document === 'broken') throw new Error(BROKEN_DOCUMENT);
+  return document;
+}
+
+function isLink(path: string): boolean {
+  return lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ?? false;
+}

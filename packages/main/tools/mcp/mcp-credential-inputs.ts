@@ -1,0 +1,191 @@
+import { createHash } from 'node:crypto';
+import { resolve } from 'node:path';
+import type { McpInputField } from '@velmor/shared/actions/mcp';
+import { fieldsOf, isRecord } from '@velmor/shared/is-record';
+import { textsOf } from '../../core/base/json-texts.ts';
+import { readMcpEntry, type StoredMcpEntry } from './agent-config-file.ts';
+import { envReferencesIn, isFilledLine, isSingleLine, replaceEnvReferences } from './entry-values.ts';
+import type { SecureObjects } from './feishu-credentials.ts';
+
+type TextMap = Record<string, string>;
+
+/** What is stored for one entry. Both maps are keyed by managed names. */
+interface McpInputEntry {
+  /** The folder whose configuration holds the entry. */
+  sourceDir: string;
+  name: string;
+  /** The variable that the entry referred to before it was managed. */
+  labels: TextMap;
+  values: TextMap;
+  target: string;
+}
+
+type McpInputsRecord = Record<string, McpInputEntry>;
+
+interface PreparedMcpInputs {
+  /** The entry with its references turned into managed names. */
+  config: StoredMcpEntry;
+  commit(): void;
+  rollback(): void;
+}
+
+export const MANAGED_PREFIX = 'VELMOR_MCP_INPUT_';
+const MAX_FIELDS = 32;
+const RESERVED_NAMES = new Set([
+  ...['HOME', 'USERPROFILE', 'PATH', 'TMPDIR', 'TMP', 'TEMP', 'SHELL'],
+  ...['USER', 'USERNAME', 'SYSTEMROOT', 'APPDATA', 'LOCALAPPDATA'],
+]);
+
+/**
+ * The values that the user types for an entry's "{env:NAME}" references. They are kept encrypted and reach the agent
+ * under managed variable names, so that no secret stands in a configuration file.
+ */
+export class McpCredentialInputs {
+  private readonly recordName: string;
+
+  constructor(
+    private readonly secrets: SecureObjects,
+    configDir: string,
+  ) {
+    this.recordName = `mcp-inputs-${shortSha256(resolve(configDir))}`;
+  }
+
+  listMcpInputFields(sourceDir: string, name: string, entry: StoredMcpEntry): McpInputField[] {
+    return fieldsFor(entry, this.load()[entryKey(sourceDir, name)]);
+  }
+
+  /** Stores nothing yet. The caller commits, writes `config`, and rolls back when that write fails. */
+  prepareMcpInputs(sourceDir: string, name: string, entry: StoredMcpEntry, given: unknown): PreparedMcpInputs {
+    if (!isRecord(given)) throw new Error('凭据必须是键值对象');
+    const before = this.load();
+    const key = entryKey(sourceDir, name);
+    const stored = before[key];
+    const fields = fieldsFor(entry, stored);
+    if (fields.length === 0 || fields.length > MAX_FIELDS) throw new Error('此连接没有可填写的凭据或字段数量过多');
+    if (Object.keys(given).some((givenKey) => !fields.some((field) => field.key === givenKey))) {
+      throw new Error('连接配置已变化，请重新打开凭据设置');
+    }
+
+    const targetBefore = mcpInputTarget(entry, stored?.labels ?? {});
+    const [labels, values, managedNames]: [TextMap, TextMap, TextMap] = [{}, {}, {}];
+    for (const field of fields) {
+      const value = given[field.key] || (field.configured ? stored?.values[field.key] : undefined);
+      if (!isFilledLine(value)) throw new Error(`请填写 ${field.label} 的有效凭据`);
+      if (field.managed && !stored?.labels[field.key]) {
+        throw new Error('此连接引用的本机凭据不存在，请编辑配置并重新填写');
+      }
+      const managedName = MANAGED_PREFIX + shortSha256([key, targetBefore, field.label].join('\0')).toUpperCase();
+      labels[managedName] = field.label;
+      values[managedName] = value;
+      managedNames[field.key] = managedName;
+    }
+
+    const config = renameReferences(entry, managedNames);
+    const record = { sourceDir: resolve(sourceDir), name, labels, values, target: mcpInputTarget(config, labels) };
+    return { config, commit: () => this.save({ ...before, [key]: record }), rollback: () => this.save(before) };
+  }
+
+  /** The labels stay, so that the fields keep their names. */
+  clearMcpInputValues(sourceDir: string, name: string): void {
+    const entries = this.load();
+    const stored = entries[entryKey(sourceDir, name)];
+    if (stored) stored.values = {};
+    this.save(entries);
+  }
+
+  /** The variables for the agent. An entry that now leads to another server gets empty values. */
+  mcpInputEnv(): TextMap {
+    const env: TextMap = {};
+    for (const stored of Object.values(this.load())) {
+      const entry = readEntryOf(stored);
+      if (!entry || entry.enabled === false) continue;
+      const applies = matches(stored, entry);
+      for (const name of referencedEnvNames(entry)) {
+        if (!Object.hasOwn(stored.labels, name) || !/^VELMOR_MCP_INPUT_[A-Z0-9_]*$/.test(name)) continue;
+        const value = applies ? (stored.values[name] ?? '') : '';
+        if (isSingleLine(value)) env[name] = value;
+      }
+    }
+    return env;
+  }
+
+  private load(): McpInputsRecord {
+    const { entries } = this.secrets.loadSecureObject(this.recordName) ?? {};
+    // The store authenticates what it decrypts, so this is the text that `save` wrote.
+    return typeof entries === 'string' ? (JSON.parse(entries) as McpInputsRecord) : {};
+  }
+
+  private save(entries: McpInputsRecord): void {
+    this.secrets.saveSecureObject(this.recordName, { entries: JSON.stringify(entries) });
+  }
+}
+
+function fieldsFor(entry: StoredMcpEntry, stored: McpInputEntry | undefined): McpInputField[] {
+  const { labels, values } = stored && matches(stored, entry) ? stored : { labels: {}, values: {} };
+  return referencedEnvNames(entry).map((key) => ({
+    key,
+    label: ownText(labels, key) ?? key,
+    configured: Boolean(ownText(values, key)),
+    managed: key.startsWith(MANAGED_PREFIX),
+  }));
+}
+
+function referencedEnvNames(entry: StoredMcpEntry): string[] {
+  const args = entry.type === 'local' && Array.isArray(entry.command) ? entry.command.slice(1) : [];
+  const texts = textsOf([
+    ...args,
+    ...[entry.environment, entry.headers].flatMap((map) => Object.values(fieldsOf(map))),
+  ]);
+  return [...new Set(texts.flatMap(envReferencesIn))].filter(
+    (name) => !RESERVED_NAMES.has(name) && (!name.startsWith('VELMOR_') || name.startsWith(MANAGED_PREFIX)),
+  );
+}
+
+function matches(stored: McpInputEntry, entry: StoredMcpEntry): boolean {
+  return stored.target === mcpInputTarget(entry, stored.labels);
+}
+
+/** The parts of an entry that decide which server the credentials belong to, with managed names turned back. */
+function mcpInputTarget({ type, url, command }: StoredMcpEntry, labels: TextMap): string {
+  const original = Array.isArray(command) ? command.map((element) => renamed(element, labels)) : command;
+  return JSON.stringify({ type, url, command: original });
+}
+
+function renameReferences(entry: StoredMcpEntry, names: TextMap): StoredMcpEntry {
+  const config = { ...entry };
+  if (Array.isArray(entry.command)) {
+    config.command = entry.command.map((element, index) => (index === 0 ? element : renamed(element, names)));
+  }
+  for (const key of ['environment', 'headers']) {
+    const map = entry[key];
+    if (!isRecord(map)) continue;
+    config[key] = Object.fromEntries(Object.entries(map).map(([name, value]) => [name, renamed(value, names)]));
+  }
+  return config;
+}
+
+function renamed(value: unknown, names: TextMap): unknown {
+  if (typeof value !== 'string') return value;
+  return replaceEnvReferences(value, (name) => `{env:${ownText(names, name) ?? name}}`);
+}
+
+function readEntryOf({ sourceDir, name }: McpInputEntry): StoredMcpEntry | undefined {
+  try {
+    return readMcpEntry(sourceDir, name);
+  } catch {
+    // One workspace's broken file must not keep the agent server from starting.
+    return undefined;
+  }
+}
+
+function ownText(map: TextMap, key: string): string | undefined {
+  return Object.hasOwn(map, key) ? map[key] : undefined;
+}
+
+function entryKey(sourceDir: string, name: string): string {
+  return shortSha256(`${resolve(sourceDir)}\0${name}`);
+}
+
+function shortSha256(text: string): string {
+  return createHash('sha256').update(text).digest('hex').slice(0, 24);
+}
