@@ -1,0 +1,63 @@
+/** "automation" is a work tab that the agent drives, "panel" one that it opens for the user to look at. */
+export type BrowserPresentation = 'automation' | 'panel';
+
+/** Who makes a tab's view: the main page with its `<page-view>` elements, or the host. */
+export type BrowserSurfaceMode = 'webview' | 'webcontents-view';
+
+/** The storage that all tabs share. It is kept in memory only. */
+export const BROWSER_PARTITION = 'cdp-browser';
+
+export interface BrowserTabSummary {
+  id: string;
+  sessionId: string | null;
+  url: string;
+  title: string;
+  isLoading: boolean;
+  /** The agent opened the tab. */
+  isAiTab: boolean;
+  presentation: BrowserPresentation;
+  /** An agent client holds the tab now. */
+  agentControlled: boolean;
+  canGoBack: boolean;
+  canGoForward: boolean;
+}
+
+interface HistoryAbilities {
+  canGoBack: boolean;
+  canGoForward: boolean;
+}
+
+type NoPayload = Record<string, never>;
+
+export interface BrowserEventPayloads {
+  'tab-created': { isAiTab: boolean; presentation: BrowserPresentation; url: string; title: string; isActive: boolean };
+  'tab-closed': { wasActive: boolean; wasAiCurrent: boolean };
+  'tab-session-bound': { presentation: BrowserPresentation };
+  'agent-control-started': NoPayload;
+  'agent-control-ended': { presentation: BrowserPresentation };
+  /** Of the main frame only, and never for an aborted load. */
+  'did-fail-load': { errorCode: number; errorDescription: string; url: string };
+  'render-process-gone': { reason: string; exitCode: number };
+  'did-navigate': HistoryAbilities & { url: string };
+  'did-navigate-in-page': HistoryAbilities & { url: string };
+  'did-start-loading': NoPayload;
+  'did-stop-loading': HistoryAbilities;
+  'page-title-set': { title: string };
+  'dom-ready': NoPayload;
+}
+
+export type BrowserEventType = keyof BrowserEventPayloads;
+
+/** One change of a tab. The events of every runtime reach the main page on one raw channel. */
+export type BrowserEvent = {
+  [Type in BrowserEventType]: {
+    runtimeId: string;
+    workspaceId: string | null;
+    sessionId: string | null;
+    tabId: string;
+    type: Type;
+    payload: BrowserEventPayloads[Type];
+  };
+}[BrowserEventType];
+
+export const BROWSER_EVENT_CHANNEL = 'browser:event';
