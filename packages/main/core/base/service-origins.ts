@@ -29,6 +29,11 @@ export function configSchemaUrl(env: NodeJS.ProcessEnv = process.env): string {
   return env.VELMOR_SCHEMA_URL || `${serviceOrigins(env).web}/schema/zarn.schema.json`;
 }
 
+/** The hub's address as it was set. Its client refuses a path or a user name instead of dropping them. */
+export function hubAddress(env: NodeJS.ProcessEnv = process.env): string {
+  return env[settings.hub] || serviceOrigins(env).hub;
+}
+
 function originOf(setting: string, env: NodeJS.ProcessEnv): string | undefined {
   const value = env[setting];
   if (!value) return undefined;
