@@ -50,6 +50,8 @@ interface MarkdownViewProps {
   enableLocalFileLinks?: boolean;
   /** Inline code of "/" and the name of one of these becomes a chip. */
   skills?: readonly WorkspaceSkill[];
+  /** A picture from another machine is not loaded; its description stands in its place. */
+  blockRemotePictures?: boolean;
 }
 
 /** Everything that the content depends on. The effects that work on the content run again when this is a new object. */
@@ -71,14 +73,35 @@ export const MarkdownView = memo(function MarkdownView({
   refererList = NONE,
   enableLocalFileLinks = false,
   skills = NONE,
+  blockRemotePictures = false,
 }: MarkdownViewProps) {
   const root = useRef<HTMLDivElement>(null);
   const workingDir = useWorkingDir();
   const { language } = useTranslation().i18n;
   const [loadedLibraries, onLibraryLoaded] = useReducer((count: number) => count + 1, 0);
   const content = useMemo<Content>(
-    () => ({ source, streaming, inline, workingDir, enableLocalFileLinks, skills, language, loadedLibraries }),
-    [source, streaming, inline, workingDir, enableLocalFileLinks, skills, language, loadedLibraries],
+    () => ({
+      source,
+      streaming,
+      inline,
+      workingDir,
+      enableLocalFileLinks,
+      skills,
+      blockRemotePictures,
+      language,
+      loadedLibraries,
+    }),
+    [
+      source,
+      streaming,
+      inline,
+      workingDir,
+      enableLocalFileLinks,
+      skills,
+      blockRemotePictures,
+      language,
+      loadedLibraries,
+    ],
   );
 
   const placeholders = useRenderedContent(root, content, onLibraryLoaded);

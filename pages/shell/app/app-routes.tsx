@@ -1,4 +1,4 @@
-import { Blocks, Bot, FileText, ListChecks, MessageCircle, Settings } from 'lucide-react';
+import { Blocks, Bot, ListChecks, MessageCircle, Settings } from 'lucide-react';
 import { Navigate, type RouteObject } from 'react-router';
 import { extensionRoutes } from '../../extensions/routes.tsx';
 import { openPlatformRoute } from '../../settings/routes.tsx';
@@ -25,7 +25,13 @@ export const appRoutes: RouteObject[] = [
           Component: async () => (await import('../../settings/updates/update-window-page.tsx')).UpdateWindowPage,
         },
       },
-      { path: '/file-preview', element: <PlannedPage icon={FileText} title="frame.filePreview" /> },
+      {
+        path: '/file-preview',
+        lazy: {
+          Component: async () =>
+            (await import('../../classic-chat/preview-window/file-preview-page.tsx')).FilePreviewPage,
+        },
+      },
       openPlatformRoute,
       {
         path: '/work',

@@ -8,6 +8,7 @@ export interface MarkdownRenderSettings {
   workingDir: string;
   enableLocalFileLinks: boolean;
   skills: readonly WorkspaceSkill[];
+  blockRemotePictures?: boolean;
   /** Labels of cards are in this language. */
   language: string;
   /** Collects the loads of the libraries that this render had to do without. */

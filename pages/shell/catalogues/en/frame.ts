@@ -6,7 +6,6 @@ export const frame: Translated<typeof zh> = {
   notBuiltYet: 'This page will come in a later version.',
   chatListHint: 'Your chats will appear here',
   mcpMarket: 'MCP Market',
-  filePreview: 'File preview',
   notFound: 'There is no such page',
   pageFailed: 'Something went wrong on this page',
 };

@@ -1,0 +1,28 @@
+import { FileQuestionMark } from 'lucide-react';
+import { useEffect } from 'react';
+import { useLocation } from 'react-router';
+import { FilePreview } from '../../conversation/file-preview/file-preview.tsx';
+import { percentDecoded } from '../../conversation/markdown/local-address.ts';
+import { useDarkMode } from '../../shell/base/dark-mode.ts';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { EmptyState } from '../../shell/kit/empty-state.tsx';
+
+/** Fills the window that the host opens for one file. */
+export function FilePreviewPage() {
+  const { t } = useTranslation();
+  const theme = useDarkMode() ? 'dark' : 'light';
+  const query = new URLSearchParams(useLocation().search || location.search);
+  // The host percent-encodes each value before it builds the query.
+  const [url, givenName, type] = ['url', 'name', 'type'].map((key) => {
+    const value = query.get(key) ?? '';
+    return percentDecoded(value) ?? value;
+  });
+  const name = givenName || 'file';
+
+  useEffect(() => {
+    if (url) document.title = name;
+  }, [url, name]);
+
+  if (!url) return <EmptyState icon={FileQuestionMark} title={t('filePreview.missingUrl')} />;
+  return <FilePreview files={[{ url, name, type }]} index={0} theme={theme} />;
+}

@@ -1,0 +1,20 @@
+import { MarkdownView } from '../../markdown/markdown-view.tsx';
+import { WorkingDirContext } from '../../markdown/working-dir-context.ts';
+import { decodeText } from '../formats/text-encoding.ts';
+import type { PreviewSource } from '../preview-source.ts';
+
+/** A longer document would freeze the page while it is laid out. */
+const MAX_RENDERED_BYTES = 512 * 1024;
+
+export async function read(source: PreviewSource) {
+  const { bytes, complete } = await source.head(MAX_RENDERED_BYTES);
+  const text = decodeText(bytes);
+  if (!complete || text.trim() === '') return (await import('./text-reader.tsx')).read(source);
+  return (
+    <div className="h-full overflow-y-auto px-5 py-4">
+      <WorkingDirContext value={source.localPath.replace(/[^\\/]*$/, '')}>
+        <MarkdownView source={text} className="mx-auto max-w-4xl" blockRemotePictures />
+      </WorkingDirContext>
+    </div>
+  );
+}

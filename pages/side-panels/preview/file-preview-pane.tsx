@@ -1,0 +1,70 @@
+import { CircleAlert, File as FileIcon } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { FilePreview } from '../../conversation/file-preview/file-preview.tsx';
+import type { PreviewFile } from '../../conversation/file-preview/preview-source.ts';
+import { mimeTypeOf } from '../../session/model/artifacts/artifact-kinds.ts';
+import { useDarkMode } from '../../shell/base/dark-mode.ts';
+import { messageOf } from '../../shell/base/error-message.ts';
+import { fileUrlToPath, pathBaseName, resolveAgainstBase, toAppFileUrlOfPath } from '../../shell/base/local-paths.ts';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
+import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
+import { EmptyState } from '../../shell/kit/empty-state.tsx';
+
+/** The host sends a file as a list of numbers, which is slow. The preview loads a larger file by its address. */
+const MAX_SENT_BYTES = 256 * 1024;
+
+interface FilePreviewPaneProps {
+  /** Absolute, or relative to the workspace. Empty while an external preview is shown. */
+  path: string;
+  workspaceRoot?: string | null;
+  externalPreview?: { url: string; filename?: string; mime?: string } | null;
+}
+
+type LoadState = { status: 'loading' } | { status: 'error'; message: string } | { status: 'ready'; file: PreviewFile };
+
+/** Shows one file. The work panel draws the header above it. */
+export function FilePreviewPane({ path, workspaceRoot, externalPreview }: FilePreviewPaneProps) {
+  const { t } = useTranslation();
+  if (!externalPreview && !path) {
+    return <EmptyState icon={FileIcon} title={t('halden.filesPanel.selectFileToPreview')} />;
+  }
+  const { url = '', filename, mime } = externalPreview ?? {};
+  const localPath = externalPreview ? fileUrlToPath(url) : resolveAgainstBase(path, workspaceRoot);
+  if (!localPath) return <ThemedPreview file={{ url, name: filename || 'file', type: mime }} />;
+  const name = filename || pathBaseName(localPath);
+  return <LocalFilePreview key={localPath} path={localPath} name={name} type={mime || mimeTypeOf(name)} />;
+}
+
+function LocalFilePreview({ path, name, type }: { path: string; name: string; type: string }) {
+  const { t } = useTranslation();
+  const [state, setState] = useState<LoadState>({ status: 'loading' });
+  useEffect(() => {
+    let abandoned = false;
+    setState({ status: 'loading' });
+    readLocalFile(path, name, type).then(
+      (file) => abandoned || setState({ status: 'ready', file }),
+      (error) => abandoned || setState({ status: 'error', message: messageOf(error) }),
+    );
+    return () => {
+      abandoned = true;
+    };
+  }, [path, name, type]);
+
+  if (state.status === 'loading') return <CenteredSpinner />;
+  if (state.status === 'ready') return <ThemedPreview file={state.file} />;
+  return <EmptyState failed icon={CircleAlert} title={state.message || t('halden.filesPanel.readFileFailed')} />;
+}
+
+function ThemedPreview({ file }: { file: PreviewFile }) {
+  return <FilePreview files={[file]} index={0} theme={useDarkMode() ? 'dark' : 'light'} headless />;
+}
+
+async function readLocalFile(path: string, name: string, type: string): Promise<PreviewFile> {
+  const file = { url: toAppFileUrlOfPath(path), name, type };
+  const { data: info } = await callHost('fileOps:info', { filePath: path }, SILENT);
+  if (info?.isFile && info.size > MAX_SENT_BYTES) return file;
+  const { code, data, msg } = await callHost('filePreview:readLocal', { path });
+  if (code !== 0 || !data) throw new Error(msg);
+  return { ...file, content: new Blob([Uint8Array.from(data.buffer)], { type }) };
+}
