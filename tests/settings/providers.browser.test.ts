@@ -23,7 +23,7 @@ async function userInSettings(...options: Parameters<typeof userAtWork>) {
     picker,
     row: (provider: string) => settings.panel.getByRole('region', { name: provider }),
     selectedName: async () => (await program.request('work:getSelectedModel')).data?.model?.displayName ?? '',
-    confirmDeletion: () => page.getByRole('dialog').last().getByRole('button', { name: '删除', exact: true }).click(),
+    confirmDeletion: () => settings.confirmation.getByRole('button', { name: '删除', exact: true }).click(),
     /** A changed key reaches the agent by a restart. */
     async restarting(change: () => Promise<unknown>) {
       const before = home.recordedServer();

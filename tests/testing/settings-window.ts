@@ -8,11 +8,14 @@ export class SettingsWindow {
   readonly entry: Locator;
   /** The list of the select that is open. */
   readonly options: Locator;
+  /** The question before a deletion. "The last dialog" would be the settings themselves until it has opened. */
+  readonly confirmation: Locator;
 
   constructor(private readonly page: Page) {
     this.dialog = page.getByRole('dialog', { name: /^(设置|Settings)$/ });
     this.panel = this.dialog.getByRole('tabpanel');
     this.options = page.locator('.ant-select-dropdown:visible');
+    this.confirmation = page.locator('.ant-modal-confirm');
     this.entry = page.getByRole('complementary').first().locator('button[aria-haspopup="dialog"]').last();
   }
 

@@ -1,3 +1,4 @@
+import { randomInt } from 'node:crypto';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -8,13 +9,15 @@ export class TestHome {
   readonly folder = realpathSync(mkdtempSync(join(tmpdir(), 'velmor home-')));
   readonly userData = join(this.folder, '.config', 'Velmor');
   readonly defaultWorkspace = join(this.folder, 'velmor-workspaces', 'defaultTask');
+  /** Programs that run side by side must not take each other's port during a restart. Below the ephemeral range. */
+  private readonly agentPort = randomInt(20_000, 32_000);
 
   /** What a program of this user inherits: the machine's settings, but no folder, display or bus of somebody else. */
   environment(): NodeJS.ProcessEnv {
     const inherited = Object.entries(process.env).filter(
       ([name]) => !/^(XDG_|DISPLAY$|WAYLAND_DISPLAY$|DBUS_|NODE_ENV$|VELMOR_(?!CHROMIUM))/.test(name),
     );
-    return { ...Object.fromEntries(inherited), HOME: this.folder };
+    return { ...Object.fromEntries(inherited), HOME: this.folder, VELMOR_AGENT_PORT: String(this.agentPort) };
   }
 
   /** Makes a folder in the home. */

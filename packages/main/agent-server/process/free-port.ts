@@ -2,8 +2,8 @@ import { once } from 'node:events';
 import { connect, createServer } from 'node:net';
 
 const LOOPBACK = '127.0.0.1';
-const FIRST_PORT = 8787;
-const LAST_PORT = 9000;
+const FIRST_PORT = Number(process.env.VELMOR_AGENT_PORT) || 8787;
+const LAST_PORT = FIRST_PORT + 213;
 const CONNECT_LIMIT_MS = 500;
 
 /** The first port of the agent server's range, from `first` on, that nobody uses. */

@@ -1,3 +1,4 @@
+import { randomInt } from 'node:crypto';
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -6,7 +7,7 @@ import { filterSidecarEnv } from '../../agent-config/programs/sidecar-env.ts';
 import { findFreePort, isPortFree } from './free-port.ts';
 import { listProcesses } from './process-queries.ts';
 import { SidecarRegistry } from './sidecar-registry.ts';
-import { EXITED_EARLY, STOPPED_EARLY, Supervisor } from './supervisor.ts';
+import { EXITED_EARLY, PORT_TAKEN, STOPPED_EARLY, Supervisor } from './supervisor.ts';
 
 /** A server that does what the real one never should: it leaves a child behind, outside its process group. */
 const UNTIDY_SERVER = `#!/usr/bin/env node
@@ -26,8 +27,7 @@ async function install(program: string) {
     await supervisor.stopAll();
     rmSync(folder, { recursive: true });
   });
-  // Far from the ports that programs under test take.
-  const port = await findFreePort(8950);
+  const port = await findFreePort(8787 + randomInt(200));
   const env = filterSidecarEnv(process.env);
   const options = { serverBin, zarnBin: '', workspace: folder, port, token: 't', hostToken: 'h', env };
   const running = () => listProcesses(log).filter(({ command }) => command.includes(folder));
@@ -80,6 +80,14 @@ it('fails at once for a server that ends, and copies its complaints into the log
   const copied = () => log.warn.mock.calls.flat().filter((line) => line.startsWith('[halden-server]'));
   await expect.poll(() => copied().sort()).toEqual(['[halden-server] [store] odd', '[halden-server] broken']);
   expect(existsSync(pidFile)).toBe(false);
+});
+
+it('tells a taken port from other failures, also when the port is free again by then', async () => {
+  const { supervisor, options } = await install(
+    '#!/bin/sh\necho listen EADDRINUSE: address already in use >&2\nexit 1',
+  );
+
+  await expect(supervisor.startAll(options)).rejects.toThrow(PORT_TAKEN);
 });
 
 it('does not let a stop wait for a server that never gets healthy', async () => {

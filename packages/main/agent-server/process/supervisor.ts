@@ -31,9 +31,12 @@ interface HeldServer {
   /** Fires when the process has ended, or when nobody wants it any more. */
   over: AbortController;
   stopping: boolean;
+  /** The process has reported that it could not listen on its port. */
+  portTaken: boolean;
 }
 
 export const EXITED_EARLY = 'Process exited unexpectedly before server was ready';
+export const PORT_TAKEN = 'The port was taken before the server could listen on it';
 export const STOPPED_EARLY = 'Halden service was stopped before it was ready';
 
 const SIDECAR_NAME = 'halden-server';
@@ -123,9 +126,12 @@ export class Supervisor {
   }
 
   private hold(child: SidecarProcess, options: ServerOptions): HeldServer {
-    const server = { process: child, options, over: new AbortController(), stopping: false };
+    const server = { process: child, options, over: new AbortController(), stopping: false, portTaken: false };
     this.server = server;
     attachLogParsers(child, this.log);
+    child.stderr?.on('data', (text) => {
+      server.portTaken ||= String(text).includes('EADDRINUSE');
+    });
     child.on('exit', (code, signal) => this.handleExit(server, code, signal));
     child.on('error', (error) => this.log.error('[Supervisor] server process error:', error));
     this.registry.registerSidecar(SIDECAR_NAME, {
@@ -148,7 +154,7 @@ export class Supervisor {
   private handleExit(server: HeldServer, code: number | null, signal: NodeJS.Signals | null): void {
     const codeText = exitCodeText(code);
     this.log.info(`[Supervisor] server exited: code=${codeText}, signal=${signal}`);
-    server.over.abort(new Error(EXITED_EARLY));
+    server.over.abort(new Error(server.portTaken ? PORT_TAKEN : EXITED_EARLY));
     // A stop clears up by itself. The exit may also come after it has given up, when the records are a successor's.
     if (server.stopping) return;
 

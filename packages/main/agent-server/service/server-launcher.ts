@@ -7,9 +7,9 @@ import type { ConfigRecovery } from '../../agent-config/repair/config-recovery.t
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { Installation } from '../../core/base/resource-folders.ts';
-import { findFreePort, isPortFree } from '../process/free-port.ts';
+import { findFreePort } from '../process/free-port.ts';
 import { ProcessSpawnError } from '../process/process-spawn-error.ts';
-import { EXITED_EARLY, type ServerOptions, type Supervisor } from '../process/supervisor.ts';
+import { EXITED_EARLY, PORT_TAKEN, type ServerOptions, type Supervisor } from '../process/supervisor.ts';
 import { migrateLegacyDataFolders } from './legacy-data-folders.ts';
 import type { ServerEnvironment } from './server-environment.ts';
 import type { WorkspaceConfiguration } from './workspace-configuration.ts';
@@ -140,7 +140,7 @@ export class ServerLauncher {
       return true;
     } catch (error) {
       signal.throwIfAborted();
-      if (messageOf(error) === EXITED_EARLY && !(await isPortFree(options.port))) return false;
+      if (messageOf(error) === PORT_TAKEN) return false;
       throw error;
     }
   }
