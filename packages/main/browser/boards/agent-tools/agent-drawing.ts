@@ -1,0 +1,149 @@
+import type { BoardActor, BoardDocument, CanvasElement } from '@velmor/shared/board-document';
+import { messageOf } from '../../../core/base/error-message.ts';
+import { firstText } from '../../../core/base/json-texts.ts';
+import { createBoardElement, newId } from '../board-document.ts';
+import { applyOperation, findElement, finiteOr, patchElement } from '../board-operations.ts';
+import { bindLabel, centredIn, DEFAULT_FONT_SIZE, fitShapeToLabel, measureAgentText } from '../text-layout.ts';
+import { bindingTo, centreOf, endsOf, labelPlaceOn, pathOf, routeArrow } from './arrows.ts';
+import type { DrawingStep, StepOf } from './drawing-steps.ts';
+
+export const AGENT: BoardActor = { type: 'agent' };
+
+const LABELLED_TYPES = ['rectangle', 'ellipse', 'diamond', 'arrow'];
+
+/**
+ * Carries out the model's steps on the board, in place. A board operation changes exactly one element, so this adds
+ * what the canvas does for a person: arrows, and labels and arrows that follow their element.
+ */
+export function drawSteps(board: BoardDocument, steps: DrawingStep[]): void {
+  for (const [index, step] of steps.entries()) {
+    try {
+      drawStep(board, step);
+    } catch (error) {
+      throw new Error(`Nothing was drawn. Step ${index + 1} (${step.type}) failed: ${messageOf(error)}`);
+    }
+  }
+}
+
+export function liveElements(board: BoardDocument): CanvasElement[] {
+  return board.canvas.document.elements.filter((element) => !element.isDeleted);
+}
+
+function drawStep(board: BoardDocument, step: DrawingStep): void {
+  if (step.type === 'update_element') {
+    update(board, step);
+  } else if (step.type === 'delete_element') {
+    remove(board, requireLive(board, step.id));
+  } else {
+    if ('id' in step && step.id) claimId(board, step.id);
+    if (step.type === 'add_page') reclaimPage(board, step.pageId);
+    if (step.type === 'add_arrow') addArrow(board, step);
+    else applyOperation(board, step, AGENT);
+  }
+}
+
+/** A model that redraws a part uses its ids again, so a deleted element gives its id up. */
+function claimId(board: BoardDocument, id: string): void {
+  for (const holder of [findElement(board, id), findElement(board, `${id}_label`)]) {
+    if (holder?.isDeleted) holder.id = newId('deleted');
+    else if (holder) throw new Error(`the id "${holder.id}" is taken. Choose another, or use update_element`);
+  }
+}
+
+/** The record of a page outlives its frame. */
+function reclaimPage(board: BoardDocument, pageId: string): void {
+  claimId(board, `frame_${pageId}`);
+  board.extensions.pages = board.extensions.pages.filter((page) => page.id !== pageId);
+}
+
+function addArrow(board: BoardDocument, step: StepOf<'add_arrow'>): void {
+  const { id = newId('arrow'), via = [], heads = 'end', label, strokeColor, strokeStyle } = step;
+  const [from, to] = [requireLive(board, step.from), requireLive(board, step.to)];
+  if (from === to && via.length < 2) throw new Error('an arrow back to its own element needs two corners in "via"');
+  const arrow: CanvasElement = {
+    ...createBoardElement(id, 'arrow', 0, 0),
+    ...(strokeColor && { strokeColor }),
+    ...(strokeStyle && { strokeStyle }),
+    startBinding: bindingTo(from),
+    endBinding: bindingTo(to),
+    startArrowhead: heads === 'both' ? 'arrow' : null,
+    endArrowhead: heads === 'none' ? null : 'arrow',
+  };
+  Object.assign(arrow, routeArrow(board, arrow, [centreOf(from), ...via, centreOf(to)]));
+  for (const end of new Set([from, to])) {
+    patchElement(end, { boundElements: [...(end.boundElements ?? []), { id, type: 'arrow' }] });
+  }
+  board.canvas.document.elements.push(arrow);
+  if (label) setLabel(board, arrow, { text: label });
+}
+
+function update(board: BoardDocument, { id, patch }: StepOf<'update_element'>): void {
+  const element = requireLive(board, id);
+  if (element.type === 'text') {
+    applyOperation(board, { type: 'update_element', id, patch }, AGENT);
+  } else {
+    const { text, fontSize, ...own } = patch;
+    if (element.points && (own.width || own.height)) throw new Error('lines and arrows cannot be resized');
+    patchElement(element, own);
+    if (text || fontSize) setLabel(board, element, { text, fontSize });
+    else placeLabel(board, element);
+  }
+  if (![patch.x, patch.y, patch.width, patch.height, patch.text, patch.fontSize].some((each) => each !== undefined)) {
+    return;
+  }
+  for (const arrow of arrowsAt(board, element)) {
+    patchElement(arrow, routeArrow(board, arrow, pathOf(arrow)));
+    placeLabel(board, arrow);
+  }
+}
+
+function setLabel(board: BoardDocument, owner: CanvasElement, change: { text?: string; fontSize?: number }): void {
+  if (!LABELLED_TYPES.includes(owner.type)) throw new Error(`an element of the type ${owner.type} has no label`);
+  let label = labelOf(board, owner);
+  const text = firstText(change.text, label?.originalText, label?.text);
+  if (!text) return;
+  if (!label) {
+    claimId(board, `${owner.id}_label`);
+    label = bindLabel(owner, text);
+    // The canvas expects a label right after its owner.
+    const { elements } = board.canvas.document;
+    elements.splice(elements.indexOf(owner) + 1, 0, label);
+  }
+  const fontSize = change.fontSize ?? finiteOr(label.fontSize, DEFAULT_FONT_SIZE);
+  Object.assign(label, measureAgentText(text, fontSize), { text, rawText: text, originalText: text, fontSize });
+  if (owner.type !== 'arrow') {
+    const { width, height } = fitShapeToLabel(owner.type, label);
+    Object.assign(owner, { width: Math.max(owner.width, width), height: Math.max(owner.height, height) });
+  }
+  placeLabel(board, owner);
+}
+
+function placeLabel(board: BoardDocument, owner: CanvasElement): void {
+  const label = labelOf(board, owner);
+  if (label) patchElement(label, owner.type === 'arrow' ? labelPlaceOn(owner, label) : centredIn(owner, label));
+}
+
+function remove(board: BoardDocument, element: CanvasElement): void {
+  const label = labelOf(board, element);
+  for (const { id } of label ? [element, label] : [element]) applyOperation(board, { type: 'delete_element', id });
+  for (const arrow of arrowsAt(board, element)) remove(board, arrow);
+  for (const other of liveElements(board)) {
+    const kept = other.boundElements?.filter(({ id }) => id !== element.id);
+    if (kept?.length !== other.boundElements?.length) patchElement(other, { boundElements: kept });
+  }
+}
+
+function labelOf(board: BoardDocument, owner: CanvasElement): CanvasElement | undefined {
+  return liveElements(board).find(({ containerId }) => containerId === owner.id);
+}
+
+function arrowsAt(board: BoardDocument, element: CanvasElement): CanvasElement[] {
+  return liveElements(board).filter((each) => Object.values(endsOf(each)).includes(element.id));
+}
+
+/** The id of a label stands for its owner, as the model is never shown labels on their own. */
+function requireLive(board: BoardDocument, id: string): CanvasElement {
+  const element = findElement(board, id);
+  if (!element || element.isDeleted) throw new Error(`element not found: ${id}. Call read_board for the current ids`);
+  return findElement(board, element.containerId) ?? element;
+}

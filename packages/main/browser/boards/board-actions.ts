@@ -1,0 +1,46 @@
+import type { ActionResult } from '@velmor/shared/action-message';
+import type { BoardErrorPayload } from '@velmor/shared/actions/board';
+import { messageOf } from '../../core/base/error-message.ts';
+import type { Logger } from '../../core/base/host-logger.ts';
+import type { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
+import { BoardServiceError } from './board-errors.ts';
+import type { BoardService } from './board-service.ts';
+
+/** The actions that begin with "board:". */
+export function registerBoardActions(actions: ActionDispatcher, boards: BoardService, log: Logger): void {
+  async function answer<Data>(run: () => Promise<Data>): Promise<ActionResult<Data | BoardErrorPayload>> {
+    try {
+      return boardSuccess(await run());
+    } catch (error) {
+      const failure = boardFailure(error);
+      log.error('[BoardBridge]', failure.data);
+      return failure;
+    }
+  }
+
+  actions.on('board:create', (params) => answer(() => boards.create(params)));
+  actions.on('board:read', (params) => answer(() => boards.read(params.path)));
+  actions.on('board:write', (params) => answer(() => boards.write(params)));
+  actions.on('board:apply', (params) => answer(() => boards.apply(params)));
+  actions.on('board:importImage', (params) => answer(() => boards.importImage(params)));
+  actions.on('board:importExcalidraw', (params) =>
+    answer(() => boards.importExcalidraw(params.inputPath, params.outputPath, params.title, params.actor)),
+  );
+  actions.on('board:export', (params) => answer(() => boards.export(params)));
+  actions.on('board:createRecoveryCopy', (params) =>
+    answer(async () => ({ path: await boards.createRecoveryCopy(params.path) })),
+  );
+  actions.on('board:writeRecoverySnapshot', (params) =>
+    answer(async () => ({ path: await boards.writeRecoverySnapshot(params.path, params.board) })),
+  );
+}
+
+function boardSuccess<Data>(data: Data): ActionResult<Data> {
+  return { code: 0, data, msg: 'ok' };
+}
+
+function boardFailure(error: unknown): ActionResult<BoardErrorPayload> {
+  const { payload } =
+    error instanceof BoardServiceError ? error : new BoardServiceError('INTERNAL_ERROR', messageOf(error));
+  return { code: 409, data: payload, msg: payload.message, noError: true };
+}

@@ -1,0 +1,51 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, open, readFile, rename, rm } from 'node:fs/promises';
+import { basename, dirname, extname, join } from 'node:path';
+import type { BoardDocument } from '@velmor/shared/board-document';
+import { fieldsOf } from '@velmor/shared/is-record';
+import { validateBoard } from './board-document.ts';
+import { BoardServiceError, VboardFormatError } from './board-errors.ts';
+
+export function assertBoardPath(path: string): void {
+  if (extname(path).toLowerCase() === '.vboard') return;
+  throw new BoardServiceError('INVALID_VBOARD', 'board path must use the .vboard extension');
+}
+
+/** Needs no lock: a board file is only ever replaced as a whole. */
+export async function readBoardFile(path: string): Promise<BoardDocument> {
+  assertBoardPath(path);
+  try {
+    return validateBoard(JSON.parse(await readFile(path, 'utf8')));
+  } catch (error) {
+    if (error instanceof VboardFormatError) throw new BoardServiceError(error.code, error.message);
+    if (error instanceof SyntaxError) throw new BoardServiceError('INVALID_VBOARD', `invalid JSON in board: ${path}`);
+    if (fieldsOf(error).code === 'ENOENT') throw new BoardServiceError('BOARD_NOT_FOUND', `board not found: ${path}`);
+    throw error;
+  }
+}
+
+/** Readers see the old content or the new. The temporary name is unique, because several processes write here. */
+export async function writeFileAtomic(path: string, text: string): Promise<void> {
+  const temporary = join(dirname(path), `.${basename(path)}.${process.pid}.${randomUUID()}.tmp`);
+  await mkdir(dirname(path), { recursive: true });
+  const file = await open(temporary, 'wx', 0o600);
+  try {
+    try {
+      await file.writeFile(text);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    await rename(temporary, path);
+  } catch (error) {
+    // The caller needs the reason why the write failed, not why the clean-up did.
+    await rm(temporary).catch(() => {});
+    throw error;
+  }
+}
+
+export function recoveryPathOf(path: string): string {
+  const extension = extname(path);
+  const time = new Date().toISOString().replace(/[:.]/g, '-');
+  return `${path.slice(0, path.length - extension.length)}.recovery-${time}${extension}`;
+}

@@ -1,0 +1,64 @@
+import { statSync, unlinkSync } from 'node:fs';
+import { type FileHandle, mkdir, open, unlink } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { fieldsOf } from '@velmor/shared/is-record';
+import { BoardServiceError } from './board-errors.ts';
+
+const DEFAULT_WAIT_MS = 350;
+const RETRY_STEP_MS = 25;
+const RETRY_AFTER_MS = 300;
+/** A lock of this age was left by a writer that crashed. */
+const STALE_AFTER_MS = 15_000;
+
+/** For whoever looks into the file. Only its modification time decides whether it is stale. */
+interface BoardLockRecord {
+  pid: number;
+  createdAt: number;
+}
+
+/** Runs the action while no other writer, in this process or another, changes the board. */
+export async function withBoardLock<Result>(
+  path: string,
+  action: () => Promise<Result>,
+  waitMs = DEFAULT_WAIT_MS,
+): Promise<Result> {
+  const lockPath = `${path}.lock`;
+  const lock = await acquire(lockPath, Date.now() + waitMs);
+  try {
+    await lock.writeFile(JSON.stringify({ pid: process.pid, createdAt: Date.now() } satisfies BoardLockRecord));
+    return await action();
+  } finally {
+    // The action's outcome stands either way, and a lock that stays behind goes stale.
+    await lock.close().catch(() => {});
+    await unlink(lockPath).catch(() => {});
+  }
+}
+
+async function acquire(lockPath: string, deadline: number): Promise<FileHandle> {
+  await mkdir(dirname(lockPath), { recursive: true });
+  while (true) {
+    try {
+      return await open(lockPath, 'wx', 0o600);
+    } catch (error) {
+      if (fieldsOf(error).code !== 'EEXIST') throw error;
+    }
+    if (removeIfStale(lockPath)) continue;
+    if (Date.now() > deadline) {
+      throw new BoardServiceError('BOARD_BUSY', 'board is busy', { retryable: true, retryAfterMs: RETRY_AFTER_MS });
+    }
+    await sleep(RETRY_STEP_MS);
+  }
+}
+
+/** Synchronous: with a pause between the two calls, a waiter could delete the lock that another has just taken. */
+function removeIfStale(lockPath: string): boolean {
+  try {
+    if (Date.now() - statSync(lockPath).mtimeMs <= STALE_AFTER_MS) return false;
+    unlinkSync(lockPath);
+    return true;
+  } catch {
+    // Usually its holder has just released it. The next attempt tells.
+    return false;
+  }
+}

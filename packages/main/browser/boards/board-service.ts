@@ -1,0 +1,177 @@
+import { statSync } from 'node:fs';
+import { copyFile, readFile } from 'node:fs/promises';
+import type { BoardActions, BoardChange, BoardWriteResult } from '@velmor/shared/actions/board';
+import type { BoardActor, BoardDocument } from '@velmor/shared/board-document';
+import { messageOf } from '../../core/base/error-message.ts';
+import { commitBoard, createEmptyBoard, newId, serializeBoard, toFileText, validateBoard } from './board-document.ts';
+import { BoardServiceError } from './board-errors.ts';
+import { assertBoardPath, readBoardFile, recoveryPathOf, writeFileAtomic } from './board-file.ts';
+import { embedImage, readImage } from './board-images.ts';
+import { withBoardLock } from './board-lock.ts';
+import { applyOperation } from './board-operations.ts';
+
+type ParamsFor<Name extends keyof BoardActions> = BoardActions[Name]['params'];
+
+export const MAX_OPERATIONS = 200;
+const MAX_OPERATION_ID_LENGTH = 200;
+
+/**
+ * Reads and changes board files. It keeps no state and needs none of the host's services, so the agent's tool server
+ * runs it in a process of its own; the lock file keeps the two apart.
+ */
+export class BoardService {
+  async create({ path, overwrite, actor, ...described }: ParamsFor<'board:create'>): Promise<BoardWriteResult> {
+    const board = createEmptyBoard({ ...described, createdBy: actor });
+    if (overwrite !== true) return this.createFromDocument(path, board);
+    assertBoardPath(path);
+    return withBoardLock(path, () => store(path, board));
+  }
+
+  async createFromDocument(path: string, board: BoardDocument): Promise<BoardWriteResult> {
+    assertBoardPath(path);
+    return withBoardLock(path, () => {
+      const exists = statSync(path, { throwIfNoEntry: false });
+      if (exists) throw new BoardServiceError('BOARD_EXISTS', `board already exists: ${path}`);
+      return store(path, board);
+    });
+  }
+
+  read(path: string): Promise<BoardDocument> {
+    return readBoardFile(path);
+  }
+
+  /** Replaces the whole document. */
+  async write(change: ParamsFor<'board:write'>): Promise<BoardWriteResult> {
+    assertOperationId(change.operationId);
+    return commitChange(change, (stored) => {
+      const board = validateBoard(change.board);
+      if (board.boardId === stored.boardId) return board;
+      throw new BoardServiceError('INVALID_VBOARD', 'boardId cannot change during save');
+    });
+  }
+
+  /** Stores all of the operations or none. */
+  async apply(change: ParamsFor<'board:apply'>): Promise<BoardWriteResult> {
+    const { operationId, operations, actor } = change;
+    assertOperationId(operationId);
+    if (!Array.isArray(operations) || operations.length < 1 || operations.length > MAX_OPERATIONS) {
+      throw new BoardServiceError('INVALID_OPERATION', `operations must contain 1 to ${MAX_OPERATIONS} items`);
+    }
+    return commitChange(change, (board) => {
+      try {
+        for (const operation of operations) applyOperation(board, operation, actor);
+      } catch (error) {
+        throw new BoardServiceError('INVALID_OPERATION', messageOf(error));
+      }
+      return board;
+    });
+  }
+
+  async importImage(change: ParamsFor<'board:importImage'>): Promise<BoardWriteResult> {
+    const { operationId, path, imagePath } = change;
+    assertOperationId(operationId);
+    assertBoardPath(path);
+    const image = await readImage(imagePath);
+    const fileId = newId('file');
+    const written = await commitChange(change, (board) => {
+      embedImage(board, fileId, image, change);
+      return board;
+    });
+    if (!written.result.duplicate) return { ...written, fileId };
+
+    const first = written.board.extensions.sources.find((source) => source.operationId === operationId);
+    if (first?.fileId) return { ...written, fileId: first.fileId };
+    throw new BoardServiceError('INVALID_VBOARD', `image result is missing for operation ${operationId}`);
+  }
+
+  async importExcalidraw(
+    inputPath: string,
+    outputPath: string,
+    title: string,
+    actor?: BoardActor,
+  ): Promise<BoardWriteResult> {
+    const document: unknown = JSON.parse(await readFile(inputPath, 'utf8'));
+    const empty = createEmptyBoard({ title, createdBy: actor });
+    return this.createFromDocument(outputPath, validateBoard({ ...empty, canvas: { ...empty.canvas, document } }));
+  }
+
+  async export({ path, outputPath, format }: ParamsFor<'board:export'>): Promise<{ outputPath: string }> {
+    const board = await this.read(path);
+    await writeFileAtomic(outputPath, toFileText(format === 'excalidraw' ? board.canvas.document : summaryOf(board)));
+    return { outputPath };
+  }
+
+  /** Copies the file as it is, valid or not, and answers the copy's path. */
+  async createRecoveryCopy(path: string): Promise<string> {
+    const copy = recoveryPathOf(path);
+    await copyFile(path, copy);
+    return copy;
+  }
+
+  /** Keeps a document that could not be stored beside its board, and answers the snapshot's path. */
+  async writeRecoverySnapshot(path: string, board: BoardDocument): Promise<string> {
+    const snapshot = recoveryPathOf(path);
+    await writeFileAtomic(snapshot, serializeBoard(board));
+    return snapshot;
+  }
+}
+
+/** Under the lock: makes the next revision from the stored board, which `edit` may change in place, and stores it. */
+function commitChange(
+  { path, operationId, baseRevision, actor }: BoardChange,
+  edit: (stored: BoardDocument) => BoardDocument,
+): Promise<BoardWriteResult> {
+  assertBoardPath(path);
+  return withBoardLock(path, async () => {
+    const stored = await readBoardFile(path);
+    // Before the revision check: the retry of a change whose reply was lost has a stale base revision.
+    const duplicate = duplicateResult(path, stored, operationId);
+    if (duplicate) return duplicate;
+    assertBaseRevision(stored, baseRevision);
+    return store(path, commitBoard(edit(stored), actor, baseRevision + 1, newId('commit'), operationId));
+  });
+}
+
+async function store(path: string, board: BoardDocument): Promise<BoardWriteResult> {
+  await writeFileAtomic(path, serializeBoard(board));
+  return { board, result: resultOf(path, board) };
+}
+
+function resultOf(path: string, { boardId, revision, commit }: BoardDocument): BoardWriteResult['result'] {
+  return { path, boardId, revision, commitId: commit.id };
+}
+
+function duplicateResult(path: string, stored: BoardDocument, operationId: string): BoardWriteResult | undefined {
+  if (!stored.commit.recentOperationIds.includes(operationId)) return undefined;
+  return { board: stored, result: { ...resultOf(path, stored), duplicate: true } };
+}
+
+function assertOperationId(operationId: unknown): void {
+  if (typeof operationId === 'string' && operationId !== '' && operationId.length <= MAX_OPERATION_ID_LENGTH) return;
+  throw new BoardServiceError('INVALID_OPERATION', 'a stable operationId is required');
+}
+
+function assertBaseRevision({ revision }: BoardDocument, baseRevision: number): void {
+  if (revision === baseRevision) return;
+  throw new BoardServiceError('REVISION_CONFLICT', `board revision is ${revision}, received ${baseRevision}`, {
+    retryable: true,
+    expected: revision,
+    received: baseRevision,
+  });
+}
+
+function summaryOf({ boardId, revision, metadata, canvas, extensions }: BoardDocument) {
+  const { pages, interactions, sources, prototypes, webpages } = extensions;
+  return {
+    boardId,
+    revision,
+    title: metadata.title,
+    engine: canvas.engine,
+    elementCount: canvas.document.elements.length,
+    pages,
+    interactions,
+    sources,
+    prototypes,
+    webpages,
+  };
+}
