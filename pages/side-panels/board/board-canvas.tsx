@@ -1,0 +1,135 @@
+import { CaptureUpdateAction, Excalidraw, exportToBlob, MainMenu, restore } from '@excalidraw/excalidraw';
+import '@excalidraw/excalidraw/index.css';
+import type { ImportedDataState } from '@excalidraw/excalidraw/data/types';
+import type { AppState, ExcalidrawImperativeAPI, ExcalidrawProps } from '@excalidraw/excalidraw/types';
+import type { BoardDocument } from '@velmor/shared/board-document';
+import { useMemo, useRef, useState } from 'react';
+import { useDarkMode } from '../../shell/base/dark-mode.ts';
+import { useStableCallback } from '../../shell/base/stable-callback.ts';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { boardScene, type CanvasContent } from '../model/board/board-scene.ts';
+import type { BoardSession } from '../model/board/board-session.ts';
+import './board-canvas.css';
+
+const PNG_SCALE = 2;
+const PNG_MARGIN = 20;
+const FIT = { fitToContent: true, viewportZoomFactor: 0.9 };
+
+/** Files and themes are the editor's business. */
+const UI_OPTIONS: ExcalidrawProps['UIOptions'] = {
+  canvasActions: {
+    changeViewBackgroundColor: false,
+    clearCanvas: false,
+    export: false,
+    loadScene: false,
+    saveToActiveFile: false,
+    saveAsImage: false,
+    toggleTheme: false,
+  },
+};
+
+export interface BoardCanvasProps {
+  /** Only read at the start. The session brings later revisions. */
+  board: BoardDocument;
+  session: BoardSession;
+  onLinkOpen: NonNullable<ExcalidrawProps['onLinkOpen']>;
+}
+
+export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
+  const { i18n } = useTranslation();
+  const dark = useDarkMode();
+  const [initialBoard] = useState(board);
+  const initialData = useMemo(() => ({ ...restored(boardScene(initialBoard)), scrollToContent: true }), [initialBoard]);
+  const menu = useMemo(() => <MainMenu />, []);
+  const api = useRef<ExcalidrawImperativeAPI>(null);
+  const attached = useRef(false);
+
+  const keepApi = useStableCallback((given: ExcalidrawImperativeAPI) => {
+    api.current = given;
+  });
+  const report = useStableCallback(() => {
+    const canvas = api.current;
+    if (!canvas) return;
+    if (attached.current) return session.canvasChanged(contentOf(canvas));
+    // The first notification says that the initial scene is in place.
+    attached.current = true;
+    session.attachCanvas({
+      initialBoard,
+      content: () => contentOf(canvas),
+      replaceScene: (scene) => replaceScene(canvas, scene),
+    });
+    // Nobody has looked at this board yet, so it has no zoom that was chosen for it.
+    if (!initialBoard.canvas.document.appState.zoom) fitDrawing(canvas);
+  });
+
+  return (
+    <div className="board-canvas isolate h-full">
+      <Excalidraw
+        initialData={initialData}
+        excalidrawAPI={keepApi}
+        onChange={report}
+        onLinkOpen={onLinkOpen}
+        // The canvas also sets the language of the whole document.
+        langCode={i18n.language === 'en' ? 'en' : 'zh-CN'}
+        theme={dark ? 'dark' : 'light'}
+        UIOptions={UI_OPTIONS}
+        validateEmbeddable={false}
+        aiEnabled={false}
+      >
+        {menu}
+      </Excalidraw>
+    </div>
+  );
+}
+
+export function renderPng(scene: CanvasContent): Promise<Blob> {
+  const { elements, appState, files } = restored(scene);
+  return exportToBlob({
+    elements: elements.filter(({ isDeleted }) => !isDeleted),
+    appState: { ...appState, exportBackground: true, exportWithDarkMode: false },
+    files,
+    mimeType: 'image/png',
+    exportPadding: PNG_MARGIN,
+    // The export ignores the scale of the app state.
+    getDimensions: (width: number, height: number) => ({
+      width: width * PNG_SCALE,
+      height: height * PNG_SCALE,
+      scale: PNG_SCALE,
+    }),
+  });
+}
+
+function replaceScene(canvas: ExcalidrawImperativeAPI, scene: CanvasContent): void {
+  const { elements, appState, files } = restored(scene);
+  const wasEmpty = canvas.getSceneElements().length === 0;
+  const shown = new Map(canvas.getSceneElementsIncludingDeleted().map((element) => [element.id, element]));
+  const stored = new Map(scene.elements.map((element) => [element.id, JSON.stringify(element)]));
+  canvas.updateScene({
+    // The canvas draws a stroke by changing its object, so an unchanged element keeps the one it has.
+    elements: elements.map((element) => {
+      const own = shown.get(element.id);
+      return own && JSON.stringify(own) === stored.get(element.id) ? own : element;
+    }),
+    appState,
+    // Undo takes back the user's own steps, not the agent's.
+    captureUpdate: CaptureUpdateAction.NEVER,
+  });
+  canvas.addFiles(Object.values(files));
+  if (wasEmpty) fitDrawing(canvas);
+}
+
+function fitDrawing(canvas: ExcalidrawImperativeAPI): void {
+  if (canvas.getSceneElements().length > 0) canvas.scrollToContent(undefined, FIT);
+}
+
+/** Fills in what the board's elements leave out, and brings the given settings, and only those, into range. */
+function restored(scene: CanvasContent) {
+  // The canvas's types are branded; `restore` is its own way in for data from a file.
+  const { elements, appState, files } = restore(scene as ImportedDataState, null, null, { repairBindings: true });
+  const given = Object.entries(appState).filter(([key]) => key in scene.appState);
+  return { elements, files, appState: Object.fromEntries(given) as unknown as AppState };
+}
+
+function contentOf(canvas: ExcalidrawImperativeAPI): CanvasContent {
+  return { elements: canvas.getSceneElementsIncludingDeleted(), appState: canvas.getAppState(), files: canvas.getFiles() };
+}

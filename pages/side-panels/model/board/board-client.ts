@@ -1,0 +1,72 @@
+import type { ActionResult } from '@velmor/shared/action-message';
+import type { BoardErrorPayload } from '@velmor/shared/actions/board';
+import type { BoardDocument } from '@velmor/shared/board-document';
+import { fieldsOf } from '@velmor/shared/is-record';
+import { i18n } from '../../../shell/base/translation.ts';
+import { callHost, SILENT } from '../../../shell/host/page-bridge.ts';
+
+/** A request that the host refused. `payload` is the answer's data: for a board action, a `BoardErrorPayload`. */
+export class BoardRequestError extends Error {
+  constructor(
+    message: string,
+    readonly payload: unknown,
+  ) {
+    super(message || 'Board request failed');
+  }
+}
+
+/** The board actions that the editor uses. A failure is thrown, and shows no toast. */
+export const boardClient = {
+  async read(path: string): Promise<BoardDocument> {
+    const board = dataOf(await callHost('board:read', { path }, SILENT));
+    if (!isBoardDocument(board)) throw new Error(i18n.t('halden.board.invalid'));
+    return { ...board, extensions: { ...board.extensions, webpages: board.extensions.webpages ?? [] } };
+  },
+
+  /** Stores the board as the revision after its own, and answers what was stored. */
+  async write(path: string, board: BoardDocument): Promise<BoardDocument> {
+    const change = { path, baseRevision: board.revision, operationId: `user-save_${crypto.randomUUID()}` };
+    return dataOf(await callHost('board:write', { ...change, actor: { type: 'user' }, board }, SILENT)).board;
+  },
+
+  async exportScene(path: string, outputPath: string): Promise<void> {
+    dataOf(await callHost('board:export', { path, outputPath, format: 'excalidraw' }, SILENT));
+  },
+
+  /** Answers the snapshot's path. */
+  async writeRecoverySnapshot(path: string, board: BoardDocument): Promise<string> {
+    return dataOf(await callHost('board:writeRecoverySnapshot', { path, board }, SILENT)).path;
+  },
+};
+
+/** The data of an answer, which may have none. */
+export function optionalDataOf<Data>({ code, data, msg }: ActionResult<Data>, fallback = ''): Data | null {
+  if (code !== 0) throw new BoardRequestError(msg || fallback, data);
+  return data;
+}
+
+export function dataOf<Data>(result: ActionResult<Data | null>): Exclude<Data, BoardErrorPayload> {
+  const data = optionalDataOf(result);
+  if (data === null || data === undefined) throw new BoardRequestError(result.msg, data);
+  // Only a failure carries an error payload.
+  return data as Exclude<Data, BoardErrorPayload>;
+}
+
+function isBoardDocument(value: unknown): boolean {
+  const { type, schemaVersion, boardId, revision, metadata, canvas, extensions } = fieldsOf(value);
+  const { engine, document } = fieldsOf(canvas);
+  const scene = fieldsOf(document);
+  const { pages, interactions, sources, prototypes, webpages = [] } = fieldsOf(extensions);
+  return (
+    type === 'velmor-board' &&
+    schemaVersion === 1 &&
+    typeof boardId === 'string' &&
+    Number.isInteger(revision) &&
+    Number(revision) > 0 &&
+    typeof fieldsOf(metadata).title === 'string' &&
+    engine === 'excalidraw' &&
+    scene.type === 'excalidraw' &&
+    Boolean(scene.appState && scene.files) &&
+    [scene.elements, pages, interactions, sources, prototypes, webpages].every(Array.isArray)
+  );
+}

@@ -1,0 +1,58 @@
+import type { BoardWebpage } from '@velmor/shared/board-document';
+import { fieldsOf } from '@velmor/shared/is-record';
+import { isAbsolutePath, isHtmlPath } from '../../../shell/base/local-paths.ts';
+import { i18n } from '../../../shell/base/translation.ts';
+import { accountClient } from '../../../shell/host/account-client.ts';
+import { fileOpsClient } from '../../../shell/host/file-ops-client.ts';
+import { type BoardLinkTarget, classifyBoardLink, normalizeHttpUrl, resolveWorkspaceLink } from './board-link-targets.ts';
+
+interface LinkContext {
+  webpages: readonly BoardWebpage[];
+  workspaceRoot: string;
+  setMessage(message: string | null): void;
+}
+
+/** Opens an element's link in the side panel. A link that it does not take is opened by the canvas. */
+export async function handleLinkOpen(
+  element: { link?: unknown; customData?: unknown },
+  event: Pick<Event, 'preventDefault'>,
+  context: LinkContext,
+): Promise<void> {
+  const { velmorWebpageId } = fieldsOf(element.customData);
+  if (typeof velmorWebpageId === 'string') {
+    const record = context.webpages.find(({ id }) => id === velmorWebpageId);
+    if (!record) return;
+    event.preventDefault();
+    context.setMessage(await openWebpageRecord(record, context.workspaceRoot));
+    return;
+  }
+  const target = classifyBoardLink(element.link, context.workspaceRoot);
+  if (target.kind === 'unknown') return;
+  event.preventDefault();
+  context.setMessage(await openTarget(target, 'Failed to inspect linked file'));
+}
+
+/** Answers why it could not be opened, or null. The record is from the file, where nothing has checked it. */
+async function openWebpageRecord(record: BoardWebpage, root: string): Promise<string | null> {
+  const uninspected = 'Failed to inspect webpage file';
+  if (record.type === 'url' && record.url) {
+    const url = normalizeHttpUrl(record.url);
+    return url ? openTarget({ kind: 'url', url }, uninspected) : i18n.t('halden.board.invalidWebpageUrl');
+  }
+  const path = String(fieldsOf(record).path ?? '').trim();
+  const isRelativeHtml = isHtmlPath(path) && !isAbsolutePath(path);
+  return openTarget(isRelativeHtml ? resolveWorkspaceLink(path, root) : { kind: 'blocked' }, uninspected);
+}
+
+async function openTarget(target: BoardLinkTarget, uninspected: string): Promise<string | null> {
+  if (target.kind === 'url') {
+    accountClient.openInBuiltInBrowser({ url: target.url });
+    return null;
+  }
+  if (target.kind !== 'path') return i18n.t('halden.board.invalidWebpagePath');
+  const { code, data: exists, msg } = await fileOpsClient.exists(target.path);
+  if (code !== 0) return msg || uninspected;
+  if (!exists) return i18n.t('halden.board.webpageNotFound', { path: target.displayPath });
+  accountClient.openInBuiltInBrowser({ path: target.path });
+  return null;
+}

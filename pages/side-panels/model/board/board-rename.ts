@@ -1,0 +1,49 @@
+import { relativeToRoot } from '../../../shell/base/local-paths.ts';
+import { i18n } from '../../../shell/base/translation.ts';
+import { fileOpsClient } from '../../../shell/host/file-ops-client.ts';
+import { callHost, SILENT } from '../../../shell/host/page-bridge.ts';
+import { artifactStore } from '../../../session/model/artifacts/artifact-store.ts';
+import { dataOf, optionalDataOf } from './board-client.ts';
+import type { BoardSession } from './board-session.ts';
+
+/** What one of the three systems refuses in a file name. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are what it looks for.
+const INVALID_NAME = /[\u0000-\u001f<>:"/\\|?*]|[. ]$|^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\..*)?$/i;
+
+export function boardFileNameOf(path: string): string {
+  return path.split(/[\\/]/).at(-1) || 'board.vboard';
+}
+
+export function withoutBoardEnding(name: string): string {
+  return name.replace(/\.vboard$/i, '');
+}
+
+/**
+ * Saves the board and renames its file. Answers the path that it has afterwards, or null when the save failed, which
+ * the session reports itself. A name that cannot be used is thrown, with the message for the user.
+ */
+export async function renameBoard(session: BoardSession, typed: string): Promise<string | null> {
+  const stem = withoutBoardEnding(typed.trim());
+  if (stem.trim() === '') throw new Error(i18n.t('halden.board.fileNameRequired'));
+  if (INVALID_NAME.test(stem.trim())) throw new Error(i18n.t('halden.board.fileNameInvalid'));
+  const filePath = session.path;
+  const newName = `${stem}.vboard`;
+  if (newName.toLocaleLowerCase() === boardFileNameOf(filePath).toLocaleLowerCase()) return filePath;
+
+  if (!(await session.saveAll())) return null;
+  const target = filePath.replace(/[^\\/]*$/, '') + newName;
+  if (optionalDataOf(await fileOpsClient.exists(target), 'Failed to inspect target file')) {
+    throw new Error(i18n.t('halden.board.fileNameExists'));
+  }
+  session.path = dataOf(await callHost('fileOps:rename', { filePath, newName }, SILENT)).newPath;
+  return session.path;
+}
+
+/** A board made by hand is in no message, so nothing else would list it under its new name. */
+export function moveBoardArtifact(sessionId: string, root: string, oldPath: string, newPath: string): void {
+  const listed = relativeToRoot(oldPath, root);
+  const artifact = artifactStore.getBySession(sessionId).find(({ path }) => path === listed);
+  if (artifact?.source !== 'user-created') return;
+  artifactStore.removeByPath(sessionId, artifact.path);
+  artifactStore.upsert(sessionId, [{ ...artifact, path: relativeToRoot(newPath, root) ?? newPath }], artifact.roundNumber);
+}

@@ -1,0 +1,89 @@
+import type { BoardDocument, CanvasElement, CanvasFile } from '@velmor/shared/board-document';
+import { fieldsOf, isRecord } from '@velmor/shared/is-record';
+
+/** What the canvas holds, or is to hold. */
+export interface CanvasContent {
+  elements: readonly CanvasElement[];
+  appState: object;
+  files: Readonly<Record<string, CanvasFile>>;
+}
+
+const transientAppStateKeys = new Set([
+  'collaborators',
+  'cursorButton',
+  'draggingElement',
+  'editingElement',
+  'editingGroupId',
+  'editingLinearElement',
+  'isResizing',
+  'isRotating',
+  'lastPointerDownWith',
+  'openMenu',
+  'openPopup',
+  'pendingImageElementId',
+  'selectedElementIds',
+  'selectedGroupIds',
+  'selectionElement',
+  'suggestedBindings',
+]);
+
+/**
+ * The stored settings that the canvas gets back. A save in the middle of a stroke also stores that stroke, open dialogs
+ * and the size of the window, and with those the canvas would start in the middle of a gesture that nobody makes.
+ */
+const RESTORED_APP_STATE = /^(?:viewBackgroundColor|grid.+|objectsSnapModeEnabled|currentItem.+|zoom|scroll[XY])$/;
+
+/** Differs exactly when the drawing does. Scrolling, zoom, selection and tool are no part of it. */
+export function boardFingerprint(elements: CanvasContent['elements'], files: CanvasContent['files']): string {
+  const parts = elements.map((element) => {
+    const { id, version, versionNonce = '', isDeleted } = element;
+    if (typeof version !== 'number') return JSON.stringify(element);
+    return `${typeof id === 'string' ? id : ''}:${version}:${versionNonce}:${isDeleted === true ? 1 : 0}`;
+  });
+  return `${parts.join('|')}#${Object.keys(files).sort().join('|')}`;
+}
+
+/** The board as the canvas gets it. A board may come from anywhere, so it must run no script and fetch nothing. */
+export function boardScene(board: BoardDocument): CanvasContent {
+  const { elements, appState, files } = board.canvas.document;
+  return {
+    // The canvas runs the HTML of an "iframe" element. It draws an "embeddable" as a box with a link.
+    elements: elements.filter(isRecord).map((each) => (each.type === 'iframe' ? { ...each, type: 'embeddable' } : each)),
+    appState: pick(appState, (key) => RESTORED_APP_STATE.test(key)),
+    files: pick(files, (_id, file) => String(fieldsOf(file).dataURL).startsWith('data:')),
+  };
+}
+
+/** The scene of a newer revision, with only those settings that it changed: the user's view and pen stay as they are. */
+export function sceneUpdate(shown: BoardDocument, newer: BoardDocument): CanvasContent {
+  const scene = boardScene(newer);
+  const before = shown.canvas.document.appState;
+  const appState = pick(fieldsOf(scene.appState), (key, value) => JSON.stringify(value) !== JSON.stringify(before[key]));
+  return { ...scene, appState };
+}
+
+/** The base with the canvas's content. A webpage card whose rectangle is gone loses its record and its label. */
+export function buildPendingBoard(base: BoardDocument, { elements, appState, files }: CanvasContent): BoardDocument {
+  const live = new Set(elements.filter(({ isDeleted }) => !isDeleted).map(({ id }) => id));
+  const { webpages } = base.extensions;
+  const orphans = new Set(webpages.filter((card) => !live.has(card.elementId)).map((card) => card.labelElementId));
+  const document = {
+    ...base.canvas.document,
+    elements: elements.map((element) => ({ ...element, ...(orphans.has(element.id) && { isDeleted: true }) })),
+    appState: stripTransientAppState(appState),
+    files: { ...files },
+  };
+  return {
+    ...base,
+    canvas: { ...base.canvas, document },
+    extensions: { ...base.extensions, webpages: webpages.filter((card) => live.has(card.elementId)) },
+  };
+}
+
+function stripTransientAppState(appState: object): Record<string, unknown> {
+  return pick(fieldsOf(appState), (key, value) => !transientAppStateKeys.has(key) && typeof value !== 'function');
+}
+
+function pick<Value>(record: Record<string, Value>, keep: (key: string, value: Value) => boolean) {
+  return Object.fromEntries(Object.entries(record).filter(([key, value]) => keep(key, value)));
+}

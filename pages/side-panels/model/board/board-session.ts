@@ -1,0 +1,242 @@
+import type { BoardDocument } from '@velmor/shared/board-document';
+import { fieldsOf } from '@velmor/shared/is-record';
+import { createStore } from 'zustand/vanilla';
+import { messageOf } from '../../../shell/base/error-message.ts';
+import { showHudToast } from '../../../shell/base/hud-toast.ts';
+import { i18n } from '../../../shell/base/translation.ts';
+import { BoardAutosaveScheduler } from './board-autosave.ts';
+import { BoardRequestError, boardClient } from './board-client.ts';
+import { boardFingerprint, buildPendingBoard, type CanvasContent, sceneUpdate } from './board-scene.ts';
+
+const POLL_INTERVAL_MS = 1500;
+
+export type BoardEditorStatus = 'loading' | 'saved' | 'dirty' | 'saving' | 'conflict' | 'error';
+
+interface BoardView {
+  /** The last board known to be stored. Its revision is the base of the next save. */
+  baseBoard: BoardDocument | null;
+  status: BoardEditorStatus;
+  message: string | null;
+  recoveryPath: string | null;
+}
+
+/** The canvas gives elements new versions while it takes them in, so only it can say what "unchanged" looks like. */
+export interface BoardCanvasHandle {
+  /** The board that it started from. */
+  initialBoard: BoardDocument;
+  content(): CanvasContent;
+  replaceScene(scene: CanvasContent): void;
+}
+
+/** One open board: loads it, saves the user's drawing, follows changes from outside, and never overwrites those. */
+export class BoardSession {
+  readonly view = createStore<BoardView>(() => ({
+    baseBoard: null,
+    status: 'loading',
+    message: null,
+    recoveryPath: null,
+  }));
+  readonly scheduler = new BoardAutosaveScheduler(() => void this.saveBoard());
+
+  private canvas: BoardCanvasHandle | null = null;
+  /** The canvas's content while it has edits that are not stored. */
+  private unsaved: CanvasContent | null = null;
+  private editGeneration = 0;
+  private lastFingerprint = '';
+  private applyingScene = false;
+  private pendingExternalBoard: BoardDocument | null = null;
+  private inflightSave: Promise<BoardDocument | null> | null = null;
+  private polling = false;
+  /** Undefined while the session is not open. */
+  private pollTimer: ReturnType<typeof setInterval> | undefined;
+
+  /** @param path Changes when the file is renamed, so that a last save finds it. */
+  constructor(public path: string) {}
+
+  get baseBoard(): BoardDocument | null {
+    return this.view.getState().baseBoard;
+  }
+
+  open(): void {
+    this.pollTimer = setInterval(() => void this.poll(), POLL_INTERVAL_MS);
+    void this.loadBoard();
+  }
+
+  /** Saves one last time. No notice can be shown any more, so edits that cannot be saved go to a recovery copy. */
+  async close(): Promise<void> {
+    clearInterval(this.pollTimer);
+    this.pollTimer = undefined;
+    this.scheduler.cancel();
+    await this.saveAll();
+    const pendingBoard = this.pendingBoard();
+    if (!pendingBoard) return;
+    try {
+      const path = await boardClient.writeRecoverySnapshot(this.path, pendingBoard);
+      showHudToast(i18n.t('halden.board.recoveryCreated', { path }));
+    } catch (error) {
+      showHudToast(`${i18n.t('halden.board.status.error')}: ${messageOf(error)}`);
+    }
+  }
+
+  setMessage(message: string | null): void {
+    this.view.setState({ message });
+  }
+
+  async loadBoard(): Promise<void> {
+    this.view.setState({ status: 'loading' });
+    try {
+      const board = await boardClient.read(this.path);
+      if (!this.unsaved) this.applyLoadedBoard(board);
+    } catch (error) {
+      this.view.setState({ status: 'error', message: messageOf(error) });
+    }
+  }
+
+  /** Changes count from here on. */
+  attachCanvas(canvas: BoardCanvasHandle): void {
+    this.canvas = canvas;
+    this.rememberContent(canvas);
+    // A newer revision may have arrived while the canvas was starting.
+    if (this.baseBoard && this.baseBoard !== canvas.initialBoard) this.push(canvas.initialBoard, this.baseBoard);
+  }
+
+  canvasChanged(content: CanvasContent): void {
+    if (!this.canvas || this.applyingScene) return;
+    const fingerprint = boardFingerprint(content.elements, content.files);
+    if (fingerprint === this.lastFingerprint) return;
+    this.lastFingerprint = fingerprint;
+    this.unsaved = content;
+    this.editGeneration += 1;
+    if (this.view.getState().status !== 'dirty') this.view.setState({ status: 'dirty' });
+    this.scheduleSave();
+  }
+
+  /** Joins a save that is under way. Answers the stored board, or null when the save failed. */
+  saveBoard(): Promise<BoardDocument | null> {
+    if (this.inflightSave) return this.inflightSave;
+    const pendingBoard = this.pendingBoard();
+    if (!pendingBoard) return Promise.resolve(this.baseBoard);
+    this.inflightSave = this.store(pendingBoard).finally(() => {
+      this.inflightSave = null;
+    });
+    return this.inflightSave;
+  }
+
+  /** Like `saveBoard`, but also stores the edits that a save under way does not hold. */
+  async saveAll(): Promise<BoardDocument | null> {
+    if (this.inflightSave) await this.inflightSave;
+    return this.saveBoard();
+  }
+
+  /** Resolves a conflict. The newer board is shown only when every local edit is in the recovery copy. */
+  async preserveAndReload(): Promise<void> {
+    await this.inflightSave;
+    const pendingBoard = this.pendingBoard();
+    if (!pendingBoard) return;
+    const generation = this.editGeneration;
+    this.scheduler.cancel();
+    try {
+      this.view.setState({ recoveryPath: await boardClient.writeRecoverySnapshot(this.path, pendingBoard) });
+      const latest = this.pendingExternalBoard ?? (await boardClient.read(this.path));
+      await this.inflightSave;
+      if (this.unsaved && generation === this.editGeneration) this.applyLoadedBoard(latest);
+    } catch (error) {
+      this.view.setState({ status: 'conflict', message: messageOf(error) });
+    }
+  }
+
+  private pendingBoard(): BoardDocument | null {
+    return this.baseBoard && this.unsaved && buildPendingBoard(this.baseBoard, this.unsaved);
+  }
+
+  private scheduleSave(): void {
+    if (this.pollTimer !== undefined) this.scheduler.markDirty();
+  }
+
+  private async store(pendingBoard: BoardDocument): Promise<BoardDocument | null> {
+    const generation = this.editGeneration;
+    this.view.setState({ status: 'saving' });
+    try {
+      const stored = await boardClient.write(this.path, pendingBoard);
+      if (generation === this.editGeneration) {
+        this.markSaved(stored);
+      } else {
+        this.view.setState({ baseBoard: stored, status: 'dirty' });
+        this.scheduleSave();
+      }
+      return stored;
+    } catch (error) {
+      this.showSaveFailure(error);
+      return null;
+    }
+  }
+
+  private showSaveFailure(error: unknown): void {
+    const code = error instanceof BoardRequestError ? fieldsOf(error.payload).code : undefined;
+    if (code === 'BOARD_BUSY') {
+      this.view.setState({ status: 'conflict', message: i18n.t('halden.board.busy') });
+      this.scheduleSave();
+    } else if (code === 'REVISION_CONFLICT' || this.pendingExternalBoard) {
+      this.view.setState({ status: 'conflict', message: i18n.t('halden.board.conflict') });
+    } else {
+      this.view.setState({ status: 'error', message: messageOf(error) });
+    }
+  }
+
+  private async poll(): Promise<void> {
+    const base = this.baseBoard;
+    if (!base || this.inflightSave || this.polling) return;
+    this.polling = true;
+    try {
+      const board = await boardClient.read(this.path);
+      // After a save in between, the answer may be that very save. The next poll tells.
+      if (this.pollTimer === undefined || this.inflightSave || this.baseBoard !== base) return;
+      if (!isNewer(board, this.pendingExternalBoard ?? base)) return;
+      if (this.unsaved) {
+        this.pendingExternalBoard = board;
+        this.view.setState({ status: 'conflict', message: i18n.t('halden.board.externalConflict') });
+      } else {
+        this.applyLoadedBoard(board);
+      }
+    } catch {
+      // The file may be in the middle of a rename or of an edit by hand. The next poll tries again.
+    } finally {
+      this.polling = false;
+    }
+  }
+
+  private applyLoadedBoard(board: BoardDocument): void {
+    const shown = this.baseBoard;
+    // Another board gets a fresh canvas, which attaches itself.
+    if (shown?.boardId === board.boardId) this.push(shown, board);
+    else this.canvas = null;
+    this.markSaved(board);
+  }
+
+  private markSaved(baseBoard: BoardDocument): void {
+    this.unsaved = null;
+    this.pendingExternalBoard = null;
+    this.view.setState({ baseBoard, status: 'saved', message: null });
+  }
+
+  private push(shown: BoardDocument, newer: BoardDocument): void {
+    if (!this.canvas) return;
+    this.applyingScene = true;
+    try {
+      this.canvas.replaceScene(sceneUpdate(shown, newer));
+    } finally {
+      this.applyingScene = false;
+    }
+    this.rememberContent(this.canvas);
+  }
+
+  private rememberContent(canvas: BoardCanvasHandle): void {
+    const { elements, files } = canvas.content();
+    this.lastFingerprint = boardFingerprint(elements, files);
+  }
+}
+
+/** A board that was created anew under the same name starts again at revision 1. */
+function isNewer(board: BoardDocument, known: BoardDocument): boolean {
+  return board.boardId !== known.boardId || board.revision > known.revision;
+}
