@@ -20,6 +20,10 @@ export default [
     'packages/main/agent-config/writer/velmor-artifacts-mcp.ts',
     'packages/main/resouces/velmor-artifacts/velmor-artifacts-mcp',
   ),
+  program(
+    'packages/main/browser/boards/agent-tools/velmor-board-mcp.ts',
+    'packages/main/resouces/velmor-board/velmor-board-mcp',
+  ),
   program('platform/cloud/cloud.ts', 'platform/cloud/build/velmor-cloud'),
 ];
 

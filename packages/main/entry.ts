@@ -2,6 +2,7 @@ import type { DesktopShell } from '@velmor/desktop-shell';
 import { registerAgentConfig } from './agent-config/register.ts';
 import { registerAgentServer } from './agent-server/register.ts';
 import { registerAppContext } from './app-context.ts';
+import { registerBrowser } from './browser/register.ts';
 import { type Host, registerCore } from './core/register.ts';
 import { registerTools } from './tools/register.ts';
 
@@ -11,6 +12,7 @@ export function registerModules(shell: DesktopShell): Host {
   const config = registerAgentConfig(core);
   const server = registerAgentServer(core, config);
   registerTools(core, config, server);
+  registerBrowser(core);
   registerAppContext(core, config);
   return core.host;
 }

@@ -1,7 +1,7 @@
 import { DIRECTORY_MIME } from '@velmor/shared/attachment-marker';
+import { BOARD_MIME } from '@velmor/shared/board-document';
 import { toFileUrl } from '../../shell/base/local-paths.ts';
 
-const BOARD_MIME = 'application/vnd.velmor.board+json';
 const BOARD_ENDING = /\.vboard(?:[?#]|$)/i;
 const IMAGE_ENDING = /\.(?:png|jpe?g|gif|webp|svg)$/i;
 

@@ -80,7 +80,6 @@ export function localPathOfAddress(address: string): string {
   return isAbsolutePath(address) ? address : fileUrlToPath(address) || appFileUrlToPath(address);
 }
 
-/** @public */
 export function isHtmlPath(path: string): boolean {
   return /\.html?$/i.test(path);
 }

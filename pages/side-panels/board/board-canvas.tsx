@@ -131,5 +131,9 @@ function restored(scene: CanvasContent) {
 }
 
 function contentOf(canvas: ExcalidrawImperativeAPI): CanvasContent {
-  return { elements: canvas.getSceneElementsIncludingDeleted(), appState: canvas.getAppState(), files: canvas.getFiles() };
+  return {
+    elements: canvas.getSceneElementsIncludingDeleted(),
+    appState: canvas.getAppState(),
+    files: canvas.getFiles(),
+  };
 }

@@ -14,7 +14,6 @@ interface LazyCanvasState {
 }
 
 /** Loads the canvas's code. It is also an error boundary: a scene that the canvas cannot draw fails this page only. */
-// biome-ignore lint/style/useReactFunctionComponents: only a class can be an error boundary.
 export class LazyCanvas extends Component<BoardCanvasProps, LazyCanvasState> {
   override state: LazyCanvasState = {};
 

@@ -57,6 +57,7 @@ function hostLikeToUrl(text: string): string | null {
   if (!url) return null;
   const labels = url.hostname.split('.');
   const last = labels.at(-1) ?? '';
-  const isHostName = labels.length >= 2 && labels.every((label) => HOST_LABEL.test(label)) && TOP_LEVEL_LABEL.test(last);
+  const isHostName =
+    labels.length >= 2 && labels.every((label) => HOST_LABEL.test(label)) && TOP_LEVEL_LABEL.test(last);
   return isHostName && !linkFileExtensions.has(last) ? url.href : null;
 }

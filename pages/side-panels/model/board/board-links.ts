@@ -4,7 +4,12 @@ import { isAbsolutePath, isHtmlPath } from '../../../shell/base/local-paths.ts';
 import { i18n } from '../../../shell/base/translation.ts';
 import { accountClient } from '../../../shell/host/account-client.ts';
 import { fileOpsClient } from '../../../shell/host/file-ops-client.ts';
-import { type BoardLinkTarget, classifyBoardLink, normalizeHttpUrl, resolveWorkspaceLink } from './board-link-targets.ts';
+import {
+  type BoardLinkTarget,
+  classifyBoardLink,
+  normalizeHttpUrl,
+  resolveWorkspaceLink,
+} from './board-link-targets.ts';
 
 interface LinkContext {
   webpages: readonly BoardWebpage[];

@@ -1,8 +1,8 @@
+import { artifactStore } from '../../../session/model/artifacts/artifact-store.ts';
 import { relativeToRoot } from '../../../shell/base/local-paths.ts';
 import { i18n } from '../../../shell/base/translation.ts';
 import { fileOpsClient } from '../../../shell/host/file-ops-client.ts';
 import { callHost, SILENT } from '../../../shell/host/page-bridge.ts';
-import { artifactStore } from '../../../session/model/artifacts/artifact-store.ts';
 import { dataOf, optionalDataOf } from './board-client.ts';
 import type { BoardSession } from './board-session.ts';
 
@@ -45,5 +45,9 @@ export function moveBoardArtifact(sessionId: string, root: string, oldPath: stri
   const artifact = artifactStore.getBySession(sessionId).find(({ path }) => path === listed);
   if (artifact?.source !== 'user-created') return;
   artifactStore.removeByPath(sessionId, artifact.path);
-  artifactStore.upsert(sessionId, [{ ...artifact, path: relativeToRoot(newPath, root) ?? newPath }], artifact.roundNumber);
+  artifactStore.upsert(
+    sessionId,
+    [{ ...artifact, path: relativeToRoot(newPath, root) ?? newPath }],
+    artifact.roundNumber,
+  );
 }

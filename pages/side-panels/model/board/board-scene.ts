@@ -48,7 +48,9 @@ export function boardScene(board: BoardDocument): CanvasContent {
   const { elements, appState, files } = board.canvas.document;
   return {
     // The canvas runs the HTML of an "iframe" element. It draws an "embeddable" as a box with a link.
-    elements: elements.filter(isRecord).map((each) => (each.type === 'iframe' ? { ...each, type: 'embeddable' } : each)),
+    elements: elements
+      .filter(isRecord)
+      .map((each) => (each.type === 'iframe' ? { ...each, type: 'embeddable' } : each)),
     appState: pick(appState, (key) => RESTORED_APP_STATE.test(key)),
     files: pick(files, (_id, file) => String(fieldsOf(file).dataURL).startsWith('data:')),
   };
@@ -58,7 +60,10 @@ export function boardScene(board: BoardDocument): CanvasContent {
 export function sceneUpdate(shown: BoardDocument, newer: BoardDocument): CanvasContent {
   const scene = boardScene(newer);
   const before = shown.canvas.document.appState;
-  const appState = pick(fieldsOf(scene.appState), (key, value) => JSON.stringify(value) !== JSON.stringify(before[key]));
+  const appState = pick(
+    fieldsOf(scene.appState),
+    (key, value) => JSON.stringify(value) !== JSON.stringify(before[key]),
+  );
   return { ...scene, appState };
 }
 

@@ -113,7 +113,7 @@ export class BoardSession {
 
   /** Joins a save that is under way. Answers the stored board, or null when the save failed. */
   saveBoard(): Promise<BoardDocument | null> {
-    if (this.inflightSave) return this.inflightSave;
+    if (this.inflightSave !== null) return this.inflightSave;
     const pendingBoard = this.pendingBoard();
     if (!pendingBoard) return Promise.resolve(this.baseBoard);
     this.inflightSave = this.store(pendingBoard).finally(() => {
@@ -124,7 +124,7 @@ export class BoardSession {
 
   /** Like `saveBoard`, but also stores the edits that a save under way does not hold. */
   async saveAll(): Promise<BoardDocument | null> {
-    if (this.inflightSave) await this.inflightSave;
+    await this.inflightSave;
     return this.saveBoard();
   }
 

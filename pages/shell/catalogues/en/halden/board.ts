@@ -5,6 +5,7 @@ export const board: Translated<typeof zh> = {
   create: 'Board',
   defaultName: 'New Board',
   untitled: 'Untitled board',
+  cannotOpen: 'Cannot open this board',
   invalid: 'This is not a valid Velmor board',
   busy: 'The board is being updated; retry shortly',
   conflict: 'The board revision changed; local edits were not overwritten',

@@ -2,6 +2,7 @@ export const board = {
   create: '画板',
   defaultName: '新画板',
   untitled: '未命名画板',
+  cannotOpen: '无法打开画板',
   invalid: '这不是有效的Velmor画板文件',
   busy: '画板正在被另一个操作更新，请稍后重试',
   conflict: '画板版本已变化，本地修改未被覆盖',
