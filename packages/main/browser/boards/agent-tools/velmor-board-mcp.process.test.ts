@@ -1,0 +1,90 @@
+import { readdirSync, readFileSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
+import { CallToolResultSchema } from '@modelcontextprotocol/sdk/types.js';
+import { expect, onTestFinished, test } from 'vitest';
+import { readJson, testHost, writeFiles } from '../../../agent-config/testing/test-host.ts';
+import { testFolder } from '../../../core/testing/test-folder.ts';
+import { readBoardFile } from '../board-file.ts';
+
+const path = 'plan.vboard';
+
+/** Starts the server by the entry that the host writes for it, and has it create a board. */
+async function connect() {
+  const { home, injector } = testHost();
+  const folder = writeFiles(join(home, 'work'), { 'logo.svg': '<svg/>' });
+  injector.writeGlobalConfig({ configDir: home });
+  const { command: words, environment: env } = readJson(home, 'zarn.jsonc').mcp['velmor-board'];
+  const [command, ...args] = words;
+  const client = new Client({ name: 'test', version: '1' });
+  onTestFinished(() => client.close());
+  await client.connect(new StdioClientTransport({ command, args, env, cwd: folder }));
+
+  /** The parsed answer, or the text of a failure. */
+  const call = async (name: string, input: object = {}) => {
+    const answer = CallToolResultSchema.parse(await client.callTool({ name, arguments: { path, ...input } }));
+    const text = answer.content[0]?.type === 'text' ? answer.content[0].text : '';
+    return answer.isError ? text : JSON.parse(text);
+  };
+  await call('create_board', { title: 'Plan' });
+  const element = async (id: string) =>
+    (await readBoardFile(join(folder, path))).canvas.document.elements.find((each) => each.id === id);
+  return { folder, call, element, draw: (...steps: object[]) => call('draw', { steps }) };
+}
+
+const box = (id: string, x: number, y = 0) => ({ type: 'add_shape', shape: 'rectangle', id, label: id, x, y });
+const arrow = { type: 'add_arrow', id: 'ab', from: 'a', to: 'b', label: 'yes' };
+
+test('labels and arrows follow an element that is moved, renamed and deleted', async () => {
+  const { call, draw, element } = await connect();
+  expect(await draw(box('a', 0), box('b', 400), arrow)).toEqual({
+    revision: 2,
+    bounds: { x: 0, y: 0, width: 580, height: 80 },
+    changed: [
+      { id: 'a', type: 'rectangle', x: 0, y: 0, width: 180, height: 80, text: 'a' },
+      { id: 'b', type: 'rectangle', x: 400, y: 0, width: 180, height: 80, text: 'b' },
+      { id: 'ab', type: 'arrow', x: 186, y: 40, width: 208, height: 0, text: 'yes', from: 'a', to: 'b' },
+    ],
+  });
+
+  const moved = await draw({ type: 'update_element', id: 'b', patch: { x: -80, y: 300, text: '字'.repeat(20) } });
+  expect(moved.changed).toMatchObject([
+    { id: 'b', width: 340 },
+    { id: 'ab', x: 90, y: 86, width: 0, height: 208 },
+  ]);
+  expect(await element('b_label')).toMatchObject({ x: -70, y: 328.8, width: 320 });
+  expect(await element('ab_label')).toMatchObject({ x: 70, y: 178.8 });
+
+  await draw({ type: 'delete_element', id: 'b' });
+  expect((await element('a'))?.boundElements).toEqual([{ id: 'a_label', type: 'text' }]);
+  expect((await draw(box('b', 100, 40))).overlaps).toEqual([['a', 'b']]);
+  await call('import_image', { imagePath: 'logo.svg', x: 0, y: 200 });
+  expect((await call('read_board')).elements).toMatchObject([{ id: 'a' }, { id: 'b', text: 'b' }, { type: 'image' }]);
+});
+
+test('calls that come at the same time are all stored', async () => {
+  const { call, draw } = await connect();
+  await Promise.all(Array.from({ length: 8 }, (_, index) => draw(box(`box${index}`, index * 300))));
+  const { revision, elements } = await call('read_board');
+  expect([revision, elements.length]).toEqual([9, 8]);
+});
+
+test('tells the model what is wrong, changes nothing then, and stays in the workspace', async () => {
+  const { folder, call, draw } = await connect();
+  const outside = testFolder(['secret.png']);
+  symlinkSync(outside, join(folder, 'link'));
+  const before = readFileSync(join(folder, path), 'utf8');
+
+  expect(await draw(box('a', 0), arrow)).toMatch(
+    /^Nothing was drawn. Step 2 \(add_arrow\) failed: element not found: b/,
+  );
+  expect(await draw(box('a', 0), box('a', 300))).toContain('the id "a" is taken');
+  expect(await draw({ ...box('a', 0), colour: 'red' })).toContain('colour');
+  expect(await call('create_board', { title: 'Again' })).toContain('board already exists');
+  for (const away of ['../a.vboard', 'link/new/a.vboard', join(outside, 'a.vboard')]) {
+    expect(await call('create_board', { path: away, title: 'A' })).toContain('outside the workspace');
+  }
+  expect(await call('import_image', { imagePath: 'link/secret.png', x: 0, y: 0 })).toContain('outside the workspace');
+  expect([readFileSync(join(folder, path), 'utf8'), readdirSync(outside)]).toEqual([before, ['secret.png']]);
+});

@@ -1,0 +1,139 @@
+import { expect, test, vi } from 'vitest';
+import { lateAnswer, success, toasts } from '../../../shell/testing/test-host.ts';
+import { boardScene } from './board-scene.ts';
+import { idsOf, openTestBoard, refusal, shape, testBoard } from './testing/test-board.ts';
+
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+test('saves after a pause, during steady drawing, and at the end of a stroke, but never for a look around', async () => {
+  const { session, disk, change, draw } = await openTestBoard();
+  change({ appState: { scrollX: 50, selectedElementIds: {}, onClick() {} } });
+  await session.saveBoard();
+  await pass(5000);
+  draw('a');
+  await pass(799);
+  expect(disk.board.revision).toBe(1);
+  await pass(1);
+  expect([disk.board.revision, disk.board.canvas.document.appState]).toEqual([2, { scrollX: 50 }]);
+
+  for (let count = 0; count < 20; count += 1) {
+    draw(`steady${count}`);
+    await pass(500);
+  }
+  expect(disk.board.revision).toBe(5);
+  session.scheduler.pointerUp();
+  await pass(0);
+  expect([disk.board.revision, idsOf(disk.board).length]).toEqual([6, 21]);
+});
+
+test.for(['stays', 'leaves'])('edits made during a save are stored by the next when the user %s', async (user) => {
+  const { session, disk, handlers, working, draw } = await openTestBoard();
+  const slow = lateAnswer();
+  handlers['board:write'] = (params) => slow.handler().then(() => working['board:write'](params));
+  draw('a');
+  await pass(800);
+  draw('b');
+  if (user === 'leaves') void session.close();
+  await pass(2000);
+  slow.give(null);
+  await pass(800);
+  expect([idsOf(disk.board), disk.snapshots]).toEqual([['a', 'b'], []]);
+  expect(vi.getTimerCount()).toBe(user === 'leaves' ? 0 : 1);
+});
+
+test('a newer revision is shown without being written back; so is a board that was created anew', async () => {
+  const { disk, host, change, shown, view } = await openTestBoard();
+  disk.board = testBoard(2, ['agent']);
+  await pass(1500);
+  change({});
+  await pass(3000);
+  expect([shown(), view().status, host.got('board:write')]).toEqual([['agent'], 'saved', []]);
+  disk.board = testBoard(1, [], 'board_2');
+  await pass(1500);
+  expect(view().baseBoard?.boardId).toBe('board_2');
+});
+
+test("a slow poll that answers with the user's own save is no conflict", async () => {
+  const { disk, handlers, draw, view } = await openTestBoard();
+  const slow = lateAnswer();
+  handlers['board:read'] = slow.handler;
+  await pass(1500);
+  draw('a');
+  await pass(800);
+  draw('b');
+  slow.give(success(disk.board));
+  await pass(0);
+  expect(view()).toMatchObject({ status: 'dirty', message: null });
+});
+
+test('in a conflict the newer board is loaded only when all local edits are in the copy', async () => {
+  const { session, disk, handlers, working, draw, shown, view } = await openTestBoard();
+  await pass(1400);
+  draw('mine');
+  disk.board = testBoard(2, ['agent']);
+  await pass(100);
+  expect(view()).toMatchObject({ status: 'conflict', message: 'Agent 或外部程序更新了画板，本地仍有未保存修改' });
+  await pass(700);
+  expect([view().message, idsOf(disk.board)]).toEqual(['画板版本已变化，本地修改未被覆盖', ['agent']]);
+
+  handlers['board:writeRecoverySnapshot'] = () => refusal('INTERNAL_ERROR', 'no space left');
+  await session.preserveAndReload();
+  await pass(5000);
+  expect(view()).toMatchObject({ status: 'conflict', message: 'no space left', recoveryPath: null });
+
+  Object.assign(handlers, working);
+  await session.preserveAndReload();
+  expect([disk.snapshots, shown()]).toEqual([[['mine']], ['agent']]);
+  expect(view()).toMatchObject({ status: 'saved', message: null, recoveryPath: '/work/copy.vboard' });
+});
+
+test('a stroke drawn while the copy is written is not thrown away, and leaving keeps it too', async () => {
+  const { session, disk, handlers, working, draw, shown } = await openTestBoard();
+  draw('mine');
+  disk.board = testBoard(2, ['agent']);
+  await pass(800);
+  handlers['board:writeRecoverySnapshot'] = (params) => {
+    Object.assign(handlers, working);
+    draw('late');
+    return working['board:writeRecoverySnapshot'](params);
+  };
+  await session.preserveAndReload();
+  expect(shown()).toEqual(['mine', 'late']);
+  await session.close();
+  expect([disk.snapshots.at(-1), idsOf(disk.board)]).toEqual([['mine', 'late'], ['agent']]);
+  expect(toasts()).toEqual(['本地修改已保存在恢复副本：/work/copy.vboard']);
+});
+
+test('a busy board is tried again by itself, a full disk at the next request', async () => {
+  const { session, disk, handlers, working, draw, view } = await openTestBoard();
+  handlers['board:write'] = () => refusal('BOARD_BUSY');
+  draw('a');
+  await pass(800);
+  expect(view()).toMatchObject({ status: 'conflict', message: '画板正在被另一个操作更新，请稍后重试' });
+  handlers['board:write'] = () => refusal('INTERNAL_ERROR', 'no space left');
+  await pass(800);
+  expect(view()).toMatchObject({ status: 'error', message: 'no space left' });
+  Object.assign(handlers, working);
+  await session.saveBoard();
+  expect([view().status, view().message, idsOf(disk.board)]).toEqual(['saved', null, ['a']]);
+});
+
+test("deleting a card's rectangle takes its label and its record along, in one save", async () => {
+  const board = testBoard(1, ['card', 'label']);
+  board.extensions.webpages = [
+    { id: 'card', elementId: 'card', labelElementId: 'label', type: 'html', path: 'a.html' },
+  ];
+  const { disk, change } = await openTestBoard(board);
+  change({ elements: [{ ...shape('card'), isDeleted: true }, shape('label')] });
+  await pass(800);
+  change({});
+  await pass(800);
+  expect(disk.board).toMatchObject({ revision: 2, extensions: { webpages: [] } });
+  expect(disk.board.canvas.document.elements.map(({ isDeleted }) => isDeleted)).toEqual([true, true]);
+});
+
+test('the canvas does not get back a gesture that was under way during a save', () => {
+  const board = testBoard(1);
+  board.canvas.document.appState = { viewBackgroundColor: '#eee', newElement: shape('a'), contextMenu: {}, width: 9 };
+  expect(boardScene(board).appState).toEqual({ viewBackgroundColor: '#eee' });
+});
