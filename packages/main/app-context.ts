@@ -4,6 +4,8 @@ import type { GlobalManager } from './agent-config/cloud/global-manager.ts';
 import type { AgentConfigServices } from './agent-config/register.ts';
 import type { LogManager } from './core/log/log-manager.ts';
 import type { CoreServices } from './core/register.ts';
+import type { ToolServices } from './tools/register.ts';
+import type { SkillManager } from './tools/skills/skill-manager.ts';
 
 /** What every host module may reach without being handed it. */
 interface AppContext {
@@ -11,6 +13,7 @@ interface AppContext {
   readonly win: ShellWindow | null;
   readonly userManager: UserManager;
   readonly globalManager: GlobalManager;
+  readonly skillManager: SkillManager;
   readonly logManager: LogManager | undefined;
 }
 
@@ -21,11 +24,16 @@ declare global {
   var logAtWeb: ((message: string) => void) | undefined;
 }
 
-export function registerAppContext(core: CoreServices, { userManager, globalManager }: AgentConfigServices): void {
+export function registerAppContext(
+  core: CoreServices,
+  { userManager, globalManager }: AgentConfigServices,
+  { skillManager }: ToolServices,
+): void {
   core.ready.add('app-context', () => {
     globalThis.velmor = {
       userManager,
       globalManager,
+      skillManager,
       logManager: core.logManager(),
       get win() {
         return core.mainWindow.current;

@@ -11,8 +11,8 @@ export function registerModules(shell: DesktopShell): Host {
   const core = registerCore(shell);
   const config = registerAgentConfig(core);
   const server = registerAgentServer(core, config);
-  registerTools(core, config, server);
+  const tools = registerTools(core, config, server);
   registerBrowser(core);
-  registerAppContext(core, config);
+  registerAppContext(core, config, tools);
   return core.host;
 }

@@ -13,7 +13,7 @@ export interface BuiltinMcpNeeds {
 }
 
 /** Makes the host's executable run a script instead of the app. */
-const SCRIPT_RUNTIME = { VELMOR_RUN_AS_SCRIPT: '1' };
+export const SCRIPT_RUNTIME = { VELMOR_RUN_AS_SCRIPT: '1' };
 const BROWSER_SCRIPT = 'velmor-browser-mcp';
 /** Longer than the browser's slowest operation, so that its own failure arrives first. */
 const BROWSER_TIMEOUT_MS = 45_000;

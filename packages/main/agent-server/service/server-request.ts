@@ -40,6 +40,11 @@ export function fetchFromServer(server: ServerAccess, path: string, request: Ser
   });
 }
 
+/** Names the folder that a request is about. A header can carry nothing but ASCII. */
+export function directoryHeader(folder: string): Record<string, string> {
+  return { 'x-zarn-directory': /\P{ASCII}/u.test(folder) ? encodeURIComponent(folder) : folder };
+}
+
 /** A path whose values are percent-encoded: route`/workspaces/${id}/activate`. */
 export function route(texts: TemplateStringsArray, ...values: string[]): string {
   return String.raw({ raw: texts }, ...values.map(encodeURIComponent));

@@ -8,6 +8,7 @@ import { trimmedText } from '../../core/base/json-texts.ts';
 import type { AppSettings } from '../../core/storage/app-settings.ts';
 import { EventBlocks } from '../events/event-blocks.ts';
 import {
+  directoryHeader,
   fetchFromServer,
   requestServer,
   route,
@@ -184,9 +185,7 @@ export class SessionApiClient {
 function call(server: ServerAccess, path: string, { directory, query, ...request }: Call): Promise<ServerReply> {
   const folder = directory?.trim();
   const search = String(new URLSearchParams({ ...query, ...(folder && { directory: folder }) }));
-  // A header can carry nothing but ASCII.
-  const header = folder && /\P{ASCII}/u.test(folder) ? encodeURIComponent(folder) : folder;
-  const headers = header ? { 'x-zarn-directory': header } : undefined;
+  const headers = folder ? directoryHeader(folder) : undefined;
   return requestServer(server, search ? `${path}?${search}` : path, { ...request, headers });
 }
 

@@ -99,6 +99,6 @@ function readDocument(file: string): AgentConfigFile | null {
   return document;
 }
 
-function isLink(path: string): boolean {
+export function isLink(path: string): boolean {
   return lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ?? false;
 }

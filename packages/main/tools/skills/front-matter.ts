@@ -1,0 +1,29 @@
+/** A Markdown text in three pieces, which together are the whole text. */
+export interface FrontMatterPieces {
+  /** The line "---" with its line end. */
+  opening: string;
+  block: string;
+  /** From the line end before the closing "---" on. */
+  rest: string;
+  /** What follows the closing line. */
+  body: string;
+}
+
+const FRONT_MATTER = /^(---\r?\n)([\s\S]*?)(\r?\n---(?:\r?\n|$))/;
+
+/** Null unless the text begins with a closed front-matter block. */
+export function splitFrontMatter(text: string): FrontMatterPieces | null {
+  const match = FRONT_MATTER.exec(text);
+  if (!match) return null;
+  const [whole, opening = '', block = ''] = match;
+  return { opening, block, rest: text.slice(opening.length + block.length), body: text.slice(whole.length) };
+}
+
+/** The value on the first line that has this key, with its quotes. */
+export function rawValueOf(block: string, key: string): string | undefined {
+  return new RegExp(`^${key}[ \\t]*:(.*)$`, 'm').exec(block)?.[1]?.trim();
+}
+
+export function isQuoted(value: string, quote: '"' | "'"): boolean {
+  return value.length >= 2 && value.startsWith(quote) && value.endsWith(quote);
+}

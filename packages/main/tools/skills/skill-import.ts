@@ -1,0 +1,52 @@
+import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import { cp } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import type { ActionResult } from '@velmor/shared/action-message';
+import type { ImportedSkill, SkillImportRefusal } from '@velmor/shared/actions/skill';
+import { writeIfChanged } from '../../agent-config/files/config-file.ts';
+import { SKILL_FILE } from './skill-folders.ts';
+import type { SkillPlacement } from './skill-placement.ts';
+import { validateSkill } from './skill-validation.ts';
+
+export type ImportResult = ActionResult<ImportedSkill | SkillImportRefusal>;
+
+/** Copies a skill's folder over the one of its name in `skillsFolder`, whose other files stay. */
+export async function importSkill(
+  { sourcePath, repairName }: { sourcePath: string; repairName: boolean },
+  skillsFolder: string,
+  placement: SkillPlacement,
+): Promise<ImportResult> {
+  const source = resolve(sourcePath);
+  if (!sourcePath || !statOf(source)?.isDirectory()) return { code: 404, msg: 'Skill folder not found', data: null };
+  const skillFile = join(source, SKILL_FILE);
+  if (!statOf(skillFile)?.isFile()) return { code: 422, msg: 'SKILL.md not found in selected folder', data: null };
+
+  const skill = validateSkill(readFileSync(skillFile, 'utf8'), source);
+  const { folderName } = skill;
+  if (!skill.ok) {
+    const { code: reason, message, canRepair, frontmatterName } = skill;
+    return { code: 422, msg: message, data: { reason, canRepair, folderName, frontmatterName } };
+  }
+  const repaired = skill.needsNameRepair;
+  if (repaired && !repairName) {
+    const data = { reason: 'name_mismatch', canRepair: true, folderName, frontmatterName: skill.sourceName } as const;
+    return { code: 409, msg: `Skill name does not match folder name: ${folderName}`, data };
+  }
+
+  const targetPath = join(skillsFolder, folderName);
+  const installed = existsSync(targetPath) ? [realpathSync(targetPath)] : [];
+  const repairIn = (folder: string) => repaired && writeIfChanged(join(folder, SKILL_FILE), skill.repairedContent);
+  if (installed.includes(realpathSync(source))) repairIn(targetPath);
+  else {
+    await placement.place(skillsFolder, folderName, async (folder) => {
+      for (const layer of [...installed, realpathSync(source)]) await cp(layer, folder, { recursive: true });
+      repairIn(folder);
+    });
+  }
+  const msg = repaired ? 'Skill imported and repaired' : 'Skill imported';
+  return { code: 0, msg, data: { name: folderName, targetPath, repaired } };
+}
+
+function statOf(path: string) {
+  return existsSync(path) ? statSync(path) : undefined;
+}

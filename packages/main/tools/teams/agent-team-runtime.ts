@@ -1,0 +1,87 @@
+import type { PermissionRule } from '@velmor/shared/agent-server/permission';
+import type { AgentSession } from '@velmor/shared/agent-server/session';
+import { fieldsOf } from '@velmor/shared/is-record';
+import { directoryHeader, requestServer, route, type ServerAccess } from '../../agent-server/service/server-request.ts';
+import { HaldenNotReadyError, type SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
+import type { StoredMcpEntry } from '../mcp/agent-config-file.ts';
+import { isSameJson } from './package-rules.ts';
+
+/** The first start of an MCP server may download it. */
+const MCP_SETUP_TIMEOUT_MS = 75_000;
+const MCP_STATUS_TIMEOUT_MS = 15_000;
+
+/** What a team needs of the agent server. */
+export interface AgentTeamRuntime {
+  /** Gives the workspace this MCP entry, connected. One of that name is never overwritten or switched on. */
+  ensureMcp(workspaceId: string, workspacePath: string, name: string, entry: StoredMcpEntry): Promise<void>;
+  ensureAgent(workspaceId: string, workspacePath: string, agentId: string): Promise<void>;
+  createSession(
+    workspaceId: string,
+    title: string,
+    directory: string,
+    source: string,
+    permission: PermissionRule[],
+  ): Promise<AgentSession>;
+  sendPrompt(
+    workspaceId: string,
+    sessionId: string,
+    text: string,
+    to: { directory: string; agent: string },
+  ): Promise<void>;
+  mcpStatus(workspaceId: string, workspacePath: string): Promise<{ name: unknown; status: unknown }[]>;
+}
+
+export function agentTeamRuntime(
+  service: { getServiceInfo(): ServerAccess | null },
+  sessions: SessionApiClient,
+): AgentTeamRuntime {
+  const server = () => {
+    const running = service.getServiceInfo();
+    if (!running) throw new HaldenNotReadyError();
+    return running;
+  };
+  return {
+    ensureMcp: async (workspaceId, _workspacePath, name, entry) => ensureMcp(server(), workspaceId, name, entry),
+    ensureAgent: (workspaceId, workspacePath, agentId) =>
+      sessions.ensureSessionAgent(workspaceId, workspacePath, agentId),
+    createSession: (...request) => sessions.createSession(...request),
+    sendPrompt: (...request) => sessions.sendPrompt(...request),
+    mcpStatus: async (workspaceId, workspacePath) => mcpStatus(server(), workspaceId, workspacePath),
+  };
+}
+
+async function ensureMcp(server: ServerAccess, workspaceId: string, name: string, entry: StoredMcpEntry) {
+  const ask = async (path: string, body?: object) => {
+    const request = { body, signal: AbortSignal.timeout(MCP_SETUP_TIMEOUT_MS) };
+    const { ok, status, text } = await requestServer(server, route`/workspace/${workspaceId}` + path, request);
+    if (!ok) throw new Error(`专家配套 MCP ${name} 操作失败（HTTP ${status}），请在当前项目检查连接或授权`);
+    return fieldsOf(text && JSON.parse(text));
+  };
+
+  const { items } = await ask('/mcp');
+  if (!Array.isArray(items)) throw new Error('无法读取当前项目 MCP 配置');
+  const existing = items.map(fieldsOf).find((item) => item.name === name);
+  if (existing && !isSameJson(comparable(existing.config), comparable(entry))) {
+    throw new Error(`当前项目存在不同的同名 MCP：${name}，请在项目设置中检查；专家不会覆盖已有连接`);
+  }
+  if (existing?.status === 'connected') return;
+  if (!existing) await ask('/mcp', { name, config: { ...entry, codemode: false } });
+  if (entry.enabled === false) throw new Error(`专家配套 MCP ${name} 已禁用，请在当前项目启用`);
+  await ask(route`/zarn2/mcp/${name}/connect`, {});
+  await ask('/zarn2/api/rpc/halden.mcp-readiness/waitForTools', { input: { server: name } });
+}
+
+function comparable(entry: unknown): StoredMcpEntry {
+  return { enabled: true, ...fieldsOf(entry), codemode: undefined };
+}
+
+async function mcpStatus(server: ServerAccess, workspaceId: string, workspacePath: string) {
+  const { ok, status, text } = await requestServer(server, route`/workspace/${workspaceId}/zarn2/api/mcp`, {
+    headers: directoryHeader(workspacePath),
+    signal: AbortSignal.timeout(MCP_STATUS_TIMEOUT_MS),
+  });
+  if (!ok) throw new Error(`无法检查Agent MCP 连接 (HTTP ${status})`);
+  const { data } = fieldsOf(text && JSON.parse(text));
+  if (!Array.isArray(data)) throw new Error('Agent MCP 连接状态响应无效');
+  return data.map(fieldsOf).map((item) => ({ name: item.name, status: fieldsOf(item.status).status }));
+}
