@@ -55,7 +55,7 @@ test('a diff row shows 500 lines at most, and closing it shows the file in the s
   expect(focused).not.toHaveBeenCalled();
 
   click(/a\.txt/);
-  expect(focused).toHaveBeenCalledWith({ path: 'a.txt', inPanelOnly: true });
+  expect(focused).toHaveBeenCalledWith({ path: 'a.txt' });
   expect(container.querySelector('[data-diff-line]')).toBeNull();
 });
 

@@ -50,7 +50,7 @@ function DiffView({ entry }: { entry: SessionDiffEntry }) {
   const { t } = useTranslation();
   const [open, setOpen] = useState(false);
   const toggle = () => {
-    if (open) dispatchWindowEvent('artifact:focus', { path: entry.path, inPanelOnly: true });
+    if (open) dispatchWindowEvent('artifact:focus', { path: entry.path });
     setOpen(!open);
   };
 

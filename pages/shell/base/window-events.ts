@@ -1,12 +1,14 @@
 import type { AgentSession } from '@velmor/shared/agent-server/session';
 
-/** A link or a local file to show in the side panel. `path` wins over `url`. */
+/** A link or a local file to show in the side panel. */
 export interface OpenTarget {
   url?: string;
   path?: string;
   filename?: string;
   mime?: string;
   kind?: string;
+  /** What a relative `path` of a web page is resolved against. */
+  workspaceRoot?: string;
 }
 
 /** Every event that page parts send each other on the window, with its detail. */
@@ -28,8 +30,7 @@ interface WindowEvents {
   /** The text that replaces the editor's content. */
   'composer:prefill': string;
   'composer:clearSlashes': undefined;
-  /** With `inPanelOnly`, the user did not ask to open the file, so no other program may be started for it. */
-  'artifact:focus': { path: string; inPanelOnly?: boolean };
+  'artifact:focus': { path: string };
   'artifact:list': undefined;
   /** A session id. */
   'cron-run:open': string;

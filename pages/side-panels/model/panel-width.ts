@@ -1,13 +1,32 @@
-/** @public In pixels. */
+/** In pixels. */
 export const sidePanelMinWidth = 280;
 
-/** @public In pixels. In a window too narrow for both, the conversation gives way. */
+/** In pixels. In a window too narrow for both, the conversation gives way. */
 export const conversationMinWidth = 400;
 
 const SIDE_PANEL_MAX_WIDTH = 800;
+const DEFAULT_WIDTH = 420;
+const WIDTH_KEY = 'halden.filesPanel.width';
 
-/** @public The width that the side panel takes when the user drags it to `width`. */
+/** The width that the side panel takes when the user drags it to `width`. */
 export function clampSidePanelWidth(width: number, windowWidth: number): number {
   const widest = Math.min(SIDE_PANEL_MAX_WIDTH, windowWidth - conversationMinWidth);
   return Math.max(sidePanelMinWidth, Math.min(widest, Math.round(width)));
+}
+
+export function readStoredWidth(): number {
+  try {
+    const stored: unknown = JSON.parse(localStorage.getItem(WIDTH_KEY) ?? 'null');
+    return typeof stored === 'number' ? stored : DEFAULT_WIDTH;
+  } catch {
+    return DEFAULT_WIDTH;
+  }
+}
+
+export function storeWidth(width: number): void {
+  try {
+    localStorage.setItem(WIDTH_KEY, JSON.stringify(width));
+  } catch {
+    // With a full storage the width lasts until the page is closed.
+  }
 }

@@ -85,7 +85,7 @@ function Menu({ title, actions, width = 192, gap, anchor, onClose }: MenuProps) 
   );
 }
 
-function MenuItem({ action, onChosen }: { action: MenuAction; onChosen(): void }) {
+export function MenuItem({ action, onChosen }: { action: MenuAction; onChosen(): void }) {
   const { icon: Icon, label, hint, danger, disabled, onSelect } = action;
   return (
     <button

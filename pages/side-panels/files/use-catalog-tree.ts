@@ -1,0 +1,81 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { workspaceFileListeners } from '../../session/model/runtime/events/workspace-file-events.ts';
+import { messageOf } from '../../shell/base/error-message.ts';
+import { i18n } from '../../shell/base/translation.ts';
+import { callHost } from '../../shell/host/page-bridge.ts';
+import { useHalden } from '../../shell/state/halden-context.ts';
+import {
+  applyFileChanges,
+  buildCatalogTree,
+  type CatalogNode,
+  type FileChangeEvent,
+} from '../model/files/catalog-tree.ts';
+
+const KEPT_EVENTS = 200;
+/** A command may write a thousand files at once. The changes of this span are drawn together. */
+const CHANGE_BATCH_MS = 50;
+
+interface Catalog {
+  tree: CatalogNode | null;
+  /** The oldest first. */
+  events: readonly FileChangeEvent[];
+  loading: boolean;
+  error: string | null;
+}
+
+const EMPTY: Catalog = { tree: null, events: [], loading: false, error: null };
+
+/** The files of a folder: listed once, then kept current by the changes that the open session reports. */
+export function useCatalogTree(root: string) {
+  const workspaceId = useHalden(({ selectedWsId }) => selectedWsId);
+  const [catalog, setCatalog] = useState({ ...EMPTY, loading: root !== '' });
+  const lastRequest = useRef(0);
+
+  const refresh = useCallback(async () => {
+    const request = ++lastRequest.current;
+    if (!root) return setCatalog(EMPTY);
+    setCatalog((old) => ({ ...old, loading: true, error: null }));
+    const outcome = await listFolder(root);
+    if (request === lastRequest.current) setCatalog((old) => ({ ...old, ...outcome, loading: false }));
+  }, [root]);
+  useEffect(() => void refresh(), [refresh]);
+
+  useEffect(() => {
+    if (!root || !workspaceId) return;
+    return onFileChanges(workspaceId, (changes) =>
+      setCatalog((old) => ({
+        ...old,
+        tree: old.tree && applyFileChanges(old.tree, changes),
+        events: [...old.events, ...changes].slice(-KEPT_EVENTS),
+      })),
+    );
+  }, [root, workspaceId]);
+
+  return { ...catalog, refresh };
+}
+
+async function listFolder(path: string): Promise<Partial<Catalog>> {
+  try {
+    const answer = await callHost('readDirectory', { path });
+    if (answer.code === 0 && 'items' in answer) return { tree: buildCatalogTree(answer.items) };
+    return { error: answer.msg || i18n.t('halden.catalog.readFailed') };
+  } catch (error) {
+    return { error: messageOf(error) || i18n.t('halden.catalog.loadFailed') };
+  }
+}
+
+/** Returns the function that ends the subscription. */
+function onFileChanges(workspaceId: string, onBatch: (changes: FileChangeEvent[]) => void): () => void {
+  const batch: FileChangeEvent[] = [];
+  let timer: number | undefined;
+  const listener = (event: FileChangeEvent) => {
+    if (batch.push(event) === 1) timer = window.setTimeout(() => onBatch(batch.splice(0)), CHANGE_BATCH_MS);
+  };
+  const listeners = workspaceFileListeners.get(workspaceId) ?? new Set();
+  workspaceFileListeners.set(workspaceId, listeners.add(listener));
+  return () => {
+    clearTimeout(timer);
+    listeners.delete(listener);
+    if (listeners.size === 0) workspaceFileListeners.delete(workspaceId);
+  };
+}

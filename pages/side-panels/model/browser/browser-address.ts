@@ -1,0 +1,33 @@
+import { isAbsolutePath } from '../../../shell/base/local-paths.ts';
+
+const SEARCH_PAGE: string = import.meta.env.VITE_WEB_SEARCH_URL || 'https://www.bing.com/search';
+
+const LOAD_FAILURES = [
+  ['dns', /ERR_NAME_NOT_RESOLVED/i],
+  ['refused', /ERR_CONNECTION_REFUSED/i],
+  ['timeout', /ERR_CONNECTION_TIMED_OUT|ERR_TIMED_OUT/i],
+  ['offline', /ERR_INTERNET_DISCONNECTED|ERR_NETWORK_CHANGED/i],
+  ['certificate', /ERR_CERT_/i],
+] as const;
+
+/** What a text in the address field stands for: a local file, an address, or a web search. */
+export function destinationOf(text: string): { path: string } | { url: string } {
+  if (isAbsolutePath(text)) return { path: text };
+  if (/^(?:https?|file):\/\//i.test(text) || text.startsWith('about:')) return { url: text };
+  if (text.includes('.') && !text.includes(' ')) return { url: `https://${text}` };
+  return { url: `${SEARCH_PAGE}?q=${encodeURIComponent(text)}` };
+}
+
+/** The address as the user sees it: none for an empty tab. */
+export function shownAddress(url: string | undefined): string {
+  return !url || url === 'about:blank' ? '' : url;
+}
+
+export function hasPageUrl(url: string | undefined): boolean {
+  const address = url?.trim().toLowerCase() ?? '';
+  return address !== '' && !address.startsWith('about:blank');
+}
+
+export function classifyLoadError(error: string) {
+  return LOAD_FAILURES.find(([, pattern]) => pattern.test(error))?.[0] ?? 'generic';
+}

@@ -1,0 +1,109 @@
+import type { DirectoryItem as CatalogEntry } from '@velmor/shared/actions/local-file';
+
+/** Never changed once a view has it: a change copies the nodes on its path and shares all others. */
+export interface CatalogNode extends CatalogEntry {
+  name: string;
+  /** By name. Only a directory has them. */
+  children?: Map<string, CatalogNode>;
+}
+
+export interface FileChangeEvent {
+  seq: number;
+  type: 'write' | 'delete' | 'rename' | 'mkdir';
+  path: string;
+  /** Of a rename. */
+  toPath?: string;
+  timestamp: number;
+}
+
+type Directory = CatalogNode & { children: Map<string, CatalogNode> };
+
+export function buildCatalogTree(entries: readonly CatalogEntry[]): CatalogNode {
+  const draft = new TreeDraft(newDirectory('', ''));
+  for (const entry of entries) draft.put(entry);
+  return draft.root;
+}
+
+/** A new tree. A directory is copied once, however many of the changes lie in it. */
+export function applyFileChanges(tree: CatalogNode, events: readonly FileChangeEvent[]): CatalogNode {
+  const draft = new TreeDraft(tree);
+  for (const { type, path, toPath, timestamp: mtimeMs } of events) {
+    if (type === 'delete') {
+      draft.remove(path);
+    } else if (type === 'write') {
+      draft.put({ path, kind: 'file', size: draft.find(path)?.size ?? 0, mtimeMs });
+    } else if (type === 'mkdir') {
+      if (!draft.find(path)) draft.put({ path, kind: 'dir', size: 0, mtimeMs });
+    } else if (toPath) {
+      draft.remove(path);
+      draft.put({ path: toPath, kind: 'file', size: 0, mtimeMs });
+    }
+  }
+  return draft.root;
+}
+
+/** A tree that is being changed. It copies each directory before the first change in it. */
+class TreeDraft {
+  readonly root: Directory;
+  /** The directories that this draft has made or copied, by path. */
+  private readonly own = new Map<string, Directory>();
+
+  constructor(tree: CatalogNode) {
+    this.root = { ...tree, children: new Map(tree.children) };
+    this.own.set('', this.root);
+  }
+
+  find(path: string): CatalogNode | undefined {
+    return segmentsOf(path).reduce<CatalogNode | undefined>((node, name) => node?.children?.get(name), this.root);
+  }
+
+  put({ path, kind, size, mtimeMs }: CatalogEntry): void {
+    const cleanPath = /^\/|\/\/|\/$/.test(path) ? segmentsOf(path).join('/') : path;
+    if (cleanPath === '') return;
+    if (kind === 'dir') {
+      Object.assign(this.directory(cleanPath), { size, mtimeMs });
+      return;
+    }
+    const [parent, name] = this.placeOf(cleanPath);
+    if (parent.children.get(name)?.children) this.disown(cleanPath);
+    parent.children.set(name, { name, path: cleanPath, kind, size, mtimeMs });
+  }
+
+  remove(path: string): void {
+    const node = this.find(path);
+    if (!node || node === this.root) return;
+    this.placeOf(node.path)[0].children.delete(node.name);
+    if (node.children) this.disown(node.path);
+  }
+
+  private placeOf(path: string): [parent: Directory, name: string] {
+    const slash = path.lastIndexOf('/');
+    return [this.directory(path.slice(0, Math.max(slash, 0))), path.slice(slash + 1)];
+  }
+
+  private directory(path: string): Directory {
+    const owned = this.own.get(path);
+    if (owned) return owned;
+    const [parent, name] = this.placeOf(path);
+    const known = parent.children.get(name);
+    const directory = known?.children ? { ...known, children: new Map(known.children) } : newDirectory(name, path);
+    parent.children.set(name, directory);
+    this.own.set(path, directory);
+    return directory;
+  }
+
+  /** For a directory that has left the tree, with all below it. */
+  private disown(path: string): void {
+    const directory = this.own.get(path);
+    this.own.delete(path);
+    for (const child of directory?.children.values() ?? []) if (child.children) this.disown(child.path);
+  }
+}
+
+function newDirectory(name: string, path: string): Directory {
+  return { name, path, kind: 'dir', size: 0, mtimeMs: 0, children: new Map() };
+}
+
+function segmentsOf(path: string): string[] {
+  return path.split('/').filter(Boolean);
+}
