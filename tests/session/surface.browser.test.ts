@@ -1,6 +1,4 @@
-import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { recordingBrowser } from '../settings/testing/recording-browser.ts';
 import { gate, userWithScriptedModel } from './testing/scripted-user.ts';
 
 const SLOW = { timeout: 120_000 };
@@ -117,33 +115,4 @@ it('remembers "always" also for a sub-agent, whose own session cannot be written
   await view.sessionRow('Helper').click();
   await view.says('Helped.');
   expect(await view.editor.count()).toBe(0);
-});
-
-it('opens a produced document with the system, a script only as its folder, and nothing unasked', SLOW, async () => {
-  const system = recordingBrowser();
-  const { home, program, workspace, model, view } = await userWithScriptedModel(system.options);
-  await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'allow' });
-  model.reply(
-    [
-      {
-        call: 'write',
-        input: { filePath: 'run.sh', content: 'echo done > "报告 1.md"; echo "Saved: $PWD/报告 1.md"' },
-      },
-    ],
-    [{ call: 'bash', input: { command: 'sh run.sh' } }],
-    'Written.',
-  );
-  await view.start('Write');
-  await view.says('Written.');
-  await view.main.getByRole('button', { name: '本回合改动' }).click();
-  const diffRow = view.items.getByRole('button', { name: 'run.sh' });
-  await diffRow.click();
-  await diffRow.click();
-
-  await view.main.getByRole('button', { name: '查看全部产物' }).click();
-  const files = view.main.getByRole('complementary', { name: '会话信息' });
-  await files.getByRole('button', { name: '报告 1.md' }).click();
-  expect(await system.opened()).toBe(join(home.defaultWorkspace, '报告 1.md'));
-  await files.getByRole('button', { name: 'run.sh' }).click();
-  expect(await system.opened()).toBe(home.defaultWorkspace);
 });

@@ -75,6 +75,8 @@ export const SessionHeader = memo(function SessionHeader(props: SessionHeaderPro
         {onToggleFiles && (
           <IconButton
             title={t(props.filesPanelOpen ? 'sessionHeader.closeFilePanel' : 'sessionHeader.openFilePanel')}
+            aria-expanded={props.filesPanelOpen ?? false}
+            className="aria-expanded:bg-selected"
             onClick={onToggleFiles}
           >
             <PanelRight />

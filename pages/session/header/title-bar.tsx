@@ -1,21 +1,19 @@
 import type { ReactNode } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
-import { isMacPlatform, isWindowsPlatform } from '../../shell/base/platform.ts';
+import { isWindowsPlatform } from '../../shell/base/platform.ts';
 import { useLayout } from '../../shell/state/layout-state.tsx';
+import { useTitleBarInset } from '../../shell/state/title-bar-inset.ts';
 
-/**
- * The bar at the top of the session column, which is also the window's drag area. It leaves room for what the frame
- * lays over it: the system's window buttons, and the button that opens the closed sidebar.
- */
+/** The bar at the top of the session column, which is also the window's drag area. */
 export function TitleBar({ className, children }: { className?: string; children: ReactNode }) {
   const { sideOpen, smallScreen } = useLayout();
-  const sideClosedInset = isMacPlatform ? 'pl-[calc(5.5rem/var(--velmor-zoom-ratio,1)+2.75rem)]' : 'pl-13';
+  const inset = useTitleBarInset();
   return (
     <header
       className={cn(
         'relative flex h-14 shrink-0 items-center gap-2 px-5',
         !(smallScreen && sideOpen) && 'drag',
-        !sideOpen && sideClosedInset,
+        inset,
         isWindowsPlatform && 'pr-29',
         className,
       )}

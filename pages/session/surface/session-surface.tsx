@@ -9,19 +9,27 @@ import { Button } from '../../shell/kit/button.tsx';
 import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
 import { EmptyState } from '../../shell/kit/empty-state.tsx';
 import { useHaldenStore } from '../../shell/state/halden-context.ts';
+import { FloatingBrowser } from '../../side-panels/browser/floating-browser.tsx';
+import { PlacedBrowserHost } from '../../side-panels/browser/placed-browser-host.tsx';
+import { SessionSplitLayout } from '../../side-panels/browser/session-split-layout.tsx';
+import { LazyWorkPanel } from '../../side-panels/panel/lazy-work-panel.tsx';
 import { ModelPicker } from '../pickers/model-picker.tsx';
 import { useSessionRuntime } from '../runtime/use-session-runtime.ts';
 import { NewSessionView } from './new-session-view.tsx';
 import { SessionView } from './session-view.tsx';
+import { useAgentBrowsing } from './state/use-agent-browsing.ts';
+import { useBrowserPlacement } from './state/use-browser-placement.ts';
 import { useDeleteAllowed } from './state/use-delete-allowed.ts';
 import { usePromptSetup } from './state/use-prompt-setup.ts';
 import { useSelection } from './state/use-selection.ts';
 import { useSessionCreation } from './state/use-session-creation.ts';
 import { useSessionSending } from './state/use-session-sending.ts';
+import { useSidePanel } from './state/use-side-panel.ts';
 
 /**
  * The centre of the work area: the selected session, or the view for a new one. It stays mounted while it is not
- * `visible`, and holds what outlives a selection: the runtime, the prompt queues and each session's model and agent.
+ * `visible`, and holds what outlives a selection: the runtime, the prompt queues, the browser's views and
+ * each session's model and agent.
  */
 export function SessionSurface({ visible = true }: { visible?: boolean }) {
   const { t } = useTranslation();
@@ -37,7 +45,12 @@ export function SessionSurface({ visible = true }: { visible?: boolean }) {
     models.pick(provider, model, displayName);
     closePicker();
   });
-  const sending = useSessionSending(selection, runtime, setup);
+  // A session that has loaded once stays on screen through every reload, and with it what is typed in it.
+  const showsSession = selection.sessionId !== null && (runtime.session !== null || runtime.messages.length > 0);
+  const { panel, controls: sidePanel } = useSidePanel(selection, visible);
+  const browsing = useAgentBrowsing(panel, runtime);
+  const browser = useBrowserPlacement(panel, browsing, visible && showsSession);
+  const sending = useSessionSending(selection, runtime, setup, browsing.tracker);
   const creation = useSessionCreation(selection, setup);
   const deleteAllowed = useDeleteAllowed(selection.client);
   useWindowEvent('cron-run:open', (sessionId) => halden.getState().setSelectedSessionId(sessionId));
@@ -47,9 +60,9 @@ export function SessionSurface({ visible = true }: { visible?: boolean }) {
     if (!selection.sessionId) {
       return <NewSessionView preset={selection.preset} composerProps={setup.composerProps} creation={creation} />;
     }
-    // A session that has loaded once stays on screen through every reload, and with it what is typed in it.
-    if (runtime.session || runtime.messages.length > 0) {
-      return <SessionView key={selection.key} {...{ visible, selection, runtime, setup, sending, deleteAllowed }} />;
+    if (showsSession) {
+      const parts = { selection, runtime, setup, sending, deleteAllowed, sidePanel };
+      return <SessionView key={selection.key} {...parts} visible={visible && !panel.fullscreen} />;
     }
     if (runtime.loading || !runtime.error) return <CenteredSpinner />;
     return (
@@ -63,7 +76,23 @@ export function SessionSurface({ visible = true }: { visible?: boolean }) {
 
   return (
     <WorkingDirContext value={selection.workingDir}>
-      <div className="relative flex h-full min-w-0 flex-1 flex-col">{content()}</div>
+      <SessionSplitLayout
+        outerRef={browser.outerRef}
+        content={
+          <>
+            <div
+              ref={browser.sessionAreaRef}
+              hidden={panel.fullscreen}
+              className="relative flex min-w-0 flex-1 flex-col"
+            >
+              {content()}
+            </div>
+            {selection.sessionId && <LazyWorkPanel state={panel} browserSlotRef={browser.browserSlotRef} />}
+            {browser.floatingProps && <FloatingBrowser {...browser.floatingProps} />}
+          </>
+        }
+        browserHost={<PlacedBrowserHost {...browser.hostProps} />}
+      />
       <ModelPicker
         open={pickingModel}
         currentModel={models.model}

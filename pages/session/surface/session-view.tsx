@@ -16,12 +16,12 @@ import { RequestDock } from '../requests/request-dock.tsx';
 import type { SessionRuntimeResult } from '../runtime/use-session-runtime.ts';
 import { useConversationSearch } from './state/use-conversation-search.ts';
 import { useEngineRestart } from './state/use-engine-restart.ts';
-import { useFileList, useFileOpening } from './state/use-file-opening.ts';
 import { useHeaderProps } from './state/use-header-props.ts';
 import { useMessageFork } from './state/use-message-fork.ts';
 import type { PromptSetup } from './state/use-prompt-setup.ts';
 import type { Selection } from './state/use-selection.ts';
 import type { SessionSending } from './state/use-session-sending.ts';
+import type { SidePanelControls } from './state/use-side-panel.ts';
 
 const ENDED_WORK_ITEM = ['MERGED', 'CLOSED', 'CANCELLED'];
 
@@ -32,20 +32,20 @@ interface SessionViewProps {
   setup: PromptSetup;
   sending: SessionSending;
   deleteAllowed: boolean;
+  sidePanel: SidePanelControls;
 }
 
 /**
  * One open session; its state ends with the selection. It renders for every streamed token, and of its memoised
  * children only the message list may get new properties then.
  */
-export function SessionView({ visible, selection, runtime, setup, sending, deleteAllowed }: SessionViewProps) {
+export function SessionView(props: SessionViewProps) {
+  const { visible, selection, runtime, setup, sending, deleteAllowed, sidePanel } = props;
   const { messages, status, permission, question } = runtime;
   const running = isRunningStatus(status);
   const empty = messages.length === 0 && !running;
 
   const panel = useSessionPanel();
-  const files = useFileOpening(selection.workingDir, panel.show);
-  const fileList = useFileList(selection.sessionId, setup.recentFiles);
   const search = useConversationSearch(messages, visible);
   const fork = useMessageFork(selection, runtime);
   const restartDialog = useEngineRestart(selection, runtime);
@@ -60,14 +60,16 @@ export function SessionView({ visible, selection, runtime, setup, sending, delet
         sessionPanelId={panel.id}
         sessionPanelOpen={panel.open}
         onToggleSessionPanel={panel.toggle}
+        filesPanelOpen={sidePanel.open}
+        onToggleFiles={sidePanel.toggle}
       />
       <SessionSidePanel
         id={panel.id}
         open={panel.open && visible}
         todos={runtime.todos}
-        contextFiles={fileList}
+        contextFiles={setup.recentFiles}
         onClose={panel.close}
-        onOpenFile={files.onOpenFile}
+        onOpenFile={sidePanel.onOpenFile}
       />
       <MessageSearchBar {...search.barProps} />
 
@@ -86,7 +88,7 @@ export function SessionView({ visible, selection, runtime, setup, sending, delet
             streamingMessageId={runtime.streamingMessageId}
             runTiming={runtime.runTiming}
             question={question}
-            onFileClick={files.onFileClick}
+            onFileClick={sidePanel.onFileClick}
             onResend={prefillComposer}
             onDelete={deleteAllowed ? runtime.deleteMessage : undefined}
             onForkMessage={fork.onForkMessage}
@@ -143,7 +145,6 @@ function useSessionPanel() {
   return {
     id: useId(),
     open,
-    show: useCallback(() => setOpen(true), []),
     close: useCallback(() => setOpen(false), []),
     toggle: useCallback(() => setOpen((wasOpen) => !wasOpen), []),
   };

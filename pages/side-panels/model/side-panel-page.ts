@@ -32,7 +32,12 @@ export const STANDING_FILES_PAGE: SidePanelPage = { id: 'files', type: 'files', 
 export const ARTIFACT_LIST_PAGE: SidePanelPage = { id: 'artifacts', type: 'artifact-list', title: ARTIFACTS_TITLE };
 
 export function newFilesPage(externalPreview?: ExternalPreview): SidePanelPage {
-  return { id: newPageId('files'), type: 'files', title: externalPreview?.filename || ALL_FILES_TITLE, externalPreview };
+  return {
+    id: newPageId('files'),
+    type: 'files',
+    title: externalPreview?.filename || ALL_FILES_TITLE,
+    externalPreview,
+  };
 }
 
 export function newArtifactPage(path: string): SidePanelPage {

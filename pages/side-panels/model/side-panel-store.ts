@@ -1,12 +1,12 @@
 import type { BrowserEvent, BrowserSurfaceMode } from '@velmor/shared/actions/browser-tab';
 import { createStore } from 'zustand/vanilla';
-import { type PanelScope, panelScopeKey } from './panel-scope.ts';
 import type { OpenTarget } from '../../shell/base/window-events.ts';
 import { callHost } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { createdTab, type PanelTab, tabsAfter, withKnownErrors } from './browser/panel-tabs.ts';
 import { callQuietly } from './browser/quiet-call.ts';
 import { listedIdOrNull } from './listed-id.ts';
+import { createBoard } from './new-board.ts';
 import { isBoardPath, routeOf } from './open-target.ts';
 import {
   activePageOf,
@@ -20,6 +20,7 @@ import {
   withSelectedFile,
   withTabTitles,
 } from './page-list.ts';
+import { type PanelScope, panelScopeKey } from './panel-scope.ts';
 import { clampSidePanelWidth, readStoredWidth, storeWidth } from './panel-width.ts';
 import {
   ARTIFACT_LIST_PAGE,
@@ -96,6 +97,7 @@ export class SidePanelStore {
     openArtifactPage: (path: string) => this.show(newArtifactPage(path)),
     openArtifactListPage: () => this.show(ARTIFACT_LIST_PAGE),
     openBoardPage: (path: string) => this.show(boardPage(path)),
+    createBoardPage: this.createBoardPage.bind(this),
     renameBoardPage: (pageId: string, newPath: string) => this.set(withRenamedBoard(this.state, pageId, newPath)),
     openBrowserPage: this.openBrowserPage.bind(this),
     ensureBrowserPage: this.ensureBrowserPage.bind(this),
@@ -221,6 +223,12 @@ export class SidePanelStore {
     this.set(pages.length === 1 ? CLOSED : withoutPage(this.state, id));
     const nextTabId = activePageId === id && activePageOf(this.state)?.browserTabId;
     if (nextTabId) void this.switchBrowserTab(nextTabId);
+  }
+
+  private async createBoardPage(): Promise<void> {
+    const { key } = this;
+    const path = await createBoard(this.state.scope);
+    if (path && this.key === key) this.show(boardPage(path));
   }
 
   private setSelectedPath(path: string | null): void {

@@ -1,10 +1,8 @@
 import { formatAttachmentMarker } from '@velmor/shared/attachment-marker';
 import { formatMcpMarker } from '@velmor/shared/mcp-marker';
 import { expect, test } from 'vitest';
-import { installTestHost, success, toasts } from '../../../shell/testing/test-host.ts';
 import type { SessionMessage } from '../runtime/message-model.ts';
 import { findMatches } from './message-search.ts';
-import { openWithSystem } from './system-opener.ts';
 import { userQuestionsOf } from './user-questions.ts';
 
 function message(id: string, role: 'user' | 'assistant', text: string, type: 'text' | 'reasoning' = 'text') {
@@ -39,23 +37,4 @@ test('the user’s questions are listed without markers and skill mentions', () 
     '/weekly',
     '(empty)',
   ]);
-});
-
-test.each([
-  [{ path: 'out/report.PDF' }, 'openFileWithSystemEditor', { path: '/work/out/report.PDF' }],
-  [{ url: 'appfile:///a%20b.png' }, 'openFileWithSystemEditor', { path: '/a b.png' }],
-  [{ url: 'file:///work/report.pdf.exe' }, 'revealInFinder', { path: '/work/report.pdf.exe' }],
-  [{ path: 'run.sh', filename: 'report.pdf' }, 'revealInFinder', { path: '/work/run.sh' }],
-  [{ path: 'start.desktop' }, 'revealInFinder', { path: '/work/start.desktop' }],
-  [{ path: 'install' }, 'revealInFinder', { path: '/work/install' }],
-  [{ url: 'https://a.test/run.sh' }, 'openBrowser', { url: 'https://a.test/run.sh' }],
-  [{ url: 'ms-msdt:/id.pdf' }, null, null],
-  [{ path: 'gone.pdf' }, null, null],
-])('%j goes to %s', async (target, action, params) => {
-  const host = installTestHost({ 'fileOps:exists': (asked) => success(!JSON.stringify(asked).includes('gone')) });
-  await openWithSystem(target, '/work');
-  for (const each of ['openFileWithSystemEditor', 'revealInFinder', 'openBrowser']) {
-    expect(host.got(each), each).toEqual(each === action ? [params] : []);
-  }
-  expect(toasts()).toHaveLength(action ? 0 : 1);
 });

@@ -1,6 +1,7 @@
 import { useRef } from 'react';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
 import { rendererLogger } from '../../../shell/host/page-logger.ts';
+import type { AgentBrowsing } from '../../../side-panels/model/browser/agent-browsing.ts';
 import { usePromptQueue } from '../../composer/use-prompt-queue.ts';
 import type { EditorPart } from '../../model/prompt/editor-parts.ts';
 import { isRunningStatus } from '../../model/runtime/message-model.ts';
@@ -14,7 +15,12 @@ const LOGGED_CHARACTERS = 20;
 export type SessionSending = ReturnType<typeof useSessionSending>;
 
 /** Sending, queueing and stopping in the open session. The queues of all sessions live as long as this hook. */
-export function useSessionSending(selection: Selection, runtime: SessionRuntimeResult, setup: PromptSetup) {
+export function useSessionSending(
+  selection: Selection,
+  runtime: SessionRuntimeResult,
+  setup: PromptSetup,
+  browsing: Pick<AgentBrowsing, 'noteSend' | 'noteFailedSend'>,
+) {
   const running = isRunningStatus(runtime.status);
   const editingRef = useRef<{ itemId: string; text: string } | null>(null);
 
@@ -26,11 +32,13 @@ export function useSessionSending(selection: Selection, runtime: SessionRuntimeR
         directory: selection.workingDir,
       });
       if (!body || !selection.client || !selection.isCurrent()) return false;
+      if (selection.sessionId) browsing.noteSend(selection.sessionId, runtime.messages);
       logPrompt(parts);
       await runtime.sendPrompt(body);
       setup.recordUsedFiles(parts);
       return true;
     } catch (error) {
+      browsing.noteFailedSend();
       showFailure(error, 'session.sendFailed');
       return false;
     }

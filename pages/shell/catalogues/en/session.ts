@@ -37,7 +37,6 @@ export const session: Translated<typeof zh> = {
   pinFailed: 'Failed to pin',
   pinFetchFailed: 'Failed to get session info',
   questionsPending: 'Questions waiting for your answer: {{count}}',
-  fileNotFound: 'The file does not exist on this computer',
   serverUnavailable: 'The agent service is not responding. Please try again in a moment.',
   sendFailed: 'Send failed',
   stopFailed: 'Failed to stop',

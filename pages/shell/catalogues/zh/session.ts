@@ -31,7 +31,6 @@ export const session = {
   pinFailed: '置顶失败',
   pinFetchFailed: '获取会话信息失败',
   questionsPending: '{{count}} 个问题待回答',
-  fileNotFound: '本机上找不到这个文件',
   serverUnavailable: 'Agent 服务暂时没有响应，请稍后重试',
   sendFailed: '发送失败',
   stopFailed: '停止失败',

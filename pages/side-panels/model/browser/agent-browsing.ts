@@ -2,8 +2,8 @@ import { createStore } from 'zustand/vanilla';
 import type { SessionMessage } from '../../../session/model/runtime/message-model.ts';
 import { callHost, SILENT } from '../../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../../shell/host/page-logger.ts';
-import { lastTurnBrowserPageHandles, lastTurnUsedBrowserTool, lastUserMessageId } from './browser-turn.ts';
 import type { PanelScope } from '../panel-scope.ts';
+import { lastTurnBrowserPageHandles, lastTurnUsedBrowserTool, lastUserMessageId } from './browser-turn.ts';
 import { callQuietly } from './quiet-call.ts';
 
 /** The open session at one moment. */

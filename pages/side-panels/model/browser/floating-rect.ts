@@ -21,10 +21,10 @@ const ASPECT_RATIO = 4 / 3;
 /** Moves a rectangle into the bounds and gives it the ratio. It may shrink, but never grows. */
 export function clampFloatingRect(rect: Rect, bounds: Bounds, ratio = ASPECT_RATIO): Rect {
   const shape = Number.isFinite(ratio) && ratio > 0 ? ratio : ASPECT_RATIO;
-  const fit = (wanted: number, available: number) => Math.max(1, Math.min(wanted, available));
+  const limited = (wanted: number, available: number) => Math.max(1, Math.min(wanted, available));
   const width = Math.min(
-    fit(finiteOr(rect.width, INITIAL_FLOATING_RECT.width), bounds.width),
-    fit(finiteOr(rect.height, INITIAL_FLOATING_RECT.height), bounds.height) * shape,
+    limited(finiteOr(rect.width, INITIAL_FLOATING_RECT.width), bounds.width),
+    limited(finiteOr(rect.height, INITIAL_FLOATING_RECT.height), bounds.height) * shape,
   );
   const height = width / shape;
   return {

@@ -1,4 +1,4 @@
-import type { BrowserEvent, BrowserTabSummary } from '@velmor/shared/actions/browser-tab';
+import { BROWSER_EVENT_CHANNEL, type BrowserEvent, type BrowserTabSummary } from '@velmor/shared/actions/browser-tab';
 
 /** A tab of the built-in browser as the pages keep it. */
 export interface PanelTab extends BrowserTabSummary {
@@ -7,9 +7,18 @@ export interface PanelTab extends BrowserTabSummary {
   error?: string;
 }
 
+/** The tab that the panel shows. One that the agent has just opened is not among the session's tabs yet. */
+export function activeTabOf(state: {
+  browserTabs: readonly PanelTab[];
+  surfaceTabs: readonly PanelTab[];
+  activeBrowserTabId: string | null;
+}): PanelTab | undefined {
+  return [...state.browserTabs, ...state.surfaceTabs].find(({ id }) => id === state.activeBrowserTabId);
+}
+
 /** Returns the function that ends the subscription. */
 export function onBrowserEvent(listener: (event: BrowserEvent) => void): () => void {
-  const stop = window.rawChannels?.on('browser:event', (data) => {
+  const stop = window.rawChannels?.on(BROWSER_EVENT_CHANNEL, (data) => {
     // The host's sender is held to the same declaration.
     const event = data as BrowserEvent | null;
     if (event?.tabId) listener(event);
@@ -41,7 +50,7 @@ export function tabsAfter(tabs: readonly PanelTab[], event: BrowserEvent): reado
   return tabs.map((tab) => (tab.id === event.tabId ? { ...tab, ...change } : tab));
 }
 
-/** The host's list knows no load errors, so a tab that is not loading anew keeps its own and the address that failed. */
+/** The host's list knows no load errors, so a tab keeps its own and the address that failed. */
 export function withKnownErrors(listed: readonly PanelTab[], known: readonly PanelTab[]): PanelTab[] {
   return listed.map((tab) => {
     const before = known.find(({ id }) => id === tab.id);

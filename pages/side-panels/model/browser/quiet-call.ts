@@ -1,6 +1,6 @@
-import { callHost, SILENT } from '../../../shell/host/page-bridge.ts';
 import type { ReplyOf } from '@velmor/shared/actions/action';
 import type { BrowserTabActions } from '@velmor/shared/actions/browser';
+import { callHost, SILENT } from '../../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../../shell/host/page-logger.ts';
 
 /** A browser action that the user did not start: no toast for a refusal, and null for a request that failed. */

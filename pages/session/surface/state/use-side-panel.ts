@@ -1,0 +1,35 @@
+import { useEffect } from 'react';
+import { useStableCallback } from '../../../shell/base/stable-callback.ts';
+import { useWindowEvent } from '../../../shell/base/use-window-event.ts';
+import { useSidePanelTabs } from '../../../side-panels/panel/use-side-panel-tabs.ts';
+import type { Selection } from './use-selection.ts';
+
+export type SidePanelControls = ReturnType<typeof useSidePanel>['controls'];
+
+/** The selection's side panel. Everything in the conversation that opens a file or a link ends here. */
+export function useSidePanel({ sessionId, workspaceId, workingDir }: Selection, visible: boolean) {
+  const panel = useSidePanelTabs(sessionId, workspaceId || null, workingDir);
+  const { openFile, setFullscreen } = panel;
+
+  useWindowEvent('artifact:focus', ({ path }) => path && panel.showArtifact(path));
+  useWindowEvent('artifact:list', panel.openArtifactListPage);
+  useWindowEvent('browser:open-url-in-tab', ({ url, ...target }) => {
+    void openFile({ ...target, url: target.path ? undefined : url, workspaceRoot: workingDir });
+  });
+  useEffect(() => {
+    if (!visible) setFullscreen(false);
+  }, [visible, setFullscreen]);
+
+  return {
+    panel,
+    /** What the session view needs of it. */
+    controls: {
+      open: panel.open,
+      toggle: panel.toggle,
+      onFileClick: useStableCallback((url: string, filename?: string, mime?: string) => {
+        void openFile({ url, filename, mime });
+      }),
+      onOpenFile: useStableCallback((path: string) => void openFile({ path, workspaceRoot: workingDir })),
+    },
+  };
+}

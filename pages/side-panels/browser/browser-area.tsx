@@ -1,0 +1,83 @@
+import { type Ref, useEffect, useState } from 'react';
+import { messageOf } from '../../shell/base/error-message.ts';
+import { i18n } from '../../shell/base/translation.ts';
+import { useWindowEvent } from '../../shell/base/use-window-event.ts';
+import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
+import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
+import { destinationOf } from '../model/browser/browser-address.ts';
+import { callQuietly } from '../model/browser/quiet-call.ts';
+import type { PanelScope } from '../model/panel-scope.ts';
+import type { SidePanelState } from '../model/side-panel-store.ts';
+import { BrowserErrorPage } from './browser-error-page.tsx';
+import { BrowserToolbar } from './browser-toolbar.tsx';
+
+interface BrowserAreaProps {
+  state: SidePanelState;
+  visible: boolean;
+  slotRef: Ref<HTMLDivElement>;
+}
+
+/** The body of every browser page: the toolbar, and the place over which the browser host lays the active tab. */
+export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
+  const { scope, activeBrowserTabId, refreshBrowserTabs } = state;
+  const tab = state.browserTabs.find(({ id }) => id === activeBrowserTabId);
+  const error = useBrowserCommands(scope, activeBrowserTabId) ?? tab?.error;
+  const url = tab?.url ?? 'about:blank';
+
+  useEffect(() => {
+    if (visible) void refreshBrowserTabs();
+  }, [visible, refreshBrowserTabs]);
+
+  return (
+    <div hidden={!visible} className="flex h-full flex-col">
+      <BrowserToolbar
+        key={activeBrowserTabId}
+        url={url}
+        isLoading={tab?.isLoading ?? false}
+        error={error}
+        canGoBack={tab?.canGoBack ?? false}
+        canGoForward={tab?.canGoForward ?? false}
+        onNavigate={(text) => dispatchWindowEvent('browser:command', { action: 'navigate', url: text })}
+        onGoBack={() => dispatchWindowEvent('browser:command', { action: 'goBack' })}
+        onGoForward={() => dispatchWindowEvent('browser:command', { action: 'goForward' })}
+        onReload={() => dispatchWindowEvent('browser:command', { action: 'reload' })}
+      />
+      <div ref={slotRef} className="relative min-h-0 flex-1">
+        {error && (
+          <BrowserErrorPage
+            error={error}
+            url={url}
+            onRetry={() => dispatchWindowEvent('browser:command', { action: 'reload' })}
+            onEditAddress={() => dispatchWindowEvent('browser:focus-address')}
+          />
+        )}
+      </div>
+    </div>
+  );
+}
+
+/** Carries out "browser:command" in the active tab. Returns why the host refused the last navigation. */
+function useBrowserCommands(scope: PanelScope, tabId: string | null): string | undefined {
+  const [refusal, setRefusal] = useState<{ tabId: string | null; error: string } | null>(null);
+  if (refusal && refusal.tabId !== tabId) setRefusal(null);
+
+  useWindowEvent('browser:command', function handleBrowserCommand({ action, url }) {
+    const text = url?.trim() ?? '';
+    if (action === 'navigate' && !text) return;
+    setRefusal(null);
+    if (action === 'navigate') void navigate(text, scope).then((error) => error && setRefusal({ tabId, error }));
+    else void callQuietly(`browser:${action}`, scope);
+  });
+  return refusal?.error;
+}
+
+/** Resolves to the reason of a failure. */
+async function navigate(text: string, scope: PanelScope): Promise<string | null> {
+  const destination = destinationOf(text);
+  const request =
+    'path' in destination
+      ? callHost('browser:loadFile', { ...destination, ...scope }, SILENT)
+      : callHost('browser:loadURL', { ...destination, ...scope }, SILENT);
+  const { code, msg } = await request.catch((error) => ({ code: -1, msg: messageOf(error) }));
+  return code === 0 ? null : msg || i18n.t('halden.browser.navigationFailed');
+}

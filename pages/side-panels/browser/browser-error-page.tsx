@@ -1,0 +1,35 @@
+import { GlobeX } from 'lucide-react';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { Button } from '../../shell/kit/button.tsx';
+import { EmptyState } from '../../shell/kit/empty-state.tsx';
+import { classifyLoadError, shownAddress } from '../model/browser/browser-address.ts';
+
+interface BrowserErrorPageProps {
+  error: string;
+  url: string;
+  onRetry(): void;
+  onEditAddress(): void;
+}
+
+/** Covers the browser area and says why its page could not be reached. */
+export function BrowserErrorPage({ error, url, onRetry, onEditAddress }: BrowserErrorPageProps) {
+  const { t } = useTranslation();
+  const address = URL.parse(url)?.hostname || shownAddress(url);
+  const description = address
+    ? t('halden.browser.error.descriptionWithAddress', { address })
+    : t('halden.browser.error.description');
+  return (
+    <div className="absolute inset-0 z-10 bg-surface">
+      <EmptyState failed icon={GlobeX} title={t('halden.browser.error.title')} description={description}>
+        <p className="-mt-2 text-ink-3 text-row">{t(`halden.browser.error.reason.${classifyLoadError(error)}`)}</p>
+        <div className="my-4 flex flex-wrap justify-center gap-2">
+          <Button look="primary" onClick={onRetry}>
+            {t('halden.browser.error.retry')}
+          </Button>
+          <Button onClick={onEditAddress}>{t('halden.browser.error.editAddress')}</Button>
+        </div>
+        <code className="select-text text-cap text-ink-3 wrap-anywhere">{error}</code>
+      </EmptyState>
+    </div>
+  );
+}

@@ -1,0 +1,30 @@
+/* The tabs that have a page view in this window. They stay known across workspaces, so that their pages keep running. */
+import type { BrowserEvent } from '@velmor/shared/actions/browser-tab';
+import type { PanelTab } from './panel-tabs.ts';
+
+export type KnownTab = Pick<PanelTab, 'id' | 'runtimeId' | 'sessionId'>;
+
+/** By runtime key and tab id. */
+export type KnownTabs = ReadonlyMap<string, KnownTab>;
+
+/** @param fallbackKey Stands for the runtime of a tab that names none. */
+export function tabKeyOf(tab: Pick<KnownTab, 'id' | 'runtimeId'>, fallbackKey: string): string {
+  return `${runtimeKeyOf(tab, fallbackKey)}:${tab.id}`;
+}
+
+export function mergeSurfaceTabs(known: KnownTabs, tabs: readonly KnownTab[], fallbackKey: string): KnownTabs {
+  const changed = tabs.filter((tab) => known.get(tabKeyOf(tab, fallbackKey))?.sessionId !== tab.sessionId);
+  if (changed.length === 0) return known;
+  return new Map([...known, ...changed.map((tab) => [tabKeyOf(tab, fallbackKey), tab] as const)]);
+}
+
+export function knownTabsAfter(known: KnownTabs, event: BrowserEvent, fallbackKey: string): KnownTabs {
+  const tab = { id: event.tabId, runtimeId: event.runtimeId, sessionId: event.sessionId };
+  if (event.type === 'tab-created') return mergeSurfaceTabs(known, [tab], fallbackKey);
+  if (event.type !== 'tab-closed') return known;
+  return new Map([...known].filter(([key]) => key !== tabKeyOf(tab, fallbackKey)));
+}
+
+function runtimeKeyOf({ runtimeId }: Pick<KnownTab, 'runtimeId'>, fallbackKey: string): string {
+  return runtimeId?.trim() || fallbackKey;
+}

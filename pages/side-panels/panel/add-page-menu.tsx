@@ -1,0 +1,117 @@
+import { FileText, Folder, Globe, Plus, Presentation } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { panelArtifacts } from '../../conversation/artifacts/artifact-order.ts';
+import { useSessionArtifacts } from '../../conversation/artifacts/use-session-artifacts.ts';
+import { pathBaseName } from '../../shell/base/local-paths.ts';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { IconButton } from '../../shell/kit/icon-button.tsx';
+import { handleMenuKey, MenuItem } from '../../shell/kit/menus/action-menu.tsx';
+import { isAtBrowserPageLimit } from '../model/side-panel-page.ts';
+import type { SidePanelState } from '../model/side-panel-store.ts';
+
+const WIDTH = 320;
+const MARGIN = 8;
+
+type Place = ReturnType<typeof placeBelow>;
+
+/** The "+" behind the tabs, with its menu. */
+export function AddPageButton({ state }: { state: SidePanelState }) {
+  const { t } = useTranslation();
+  const button = useRef<HTMLButtonElement>(null);
+  const [place, setPlace] = useState<Place | null>(null);
+  const close = () => {
+    button.current?.focus();
+    setPlace(null);
+  };
+  return (
+    <>
+      <IconButton
+        ref={button}
+        size={28}
+        title={t('halden.workPanel.addPage')}
+        aria-haspopup="menu"
+        aria-expanded={place !== null}
+        className="aria-expanded:bg-selected"
+        onClick={({ currentTarget }) => setPlace(placeBelow(currentTarget.getBoundingClientRect()))}
+      >
+        <Plus />
+      </IconButton>
+      {place && createPortal(<AddPageMenu state={state} place={place} onClose={close} />, document.body)}
+    </>
+  );
+}
+
+function AddPageMenu({ state, place, onClose }: { state: SidePanelState; place: Place; onClose(): void }) {
+  const { t } = useTranslation();
+  const menu = useRef<HTMLDivElement>(null);
+  const artifacts = panelArtifacts(useSessionArtifacts(state.scope.sessionId).artifacts);
+  const workspaceRoot = state.scope.workspacePath;
+  useEffect(() => menu.current?.focus({ preventScroll: true }), []);
+
+  const actions = [
+    { icon: Folder, label: t('halden.filesPanel.file'), onSelect: state.openFilesPage },
+    {
+      icon: Globe,
+      label: t('halden.browser.title'),
+      disabled: isAtBrowserPageLimit(state.pages),
+      onSelect: () => void state.openTab(),
+    },
+    { icon: Presentation, label: t('halden.board.create'), onSelect: () => void state.createBoardPage() },
+  ];
+
+  return (
+    <div data-side-panel className="no-drag fixed inset-0 z-1000">
+      <div className="size-full" onPointerDown={onClose} />
+      <div
+        ref={menu}
+        role="menu"
+        aria-label={t('halden.workPanel.addPage')}
+        tabIndex={-1}
+        style={{ ...place, width: WIDTH }}
+        className="absolute flex animate-fade-in flex-col rounded-8 bg-raised p-1 shadow-floating outline-none"
+        onKeyDown={(event) => handleMenuKey(event, onClose)}
+      >
+        {actions.map((action) => (
+          <MenuItem key={action.label} action={action} onChosen={onClose} />
+        ))}
+        <hr className="my-1 border-line" />
+        <h2 className="px-2.5 py-1 text-cap text-ink-3">
+          {t('halden.filesPanel.artifacts')} ({artifacts.length})
+        </h2>
+        <div className="overflow-y-auto">
+          {artifacts.length === 0 && (
+            <p className="px-2.5 py-1.5 text-ink-3 text-row">{t('halden.filesPanel.noArtifacts')}</p>
+          )}
+          {artifacts.map(({ path, kind }) => (
+            <button
+              key={path}
+              type="button"
+              role="menuitem"
+              tabIndex={-1}
+              title={path}
+              className="flex h-8 w-full items-center gap-2 rounded-6 px-2.5 text-row -outline-offset-2 hover:bg-hover"
+              onClick={() => {
+                onClose();
+                void state.openFile({ path, kind, workspaceRoot });
+              }}
+            >
+              <FileText size={14} className="shrink-0 text-ink-2" />
+              <span className="truncate [text-autospace:no-autospace]">{pathBaseName(path)}</span>
+            </button>
+          ))}
+        </div>
+      </div>
+    </div>
+  );
+}
+
+function placeBelow(button: DOMRect) {
+  const { innerWidth, innerHeight } = window;
+  const maxHeight = Math.min(640, Math.max(220, innerHeight - button.bottom - 2 * MARGIN));
+  return {
+    left: Math.max(MARGIN, Math.min(button.left, innerWidth - WIDTH - MARGIN)),
+    top: Math.min(button.bottom + MARGIN, innerHeight - MARGIN - maxHeight),
+    maxHeight,
+  };
+}

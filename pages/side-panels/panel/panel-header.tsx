@@ -1,0 +1,55 @@
+import { Maximize2, Minimize2, X } from 'lucide-react';
+import { cn } from '../../shell/base/class-names.ts';
+import { isWindowsPlatform } from '../../shell/base/platform.ts';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { IconButton } from '../../shell/kit/icon-button.tsx';
+import { useTitleBarInset } from '../../shell/state/title-bar-inset.ts';
+import type { SidePanelPage } from '../model/side-panel-page.ts';
+import type { SidePanelState } from '../model/side-panel-store.ts';
+import { AddPageButton } from './add-page-menu.tsx';
+import { PageStrip } from './page-strip.tsx';
+
+export function PanelHeader({ state, shownId }: { state: SidePanelState; shownId: string | undefined }) {
+  const { t } = useTranslation();
+  const { fullscreen } = state;
+  const inset = useTitleBarInset();
+
+  function activate({ id, browserTabId }: SidePanelPage): void {
+    state.activatePage(id);
+    if (browserTabId) void state.switchBrowserTab(browserTabId);
+  }
+
+  function close({ id, browserTabId }: SidePanelPage): void {
+    if (browserTabId) void state.closeBrowserTab(browserTabId);
+    state.closePage(id);
+  }
+
+  return (
+    <>
+      {/* The page draws the window's buttons there. */}
+      {isWindowsPlatform && <div className="drag h-14 shrink-0" />}
+      <header
+        className={cn(
+          'drag flex h-14 shrink-0 items-center gap-0.5 border-line border-b pr-2.5 pl-3',
+          fullscreen && !isWindowsPlatform && inset,
+        )}
+      >
+        <PageStrip pages={state.pages} shownId={shownId} onActivate={activate} onClose={close} />
+        <AddPageButton state={state} />
+        <IconButton
+          size={28}
+          title={t(fullscreen ? 'halden.filesPanel.exitFullscreen' : 'halden.filesPanel.enterFullscreen')}
+          className="ml-auto"
+          onClick={state.toggleFullscreen}
+        >
+          {fullscreen ? <Minimize2 size={14} /> : <Maximize2 size={14} />}
+        </IconButton>
+        {!fullscreen && (
+          <IconButton size={28} title={t('halden.filesPanel.closePanel')} onClick={() => state.setOpen(false)}>
+            <X />
+          </IconButton>
+        )}
+      </header>
+    </>
+  );
+}

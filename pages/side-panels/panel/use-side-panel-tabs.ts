@@ -1,0 +1,35 @@
+import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import { useStore } from 'zustand';
+import { onBrowserEvent } from '../model/browser/panel-tabs.ts';
+import { activePageOf } from '../model/page-list.ts';
+import { panelScopeKey } from '../model/panel-scope.ts';
+import { type SidePanelState, SidePanelStore } from '../model/side-panel-store.ts';
+
+/** The side panel of the selected session. The result keeps its identity until the panel changes. */
+export function useSidePanelTabs(
+  sessionId: string | null,
+  workspaceId: string | null,
+  workspacePath: string,
+): SidePanelState {
+  const [store] = useState(() => new SidePanelStore());
+  const values = useStore(store.values);
+  const scope = useMemo(
+    () => ({ workspacePath: workspacePath.trim() || undefined, workspaceId, sessionId }),
+    [sessionId, workspaceId, workspacePath],
+  );
+  useLayoutEffect(() => store.setScope(scope), [store, scope]);
+  useEffect(() => onBrowserEvent((event) => store.applyBrowserEvent(event)), [store]);
+
+  // For one render after a switch the values are still those of the session that was left.
+  const current = panelScopeKey(values.scope) === panelScopeKey(scope);
+  return useMemo(
+    () => ({
+      ...values,
+      ...store.operations,
+      scope,
+      open: values.open && current,
+      tab: activePageOf(values)?.type === 'browser' ? 'browser' : 'files',
+    }),
+    [store, values, scope, current],
+  );
+}
