@@ -296,6 +296,11 @@ export interface PageChannel {
 export interface PageViewEvents {
   /** The page is about to load another document, by whoever's wish, redirects included. Held back, it stays. */
   'will-navigate': Preventable & { url: string };
+  /**
+   * The page or one of its frames is about to read a local file: as a frame, an image, a script or in any other way
+   * than the page's own navigation. Held back, that one request fails.
+   */
+  'will-load-file': Preventable & { url: string };
   /** Of the page itself, not of the frames in it. */
   'did-fail-load': { code: number; description: string; url: string };
   'render-process-gone': { reason: string; exitCode: number };
@@ -310,7 +315,10 @@ export interface PageViewEvents {
   destroyed: undefined;
 }
 
-/** A foreign page, kept apart from the app's own: no bridge, no machine access, storage in memory only. */
+/**
+ * A foreign page, kept apart from the app's own: no bridge, no machine access, storage in memory only. It follows no
+ * link that belongs to another program, and paints only while it is shown or used.
+ */
 export interface PageView extends EventSource<PageViewEvents> {
   readonly id: number;
   readonly type: 'embedded' | 'native';
@@ -330,6 +338,8 @@ export interface PageView extends EventSource<PageViewEvents> {
   capture(): Promise<CapturedImage>;
   setZoomFactor(factor: number): void;
   focus(): void;
+  /** While off, a view that the host has placed takes none of the user's input. An element has its style for that. */
+  setInteractive(interactive: boolean): void;
   setBackground(colour: string): void;
   destroy(): void;
   readonly debugger: DebuggerChannel;

@@ -12,6 +12,8 @@ const UNWANTED_FEATURES = [
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',
   'BackForwardCache',
+  // Pages of one site would share a process, and an endless loop in one would stop them all.
+  'ProcessPerSiteUpToMainFrameThreshold',
   // The profile must outlive the last window.
   'DestroyProfileOnBrowserClose',
   // And these make offers, or fetch what they need for them.
@@ -54,6 +56,7 @@ interface ChromiumOptions {
   /** The folder of the browser's profile; one running browser per folder. */
   profileFolder: string;
   switches: string[];
+  environment?: NodeJS.ProcessEnv;
 }
 
 export interface BrowserEnd {
@@ -95,6 +98,7 @@ export function chromiumArguments({ profileFolder, switches }: ChromiumOptions):
  */
 export function startChromium(options: ChromiumOptions): ChromiumProcess {
   const child = spawn(findChromium(), ['--remote-debugging-pipe', ...chromiumArguments(options)], {
+    env: options.environment,
     // The browser's own chatter helps nobody who uses the program.
     stdio: ['ignore', 'ignore', process.env.VELMOR_CHROMIUM_LOG ? 'inherit' : 'ignore', 'pipe', 'pipe'],
   });

@@ -4,7 +4,7 @@ import { installMenuBar } from './menu-bar.ts';
 import { hideBrowser } from './no-browser.ts';
 import { createPagePort } from './page-port.ts';
 import { installSchemes } from './schemes.ts';
-import { installViews } from './view-elements.ts';
+import { installViews } from './views/view-elements.ts';
 import {
   dragByRegions,
   offerKeysToHost,

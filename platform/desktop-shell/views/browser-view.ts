@@ -5,8 +5,11 @@ import { Emitter, PreventableEvent } from '../emitter.ts';
 import { reportFailure } from '../report-failure.ts';
 import type { CapturedImage, PageView, PageViewEvents } from '../shell.ts';
 import { ViewDebugger } from './debugger-channel.ts';
+import type { ViewEffect } from './view-calls.ts';
+import { ViewFrames } from './view-frames.ts';
 import { ViewNavigation } from './view-navigation.ts';
 import { ViewScreen } from './view-screen.ts';
+import { ViewWindow } from './view-window.ts';
 
 /** How the browser says that a script's page has left or died before the script was done. */
 const PAGE_LEFT = /navigated or closed|context was destroyed|Target crashed/i;
@@ -21,13 +24,21 @@ interface ViewNeeds {
 
 interface ViewPage {
   target: PageTarget;
+  window: ViewWindow;
   navigation: ViewNavigation;
   screen: ViewScreen;
 }
 
+interface ViewEvents extends PageViewEvents {
+  'focus-wanted': undefined;
+  'interactive-changed': undefined;
+  effect: ViewEffect;
+}
+
 /** A foreign page. It can be used at once; what is asked of it waits until the browser has made it. */
-export class BrowserView extends Emitter<PageViewEvents & { 'focus-wanted': undefined }> implements PageView {
+export class BrowserView extends Emitter<ViewEvents> implements PageView {
   readonly debugger: ViewDebugger;
+  interactive = true;
   private readonly page: Promise<ViewPage>;
   private navigation: ViewNavigation | null = null;
   private destroyed = false;
@@ -39,12 +50,11 @@ export class BrowserView extends Emitter<PageViewEvents & { 'focus-wanted': unde
   ) {
     super();
     this.page = this.open();
-    const target = this.page.then((page) => page.target);
-    target.catch((error: unknown) => {
+    this.page.catch((error: unknown) => {
       if (!this.destroyed) reportFailure('A page view could not be created', error);
       this.destroy();
     });
-    this.debugger = new ViewDebugger(target);
+    this.debugger = new ViewDebugger(this.page);
   }
 
   get url(): string {
@@ -73,7 +83,8 @@ export class BrowserView extends Emitter<PageViewEvents & { 'focus-wanted': unde
   }
 
   async loadUrl(url: string): Promise<void> {
-    await (await this.page).navigation.load(url);
+    const { window, navigation } = await this.page;
+    await window.whileAwake(() => navigation.load(url));
   }
 
   stop(): void {
@@ -81,23 +92,25 @@ export class BrowserView extends Emitter<PageViewEvents & { 'focus-wanted': unde
   }
 
   reload(options?: { ignoreCache: boolean }): void {
-    this.steer(({ target }) => target.postBetweenDocuments('Page.reload', options));
+    this.steer(({ navigation }) => void navigation.reload(options));
   }
 
   goBack(): void {
-    this.steer(({ navigation }) => navigation.go('back'));
+    this.steer(({ navigation }) => void navigation.go('back'));
   }
 
   goForward(): void {
-    this.steer(({ navigation }) => navigation.go('forward'));
+    this.steer(({ navigation }) => void navigation.go('forward'));
   }
 
   async runScript(source: string): Promise<unknown> {
-    const { session } = (await this.page).target;
+    const { target, window } = await this.page;
+    const { session } = target;
     if (session.isEnded()) throw new Error('The page has been closed.');
     try {
       const options = { userGesture: true, awaitPromise: true, returnByValue: true };
-      return scriptValue(await session.send('Runtime.evaluate', { expression: source, ...options }));
+      const run = () => session.send('Runtime.evaluate', { expression: source, ...options });
+      return scriptValue(await window.whileAwake(run));
     } catch (error) {
       if (error instanceof ProtocolError && (session.isEnded() || PAGE_LEFT.test(error.message))) return null;
       throw error;
@@ -105,8 +118,9 @@ export class BrowserView extends Emitter<PageViewEvents & { 'focus-wanted': unde
   }
 
   async capture(): Promise<CapturedImage> {
-    const { client, session } = (await this.page).target;
-    const { data } = await session.send('Page.captureScreenshot', { format: 'png' });
+    const { target, window } = await this.page;
+    const { client, session } = target;
+    const { data } = await window.whileAwake(() => session.send('Page.captureScreenshot', { format: 'png' }));
     const png = Buffer.from(data, 'base64');
     const lengthAt = (offset: number) => (png.length === 0 ? 0 : png.readUInt32BE(offset));
     return {
@@ -125,6 +139,11 @@ export class BrowserView extends Emitter<PageViewEvents & { 'focus-wanted': unde
     this.emit('focus-wanted');
   }
 
+  setInteractive(interactive: boolean): void {
+    this.interactive = interactive;
+    this.emit('interactive-changed');
+  }
+
   setBackground(colour: string): void {
     this.steer(({ target }) => target.setBackground(colour));
   }
@@ -141,16 +160,20 @@ export class BrowserView extends Emitter<PageViewEvents & { 'focus-wanted': unde
   }
 
   private async open(): Promise<ViewPage> {
-    const target = await this.needs.openPage((url) => this.mayLoad(url));
+    const target = await this.needs.openPage((url) => this.mayLoad('will-navigate', url));
     const { session } = target;
     session.onEnd(() => this.destroy());
     // Nobody may be there to answer: a notice is taken, a question refused, and a page may always be left.
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       session.post('Page.handleJavaScriptDialog', { accept: type === 'alert' || type === 'beforeunload' });
     });
-    const screen = new ViewScreen(target, this.needs.chooseFiles);
+    const window = new ViewWindow(target);
+    const frames = new ViewFrames(target, (url) => this.mayLoad('will-load-file', url));
+    frames.on('new-window', (request) => this.destroyed || this.emit('new-window', request));
+    const screen = new ViewScreen({ target, window, frames, chooseFiles: this.needs.chooseFiles });
+    screen.on('effect', (effect) => this.emit('effect', effect));
     await Promise.all([
-      session.send('Page.enable'),
+      frames.setUp(),
       // Only for the reasons of failed loads.
       session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
       screen.setUp(),
@@ -159,12 +182,12 @@ export class BrowserView extends Emitter<PageViewEvents & { 'focus-wanted': unde
       // The compiler cannot see that name and event still belong together.
       if (!this.destroyed) this.emit(name, ...([event] as never));
     });
-    return { target, navigation: this.navigation, screen };
+    return { target, window, navigation: this.navigation, screen };
   }
 
-  private mayLoad(url: string): boolean {
+  private mayLoad(question: 'will-navigate' | 'will-load-file', url: string): boolean {
     const attempt = Object.assign(new PreventableEvent(), { url });
-    this.emit('will-navigate', attempt);
+    this.emit(question, attempt);
     return !attempt.defaultPrevented;
   }
 

@@ -2,6 +2,7 @@ import type { PageTarget } from '../chromium/page-target.ts';
 import type { ProtocolSession } from '../chromium/protocol-client.ts';
 import { Emitter } from '../emitter.ts';
 import type { DebuggerChannel, DebuggerEvents } from '../shell.ts';
+import type { ViewWindow } from './view-window.ts';
 
 /** Without its text Enter submits no form and Space types nothing. */
 const TEXTS_OF_KEYS = new Map([
@@ -13,7 +14,7 @@ const TEXTS_OF_KEYS = new Map([
 export class ViewDebugger extends Emitter<DebuggerEvents> implements DebuggerChannel {
   private attachment: Promise<ProtocolSession> | null = null;
 
-  constructor(private readonly target: Promise<PageTarget>) {
+  constructor(private readonly page: Promise<{ target: PageTarget; window: ViewWindow }>) {
     super();
   }
 
@@ -23,7 +24,7 @@ export class ViewDebugger extends Emitter<DebuggerEvents> implements DebuggerCha
 
   async attach(): Promise<void> {
     if (this.attachment) throw new Error('The debugger is already attached to this page.');
-    const attachment = this.target.then(({ client, id }) => client.attach(id));
+    const attachment = this.page.then(({ target }) => target.client.attach(target.id));
     this.attachment = attachment;
     const isCurrent = () => this.attachment === attachment;
     try {
@@ -44,7 +45,8 @@ export class ViewDebugger extends Emitter<DebuggerEvents> implements DebuggerCha
     if (!this.attachment) throw new Error('The debugger is not attached to this page.');
     const isKeyDown = method === 'Input.dispatchKeyEvent' && params.type === 'keyDown';
     const text = isKeyDown ? TEXTS_OF_KEYS.get(String(params.code)) : undefined;
-    return (await this.attachment).sendRaw(method, { text, ...params });
+    const [session, { window }] = await Promise.all([this.attachment, this.page]);
+    return window.whileAwake(() => session.sendRaw(method, { text, ...params }));
   }
 
   /** Also ends an attaching that is still under way. */
@@ -52,8 +54,8 @@ export class ViewDebugger extends Emitter<DebuggerEvents> implements DebuggerCha
     const { attachment } = this;
     if (!attachment) return;
     this.attachment = null;
-    Promise.all([attachment, this.target])
-      .then(([session, { client }]) => session.detach(client.browser))
+    Promise.all([attachment, this.page])
+      .then(([session, { target }]) => session.detach(target.client.browser))
       // The page has gone, and its sessions with it.
       .catch(() => undefined);
   }

@@ -1,9 +1,9 @@
 import { scriptValue } from '../chromium/page-target.ts';
 import type { ProtocolSession } from '../chromium/protocol-client.ts';
-import viewPageScript from '../in-page/view-page.ts?page-script';
+import viewPageScript from '../in-page/views/view-page.ts?page-script';
 
-/** The script that calls one function of "in-page/view-page.ts", and leaves nothing in the page. */
-export function pageCall(name: string, ...values: unknown[]): string {
+/** The script that calls one function of "in-page/views/view-page.ts", and leaves nothing in the page. */
+function pageCall(name: string, ...values: unknown[]): string {
   return `(() => { ${viewPageScript}\nreturn pageScript.${name}(...${JSON.stringify(values)}); })()`;
 }
 

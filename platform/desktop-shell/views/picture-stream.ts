@@ -9,22 +9,35 @@ const STREAM_OPTIONS = {
   sendLastFrame: true,
 } as const;
 /** When nobody has fetched a picture for this long, nobody is looking. */
-const UNWATCHED_MS = 1000;
+const UNWATCHED_MS = 500;
+/** How long a page gets every frame after the user's input, and after it has stood still. */
+const FULL_RATE_MS = 1000;
+/** A page that paints nothing for this long stands still. */
+const STILL_MS = 400;
+/** The pause after each picture of a page that moves by itself. With the capture it gives about six a second. */
+const REST_MS = 130;
 
-/** The pictures of a page, for one watcher who fetches them at their own pace. Only the newest is kept. */
+/**
+ * The pictures of a page, for one watcher who fetches them at their own pace. Only the newest is kept.
+ *
+ * A running screencast captures every painted frame, whether it is fetched or not, which takes a whole core. So a page
+ * that keeps moving without the user is captured in single pictures, with the screencast stopped in between.
+ */
 export class PictureStream {
-  private running = false;
+  private state: 'stopped' | 'starting' | 'running' | 'resting' = 'stopped';
   private newest: string | null = null;
+  private lastPicture: string | null = null;
   private watcher: ((picture: string | null) => void) | null = null;
   private lastFetch = 0;
+  private lastFrame = 0;
+  private fullRateUntil = 0;
+  private restTimer: NodeJS.Timeout | undefined;
 
   constructor(private readonly session: ProtocolSession) {
     session.on('Page.screencastFrame', ({ data, sessionId }) => {
+      if (this.isCapturing()) this.receive(data);
+      // After a stop, so that no further frame is in flight when the next screencast begins.
       session.post('Page.screencastFrameAck', { sessionId });
-      if (!this.running) return;
-      this.newest = data;
-      if (this.watcher) this.handOver();
-      else if (Date.now() - this.lastFetch > UNWATCHED_MS) this.stop();
     });
     session.onEnd(() => this.stop());
   }
@@ -32,9 +45,10 @@ export class PictureStream {
   /** Null when the stream is stopped first. */
   next(): Promise<string | null> {
     if (this.session.isEnded()) return Promise.resolve(null);
-    // A stream begins with the page as it is now.
-    if (!this.running) this.session.post('Page.startScreencast', STREAM_OPTIONS);
-    this.running = true;
+    if (this.state === 'stopped') {
+      this.raiseRate();
+      this.start();
+    }
     return new Promise((resolve) => {
       this.watcher?.(null);
       this.watcher = resolve;
@@ -42,11 +56,51 @@ export class PictureStream {
     });
   }
 
+  /** For the next moment, every frame counts. */
+  raiseRate(): void {
+    this.fullRateUntil = Date.now() + FULL_RATE_MS;
+    if (this.state === 'resting') this.start();
+  }
+
   stop(): void {
-    if (this.running) this.session.post('Page.stopScreencast');
-    this.running = false;
+    this.stopCapturing('stopped');
     this.newest = null;
+    this.lastPicture = null;
     this.handOver();
+  }
+
+  private isCapturing(): boolean {
+    return this.state === 'starting' || this.state === 'running';
+  }
+
+  /** A screencast begins with the page as it is now. */
+  private start(): void {
+    clearTimeout(this.restTimer);
+    this.state = 'starting';
+    this.session.post('Page.startScreencast', STREAM_OPTIONS);
+  }
+
+  private stopCapturing(state: 'stopped' | 'resting'): void {
+    clearTimeout(this.restTimer);
+    if (this.isCapturing()) this.session.post('Page.stopScreencast');
+    this.state = state;
+    if (state === 'resting') this.restTimer = setTimeout(() => this.start(), REST_MS);
+  }
+
+  private receive(picture: string): void {
+    const now = Date.now();
+    const isFirst = this.state === 'starting';
+    const isNew = picture !== this.lastPicture;
+    if (!isFirst && now - this.lastFrame > STILL_MS) this.raiseRate();
+    this.state = 'running';
+    this.lastFrame = now;
+    this.lastPicture = picture;
+    if (isNew) this.newest = picture;
+
+    if (!this.watcher && now - this.lastFetch > UNWATCHED_MS) this.stop();
+    // A page that has not changed during the rest costs nothing to wait for.
+    else if (now > this.fullRateUntil && (isNew || !isFirst)) this.stopCapturing('resting');
+    if (this.watcher && this.newest) this.handOver();
   }
 
   private handOver(): void {

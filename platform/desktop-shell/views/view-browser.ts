@@ -2,6 +2,7 @@ import { type ChromiumProcess, startChromium } from '../chromium/chromium-proces
 import { PageTarget } from '../chromium/page-target.ts';
 import { prepareProfile } from '../chromium/profile.ts';
 import type { EventPayload, ProtocolSession } from '../chromium/protocol-client.ts';
+import { withoutOutsidePrograms } from './outside-programs.ts';
 
 export interface ViewBrowserOptions {
   profileFolder: string;
@@ -31,13 +32,17 @@ export class ViewBrowser {
       `--screen-info={${1920 * scale}x${1080 * scale} devicePixelRatio=${scale}}`,
       `--user-agent=${userAgent.replace('HeadlessChrome', 'Chrome')}`,
       '--deny-permission-prompts',
+      // A headless browser tells its pages that there is no mouse, and that a program is in control.
+      '--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4',
+      '--disable-blink-features=AutomationControlled',
       // A request for a window must arise, to be reported.
       '--disable-popup-blocking',
       '--disable-background-timer-throttling',
       '--disable-backgrounding-occluded-windows',
       '--disable-renderer-backgrounding',
     ];
-    const browser = new ViewBrowser(startChromium({ profileFolder, switches }));
+    const environment = withoutOutsidePrograms(profileFolder);
+    const browser = new ViewBrowser(startChromium({ profileFolder, switches, environment }));
     await browser.setUp();
     return browser;
   }

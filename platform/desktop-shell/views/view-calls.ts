@@ -1,13 +1,58 @@
-/* What the host and an app page say to each other about the views in that page. Both sides import this file. */
+/* What the host, an app page and the foreign pages of its views say to each other. All three import this file. */
 import type { Protocol } from 'devtools-protocol';
+
+/** The function through which the shell's script in a foreign document sends a `FrameReport`. */
+export const FRAME_BINDING = 'reportToShell';
+/** The event by which a foreign document's own scripts pass what they have copied to the shell's script. */
+export const CLIPBOARD_EVENT = 'clipboardwritten';
+
+export type KeyInput = Protocol.Input.DispatchKeyEventRequest;
+
+export interface Box {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface ListEntry {
+  label: string;
+  /** The label of its group, or "". */
+  group: string;
+  disabled: boolean;
+  hidden: boolean;
+}
+
+export interface Suggestion {
+  value: string;
+  label: string;
+}
+
+/** What a form field offers: the list of a `select`, the picker of a date, time or colour, or its `datalist`. */
+export type FieldPopup =
+  | { kind: 'list'; entries: ListEntry[]; selectedIndex: number }
+  | { kind: 'picker'; type: string; value: string; min: string; max: string; step: string }
+  | { kind: 'suggestions'; suggestions: Suggestion[] };
+
+/** For a list the value is the entry's index. A colour is chosen many times before it is `final`. */
+export interface FieldChoice {
+  value: string;
+  final: boolean;
+}
+
+export type FrameReport = { popup: FieldPopup } | { copied: string } | { playing: true };
 
 export type ViewInput =
   /** At the coordinates of the view's element. */
   | { mouse: Protocol.Input.DispatchMouseEventRequest }
-  | { key: Protocol.Input.DispatchKeyEventRequest }
+  | { key: KeyInput }
   /** What an input method shows until the user has decided. */
   | { composing: string }
-  | { text: string };
+  | { text: string }
+  | { choice: FieldChoice };
+
+/** What the user's input causes outside the picture. */
+export type ViewEffect = { popup: FieldPopup; at: Box } | { copied: string } | { leave: 'forward' | 'backward' };
 
 export interface ViewCalls {
   createView(view: { partition: string; address: string }): number;
@@ -17,13 +62,13 @@ export interface ViewCalls {
   nextViewPicture(id: number): string | null;
   sendViewInput(event: { id: number; input: ViewInput }): void;
   viewCursor(point: { id: number; x: number; y: number }): string;
-  viewSelection(id: number): string;
 }
 
 /** A number alone is the id of a view. */
 export interface ViewNotices {
   viewReady: number;
   focusView: number;
-  placeView: { id: number; at: { x: number; y: number; width: number; height: number } };
+  viewEffect: { id: number; effect: ViewEffect };
+  placeView: { id: number; at: Box; interactive: boolean };
   removeView: number;
 }

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { loadError, loadFailureOf } from '../chromium/load-failure.ts';
 import { addressOf, type PageTarget } from '../chromium/page-target.ts';
 import type { PageViewEvents } from '../shell.ts';
@@ -6,6 +7,8 @@ import { askPage } from './page-functions.ts';
 type Tell = <Name extends keyof PageViewEvents>(name: Name, event: PageViewEvents[Name]) => void;
 
 const BLANK = 'about:blank';
+/** A page that is to be left and does not answer for this long is stuck in a script. */
+const STUCK_AFTER_MS = 1500;
 
 /** Follows where the page of a view goes, and tells of it. Frames inside the page are of no concern. */
 export class ViewNavigation {
@@ -15,6 +18,8 @@ export class ViewNavigation {
   neighbours: { back?: number; forward?: number } = {};
   private documentCount = 0;
   private request: { id: string; url: string } | null = null;
+  /** False after a crash and while a document is on its way: the browser then holds every question back. */
+  private canAnswer = true;
   private waitingForStop: (() => void)[] = [];
   /** Events leave in their order, although some wait for the history to be read. */
   private events: Promise<void> = Promise.resolve();
@@ -27,12 +32,14 @@ export class ViewNavigation {
     this.followFailures();
     target.session.onEnd(() => this.stopWaiting());
     target.onCrash((crash) => {
+      this.canAnswer = false;
       this.setLoading(false);
       this.inOrder(() => tell('render-process-gone', crash));
     });
   }
 
   async load(url: string): Promise<void> {
+    await this.endStuckScript();
     const { errorText } = await this.target.session.send('Page.navigate', { url });
     // After an aborted load the page may be busy with the next one, which is not ours to wait for.
     if (this.loading && errorText !== 'net::ERR_ABORTED') {
@@ -43,9 +50,30 @@ export class ViewNavigation {
     if (this.target.session.isEnded()) throw new Error(`The page was closed while it loaded '${url}'`);
   }
 
-  go(direction: 'back' | 'forward'): void {
+  async go(direction: 'back' | 'forward'): Promise<void> {
     const entryId = this.neighbours[direction];
-    if (entryId !== undefined) this.target.postBetweenDocuments('Page.navigateToHistoryEntry', { entryId });
+    if (entryId === undefined) return;
+    await this.endStuckScript();
+    this.target.postBetweenDocuments('Page.navigateToHistoryEntry', { entryId });
+  }
+
+  async reload(options?: { ignoreCache: boolean }): Promise<void> {
+    await this.endStuckScript();
+    this.target.postBetweenDocuments('Page.reload', options);
+  }
+
+  /**
+   * The next document of the same site needs the page's process, which an endless loop never gives up. The loop has to
+   * be ended first: once a navigation has begun, no command reaches the old document.
+   */
+  private async endStuckScript(): Promise<void> {
+    if (!this.canAnswer) return;
+    const { session } = this.target;
+    const answers = (question: Promise<unknown>) =>
+      Promise.race([Promise.allSettled([question]).then(() => true), pause(STUCK_AFTER_MS, false, { ref: false })]);
+    const document = this.documentCount;
+    if (await answers(session.send('Runtime.evaluate', { expression: '0' }))) return;
+    if (this.canAnswer && document === this.documentCount) await answers(session.send('Runtime.terminateExecution'));
   }
 
   private followDocuments(): void {
@@ -59,26 +87,25 @@ export class ViewNavigation {
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== id) return;
       this.documentCount += 1;
+      this.canAnswer = true;
       // The browser's error page is no place that the user went to.
       this.arrive(addressOf(frame), frame.unreachableUrl ? null : 'did-navigate');
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId === id) this.arrive(url, 'did-navigate-in-page');
     });
-    session.on('Page.windowOpen', ({ url }) => this.tell('new-window', { url }));
-    session.on('Page.frameRequestedNavigation', ({ url, disposition }) => {
-      // A click with Control or with the middle button.
-      if (disposition === 'newTab' || disposition === 'newWindow') this.tell('new-window', { url });
-    });
   }
 
   private followFailures(): void {
     const { id, session } = this.target;
     session.on('Network.requestWillBeSent', ({ requestId, frameId, type, request }) => {
-      if (frameId === id && type === 'Document') this.request = { id: requestId, url: request.url };
+      if (frameId !== id || type !== 'Document') return;
+      this.request = { id: requestId, url: request.url };
+      this.canAnswer = false;
     });
     session.on('Network.loadingFailed', ({ requestId, errorText }) => {
       if (this.request?.id !== requestId) return;
+      this.canAnswer = true;
       const failure = loadFailureOf(errorText, this.request.url);
       this.inOrder(() => this.tell('did-fail-load', failure));
     });

@@ -1,44 +1,56 @@
 import type { PageTarget } from '../chromium/page-target.ts';
+import { Emitter } from '../emitter.ts';
 import type { Size } from '../windows/window-frame.ts';
-import { askPage, pageCall } from './page-functions.ts';
+import { askPage } from './page-functions.ts';
 import { PictureStream } from './picture-stream.ts';
-import type { ViewInput } from './view-calls.ts';
+import type { FieldPopup, FrameReport, KeyInput, ViewEffect, ViewInput } from './view-calls.ts';
+import { boxOfField, type FileChooser, type FrameScript, type ViewFrames } from './view-frames.ts';
+import type { ViewWindow } from './view-window.ts';
 
 /** What a view measures until somebody shows it. */
 const FIRST_SIZE = { width: 1280, height: 720 };
-/** A file chooser that a page opens later than this after the user's last act is not the user's. */
-const USER_ACT_LASTS_MS = 2000;
+/** What a page does later than this after the user's last act is not the user's. The browser counts the same. */
+const USER_ACT_LASTS_MS = 5000;
+const ESCAPE = { type: 'rawKeyDown', key: 'Escape', code: 'Escape', windowsVirtualKeyCode: 27 } as const;
+const SHIFT = 8;
+
+interface ScreenNeeds {
+  target: PageTarget;
+  window: ViewWindow;
+  frames: ViewFrames;
+  chooseFiles(multiple: boolean): Promise<string[]>;
+}
 
 /** The side of a view that faces the user: its size, its pictures, mouse and keyboard. */
-export class ViewScreen {
-  readonly pictures: PictureStream;
+export class ViewScreen extends Emitter<{ effect: ViewEffect }> {
+  private readonly pictures: PictureStream;
   private size: Size = FIRST_SIZE;
   private zoom = 1;
-  private windowId: number | undefined;
-  private resizing: Promise<unknown> = Promise.resolve();
   private lastUserAct = 0;
+  private clickCount = 0;
+  /** The document whose field the user is choosing for. */
+  private popupOwner: FrameScript | null = null;
+  /** Pop-ups are shown in the order of their reports, although each waits for its field to be measured. */
+  private popups: Promise<unknown> = Promise.resolve();
 
-  constructor(
-    private readonly target: PageTarget,
-    private readonly chooseFiles: (multiple: boolean) => Promise<string[]>,
-  ) {
-    this.pictures = new PictureStream(target.session);
-    target.session.on('Page.fileChooserOpened', ({ backendNodeId, mode }) => {
-      if (Date.now() - this.lastUserAct < USER_ACT_LASTS_MS) void this.fillFileInput(backendNodeId, mode);
-    });
+  constructor(private readonly needs: ScreenNeeds) {
+    super();
+    this.pictures = new PictureStream(needs.target.session);
+    needs.frames.on('report', ({ report, from }) => this.hear(report, from));
+    needs.frames.on('file-chooser', (chooser) => void this.answerFileChooser(chooser));
   }
 
   async setUp(): Promise<void> {
-    const { session } = this.target;
-    await Promise.all([
-      session.send('Page.setInterceptFileChooserDialog', { enabled: true }),
-      session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: pageCall('drawListsInPage'),
-        worldName: 'shell',
-      }),
-      this.applySize(),
-    ]);
+    const { session } = this.needs.target;
+    await Promise.all([session.send('Emulation.setFocusEmulationEnabled', { enabled: true }), this.applySize()]);
+  }
+
+  nextPicture(): Promise<string | null> {
+    return this.needs.window.whileAwake(() => this.pictures.next());
+  }
+
+  stopPictures(): void {
+    this.pictures.stop();
   }
 
   resize(size: Size): void {
@@ -54,49 +66,80 @@ export class ViewScreen {
   }
 
   send(input: ViewInput): void {
-    const { session } = this.target;
+    const { session } = this.needs.target;
+    this.pictures.raiseRate();
     if ('mouse' in input) {
       const { mouse } = input;
-      if (mouse.type === 'mouseReleased') this.lastUserAct = Date.now();
+      if (mouse.type === 'mousePressed') this.clickCount += 1;
+      if (mouse.type === 'mousePressed' || mouse.type === 'mouseReleased') this.lastUserAct = Date.now();
       session.post('Input.dispatchMouseEvent', { ...mouse, x: mouse.x / this.zoom, y: mouse.y / this.zoom });
-    } else if ('key' in input) {
-      this.lastUserAct = Date.now();
-      session.post('Input.dispatchKeyEvent', input.key);
+      return;
+    }
+    this.lastUserAct = Date.now();
+    if ('key' in input) {
+      if (input.key.type === 'keyDown' && input.key.key === 'Tab') void this.pressTab(input.key);
+      else session.post('Input.dispatchKeyEvent', input.key);
     } else if ('composing' in input) {
       const { length } = input.composing;
       session.post('Input.imeSetComposition', { text: input.composing, selectionStart: length, selectionEnd: length });
+    } else if ('choice' in input) {
+      const expression = `pageScript.choose(${JSON.stringify(input.choice)})`;
+      this.popupOwner?.process.session.post('Runtime.evaluate', { expression, contextId: this.popupOwner.contextId });
     } else {
       session.post('Input.insertText', input);
     }
   }
 
   cursorAt(x: number, y: number): Promise<string | null> {
-    return askPage(this.target.session, 'cursorAt', x / this.zoom, y / this.zoom);
+    return askPage(this.needs.target.session, 'cursorAt', x / this.zoom, y / this.zoom);
   }
 
-  selectedText(): Promise<string | null> {
-    return askPage(this.target.session, 'selectedText');
-  }
-
-  /** The real window, not an emulated one: a capture of the whole page through the debugger would reset that. */
   private applySize(): Promise<unknown> {
-    const { id, client } = this.target;
-    // One at a time, as the browser works out each step from the size before it.
-    this.resizing = this.resizing
-      .then(async () => {
-        this.windowId ??= (await client.browser.send('Browser.getWindowForTarget', { targetId: id })).windowId;
-        const width = Math.round(this.size.width / this.zoom);
-        const height = Math.round(this.size.height / this.zoom);
-        await client.browser.send('Browser.setContentsSize', { windowId: this.windowId, width, height });
-      })
-      // The page has gone.
-      .catch(() => undefined);
-    return this.resizing;
+    this.pictures.raiseRate();
+    const { size, zoom } = this;
+    return this.needs.window.resize({ width: Math.round(size.width / zoom), height: Math.round(size.height / zoom) });
   }
 
-  private async fillFileInput(backendNodeId: number | undefined, mode: string): Promise<void> {
+  private isUserActing(): boolean {
+    return Date.now() - this.lastUserAct < USER_ACT_LASTS_MS;
+  }
+
+  private async answerFileChooser({ multiple, fill }: FileChooser): Promise<void> {
+    if (!this.isUserActing()) return;
     this.lastUserAct = 0;
-    const files = await this.chooseFiles(mode === 'selectMultiple');
-    if (files.length > 0) this.target.session.post('DOM.setFileInputFiles', { backendNodeId, files });
+    const files = await this.needs.chooseFiles(multiple);
+    if (files.length > 0) fill(files);
+  }
+
+  private async pressTab(key: KeyInput): Promise<void> {
+    const { session } = this.needs.target;
+    const { clickCount } = this;
+    // It fails when the page has gone, which the question after it answers with null.
+    await session.send('Input.dispatchKeyEvent', key).catch(() => undefined);
+    const hasLeft = (await askPage(session, 'hasFocusLeft')) === 'true';
+    // A click on the page's background takes the focus from its elements too.
+    if (!hasLeft || clickCount !== this.clickCount) return;
+    this.emit('effect', { leave: (key.modifiers ?? 0) & SHIFT ? 'backward' : 'forward' });
+  }
+
+  private hear(report: FrameReport, from: FrameScript): void {
+    if ('playing' in report) this.pictures.raiseRate();
+    else if (!this.isUserActing()) return;
+    else if ('copied' in report) this.emit('effect', report);
+    else this.showPopup(report.popup, from);
+  }
+
+  /** The browser's own pop-up is a window that no picture shows. It is closed, and the app's page opens its own. */
+  private showPopup(popup: FieldPopup, from: FrameScript): void {
+    if (popup.kind !== 'suggestions') this.needs.target.session.post('Input.dispatchKeyEvent', ESCAPE);
+    this.popups = this.popups
+      .then(async () => {
+        const { x, y, width, height } = await boxOfField(from);
+        const { zoom } = this;
+        this.popupOwner = from;
+        this.emit('effect', { popup, at: { x: x * zoom, y: y * zoom, width: width * zoom, height: height * zoom } });
+      })
+      // The field has gone.
+      .catch(() => undefined);
   }
 }

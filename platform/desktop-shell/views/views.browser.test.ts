@@ -127,6 +127,29 @@ test('the host can refuse a navigation, also from one local file to another', as
   expect(await view.runScript('document.body.innerText')).toBe('a.html');
 });
 
+test('the host is asked about every local file that a page shows, in frames at any depth too', async () => {
+  const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>';
+  const ways = ['frame.html', 'deep.html', 'object.html', 'image.svg', 'script.js', 'style.css'];
+  for (const name of ways) running.write(`secret/${name}`, name.endsWith('.svg') ? picture : 'window.leak = 1');
+  running.write('site/own.svg', picture);
+  running.write('site/inner.html', '<iframe src="../secret/deep.html"></iframe>');
+  const page = `<img id="own" src="own.svg"><img id="other" src="../secret/image.svg">
+    <iframe src="../secret/frame.html"></iframe><iframe src="inner.html"></iframe>
+    <object data="../secret/object.html"></object><script src="../secret/script.js"></script>
+    <link rel="stylesheet" href="../secret/style.css">`;
+  const view = await openView();
+  const refused = new Set<string>();
+  view.on('will-load-file', (event) => {
+    const [, name] = event.url.split('/secret/');
+    if (!name) return;
+    refused.add(name);
+    event.preventDefault();
+  });
+  await view.loadUrl(pathToFileURL(running.write('site/index.html', page)).href);
+  await soon(() => expect([...refused].sort()).toEqual(ways.toSorted()));
+  expect(await view.runScript('[own.naturalWidth, other.naturalWidth, typeof leak]')).toEqual([7, 0, 'undefined']);
+});
+
 test('scripts give their values and errors, and null when the page leaves; its boxes hold nothing up', async () => {
   const view = await openView();
   expect(await view.runScript('Promise.resolve({ active: navigator.userActivation.isActive })')).toEqual({
@@ -146,8 +169,9 @@ test('scripts give their values and errors, and null when the page leaves; its b
 test('a view is a stranger: no bridge, no way to the app, no permissions, and storage only within its partition', async () => {
   const view = await openView();
   const probe = `(async () => [typeof port, typeof callShell, navigator.userAgent.includes('Headless'),
+    navigator.webdriver, matchMedia('(hover: hover) and (pointer: fine)').matches, typeof reportToShell,
     await new Promise((resolve) => navigator.geolocation.getCurrentPosition(resolve, (error) => resolve(error.code)))])()`;
-  expect(await view.runScript(probe)).toEqual(['undefined', 'undefined', false, 1]);
+  expect(await view.runScript(probe)).toEqual(['undefined', 'undefined', false, false, true, 'undefined', 1]);
   await view.runScript(`document.cookie = 'who=me'`);
   expect(await (await openView()).runScript('document.cookie')).toBe('who=me');
   expect(await (await openView('/form', 'other')).runScript('document.cookie')).toBe('');
@@ -314,9 +338,91 @@ test('the host lays its own view over a page, where it stays through a reload un
   await page.waitForFunction('document.activeElement.shadowRoot');
   await page.keyboard.type('x');
   await soon(async () => expect(await view.runScript('field.value')).toBe('x'));
+  view.setInteractive(false);
+  await page.waitForFunction('document.activeElement === document.body');
+  await page.mouse.click(120, 70);
+  await page.keyboard.type('y');
+  view.setInteractive(true);
+  await page.locator('html > div:not([inert])').waitFor();
+  await page.mouse.click(250, 70);
+  await page.keyboard.type('z');
+  await soon(async () => expect(await view.runScript('field.value')).toBe('xz'));
   window.removeView(view);
   await page.locator('canvas').waitFor({ state: 'detached' });
-  expect(await view.runScript('field.value')).toBe('x');
+  expect(await view.runScript('field.value')).toBe('xz');
+});
+
+test('an endless loop stops no other view of its site, and its own view can reload, leave and close', async () => {
+  const [stuck, other] = [await openView(), await openView()];
+  const hang = async () => {
+    await stuck.runScript(`setTimeout(() => { document.cookie = 'looping=1'; for (;;); })`);
+    await eventually(() => other.runScript(`document.cookie.includes('looping')`));
+    await other.runScript(`document.cookie = 'looping=; max-age=0'`);
+  };
+  await hang();
+  await other.loadUrl(`${origin}/other`);
+  const reloaded = nextEvent(stuck, 'did-stop-loading');
+  stuck.reload();
+  await reloaded;
+  await hang();
+  await stuck.loadUrl(`${origin}/next`);
+  expect(await stuck.runScript('location.pathname')).toBe('/next');
+  await hang();
+  await stuck.debugger.attach('1.3');
+  stuck.destroy();
+  await nextEvent(stuck.debugger, 'detached');
+}, 90_000);
+
+test('a picture that cannot be decoded is skipped', async () => {
+  const { page, view } = await embedView();
+  await sees(page, [0, 0, 1]);
+  await page.evaluate(`{
+    const decode = createImageBitmap;
+    window.createImageBitmap = () => {
+      window.createImageBitmap = decode;
+      window.spoiled = true;
+      return decode(new Blob(['no picture']));
+    };
+  }`);
+  await view.runScript(`document.body.style.background = 'rgb(0 255 0)'`);
+  await eventually(() => page.evaluate('window.spoiled'));
+  await view.runScript(`document.body.style.background = 'rgb(255 0 0)'`);
+  await sees(page, [1, 0, 0]);
+});
+
+test('a hidden view stops painting without losing its focus, and wakes for the debugger and for the user', async () => {
+  const { page, view } = await embedView();
+  const slowFrames = `/slow-${view.id}`;
+  await view.runScript(`{
+    field.focus();
+    field.onblur = () => (window.blurred = true);
+    let last = performance.now(), slow = 0;
+    const paint = (now) => {
+      slow = now - last > 400 ? slow + 1 : 0;
+      last = now;
+      document.body.style.background = 'rgb(' + (200 + now % 50) + ' 0 0)';
+      if (slow === 3) fetch('${slowFrames}');
+      requestAnimationFrame(paint);
+    };
+    requestAnimationFrame(paint);
+  }`);
+  await page.evaluate(`element.style.visibility = 'hidden'`);
+  await eventually(() => requested.includes(slowFrames));
+
+  await view.debugger.attach('1.3');
+  await view.debugger.sendCommand('Input.insertText', { text: 'awake' });
+  expect(await view.debugger.sendCommand('Page.captureScreenshot')).toHaveProperty('data');
+  expect(await view.runScript('[field.value, window.blurred, document.hidden]')).toEqual(['awake', null, false]);
+  await page.evaluate(`element.style.cssText = 'width: 300px; height: 200px'`);
+  await sees(page, [1, 0, 0]);
+  await soon(async () => expect(await view.runScript('innerWidth')).toBe(300));
+}, 60_000);
+
+test('the last picture of a long animation is shown, although most of its frames are not', async () => {
+  const { page, view } = await embedView();
+  await view.runScript(`document.body.animate({ background: ['blue', 'black'] }, 2500).finished
+    .then(() => void (document.body.style.background = 'rgb(0 255 0)'))`);
+  await sees(page, [0, 1, 0]);
 });
 
 test('a crashed page says so and loads again; after the death of their browser new views work', async () => {
@@ -325,6 +431,10 @@ test('a crashed page says so and loads again; after the death of their browser n
   view.debugger.sendCommand('Page.crash').catch(() => undefined);
   expect((await nextEvent(view, 'render-process-gone')).reason).toBe('crashed');
   await view.loadUrl(`${origin}/again`);
+  view.debugger.sendCommand('Page.crash').catch(() => undefined);
+  await nextEvent(view, 'render-process-gone');
+  view.reload();
+  await nextEvent(view, 'dom-ready');
 
   const gone = nextEvent(running.shell, 'child-process-gone');
   view.debugger.sendCommand('Browser.crash').catch(() => undefined);

@@ -26,10 +26,9 @@ export class WindowViews {
       createView: ({ partition, address }) => this.embed(partition, address),
       destroyView: (id) => this.shown.get(id)?.view.destroy(),
       resizeView: async ({ id, ...size }) => (await screenOf(id))?.resize(size),
-      nextViewPicture: async (id) => (await screenOf(id))?.pictures.next() ?? null,
+      nextViewPicture: async (id) => (await screenOf(id))?.nextPicture() ?? null,
       sendViewInput: async ({ id, input }) => (await screenOf(id))?.send(input),
       viewCursor: async ({ id, x, y }) => (await (await screenOf(id))?.cursorAt(x, y)) ?? '',
-      viewSelection: async (id) => (await (await screenOf(id))?.selectedText()) ?? '',
     });
     this.link.onDocumentGone(() => {
       for (const { view } of this.shown.values()) {
@@ -38,7 +37,7 @@ export class WindowViews {
       }
     });
     page.on('load-finished', () => {
-      for (const [id, { at }] of this.shown) if (at) this.link.tell('placeView', { id, at });
+      for (const { view } of this.shown.values()) this.tellPlace(view);
     });
     page.on('destroyed', () => {
       for (const { view } of this.shown.values()) if (view.type === 'native') this.remove(view);
@@ -48,7 +47,7 @@ export class WindowViews {
   place(view: PageView, at: Rectangle): void {
     if (!(view instanceof BrowserView) || view.type !== 'native' || view.isDestroyed()) return;
     (this.shown.get(view.id) ?? this.add(view)).at = at;
-    if (this.page.isLive()) this.link.tell('placeView', { id: view.id, at });
+    this.tellPlace(view);
   }
 
   remove({ id }: PageView): void {
@@ -58,6 +57,11 @@ export class WindowViews {
     for (const unsubscribe of shown.subscriptions) unsubscribe();
     stopPictures(shown.view);
     if (shown.at) this.link.tell('removeView', id);
+  }
+
+  private tellPlace({ id, interactive }: BrowserView): void {
+    const at = this.shown.get(id)?.at;
+    if (at && this.page.isLive()) this.link.tell('placeView', { id, at, interactive });
   }
 
   private embed(partition: string, address: string): number {
@@ -72,6 +76,8 @@ export class WindowViews {
     const subscriptions = [
       view.on('dom-ready', () => this.link.tell('viewReady', view.id)),
       view.on('focus-wanted', () => this.link.tell('focusView', view.id)),
+      view.on('interactive-changed', () => this.tellPlace(view)),
+      view.on('effect', (effect) => this.link.tell('viewEffect', { id: view.id, effect })),
       view.on('destroyed', () => this.remove(view)),
     ];
     const shown = { view, subscriptions };
@@ -82,5 +88,5 @@ export class WindowViews {
 
 /** Whoever shows the view next begins a new stream, and so gets a picture even of a page that stands still. */
 function stopPictures(view: BrowserView): void {
-  void view.screen().then((screen) => screen?.pictures.stop());
+  void view.screen().then((screen) => screen?.stopPictures());
 }

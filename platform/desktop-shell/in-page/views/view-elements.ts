@@ -1,6 +1,6 @@
-import type { PageViewElement } from '../page-contract.ts';
-import { draw } from './draw.ts';
-import type { HostLink } from './host-link.ts';
+import type { PageViewElement } from '../../page-contract.ts';
+import { draw } from '../draw.ts';
+import type { HostLink } from '../host-link.ts';
 import { ViewSurface } from './view-surface.ts';
 
 const ABOVE_EVERYTHING = '2147483647';
@@ -10,12 +10,17 @@ type ShownViews = Map<number, { element: HTMLElement; surface: ViewSurface }>;
 /** Lets a page show views: those that the host lays over it and, with `mayEmbed`, its own `<page-view>` elements. */
 export function installViews(link: HostLink, mayEmbed: boolean): void {
   const shown: ShownViews = new Map();
-  link.on('viewReady', (id) => shown.get(id)?.element.dispatchEvent(new Event('dom-ready')));
+  link.on('viewReady', (id) => {
+    shown.get(id)?.surface.closePopups();
+    shown.get(id)?.element.dispatchEvent(new Event('dom-ready'));
+  });
+  link.on('viewEffect', ({ id, effect }) => shown.get(id)?.surface.apply(effect));
   link.on('focusView', (id) => shown.get(id)?.surface.focus());
-  link.on('placeView', ({ id, at }) => {
+  link.on('placeView', ({ id, at, interactive }) => {
     const element = shown.get(id)?.element ?? document.documentElement.appendChild(draw('div'));
     const bounds = { left: `${at.x}px`, top: `${at.y}px`, width: `${at.width}px`, height: `${at.height}px` };
     Object.assign(element.style, { position: 'fixed', zIndex: ABOVE_EVERYTHING, ...bounds });
+    element.inert = !interactive;
     if (!shown.has(id)) shown.set(id, { element, surface: new ViewSurface(element, link, id) });
   });
   link.on('removeView', (id) => {

@@ -1,13 +1,12 @@
-import type { ViewInput } from '../views/view-calls.ts';
-import { decodeImage } from './base64.ts';
-import { draw, styleSheet } from './draw.ts';
-import type { HostLink } from './host-link.ts';
+import type { ViewEffect, ViewInput } from '../../views/view-calls.ts';
+import { decodeImage } from '../base64.ts';
+import { draw, styleSheet } from '../draw.ts';
+import type { HostLink } from '../host-link.ts';
+import look from '../look.css?raw';
+import { FieldPopups } from './field-popups.ts';
+import { focusNeighbour } from './tab-order.ts';
+import surfaceStyle from './view-surface.css?raw';
 
-const STYLE = `
-  :host { display: block; position: relative; overflow: hidden; }
-  canvas { position: absolute; inset: 0; width: 100%; height: 100%; object-fit: cover; object-position: 0 0; }
-  textarea { position: absolute; width: 1px; height: 16px; padding: 0; border: 0; opacity: 0; pointer-events: none; }
-`;
 /** Nothing tells a page when an element's inherited visibility changes. */
 const VISIBILITY_LOOK_MS = 50;
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
@@ -22,6 +21,9 @@ export class ViewSurface {
     ariaLabel: document.documentElement.lang.startsWith('en') ? 'Web page' : '网页',
   });
   private readonly sizes = new ResizeObserver(() => this.reportSize());
+  private readonly popups = new FieldPopups((choice) => this.send({ choice }));
+  /** Resolves when no mouse button is down. */
+  private release: Promise<unknown> = Promise.resolve();
   private stopped = false;
   private askingForCursor = false;
 
@@ -31,8 +33,8 @@ export class ViewSurface {
     private readonly id: number,
   ) {
     const root = element.shadowRoot ?? element.attachShadow({ mode: 'open' });
-    root.adoptedStyleSheets = [styleSheet(STYLE)];
-    root.replaceChildren(this.canvas, this.keyboard);
+    root.adoptedStyleSheets = [styleSheet(look, surfaceStyle)];
+    root.replaceChildren(this.canvas, this.keyboard, this.popups.element);
     this.sizes.observe(element);
     this.forwardPointer();
     this.forwardKeys();
@@ -49,22 +51,45 @@ export class ViewSurface {
     this.sizes.disconnect();
     this.canvas.remove();
     this.keyboard.remove();
+    this.popups.element.remove();
+  }
+
+  closePopups(): void {
+    this.popups.close();
+  }
+
+  async apply(effect: ViewEffect): Promise<void> {
+    // The user has gone elsewhere meanwhile.
+    if (!this.element.matches(':focus-within')) return;
+    if ('leave' in effect) focusNeighbour(this.element, effect.leave);
+    else if ('copied' in effect) await navigator.clipboard.writeText(effect.copied);
+    else {
+      // A pop-up takes the mouse, and the view would never hear that the button came up.
+      await this.release;
+      this.popups.show(effect.popup, effect.at);
+    }
   }
 
   /** Asks for the next picture only when the last is drawn and somebody can see it. */
   private async drawPictures(): Promise<void> {
     while (!this.stopped) {
-      if (document.hidden || !this.element.checkVisibility({ visibilityProperty: true })) {
+      if (!this.isSeen()) {
         await new Promise((resolve) => setTimeout(resolve, VISIBILITY_LOOK_MS));
         continue;
       }
       const data = await this.link.ask('nextViewPicture', this.id);
       if (!data) return;
-      const picture = await decodeImage(data);
+      // A picture that cannot be decoded is skipped: the next one replaces it anyway.
+      const picture = await decodeImage(data).catch(() => null);
+      if (!picture) continue;
       this.canvas.width = picture.width;
       this.canvas.height = picture.height;
       this.canvas.getContext('bitmaprenderer')?.transferFromImageBitmap(picture);
     }
+  }
+
+  private isSeen(): boolean {
+    return !document.hidden && this.element.checkVisibility({ visibilityProperty: true, opacityProperty: true });
   }
 
   private reportSize(): void {
@@ -74,7 +99,11 @@ export class ViewSurface {
 
   private forwardPointer(): void {
     const { canvas, keyboard } = this;
-    canvas.onpointerdown = ({ pointerId }) => canvas.setPointerCapture(pointerId);
+    canvas.onpointerdown = ({ pointerId }) => {
+      canvas.setPointerCapture(pointerId);
+      this.release = new Promise((resolve) => canvas.addEventListener('lostpointercapture', resolve, { once: true }));
+      this.popups.close();
+    };
     canvas.onmousedown = (event) => {
       event.preventDefault();
       // An input method shows its candidates beside the field.
@@ -93,6 +122,7 @@ export class ViewSurface {
     };
     canvas.onwheel = (event) => {
       event.preventDefault();
+      this.popups.close();
       this.sendMouse('mouseWheel', event, { deltaX: event.deltaX, deltaY: event.deltaY });
     };
   }
@@ -105,12 +135,14 @@ export class ViewSurface {
       // These come back as events of the input method and of the clipboard.
       if (event.isComposing || keyCode === INPUT_METHOD_KEY || (withCommand && /^[cvx]$/i.test(key))) return;
       event.preventDefault();
+      if (type === 'keyDown' && this.popups.takeKey(key)) return;
       const text = type === 'keyUp' || withCommand ? undefined : textOf(key);
       const modifiers = modifiersOf(event);
       this.send({
         key: { type, key, code, text, modifiers, location, windowsVirtualKeyCode: keyCode, autoRepeat: repeat },
       });
     };
+    keyboard.onblur = () => this.popups.closeSuggestions();
     keyboard.onkeydown = forward('keyDown');
     keyboard.onkeyup = forward('keyUp');
     keyboard.addEventListener('compositionupdate', ({ data }) => this.send({ composing: data }));
@@ -125,16 +157,11 @@ export class ViewSurface {
     });
   }
 
-  /** The views' browser has a clipboard of its own, which is not the user's. Pasted text arrives as typed text. */
+  /** What the page then copies comes back as an effect. Pasted text arrives as typed text. */
   private forwardClipboard(): void {
-    const copy = async ({ type }: ClipboardEvent) => {
-      const text = await this.link.ask('viewSelection', this.id);
-      if (!text) return;
-      await navigator.clipboard.writeText(text);
-      if (type === 'cut') this.send({ key: { type: 'rawKeyDown', commands: ['delete'] } });
-    };
-    this.keyboard.oncopy = copy;
-    this.keyboard.oncut = copy;
+    const forward = ({ type }: ClipboardEvent) => this.send({ key: { type: 'rawKeyDown', commands: [type] } });
+    this.keyboard.oncopy = forward;
+    this.keyboard.oncut = forward;
   }
 
   private async followCursor({ offsetX: x, offsetY: y }: MouseEvent): Promise<void> {

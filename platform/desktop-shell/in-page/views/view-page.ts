@@ -1,11 +1,8 @@
-/* What the shell runs inside the foreign page of a view. */
-import { styleSheet } from './draw.ts';
+/* What the shell asks the foreign page of a view. */
 
-/** The list of a drop-down is a window of its own, which no picture of the page shows. This draws it in the page. */
-export function drawListsInPage(): void {
-  const rule = 'select:not([multiple], [size]), ::picker(select) { appearance: base-select !important; }';
-  document.adoptedStyleSheets = [...document.adoptedStyleSheets, styleSheet(rule)];
-}
+/** How long a frame in another process may take to pass the focus on. */
+const FOCUS_WAIT_MS = 1000;
+const FOCUS_LOOK_MS = 20;
 
 export function cursorAt(x: number, y: number): string {
   const element = document.elementFromPoint(x, y);
@@ -16,9 +13,14 @@ export function cursorAt(x: number, y: number): string {
   return element.matches(':read-write') ? 'text' : 'default';
 }
 
-export function selectedText(): string {
-  const field = document.activeElement;
-  return field instanceof HTMLInputElement && field.type === 'password' ? '' : String(getSelection());
+/** After a Tab: whether it has moved the focus past the page's last or first element. */
+export async function hasFocusLeft(): Promise<boolean> {
+  const deadline = Date.now() + FOCUS_WAIT_MS;
+  while (document.activeElement instanceof HTMLIFrameElement && Date.now() < deadline) {
+    await new Promise((resolve) => setTimeout(resolve, FOCUS_LOOK_MS));
+  }
+  const focused = document.activeElement;
+  return focused === null || (focused === document.body && !document.body.isContentEditable);
 }
 
 /** Waits until the document's title is another than `known`. */

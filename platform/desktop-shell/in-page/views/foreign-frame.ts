@@ -1,0 +1,122 @@
+/* Runs in every document of a view, in a script context that the document's own scripts cannot reach. */
+import {
+  CLIPBOARD_EVENT,
+  type FieldChoice,
+  type FieldPopup,
+  FRAME_BINDING,
+  type FrameReport,
+} from '../../views/view-calls.ts';
+import { afterPage } from '../no-browser.ts';
+
+type Field = HTMLInputElement | HTMLSelectElement;
+
+const OPEN_FIELD = 'select:open, input:open';
+/** As many as the browser itself would list. */
+const MAX_SUGGESTIONS = 512;
+
+let reportedField: Field | null = null;
+
+export function start(): void {
+  reportPopups();
+  reportSuggestions();
+  reportCopies();
+  reportVideos();
+}
+
+/** For the host: the field of the last report. */
+export function field(): Field | null {
+  return reportedField;
+}
+
+/** For the host: the user has chosen for that field. */
+export function choose({ value, final }: FieldChoice): void {
+  if (!reportedField) return;
+  if (reportedField instanceof HTMLSelectElement) reportedField.selectedIndex = Number(value);
+  else reportedField.value = value;
+  reportedField.dispatchEvent(new Event('input', { bubbles: true, composed: true }));
+  if (final) reportedField.dispatchEvent(new Event('change', { bubbles: true }));
+}
+
+function report(message: FrameReport): void {
+  Reflect.get(globalThis, FRAME_BINDING)(JSON.stringify(message));
+}
+
+/** No event tells that a field has opened its pop-up, so the document is checked after every input that can open one. */
+function reportPopups(): void {
+  let known: Field | null = null;
+  const check = () => {
+    const open = openField(document);
+    if (!open || open === known) return;
+    known = open;
+    // The page draws this kind of list itself.
+    if (getComputedStyle(open).appearance === 'base-select') return;
+    reportedField = open;
+    report({ popup: popupOf(open) });
+  };
+  const checkLater = () => {
+    if (!known?.matches(':open')) known = null;
+    setTimeout(check);
+  };
+  for (const type of ['mousedown', 'click', 'keydown', 'keypress']) addEventListener(type, checkLater, true);
+}
+
+function openField(root: Document | ShadowRoot): Field | null {
+  const inner = root.activeElement?.shadowRoot;
+  return root.querySelector<Field>(OPEN_FIELD) ?? (inner ? openField(inner) : null);
+}
+
+function popupOf(open: Field): FieldPopup {
+  if (open instanceof HTMLInputElement) {
+    const { type, value, min, max, step } = open;
+    return { kind: 'picker', type, value, min, max, step };
+  }
+  const entries = [...open.options].map((option) => ({
+    label: option.label,
+    group: option.closest('optgroup')?.label ?? '',
+    disabled: option.matches(':disabled'),
+    hidden: getComputedStyle(option).display === 'none',
+  }));
+  return { kind: 'list', entries, selectedIndex: open.selectedIndex };
+}
+
+function reportSuggestions(): void {
+  const offer = (event: Event) => {
+    const [input] = event.composedPath();
+    if (!event.isTrusted || !(input instanceof HTMLInputElement) || !input.list || input.readOnly) return;
+    if (!/^(text|search|url|tel|email|number)$/.test(input.type)) return;
+    // Later, since many pages fill the list in their own listener.
+    setTimeout(() => {
+      const typed = input.value.toLowerCase();
+      const suggestions = [...(input.list?.options ?? [])]
+        .filter(
+          ({ value, label, disabled }) => value && !disabled && `${value}\n${label}`.toLowerCase().includes(typed),
+        )
+        .slice(0, MAX_SUGGESTIONS)
+        .map(({ value, label }) => ({ value, label }));
+      reportedField = input;
+      report({ popup: { kind: 'suggestions', suggestions } });
+    });
+  };
+  addEventListener('click', offer, true);
+  addEventListener('input', offer, true);
+  addEventListener('keydown', (event) => event.key === 'ArrowDown' && offer(event), true);
+}
+
+/** The views' browser has a clipboard of its own, which is not the user's. */
+function reportCopies(): void {
+  const copied = (text: string) => text && report({ copied: text });
+  for (const type of ['copy', 'cut'] as const) {
+    afterPage(type, ({ isTrusted, defaultPrevented, clipboardData }) => {
+      if (isTrusted) copied(defaultPrevented ? (clipboardData?.getData('text/plain') ?? '') : String(getSelection()));
+    });
+  }
+  addEventListener(CLIPBOARD_EVENT, (event) => event instanceof CustomEvent && copied(String(event.detail)), true);
+}
+
+/** A video that somebody watches needs every frame. A silent one without controls is decoration. */
+function reportVideos(): void {
+  const onProgress = ({ target }: Event) => {
+    if (target instanceof HTMLVideoElement && (target.controls || !target.muted)) report({ playing: true });
+  };
+  addEventListener('timeupdate', onProgress, true);
+}

@@ -1,0 +1,115 @@
+import type { PageTarget } from '../chromium/page-target.ts';
+import type { EventPayload, ProtocolSession } from '../chromium/protocol-client.ts';
+import { Emitter } from '../emitter.ts';
+import clipboardScript from '../in-page/views/clipboard-writes.ts?page-script';
+import frameScript from '../in-page/views/foreign-frame.ts?page-script';
+import type { Rectangle } from '../shell.ts';
+import { FRAME_BINDING, type FrameReport } from './view-calls.ts';
+
+/** The script context in which the shell's script runs. The page's own scripts cannot reach it. */
+const WORLD = 'shell';
+
+/** The part of a page that one process draws: the page itself, or a frame from another site. */
+interface FrameProcess {
+  frameId: string;
+  session: ProtocolSession;
+  parent: FrameProcess | null;
+}
+
+/** The shell's script in one document. */
+export interface FrameScript {
+  process: FrameProcess;
+  contextId: number;
+}
+
+export interface FileChooser {
+  multiple: boolean;
+  fill(files: string[]): void;
+}
+
+interface FrameEvents {
+  report: { report: FrameReport; from: FrameScript };
+  'file-chooser': FileChooser;
+  'new-window': { url: string };
+}
+
+/** Sets up the page of a view and each of its frames, also those in other processes, before their scripts run. */
+export class ViewFrames extends Emitter<FrameEvents> {
+  constructor(
+    private readonly target: PageTarget,
+    private readonly mayLoadFile: (url: string) => boolean,
+  ) {
+    super();
+  }
+
+  setUp(): Promise<unknown> {
+    return this.follow({ frameId: this.target.id, session: this.target.session, parent: null });
+  }
+
+  private follow(process: FrameProcess): Promise<unknown> {
+    const { session } = process;
+    session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      const child = this.target.client.session(sessionId);
+      if (targetInfo.type === 'iframe') {
+        // It fails when the frame is removed meanwhile.
+        this.follow({ frameId: targetInfo.targetId, session: child, parent: process }).catch(() => undefined);
+      }
+      child.post('Runtime.runIfWaitingForDebugger');
+    });
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId: contextId }) => {
+      if (name === FRAME_BINDING) this.emit('report', { report: JSON.parse(payload), from: { process, contextId } });
+    });
+    session.on('Page.fileChooserOpened', ({ backendNodeId, mode }) => {
+      const fill = (files: string[]) => session.post('DOM.setFileInputFiles', { backendNodeId, files });
+      this.emit('file-chooser', { multiple: mode === 'selectMultiple', fill });
+    });
+    session.on('Page.windowOpen', ({ url }) => this.emit('new-window', { url }));
+    session.on('Page.frameRequestedNavigation', ({ url, disposition }) => {
+      // A click with Control or with the middle button.
+      if (disposition === 'newTab' || disposition === 'newWindow') this.emit('new-window', { url });
+    });
+    session.on('Fetch.requestPaused', (paused) => this.passFile(session, paused));
+
+    return Promise.all([
+      session.send('Page.enable'),
+      session.send('Page.setInterceptFileChooserDialog', { enabled: true }),
+      // A binding reaches new documents only while this is on.
+      session.send('Runtime.enable'),
+      session.send('Runtime.addBinding', { name: FRAME_BINDING, executionContextName: WORLD }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: `${frameScript}\npageScript.start();`,
+        worldName: WORLD,
+      }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: `(() => { ${clipboardScript}\npageScript.announceClipboardWrites(); })();`,
+      }),
+      session.send('Fetch.enable', { patterns: [{ urlPattern: 'file:*' }] }),
+      session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
+    ]);
+  }
+
+  private passFile(session: ProtocolSession, paused: EventPayload<'Fetch.requestPaused'>): void {
+    const { requestId, request, frameId, resourceType } = paused;
+    const isThePage = resourceType === 'Document' && frameId === this.target.id;
+    if (isThePage || this.mayLoadFile(request.url)) session.post('Fetch.continueRequest', { requestId });
+    else session.post('Fetch.failRequest', { requestId, errorReason: 'AccessDenied' });
+  }
+}
+
+/** Where the field of a script's last report lies in the page. Rejects when it has gone. */
+export async function boxOfField({ process, contextId }: FrameScript): Promise<Rectangle> {
+  const { session } = process;
+  const { objectId } = (await session.send('Runtime.evaluate', { expression: 'pageScript.field()', contextId })).result;
+  const { border, width, height } = (await session.send('DOM.getBoxModel', { objectId })).model;
+  if (objectId) session.post('Runtime.releaseObject', { objectId });
+  let [x = 0, y = 0] = border;
+  // Each process measures from its own corner.
+  for (let frame = process; frame.parent; frame = frame.parent) {
+    const outer = frame.parent.session;
+    const { backendNodeId } = await outer.send('DOM.getFrameOwner', { frameId: frame.frameId });
+    const [left = 0, top = 0] = (await outer.send('DOM.getBoxModel', { backendNodeId })).model.content;
+    x += left;
+    y += top;
+  }
+  return { x, y, width, height };
+}

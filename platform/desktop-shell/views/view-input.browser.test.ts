@@ -1,0 +1,206 @@
+import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { eventually, nextEvent, soon, TestShell } from '../testing/test-shell.ts';
+
+const ROW_PX = 40;
+const FRAME = { x: 30, y: 50 };
+/** Each child of the body is one row. What happens in it is told to the top document, also from a frame. */
+const PRELUDE = `<!doctype html><meta charset="utf-8">
+<style>
+  body { margin: 0 }
+  body > :not(script, datalist, iframe) { display: block; box-sizing: border-box; width: 200px; height: ${ROW_PX}px; margin: 0 }
+  select { appearance: none }
+  iframe { position: absolute; left: ${FRAME.x}px; top: ${FRAME.y}px; width: 300px; height: 240px; border: 0 }
+</style>
+<script>
+  window.heard = [];
+  onmessage = ({ data }) => heard.push(data);
+  const say = (text) => top.postMessage(text, '*');
+  onchange = ({ target }) => say(target.value);
+  onmousemove = () => (top === window && frames.length > 0) || say('mouse');
+  addEventListener('keydown', ({ key }) => key === 'Escape' && say(key));
+</script><body>`;
+
+let running: TestShell;
+let port: number;
+
+const site = createServer((request, response) => {
+  const { searchParams } = new URL(request.url ?? '', 'http://site');
+  const redirect = searchParams.get('redirect');
+  if (redirect) response.writeHead(302, { Location: redirect }).end();
+  else response.writeHead(200, { 'Content-Type': 'text/html' }).end(PRELUDE + searchParams.get('body'));
+});
+
+beforeAll(async () => {
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  port = (site.address() as AddressInfo).port;
+  running = await TestShell.start('headless');
+  for (const name of ['xdg-open', 'xdg-email']) running.write(`bin/${name}`, '#!/bin/sh\ntouch ~/started', 0o755);
+});
+afterEach(() => running.closeWindows());
+afterAll(async () => {
+  await running.stop();
+  site.close();
+});
+
+const addressOf = (host: string, body: string) => `http://${host}:${port}/?${new URLSearchParams({ body })}`;
+const PLACES = ['the page', 'a frame of another site'] as const;
+
+/** Shows `body` in a view between two buttons of the app's page. */
+async function show(body: string, place: (typeof PLACES)[number] = 'the page') {
+  const frame = `<iframe allow="clipboard-write" src="${addressOf('localhost', body)}"></iframe>`;
+  const corner = place === 'the page' ? { x: 0, y: 0 } : FRAME;
+  const { page } = await running.open({ embeddedViews: true });
+  await page.evaluate(`
+    document.body.innerHTML = '<button id="before" style="position: fixed; right: 0"></button><page-view partition="tabs" style="width: 400px; height: 300px"></page-view><button disabled></button><button id="after"></button>';
+    window.element = document.querySelector('page-view');
+    new Promise((resolve) => element.addEventListener('dom-ready', resolve));
+  `);
+  const view = running.shell.views.find(await page.evaluate<number>('element.getViewId()'));
+  if (!view) throw new Error('The element has no view.');
+  await view.loadUrl(addressOf('127.0.0.1', place === 'the page' ? body : frame));
+  // The browser routes the mouse to a frame only once it has been painted.
+  await eventually(async () => {
+    await page.mouse.move(corner.x + 250, corner.y + 10 + Math.random() * 10);
+    return view.runScript(`heard.includes('mouse')`);
+  });
+  return {
+    page,
+    view,
+    corner,
+    clickRow: (row: number, x = 20) => page.mouse.click(corner.x + x, corner.y + (row + 0.5) * ROW_PX),
+    hears: (...texts: string[]) =>
+      soon(async () => expect(await view.runScript(`heard.filter((text) => text !== 'mouse')`)).toEqual(texts)),
+  };
+}
+
+function clipboardHolds(page: Page, text: string): Promise<unknown> {
+  return soon(async () => expect(await page.evaluate('navigator.clipboard.readText()')).toBe(text));
+}
+
+test.each(PLACES)(
+  'the lists and pickers of fields in %s open over their fields',
+  { timeout: 60_000 },
+  async (place) => {
+    const { page, corner, clickRow, hears } = await show(
+      `<select><option>a<optgroup label="more"><option disabled>b<option hidden>h<option value="C">c</select>
+    <input type="date" value="2026-03-10" max="2026-12-31"><input type="color" value="#336699">`,
+      place,
+    );
+    const open = page.locator('page-view :open');
+    await clickRow(0);
+    await open.waitFor();
+    expect(await open.boundingBox()).toEqual({ ...corner, width: 200, height: ROW_PX });
+    for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key);
+    await hears('C');
+
+    // The keyboard is still with the view.
+    await open.waitFor({ state: 'detached' });
+    await page.keyboard.press('Space');
+    await open.waitFor();
+    for (const key of ['ArrowUp', 'Enter']) await page.keyboard.press(key);
+    await hears('C', 'a');
+
+    await clickRow(1, 185);
+    await page.locator('page-view [type=date][max="2026-12-31"]:open').waitFor();
+    expect(await open.inputValue()).toBe('2026-03-10');
+    await open.fill('2026-03-11');
+    await hears('C', 'a', '2026-03-11');
+
+    await clickRow(2);
+    await page.locator('page-view [type=color]:open').fill('#ff0000');
+    await hears('C', 'a', '2026-03-11', '#ff0000');
+  },
+);
+
+test.each(PLACES)('a field in %s offers its suggestions while the user types', async (place) => {
+  const { page, clickRow, hears } = await show(
+    '<input list="cities"><datalist id="cities"><option>Hangzhou<option>Suzhou<option>Ningbo</datalist>',
+    place,
+  );
+  const offers = (...texts: string[]) =>
+    soon(async () => expect(await page.getByRole('option').allTextContents()).toEqual(texts));
+  await clickRow(0);
+  await offers('Hangzhou', 'Suzhou', 'Ningbo');
+  await page.keyboard.insertText('ZHOU');
+  await offers('Hangzhou', 'Suzhou');
+  for (const key of ['ArrowUp', 'Enter']) await page.keyboard.press(key);
+  await hears('Suzhou');
+  await offers();
+  for (const key of ['Control+a', 'Backspace']) await page.keyboard.press(key);
+  await page.getByRole('option', { name: 'Ningbo' }).click();
+  await hears('Suzhou', 'Ningbo');
+});
+
+test.each(PLACES)('what the user copies in %s reaches the clipboard, in every way that pages copy', async (place) => {
+  const { page, clickRow } = await show(
+    `<button onclick="navigator.clipboard.writeText('plain')"></button>
+    <button onclick="navigator.clipboard.write([new ClipboardItem({ 'text/plain': 'item' })])"></button>
+    <button onclick="field.select(); document.execCommand('copy')"></button>
+    <button oncopy="event.clipboardData.setData('text/plain', 'own'); event.stopPropagation(); return false"
+      onclick="getSelection().selectAllChildren(this); document.execCommand('copy')">x</button>
+    <input id="field" value="selected">`,
+    place,
+  );
+  for (const [row, text] of ['plain', 'item', 'selected', 'own'].entries()) {
+    await clickRow(row);
+    await clipboardHolds(page, text);
+  }
+  await clickRow(4);
+  for (const keys of ['Control+a', 'Control+c']) await page.keyboard.press(keys);
+  await clipboardHolds(page, 'selected');
+});
+
+test('a page that the user has not touched cannot write to the clipboard, and a password is never copied', async () => {
+  const { page, view, clickRow } = await show(
+    `<input type="password" value="secret"><button onclick="navigator.clipboard.writeText('wanted')"></button>`,
+  );
+  await page.evaluate(`window.written = []; navigator.clipboard.writeText = async (text) => written.push(text)`);
+  view.focus();
+  await page.waitForFunction('document.activeElement === element');
+  await view.runScript(`navigator.clipboard.writeText('unasked')`);
+  await clickRow(0);
+  for (const keys of ['Control+a', 'Control+c']) await page.keyboard.press(keys);
+  await clickRow(1);
+  await soon(async () => expect(await page.evaluate('written')).toEqual(['wanted']));
+});
+
+test.each(PLACES)('Tab walks through %s and then leaves the view, in both directions', async (place) => {
+  const { page, clickRow, hears } = await show(`<input onfocus="say('one')"><input onfocus="say('two')">`, place);
+  const focused = () => page.evaluate('document.activeElement.id || document.activeElement.localName');
+  await clickRow(0);
+  await page.keyboard.press('Tab');
+  await hears('one', 'two');
+  expect(await focused()).toBe('page-view');
+  await page.keyboard.press('Tab');
+  await soon(async () => expect(await focused()).toBe('after'));
+
+  await clickRow(0);
+  await hears('one', 'two', 'one');
+  await page.keyboard.press('Shift+Tab');
+  await soon(async () => expect(await focused()).toBe('before'));
+});
+
+test('a link that belongs to another program starts nothing and leaves the page usable', async () => {
+  const links = ['mailto:a@example.com', 'unknown:thing', '/?redirect=other:thing'];
+  const rows = links.map((link) => `<a href="${link}"></a>`).join('');
+  const { view, clickRow, hears } = await show(`${rows}<button onclick="say('alive')"></button>`);
+  const { url } = view;
+  for (const row of links.keys()) {
+    // The browser takes no second link of this kind before a load that the host has asked for.
+    await view.loadUrl(url);
+    const refused = nextEvent(view, 'did-fail-load');
+    await clickRow(row);
+    expect(await refused).toMatchObject({ code: -3 });
+    await expect(view.loadUrl('unknown:typed')).rejects.toThrow('ERR_ABORTED');
+    await clickRow(links.length);
+    await hears('alive');
+  }
+  expect(view.url).toBe(url);
+  expect(existsSync(join(running.home, 'started'))).toBe(false);
+});
