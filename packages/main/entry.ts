@@ -12,7 +12,7 @@ export function registerModules(shell: DesktopShell): Host {
   const config = registerAgentConfig(core);
   const server = registerAgentServer(core, config);
   const tools = registerTools(core, config, server);
-  registerBrowser(core);
+  registerBrowser(core, server);
   registerAppContext(core, config, tools);
   return core.host;
 }

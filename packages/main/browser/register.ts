@@ -1,8 +1,50 @@
+import type { AgentServerServices } from '../agent-server/register.ts';
 import type { CoreServices } from '../core/register.ts';
 import { registerBoardActions } from './boards/board-actions.ts';
 import { BoardService } from './boards/board-service.ts';
+import { BrowserAutomationCoordinator } from './driving/automation-coordinator.ts';
+import { BrowserAutomationGateway } from './gateway/automation-gateway.ts';
+import { registerBrowserActions } from './gateway/browser-actions.ts';
+import { BrowserAutomationService } from './gateway/browser-tool-service.ts';
+import { gatewayVariables } from './gateway/gateway-variables.ts';
+import { BrowserScopes } from './tabs/browser-scope.ts';
+import { BrowserViewManager, type RuntimeIdentity } from './tabs/browser-view-manager.ts';
+import { WebContentsViewSurface } from './tabs/native-view-surface.ts';
+import { DEFAULT_RUNTIME_ID } from './tabs/runtime-id.ts';
+import { BrowserRuntimeRegistry } from './tabs/runtime-registry.ts';
+import { WebviewSurface } from './tabs/web-view-surface.ts';
 
-/** Builds the built-in browser and the board service. */
-export function registerBrowser(core: CoreServices): void {
-  registerBoardActions(core.actions, new BoardService(), core.log);
+/** Builds the built-in browser and the board service. No browser process starts before the first tab. */
+export function registerBrowser(core: CoreServices, server: AgentServerServices): void {
+  const { shell, actions, cleanup, mainWindow, log } = core;
+  const coordinator = new BrowserAutomationCoordinator();
+  const createViewManager = (identity: RuntimeIdentity) => {
+    const isNative = process.env.VELMOR_BROWSER_SURFACE === 'webcontents-view';
+    const surface = isNative ? new WebContentsViewSurface(shell.views, log) : new WebviewSurface();
+    return new BrowserViewManager(identity, { surface, coordinator, log });
+  };
+  const browserViewManager = createViewManager({ runtimeId: DEFAULT_RUNTIME_ID });
+  const browserRuntimeRegistry = new BrowserRuntimeRegistry(createViewManager, log);
+  const scopes = new BrowserScopes(browserRuntimeRegistry, browserViewManager);
+  const service = new BrowserAutomationService(browserRuntimeRegistry, coordinator);
+  const browserAutomationGateway = new BrowserAutomationGateway(service, log);
+
+  mainWindow.onCreated((window) => {
+    browserViewManager.setParentWindow(window);
+    browserRuntimeRegistry.setParentWindow(window);
+  });
+  server.environment.addSource(() => gatewayVariables(browserAutomationGateway, log));
+  cleanup.addServiceStop('browserAutomationGateway.stop', () => browserAutomationGateway.stop());
+  cleanup.addStep('closing-browser', 'browserRuntimeRegistry.destroyAll', () => browserRuntimeRegistry.destroyAll());
+  cleanup.addStep('destroying-views', 'browserViewManager.destroyAllTabs', () => browserViewManager.destroyAllTabs());
+
+  registerBrowserActions(actions, {
+    scopes,
+    registry: browserRuntimeRegistry,
+    service,
+    gateway: browserAutomationGateway,
+    views: shell.views,
+    log,
+  });
+  registerBoardActions(actions, new BoardService(), log);
 }

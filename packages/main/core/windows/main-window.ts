@@ -32,7 +32,7 @@ export class MainWindow {
     return this.window?.isDestroyed() ? null : this.window;
   }
 
-  /** Calls the listener with every new main window before its page loads, and at once with the current one. @public */
+  /** Calls the listener with every new main window before its page loads, and at once with the current one. */
   onCreated(listener: (window: ShellWindow) => void): void {
     this.creationListeners.push(listener);
     if (this.current) listener(this.current);

@@ -1,0 +1,37 @@
+/** The keys that the agent can press, with their key codes. */
+const KEY_CODES = new Map([
+  ['Enter', 13],
+  ['Tab', 9],
+  ['Escape', 27],
+  ['Backspace', 8],
+  ['Delete', 46],
+  ['ArrowUp', 38],
+  ['ArrowDown', 40],
+  ['ArrowLeft', 37],
+  ['ArrowRight', 39],
+  ['Home', 36],
+  ['End', 35],
+  ['PageUp', 33],
+  ['PageDown', 34],
+  ['Space', 32],
+]);
+
+/** Without its text Enter submits no form and Space types nothing. */
+const KEY_TEXTS = new Map([
+  ['Enter', '\r'],
+  ['Space', ' '],
+]);
+
+export const KEY_NAMES = [...KEY_CODES.keys()];
+
+/** The protocol's events for one press of a key; null for an unknown name. */
+export function keyEventsOf(name: string): Record<string, unknown>[] | null {
+  const keyCode = KEY_CODES.get(name);
+  if (keyCode === undefined) return null;
+  const key = name === 'Space' ? ' ' : name;
+  const common = { key, code: name, windowsVirtualKeyCode: keyCode, nativeVirtualKeyCode: keyCode };
+  return [
+    { type: 'keyDown', ...common, text: KEY_TEXTS.get(name) },
+    { type: 'keyUp', ...common },
+  ];
+}

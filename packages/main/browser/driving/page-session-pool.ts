@@ -1,0 +1,31 @@
+import type { PageView } from '@velmor/desktop-shell';
+import { BrowserPageSession } from './page-session.ts';
+import { isTabOfRuntime } from './tab-key.ts';
+
+/** The page session of each tab, made on first use. */
+export class BrowserPageSessionPool {
+  private readonly sessions = new Map<string, BrowserPageSession>();
+
+  get(tabKey: string, page: PageView): BrowserPageSession {
+    const known = this.sessions.get(tabKey);
+    if (known?.isFor(page)) return known;
+    known?.invalidate();
+    const session = new BrowserPageSession(page);
+    this.sessions.set(tabKey, session);
+    return session;
+  }
+
+  invalidate(tabKey: string, detach = true): void {
+    this.sessions.get(tabKey)?.invalidate(detach);
+    this.sessions.delete(tabKey);
+  }
+
+  invalidateRuntime(runtimeId: string): void {
+    for (const tabKey of this.sessions.keys()) if (isTabOfRuntime(tabKey, runtimeId)) this.invalidate(tabKey);
+  }
+
+  /** @public */
+  dispose(): void {
+    for (const tabKey of this.sessions.keys()) this.invalidate(tabKey);
+  }
+}

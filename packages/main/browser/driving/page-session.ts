@@ -1,0 +1,124 @@
+import type { PageView } from '@velmor/desktop-shell';
+import { type AxNode, type ElementReference, outlineOf, type PageSnapshot } from './accessibility-outline.ts';
+import { BrowserAutomationError, invalidRequest } from './automation-errors.ts';
+import { DebuggerLink } from './debugger-link.ts';
+import { PageElement, type Point, staleReference } from './page-element.ts';
+import { keyEventsOf } from './page-keys.ts';
+import { type ConsoleEntry, type NetworkEntry, PageRecords } from './page-records.ts';
+
+const MAX_TYPED_LENGTH = 10_000;
+const MAX_SCROLL_DELTA = 5000;
+
+export type ScreenshotFormat = 'png' | 'jpeg';
+
+/** Reads and drives one tab's page through its debugger. The scheduler gives it one operation at a time. */
+export class BrowserPageSession {
+  private readonly link: DebuggerLink;
+  private readonly records = new PageRecords();
+  private snapshotVersion = 0;
+  private references = new Map<string, ElementReference>();
+
+  constructor(private readonly page: PageView) {
+    const subscriptions = [
+      page.on('did-navigate', () => this.invalidateReferences()),
+      page.on('did-navigate-in-page', () => this.invalidateReferences()),
+      page.debugger.on('message', ({ method, params }) => this.records.add(method, params)),
+    ];
+    this.link = new DebuggerLink(page, () => {
+      this.references.clear();
+      for (const unsubscribe of subscriptions) unsubscribe();
+    });
+  }
+
+  isFor(page: PageView): boolean {
+    return this.page === page && !this.link.closed;
+  }
+
+  invalidateReferences(): void {
+    this.snapshotVersion += 1;
+    this.references.clear();
+  }
+
+  /** Closes the session. It never opens again. */
+  invalidate(detach = true): void {
+    this.link.close(detach);
+  }
+
+  async snapshot(signal: AbortSignal): Promise<PageSnapshot> {
+    const { nodes } = await this.link.send<{ nodes: AxNode[] }>('Accessibility.getFullAXTree', {}, signal);
+    this.snapshotVersion += 1;
+    const { snapshot, references } = outlineOf(nodes, this.snapshotVersion);
+    this.references = references;
+    return snapshot;
+  }
+
+  async click(ref: string, signal: AbortSignal): Promise<Point> {
+    const point = await this.hover(ref, signal);
+    for (const type of ['mousePressed', 'mouseReleased']) {
+      await this.link.send('Input.dispatchMouseEvent', { type, ...point, button: 'left', clickCount: 1 }, signal);
+    }
+    return point;
+  }
+
+  async hover(ref: string, signal: AbortSignal): Promise<Point> {
+    const point = await this.elementOf(ref, signal).centre();
+    await this.link.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...point }, signal);
+    return point;
+  }
+
+  async type(ref: string, text: string, clear: boolean, submit: boolean, signal: AbortSignal): Promise<void> {
+    if (text.length > MAX_TYPED_LENGTH) throw invalidRequest(`text must be at most ${MAX_TYPED_LENGTH} characters`);
+    await this.elementOf(ref, signal).focusAndSelect(clear);
+    await this.link.send('Input.insertText', { text }, signal);
+    if (submit) await this.pressKey('Enter', signal);
+  }
+
+  async pressKey(key: string, signal: AbortSignal): Promise<void> {
+    const events = keyEventsOf(key);
+    if (!events) throw invalidRequest(`Unsupported key: ${key}`);
+    for (const event of events) await this.link.send('Input.dispatchKeyEvent', event, signal);
+  }
+
+  async scroll(deltaX: number, deltaY: number, signal: AbortSignal): Promise<void> {
+    if (![deltaX, deltaY].every(Number.isFinite)) throw invalidRequest('Scroll deltas must be finite numbers');
+    const limited = (delta: number) => Math.max(-MAX_SCROLL_DELTA, Math.min(MAX_SCROLL_DELTA, delta));
+    const wheel = { type: 'mouseWheel', x: 1, y: 1, deltaX: limited(deltaX), deltaY: limited(deltaY) };
+    await this.link.send('Input.dispatchMouseEvent', wheel, signal);
+  }
+
+  /** The caller has checked that the agent may hand out these files. */
+  async upload(ref: string, files: string[], signal: AbortSignal): Promise<void> {
+    await this.elementOf(ref, signal).setFiles(files);
+  }
+
+  readConsole(clear: boolean, signal: AbortSignal): Promise<{ entries: ConsoleEntry[] }> {
+    return this.read(this.records.consoleEntries, clear, signal);
+  }
+
+  readNetwork(clear: boolean, signal: AbortSignal): Promise<{ entries: NetworkEntry[] }> {
+    return this.read(this.records.networkEntries, clear, signal);
+  }
+
+  async captureScreenshot(format: ScreenshotFormat, quality: number, signal: AbortSignal): Promise<Buffer> {
+    for (const captureBeyondViewport of [false, true]) {
+      const params = { format, captureBeyondViewport, ...(format === 'jpeg' && { quality }) };
+      const { data } = await this.link.send<{ data?: string }>('Page.captureScreenshot', params, signal);
+      if (data) return Buffer.from(data, 'base64');
+    }
+    throw new BrowserAutomationError('TAB_NOT_READY', 'Screenshot capture returned an empty frame', {
+      suggestedAction: 'take_snapshot',
+    });
+  }
+
+  private async read<Entry>(record: Entry[], clear: boolean, signal: AbortSignal): Promise<{ entries: Entry[] }> {
+    // Recording begins with the attach.
+    await this.link.attach(signal);
+    return { entries: clear ? record.splice(0) : structuredClone(record) };
+  }
+
+  private elementOf(ref: string, signal: AbortSignal): PageElement {
+    const reference = this.references.get(ref);
+    if (!reference) throw staleReference(`Element reference ${ref} is stale or unknown`);
+    return new PageElement(this.link, ref, reference.backendNodeId, signal);
+  }
+}

@@ -1,0 +1,249 @@
+import type { PageView } from '@velmor/desktop-shell';
+import type { BrowserTabSummary } from '@velmor/shared/actions/browser-tab';
+import { fieldsOf } from '@velmor/shared/is-record';
+import { raceWithAbort } from '../driving/abort-race.ts';
+import type { BrowserAutomationCoordinator } from '../driving/automation-coordinator.ts';
+import {
+  BrowserAutomationError,
+  cancelledError,
+  runtimeReleasedError,
+  tabClosedError,
+} from '../driving/automation-errors.ts';
+import type { PageLease } from '../driving/page-leases.ts';
+import { tabKeyOf } from '../driving/tab-key.ts';
+import type { BrowserViewManager } from '../tabs/browser-view-manager.ts';
+import type { BrowserRuntime, BrowserRuntimeRegistry } from '../tabs/runtime-registry.ts';
+import { PAGE_TOOLS, type PageOperation } from './page-tools.ts';
+import { type Arguments, checkIdentifiers, optionalText, requiredText } from './tool-arguments.ts';
+import { checkAgentUrl, checkShownUrl } from './workspace-url-check.ts';
+
+const PAGE_HANDLE = /^pg_[\w-]{1,256}$/;
+const NOT_READY_RETRY_MS = 500;
+
+export interface BrowserToolContext {
+  runtimeId: string;
+  clientId: string;
+  clientStartedAt?: number;
+  /** True for every call that comes through the gateway. */
+  mcpClient: boolean;
+  /** The gateway knows no sessions and never sets it. */
+  sessionId?: string;
+  /** Aborted when the caller goes away. */
+  signal?: AbortSignal;
+}
+
+interface HeldTab {
+  pageHandle: string;
+  tab: BrowserTabSummary;
+}
+
+/** Carries out the agent's browser tools. It keeps no state: leases are the coordinator's, tabs the runtimes'. */
+export class BrowserAutomationService {
+  readonly leases: BrowserAutomationCoordinator['leases'];
+  readonly scheduler: BrowserAutomationCoordinator['scheduler'];
+  readonly sessions: BrowserAutomationCoordinator['sessions'];
+  readonly userActivity: BrowserAutomationCoordinator['userActivity'];
+
+  constructor(
+    private readonly runtimes: Pick<BrowserRuntimeRegistry, 'get'>,
+    private readonly coordinator: BrowserAutomationCoordinator,
+  ) {
+    this.leases = coordinator.leases;
+    this.scheduler = coordinator.scheduler;
+    this.sessions = coordinator.sessions;
+    this.userActivity = coordinator.userActivity;
+    // Otherwise the tab would count as driven until it is closed: not editable, never pruned.
+    this.leases.onLost(({ runtimeId, tabId }) => runtimes.get(runtimeId)?.viewManager.markAgentTabDone(tabId));
+  }
+
+  async callTool(context: BrowserToolContext, tool: { name?: unknown; arguments?: unknown }): Promise<object> {
+    const { runtimeId, clientId, clientStartedAt } = context;
+    checkIdentifiers({ runtimeId, clientId });
+    this.coordinator.assertClient(runtimeId, clientId, clientStartedAt);
+    const args = fieldsOf(tool.arguments);
+    switch (tool.name) {
+      case 'browser_tabs':
+        return this.listTabs(context);
+      case 'browser_open':
+        return this.open(context, args);
+      case 'browser_claim':
+        return this.claim(context, args);
+      case 'browser_release':
+        return this.release(context, args);
+      case 'browser_close':
+        return this.close(context, args);
+    }
+    const pageTool = PAGE_TOOLS.get(String(tool.name));
+    if (!pageTool) throw new BrowserAutomationError('UNSUPPORTED', `Unsupported browser tool: ${tool.name}`);
+    return this.runOnPage(context, args, await pageTool(args, () => this.runtimeOf(runtimeId).directory));
+  }
+
+  heartbeat(clientId: string, runtimeId?: string, clientStartedAt?: number): { renewed: number } {
+    checkIdentifiers({ clientId });
+    if (runtimeId) {
+      checkIdentifiers({ runtimeId });
+      this.coordinator.registerClient(runtimeId, clientId, clientStartedAt);
+    }
+    return { renewed: this.leases.heartbeat(clientId) };
+  }
+
+  releaseTab(runtimeId: string, tabId: string): void {
+    this.coordinator.releaseTab(runtimeId, tabId, tabClosedError(tabId));
+  }
+
+  releaseRuntime(runtimeId: string): void {
+    this.coordinator.releaseRuntime(runtimeId, runtimeReleasedError(runtimeId));
+  }
+
+  /** Gives a tab that the agent opened to the session in whose tool results the pages found its handle. */
+  bindPageHandleToSession(runtimeId: string, pageHandle: string, sessionId: string | null): boolean {
+    checkIdentifiers({ runtimeId });
+    const lease = PAGE_HANDLE.test(pageHandle) ? this.leases.get(pageHandle) : null;
+    if (lease?.runtimeId !== runtimeId) return false;
+    return this.runtimeOf(runtimeId).viewManager.bindTabToSession(lease.tabId, sessionId);
+  }
+
+  /** Fails the agent's operations on the tab at once, and holds further ones off for the quiet period. */
+  recordUserActivity(runtimeId: string, tabId: string): { activeUntil: number } {
+    checkIdentifiers({ runtimeId, tabId });
+    const tabKey = tabKeyOf(runtimeId, tabId);
+    const activeUntil = this.userActivity.record(tabKey);
+    const error =
+      this.userActivity.pauseErrorOf(tabKey) ??
+      new BrowserAutomationError('USER_ACTIVE', 'The user is interacting with this browser tab');
+    this.coordinator.pause(runtimeId, tabId, error);
+    return { activeUntil };
+  }
+
+  private listTabs({ runtimeId, mcpClient, sessionId }: BrowserToolContext): { tabs: BrowserTabSummary[] } {
+    const { viewManager } = this.runtimeOf(runtimeId);
+    if (!mcpClient) return { tabs: viewManager.listTabs() };
+    return { tabs: sessionId?.trim() ? viewManager.listTabs(sessionId) : [] };
+  }
+
+  private async open(context: BrowserToolContext, args: Arguments): Promise<HeldTab> {
+    const { signal } = context;
+    const { viewManager, directory } = this.runtimeOf(context.runtimeId);
+    const url = requiredText(args, 'url');
+    const { presentation } = args;
+    if (presentation !== 'automation' && presentation !== 'panel') {
+      throw new BrowserAutomationError('INVALID_REQUEST', 'presentation is required and must be automation or panel', {
+        suggestedAction: 'retry_open_with_explicit_presentation',
+      });
+    }
+    const sessionId = (context.mcpClient ? context.sessionId : optionalText(args, 'sessionId')) ?? null;
+    await checkAgentUrl(url, directory);
+    if (signal?.aborted) throw cancelledError();
+
+    const creating = viewManager.createTab({ isAiTab: true, activate: false, sessionId, url, presentation });
+    try {
+      const created = await raceWithAbort(creating, signal, cancelledError);
+      if (!created) {
+        throw new BrowserAutomationError('TAB_NOT_READY', 'Unable to create a browser tab', {
+          suggestedAction: 'close_an_unused_tab',
+        });
+      }
+      const page = await raceWithAbort(viewManager.waitForTabWebContents(created.tabId), signal, cancelledError);
+      if (!page) throw notReady('Browser tab was created but its webview is not ready');
+      return this.hold(context, viewManager, created.tabId, page);
+    } catch (error) {
+      // Nobody gets a handle for this tab. A failed creation has left none, and its error is the one thrown here.
+      creating.then((created) => created && viewManager.closeTab(created.tabId)).catch(() => undefined);
+      throw error;
+    }
+  }
+
+  private claim(context: BrowserToolContext, args: Arguments): HeldTab {
+    const { viewManager } = this.runtimeOf(context.runtimeId);
+    const tabId = requiredText(args, 'tabId');
+    const tab = viewManager.getTabSummary(tabId);
+    if (!tab) throw tabNotFound(tabId);
+    if (context.mcpClient && tab.sessionId !== context.sessionId) {
+      throw new BrowserAutomationError('TAB_NOT_FOUND', `Browser tab ${tabId} is owned by another session`, {
+        suggestedAction: 'open_new_tab',
+      });
+    }
+    const page = viewManager.getTabWebContents(tabId);
+    if (!page) throw notReady(`Browser tab ${tabId} has no live webview`);
+    return this.hold(context, viewManager, tabId, page);
+  }
+
+  private hold(context: BrowserToolContext, viewManager: BrowserViewManager, tabId: string, page: PageView): HeldTab {
+    const { pageHandle } = this.coordinator.claim(context.runtimeId, tabId, context.clientId, page);
+    viewManager.markAgentTabActive(tabId);
+    const tab = viewManager.getTabSummary(tabId);
+    if (tab) return { pageHandle, tab };
+    this.coordinator.release(pageHandle);
+    throw new BrowserAutomationError('TAB_CLOSED', 'Browser tab closed while it was being opened');
+  }
+
+  private release(context: BrowserToolContext, args: Arguments): { released: boolean } {
+    const { pageHandle, clientId, runtimeId, tabId } = this.leaseOf(context, args);
+    const released = this.coordinator.release(pageHandle, clientId) !== null;
+    this.runtimes.get(runtimeId)?.viewManager.markAgentTabDone(tabId);
+    return { released };
+  }
+
+  private close(context: BrowserToolContext, args: Arguments): { closed: true } {
+    const { runtimeId, tabId } = this.leaseOf(context, args);
+    const closed = this.runtimeOf(runtimeId).viewManager.closeTab(tabId);
+    this.releaseTab(runtimeId, tabId);
+    if (!closed) throw tabNotFound(tabId);
+    return { closed };
+  }
+
+  private runOnPage(context: BrowserToolContext, args: Arguments, operation: PageOperation): Promise<object> {
+    const lease = this.leaseOf(context, args);
+    const assertUserIdle = () => this.userActivity.assertAvailable(tabKeyOf(lease.runtimeId, lease.tabId));
+    assertUserIdle();
+    const { viewManager, directory } = this.runtimeOf(lease.runtimeId);
+    const page = this.livePageOf(viewManager, lease);
+    return this.coordinator.run({
+      lease,
+      webContents: page,
+      timeoutMs: operation.timeoutMs,
+      externalSignal: context.signal,
+      operation: async (session, signal) => {
+        if (!operation.leavesPage) checkShownUrl(page.url, directory);
+        const result = await operation.run({ page, session, signal, assertUserIdle });
+        // The user may have typed an address meanwhile.
+        checkShownUrl(page.url, directory);
+        return result;
+      },
+    });
+  }
+
+  private livePageOf(viewManager: BrowserViewManager, { runtimeId, tabId }: PageLease): PageView {
+    const page = viewManager.getTabWebContents(tabId);
+    if (page) return page;
+    const error = new BrowserAutomationError('TAB_CLOSED', `Browser tab ${tabId} is no longer available`, {
+      suggestedAction: 'list_tabs_then_claim_or_open',
+    });
+    viewManager.markAgentTabDone(tabId);
+    this.coordinator.webContentsGone(runtimeId, tabId, error);
+    throw error;
+  }
+
+  private leaseOf({ runtimeId, clientId }: BrowserToolContext, args: Arguments): PageLease {
+    const lease = this.coordinator.validate(requiredText(args, 'pageHandle'), clientId);
+    if (lease.runtimeId === runtimeId) return lease;
+    throw new BrowserAutomationError('UNAUTHORIZED', 'Browser handle belongs to another runtime');
+  }
+
+  private runtimeOf(runtimeId: string): BrowserRuntime {
+    const runtime = this.runtimes.get(runtimeId);
+    if (runtime) return runtime;
+    throw new BrowserAutomationError('RUNTIME_NOT_FOUND', `Browser runtime ${runtimeId} is not available`, {
+      retryable: true,
+      suggestedAction: 'open_browser_panel',
+    });
+  }
+}
+
+function tabNotFound(tabId: string): BrowserAutomationError {
+  return new BrowserAutomationError('TAB_NOT_FOUND', `Browser tab ${tabId} was not found`);
+}
+
+function notReady(message: string): BrowserAutomationError {
+  return new BrowserAutomationError('TAB_NOT_READY', message, { retryAfterMs: NOT_READY_RETRY_MS });
+}

@@ -1,0 +1,67 @@
+import { randomUUID } from 'node:crypto';
+import type { PageView, Unsubscribe } from '@velmor/desktop-shell';
+import type {
+  BrowserEventPayloads,
+  BrowserEventType,
+  BrowserPresentation,
+  BrowserTabSummary,
+} from '@velmor/shared/actions/browser-tab';
+import { live } from './tab-surface.ts';
+
+export const BLANK_URL = 'about:blank';
+
+export type TabEventSender = <Type extends BrowserEventType>(
+  tab: BrowserTabRecord,
+  type: Type,
+  payload: BrowserEventPayloads[Type],
+) => void;
+
+/** One tab. It outlives its page: after a crash or a reload of the main window it stays listed without one. */
+export class BrowserTabRecord {
+  readonly id = randomUUID();
+  webContents: PageView | null = null;
+  /** The view whose renderer has exited. A reload brings it back. */
+  crashedPage: PageView | null = null;
+  title = '';
+  isLoading = false;
+  canGoBack = false;
+  canGoForward = false;
+  aiTaskDone = false;
+  agentControlled = false;
+  /** The page may load local files only from the workspace: from an agent tab's creation until the agent lets go. */
+  confined: boolean;
+  /** The address that the user has asked for, while it loads. */
+  typedUrl: string | null = null;
+  /** Resolves when the document of the tab's first address is ready, or its load has ended. */
+  firstDocument: Promise<unknown> = Promise.resolve();
+  eventBindings: Unsubscribe[] = [];
+
+  constructor(
+    public sessionId: string | null,
+    public url: string,
+    readonly isAiTab: boolean,
+    readonly presentation: BrowserPresentation,
+  ) {
+    this.confined = isAiTab;
+  }
+
+  get page(): PageView | null {
+    return live(this.webContents);
+  }
+
+  /** An agent tab that no session holds yet belongs to every session. */
+  isOpenTo(sessionId: string | null): boolean {
+    return this.sessionId === sessionId || (this.isAiTab && this.sessionId === null);
+  }
+
+  summary(): BrowserTabSummary {
+    const { id, sessionId, url, title, isLoading, isAiTab, presentation, agentControlled, canGoBack, canGoForward } =
+      this;
+    return { id, sessionId, url, title, isLoading, isAiTab, presentation, agentControlled, canGoBack, canGoForward };
+  }
+
+  releasePage(): void {
+    for (const unsubscribe of this.eventBindings.splice(0)) unsubscribe();
+    this.webContents = null;
+  }
+}

@@ -1,0 +1,496 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { PageView, Rectangle, ShellWindow } from '@velmor/desktop-shell';
+import type { BoardCapture, CreatedBrowserTab } from '@velmor/shared/actions/browser';
+import {
+  BROWSER_EVENT_CHANNEL,
+  type BrowserPresentation,
+  type BrowserSurfaceMode,
+  type BrowserTabSummary,
+} from '@velmor/shared/actions/browser-tab';
+import { messageOf } from '../../core/base/error-message.ts';
+import type { Logger } from '../../core/base/host-logger.ts';
+import type { BrowserAutomationCoordinator } from '../driving/automation-coordinator.ts';
+import { runtimeReleasedError, tabClosedError } from '../driving/automation-errors.ts';
+import { moveAgentCursor, showAgentCursor } from './agent-cursor.ts';
+import { BLANK_URL, BrowserTabRecord, type TabEventSender } from './browser-tab.ts';
+import { floatingZoomOf } from './floating-zoom.ts';
+import { finishedWorkTabs, MAX_TABS, tabToEvict } from './tab-limit.ts';
+import { TabPages } from './tab-pages.ts';
+import { live, type TabSurface } from './tab-surface.ts';
+
+const NO_SESSION_KEY = '__legacy__';
+const PAGE_WAIT_MS = 10_000;
+const PAGE_POLL_MS = 50;
+
+/** A session as a caller names it: null or blank is "no session", undefined is "any session". */
+type SessionArgument = string | null | undefined;
+
+export interface RuntimeIdentity {
+  runtimeId: string;
+  /** The workspace folder. The default runtime has none. */
+  directory?: string;
+}
+
+interface ViewManagerNeeds {
+  surface: TabSurface;
+  coordinator: BrowserAutomationCoordinator;
+  log: Logger;
+}
+
+interface NewTab {
+  url?: string;
+  isAiTab?: boolean;
+  activate?: boolean;
+  sessionId?: string | null;
+  presentation?: BrowserPresentation;
+}
+
+/** The tabs of one runtime: which session each belongs to, which one is shown, and which the agent drives. */
+export class BrowserViewManager {
+  readonly runtimeId: string;
+  private readonly surface: TabSurface;
+  private readonly coordinator: BrowserAutomationCoordinator;
+  private readonly log: Logger;
+  private readonly pages: TabPages;
+  private workspaceId: string | null = null;
+  private parentWin: ShellWindow | null = null;
+  private ghostCursorActive = false;
+  private darkTheme = false;
+  /** In creation order. */
+  private readonly tabs = new Map<string, BrowserTabRecord>();
+  private state = initialState();
+
+  constructor({ runtimeId, directory }: RuntimeIdentity, { surface, coordinator, log }: ViewManagerNeeds) {
+    this.runtimeId = runtimeId;
+    this.surface = surface;
+    this.coordinator = coordinator;
+    this.log = log;
+    this.pages = new TabPages({
+      runtimeId,
+      directory,
+      surface,
+      coordinator,
+      log,
+      send: this.send,
+      onPageLost: (tab) => this.markAgentTabDone(tab.id),
+      onDocumentReady: (tab) => {
+        this.applyInteractionMode(tab);
+        void this.injectGhostCursorIntoTab(tab.id);
+      },
+    });
+  }
+
+  setParentWindow(window: ShellWindow): void {
+    this.parentWin = window;
+    this.surface.setParentWindow(window);
+  }
+
+  setWorkspaceId(workspaceId?: string | null): void {
+    if (workspaceId !== undefined) this.workspaceId = workspaceId;
+  }
+
+  // Tabs
+
+  /** Gives null without a main window, and at the limit. */
+  async createTab(options: NewTab = {}): Promise<CreatedBrowserTab | null> {
+    if (!live(this.parentWin)) {
+      this.log.error('[BrowserViewManager] Cannot create tab: parent window unavailable');
+      return null;
+    }
+    const { isAiTab = false, activate, presentation = 'automation' } = options;
+    const url = options.url || BLANK_URL;
+    const inheritsSession = options.sessionId === undefined && isAiTab;
+    const sessionId = inheritsSession ? this.state.activeSessionId : sessionOf(options.sessionId);
+    if (!this.makeRoom(isAiTab, sessionId)) return null;
+
+    const tab = new BrowserTabRecord(sessionId, url, isAiTab, presentation);
+    const page = this.surface.createTab(tab.id, { initialUrl: url, dark: this.darkTheme }).webContents;
+    this.tabs.set(tab.id, tab);
+    if (page) this.pages.adopt(tab, page);
+    if (activate ?? this.state.activeTabId === null) this.activateTab(tab);
+    if (isAiTab) {
+      this.state.aiCurrentTabId = tab.id;
+      this.state.aiCurrentTabBySession.set(this.sessionKey(sessionId), tab.id);
+    }
+    if (page) await this.loadFirstAddress(tab, page, url);
+    // Announced after its "tab-closed", a tab that was closed during the load would stay in the pages' lists.
+    if (!this.tabs.has(tab.id)) return null;
+
+    const webContentsId = page?.id ?? null;
+    const facts = `isAiTab=${isAiTab} presentation=${presentation} webContentsId=${webContentsId}`;
+    this.log.info(`[BrowserViewManager] Tab created id=${tab.id} ${facts}`);
+    const isActive = this.state.activeTabId === tab.id;
+    this.send(tab, 'tab-created', { isAiTab, presentation, url: tab.url, title: tab.title, isActive });
+    return { tabId: tab.id, webContentsId };
+  }
+
+  closeTab(tabId: string, options: { autoActivate?: boolean; sessionId?: SessionArgument } = {}): boolean {
+    const tab = this.tabFor(tabId, options.sessionId);
+    if (!tab) return false;
+    const { state } = this;
+    this.markAgentTabDone(tabId);
+    this.coordinator.releaseTab(this.runtimeId, tabId, tabClosedError(tabId));
+    const closed = this.discard(tab);
+    for (const bySession of [state.activeTabBySession, state.aiCurrentTabBySession]) {
+      for (const [key, id] of bySession) if (id === tabId) bySession.delete(key);
+    }
+    if (closed.wasAiCurrent) state.aiCurrentTabId = null;
+    if (closed.wasActive) {
+      state.activeTabId = null;
+      const next = this.records().findLast(({ sessionId }) => sessionId === tab.sessionId);
+      if (next && options.autoActivate !== false) this.activateTab(next);
+    }
+    this.send(tab, 'tab-closed', closed);
+    this.log.info(`[BrowserViewManager] Tab closed id=${tabId} wasActive=${closed.wasActive}`);
+    return true;
+  }
+
+  destroyAllTabs(): void {
+    for (const tab of this.records()) {
+      this.markAgentTabDone(tab.id);
+      this.send(tab, 'tab-closed', this.discard(tab));
+    }
+    this.state = initialState();
+    this.coordinator.releaseRuntime(this.runtimeId, runtimeReleasedError(this.runtimeId));
+    this.log.info('[BrowserViewManager] All tabs destroyed');
+  }
+
+  registerSurfaceWebContents(tabId: string, page: PageView, sessionId?: SessionArgument): boolean {
+    const tab = this.tabFor(tabId, sessionId);
+    if (!tab || !this.pages.register(tab, page)) return false;
+    this.applyInteractionMode(tab);
+    return true;
+  }
+
+  // Sessions
+
+  switchTab(tabId: string, sessionId?: SessionArgument): boolean {
+    const tab = this.tabFor(tabId, sessionId);
+    if (tab && this.state.activeTabId !== tabId) this.activateTab(tab, sessionId);
+    return tab !== null;
+  }
+
+  /** Shows the session's last tab and gives its id. The token keeps a late request from undoing a newer one. */
+  activateSession(sessionId: SessionArgument, activationToken?: number): string | null {
+    const { state } = this;
+    if (activationToken !== undefined) {
+      if (activationToken < state.lastSessionActivationToken) return null;
+      state.lastSessionActivationToken = activationToken;
+    }
+    state.activeSessionId = sessionOf(sessionId);
+    state.hasActivatedSession = true;
+    const remembered = this.getActiveTabId(state.activeSessionId);
+    if (remembered && this.switchTab(remembered, state.activeSessionId)) return remembered;
+    this.setVisible(false);
+    state.activeTabId = null;
+    return null;
+  }
+
+  /** Gives a tab without a session to this one. True also when it already belongs to it. */
+  bindTabToSession(tabId: string, sessionId: string | null): boolean {
+    const tab = this.tabs.get(tabId);
+    const session = sessionOf(sessionId);
+    if (!tab) return false;
+    if (tab.sessionId !== null || session === null) return tab.sessionId === session;
+    const { state } = this;
+    tab.sessionId = session;
+    if (tab.isAiTab) state.aiCurrentTabBySession.set(session, tabId);
+    state.activeTabBySession.set(session, tabId);
+    if (state.activeSessionId === session) this.switchTab(tabId);
+    this.send(tab, 'tab-session-bound', { presentation: tab.presentation });
+    return true;
+  }
+
+  sessionKey(sessionId: SessionArgument): string {
+    return sessionOf(sessionId) ?? NO_SESSION_KEY;
+  }
+
+  // The agent's work
+
+  async ensureAiTab(sessionId: SessionArgument): Promise<{ tabId: string } | null> {
+    const tab = this.agentTabOf(sessionId);
+    if (tab && !tab.aiTaskDone) {
+      this.state.aiCurrentTabId = tab.id;
+      return { tabId: tab.id };
+    }
+    const created = await this.createTab({ isAiTab: true, activate: true, sessionId: sessionOf(sessionId) });
+    return created && { tabId: created.tabId };
+  }
+
+  aiTaskStart(sessionId: SessionArgument): void {
+    const tab = this.agentTabOf(sessionId);
+    if (!tab) return;
+    this.state.aiCurrentTabId = tab.id;
+    tab.aiTaskDone = false;
+  }
+
+  aiTaskEnd(sessionId: SessionArgument): void {
+    const tab = this.agentTabOf(sessionId);
+    if (!tab) return;
+    this.state.aiCurrentTabId = tab.id;
+    this.markAgentTabDone(tab.id);
+  }
+
+  markAgentTabActive(tabId: string): void {
+    const tab = this.tabs.get(tabId);
+    if (!tab) return;
+    tab.aiTaskDone = false;
+    tab.confined = true;
+    if (tab.agentControlled) return;
+    tab.agentControlled = true;
+    this.send(tab, 'agent-control-started', {});
+  }
+
+  markAgentTabDone(tabId: string): void {
+    const tab = this.tabs.get(tabId);
+    if (!tab) return;
+    tab.aiTaskDone = tab.isAiTab;
+    tab.confined = false;
+    if (!tab.agentControlled) return;
+    tab.agentControlled = false;
+    this.send(tab, 'agent-control-ended', { presentation: tab.presentation });
+  }
+
+  async setGhostCursorActive(active: boolean): Promise<void> {
+    if (this.ghostCursorActive === active) return;
+    this.ghostCursorActive = active;
+    const page = this.getAiCurrentWebContents();
+    if (!page) this.log.warn(`[GhostCursor] setGhostCursorActive(${active}) skipped: no AI webContents`);
+    else if (page.isLoading())
+      this.log.debug(`[GhostCursor] setGhostCursorActive(${active}) deferred: page is loading`);
+    else await showAgentCursor(page, active, this.log);
+  }
+
+  /** @public */
+  async moveGhostCursor(x: number, y: number, ripple = false): Promise<void> {
+    const page = this.getAiCurrentWebContents();
+    if (page) await moveAgentCursor(page, x, y, ripple, this.log);
+  }
+
+  async injectGhostCursorIntoTab(tabId: string): Promise<void> {
+    const page = this.getTabWebContents(tabId);
+    if (page) await showAgentCursor(page, this.ghostCursorActive && tabId === this.state.aiCurrentTabId, this.log);
+  }
+
+  // The shown view
+
+  setTheme(dark: boolean): void {
+    this.darkTheme = dark;
+    this.surface.setTheme(dark);
+  }
+
+  setBounds(rect: Rectangle, sessionId?: SessionArgument): void {
+    if (!this.acceptSessionScopedRequest(sessionId) || rect.width <= 0 || rect.height <= 0) return;
+    this.state.lastBounds = rect;
+    const tab = this.activeTab();
+    if (!tab) {
+      this.log.info(`[BrowserViewManager] setBounds cached (no active tab) rect=${JSON.stringify(rect)}`);
+      return;
+    }
+    this.surface.setBounds(tab.id, rect);
+    this.applyInteractionMode(tab);
+  }
+
+  setVisible(visible: boolean, sessionId?: SessionArgument): void {
+    if (!this.acceptSessionScopedRequest(sessionId)) return;
+    this.state.visibleFlag = visible;
+    const tab = this.activeTab();
+    this.surface.setVisible(visible, tab?.id ?? null);
+    if (tab) this.applyInteractionMode(tab);
+    else this.log.debug(`[BrowserViewManager] setVisible(${visible}) cached (no active tab)`);
+  }
+
+  setInteractive(interactive: boolean, sessionId?: SessionArgument): void {
+    if (!this.acceptSessionScopedRequest(sessionId)) return;
+    this.state.interactionBlocked = !interactive;
+    const tab = this.activeTab();
+    if (tab) this.applyInteractionMode(tab);
+  }
+
+  async loadURL(url: string): Promise<void> {
+    this.log.info(`[BrowserViewManager] loadURL(url=${url})`);
+    const tab = this.activeTab();
+    if (tab) await this.pages.load(tab, url);
+    else this.log.warn('[BrowserViewManager] loadURL skipped: no active tab');
+  }
+
+  goBack(): void {
+    this.getActiveWebContents()?.goBack();
+  }
+
+  goForward(): void {
+    this.getActiveWebContents()?.goForward();
+  }
+
+  reload(): void {
+    const tab = this.activeTab();
+    if (tab) this.pages.revive(tab)?.reload();
+  }
+
+  async captureActivePage(): Promise<{ png: Buffer } & Pick<BoardCapture, 'url' | 'viewport'>> {
+    const page = this.getActiveWebContents();
+    if (!page) throw new Error('No active browser page');
+    const image = await page.capture();
+    return { png: image.toPng(), url: page.url, viewport: { ...image.getSize(), deviceScaleFactor: 1 } };
+  }
+
+  // Queries
+
+  getSurfaceMode(): BrowserSurfaceMode {
+    return this.surface.mode;
+  }
+
+  tabCount(): number {
+    return this.tabs.size;
+  }
+
+  isGhostCursorActive(): boolean {
+    return this.ghostCursorActive;
+  }
+
+  listTabs(sessionId?: SessionArgument): BrowserTabSummary[] {
+    return this.records()
+      .filter((tab) => sessionId === undefined || tab.sessionId === sessionOf(sessionId))
+      .map((tab) => tab.summary());
+  }
+
+  getTabSummary(tabId: string): BrowserTabSummary | null {
+    return this.tabs.get(tabId)?.summary() ?? null;
+  }
+
+  getActiveTabId(sessionId?: SessionArgument): string | null {
+    if (sessionId === undefined) return this.state.activeTabId;
+    return this.state.activeTabBySession.get(this.sessionKey(sessionId)) ?? null;
+  }
+
+  getAiCurrentTabId(sessionId?: SessionArgument): string | null {
+    return sessionId === undefined ? this.state.aiCurrentTabId : (this.agentTabOf(sessionId)?.id ?? null);
+  }
+
+  getTabWebContents(tabId: string): PageView | null {
+    return this.tabs.get(tabId)?.page ?? null;
+  }
+
+  getActiveWebContents(): PageView | null {
+    return this.activeTab()?.page ?? null;
+  }
+
+  getAiCurrentWebContents(): PageView | null {
+    return this.getTabWebContents(this.state.aiCurrentTabId ?? '');
+  }
+
+  /** The tab's page, once it has one and its first document is ready; null when the tab goes or the time is up. */
+  async waitForTabWebContents(tabId: string, timeoutMs = PAGE_WAIT_MS): Promise<PageView | null> {
+    const deadline = Date.now() + timeoutMs;
+    while (this.tabs.has(tabId) && !this.getTabWebContents(tabId) && Date.now() < deadline) await sleep(PAGE_POLL_MS);
+    await this.tabs.get(tabId)?.firstDocument;
+    return this.getTabWebContents(tabId);
+  }
+
+  private records(): BrowserTabRecord[] {
+    return [...this.tabs.values()];
+  }
+
+  private activeTab(): BrowserTabRecord | undefined {
+    return this.tabs.get(this.state.activeTabId ?? '');
+  }
+
+  private agentTabOf(sessionId: SessionArgument): BrowserTabRecord | undefined {
+    return this.tabs.get(this.state.aiCurrentTabBySession.get(this.sessionKey(sessionId)) ?? '');
+  }
+
+  /** The tab, unless it belongs to another session than the one that asks. */
+  private tabFor(tabId: string, sessionId: SessionArgument): BrowserTabRecord | null {
+    const tab = this.tabs.get(tabId);
+    return tab && (sessionId === undefined || tab.isOpenTo(sessionOf(sessionId))) ? tab : null;
+  }
+
+  private makeRoom(isAiTab: boolean, sessionId: string | null): boolean {
+    const close = ({ id }: BrowserTabRecord) => this.closeTab(id, { autoActivate: false });
+    if (isAiTab) for (const tab of finishedWorkTabs(this.records(), sessionId)) close(tab);
+    if (this.tabs.size < MAX_TABS) return true;
+    if (!isAiTab) {
+      this.log.info('[BrowserViewManager] User tab limit reached, reject');
+      return false;
+    }
+    const evicted = tabToEvict(this.records());
+    if (!evicted) this.log.warn('[BrowserViewManager] AI tab limit reached, all tabs busy');
+    return evicted !== undefined && close(evicted);
+  }
+
+  private async loadFirstAddress(tab: BrowserTabRecord, page: PageView, url: string): Promise<void> {
+    await this.pages.prepare(tab, page);
+    if (url === BLANK_URL) return;
+    // The empty document has replaced the address, and a failed load would not bring it back.
+    tab.url = url;
+    await this.surface.loadURL(tab.id, url).catch((error: unknown) => {
+      this.log.warn(`[BrowserViewManager] loadURL(tab=${tab.id}) failed: ${messageOf(error)}`);
+    });
+  }
+
+  private discard(tab: BrowserTabRecord): { wasActive: boolean; wasAiCurrent: boolean } {
+    tab.releasePage();
+    tab.crashedPage?.destroy();
+    this.surface.destroyTab(tab.id);
+    this.tabs.delete(tab.id);
+    return { wasActive: this.state.activeTabId === tab.id, wasAiCurrent: this.state.aiCurrentTabId === tab.id };
+  }
+
+  private activateTab(tab: BrowserTabRecord, sessionId: SessionArgument = tab.sessionId): void {
+    const { state, surface } = this;
+    surface.activateTab(state.activeTabId, tab.id);
+    state.activeTabId = tab.id;
+    state.activeSessionId = sessionOf(sessionId);
+    state.activeTabBySession.set(this.sessionKey(sessionId), tab.id);
+    surface.setVisible(state.visibleFlag, tab.id);
+    surface.setBounds(tab.id, state.lastBounds);
+    this.applyInteractionMode(tab);
+    const { page } = tab;
+    if (tab.isAiTab && this.ghostCursorActive && page && !page.isLoading()) void showAgentCursor(page, true, this.log);
+  }
+
+  /** The preview blocks the user at the view. A block inside the page would stop the agent's clicks too. */
+  private applyInteractionMode({ page }: BrowserTabRecord): void {
+    const { interactionBlocked, visibleFlag, lastBounds } = this.state;
+    page?.setZoomFactor(interactionBlocked && visibleFlag && lastBounds ? floatingZoomOf(lastBounds) : 1);
+  }
+
+  /** The view of a session that is no longer shown must not move or hide the browser of the one that is. */
+  private acceptSessionScopedRequest(sessionId: SessionArgument): boolean {
+    const { hasActivatedSession, activeSessionId, activeTabId } = this.state;
+    if (sessionId === undefined || !hasActivatedSession || sessionOf(sessionId) === activeSessionId) return true;
+    const facts = `requested=${sessionId} shown=${activeSessionId} tab=${activeTabId}`;
+    this.log.warn(`[BrowserViewManager] scoped request ignored runtime=${this.runtimeId} ${facts}`);
+    return false;
+  }
+
+  private readonly send: TabEventSender = ({ id: tabId, sessionId }, type, payload) => {
+    const { runtimeId, workspaceId } = this;
+    const facts = `runtime=${runtimeId} workspace=${workspaceId} session=${sessionId} tab=${tabId}`;
+    this.log.debug(`[BrowserViewManager] event ${facts} type=${type}`);
+    live(this.parentWin)?.page.send(BROWSER_EVENT_CHANNEL, { runtimeId, workspaceId, sessionId, tabId, type, payload });
+  };
+}
+
+/** What `destroyAllTabs` resets. */
+function initialState() {
+  return {
+    activeTabId: null as string | null,
+    activeSessionId: null as string | null,
+    hasActivatedSession: false,
+    lastSessionActivationToken: -1,
+    /** The tab that each session showed last. */
+    activeTabBySession: new Map<string, string>(),
+    /** The tab that carries the agent's cursor. */
+    aiCurrentTabId: null as string | null,
+    aiCurrentTabBySession: new Map<string, string>(),
+    lastBounds: null as Rectangle | null,
+    visibleFlag: false,
+    /** The shown tab is a read-only preview. */
+    interactionBlocked: false,
+  };
+}
+
+function sessionOf(sessionId: SessionArgument): string | null {
+  return sessionId?.trim() || null;
+}

@@ -1,0 +1,60 @@
+import { realpathSync, statSync } from 'node:fs';
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { messageOf } from '../../core/base/error-message.ts';
+
+/** Whether a tab can show this file. It may lie anywhere: only the agent is confined to its workspace. */
+export function checkLocalFilePath(file: string): { path: string } | { error: string } {
+  const path = resolve(file);
+  try {
+    const status = statSync(path, { throwIfNoEntry: false });
+    if (!status) return { error: `本地文件不存在: ${path}` };
+    return status.isFile() ? { path } : { error: `本地路径不是文件: ${path}` };
+  } catch (error) {
+    return { error: `无法访问本地文件 ${path}: ${messageOf(error)}` };
+  }
+}
+
+/** Why a "file:" address cannot be shown; null when it can, and for any other address. */
+export function checkFileUrl(url: string): string | null {
+  if (!isFileUrl(url)) return null;
+  const path = pathOfFileUrl(url);
+  if (path === null) return `本地文件 URL 无效: ${url}`;
+  const checked = checkLocalFilePath(path);
+  return 'error' in checked ? checked.error : null;
+}
+
+export function isFileUrl(url: string): boolean {
+  return /^file:/i.test(url);
+}
+
+export function pathOfFileUrl(url: string): string | null {
+  try {
+    return fileURLToPath(url);
+  } catch {
+    return null;
+  }
+}
+
+/** The local file that an address names outside the folder, links resolved; null for any other address. */
+export function fileOutside(folder: string | undefined, url: string): string | null {
+  if (!isFileUrl(url)) return null;
+  const path = pathOfFileUrl(url);
+  if (path === null) return url;
+  const real = realPathOf(path);
+  return folder !== undefined && isInside(realPathOf(folder), real) ? null : real;
+}
+
+export function isInside(folder: string, path: string): boolean {
+  const way = relative(folder, path);
+  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+}
+
+/** Resolves the links in as much of the path as exists. */
+function realPathOf(path: string): string {
+  try {
+    return realpathSync.native(path);
+  } catch {
+    return dirname(path) === path ? path : join(realPathOf(dirname(path)), basename(path));
+  }
+}

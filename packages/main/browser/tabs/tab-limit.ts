@@ -1,0 +1,19 @@
+import type { BrowserTabRecord } from './browser-tab.ts';
+
+/** Of one runtime, over all its sessions. */
+export const MAX_TABS = 8;
+
+// Both functions take the tabs in creation order.
+
+/** The work tabs of a session that the agent has finished with, except the newest. */
+export function finishedWorkTabs(tabs: BrowserTabRecord[], sessionId: string | null): BrowserTabRecord[] {
+  return tabs
+    .filter((tab) => tab.sessionId === sessionId && tab.isAiTab && tab.presentation === 'automation')
+    .filter((tab) => tab.aiTaskDone && !tab.agentControlled)
+    .slice(0, -1);
+}
+
+/** The tab that is closed when the agent opens one more than the limit. */
+export function tabToEvict(tabs: BrowserTabRecord[]): BrowserTabRecord | undefined {
+  return tabs.find((tab) => !tab.isAiTab) ?? tabs.find((tab) => tab.aiTaskDone);
+}

@@ -1,0 +1,68 @@
+import type { PageView, PageViewEvents, Unsubscribe } from '@velmor/desktop-shell';
+import type { Logger } from '../../core/base/host-logger.ts';
+import type { BrowserTabRecord, TabEventSender } from './browser-tab.ts';
+import { isFileUrl } from './local-file-check.ts';
+
+/** The engine's code for a load that was stopped or replaced by another. */
+export const ABORTED_LOAD = -3;
+/** The host's own load may go where a page's may not ("view-source:file:…"), so a page chooses only among these. */
+const POPUP_ADDRESS = /^(https?|blob):/i;
+
+interface TabPageListener {
+  send: TabEventSender;
+  onDocumentReady(): void;
+  onCrash(crash: PageViewEvents['render-process-gone']): void;
+  onDestroyed(): void;
+  log: Logger;
+}
+
+/** Keeps a tab's record in step with its page, and forwards the page's events. */
+export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, listener: TabPageListener): Unsubscribe[] {
+  const { send, log } = listener;
+  const readHistory = () => {
+    const abilities = { canGoBack: page.canGoBack(), canGoForward: page.canGoForward() };
+    Object.assign(tab, abilities);
+    return abilities;
+  };
+  return [
+    ...(['did-navigate', 'did-navigate-in-page'] as const).map((type) =>
+      page.on(type, ({ url }) => {
+        tab.url = url;
+        send(tab, type, { url, ...readHistory() });
+      }),
+    ),
+    page.on('did-fail-load', ({ code, description, url }) => {
+      if (code === ABORTED_LOAD) return;
+      log.warn(`[BrowserViewManager] did-fail-load tab=${tab.id} code=${code} ${description}`);
+      tab.isLoading = false;
+      send(tab, 'did-fail-load', { errorCode: code, errorDescription: description, url });
+    }),
+    page.on('did-start-loading', () => {
+      tab.isLoading = true;
+      send(tab, 'did-start-loading', {});
+    }),
+    page.on('did-stop-loading', () => {
+      tab.isLoading = false;
+      send(tab, 'did-stop-loading', readHistory());
+    }),
+    page.on('page-title-set', ({ title }) => {
+      tab.title = title;
+      send(tab, 'page-title-set', { title });
+    }),
+    page.on('dom-ready', () => {
+      send(tab, 'dom-ready', {});
+      listener.onDocumentReady();
+    }),
+    page.on('render-process-gone', listener.onCrash),
+    page.on('destroyed', listener.onDestroyed),
+  ];
+}
+
+/** A tab stays one view: what the page wants in a new window is loaded in its place. */
+export function configureWebContents(page: PageView): Unsubscribe {
+  return page.on('new-window', ({ url }) => {
+    if (!POPUP_ADDRESS.test(url) && !(isFileUrl(url) && isFileUrl(page.url))) return;
+    // A failure reaches the pages as "did-fail-load".
+    page.loadUrl(url).catch(() => undefined);
+  });
+}

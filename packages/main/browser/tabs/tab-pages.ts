@@ -1,0 +1,138 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { PageView } from '@velmor/desktop-shell';
+import { messageOf } from '../../core/base/error-message.ts';
+import type { Logger } from '../../core/base/host-logger.ts';
+import type { BrowserAutomationCoordinator } from '../driving/automation-coordinator.ts';
+import { BrowserAutomationError } from '../driving/automation-errors.ts';
+import { tabKeyOf } from '../driving/tab-key.ts';
+import { BLANK_URL, type BrowserTabRecord, type TabEventSender } from './browser-tab.ts';
+import { isFileUrl } from './local-file-check.ts';
+import { bindWebContentsEvents, configureWebContents } from './tab-page-events.ts';
+import type { TabSurface } from './tab-surface.ts';
+import { confineToWorkspace } from './workspace-guard.ts';
+
+const FIRST_DOCUMENT_TIMEOUT_MS = 10_000;
+
+interface TabPagesNeeds {
+  runtimeId: string;
+  directory: string | undefined;
+  surface: TabSurface;
+  coordinator: BrowserAutomationCoordinator;
+  send: TabEventSender;
+  onDocumentReady(tab: BrowserTabRecord): void;
+  onPageLost(tab: BrowserTabRecord): void;
+  log: Logger;
+}
+
+/** Gives the tabs of a runtime their pages, loads addresses into them, and handles their loss. */
+export class TabPages {
+  constructor(private readonly needs: TabPagesNeeds) {}
+
+  adopt(tab: BrowserTabRecord, page: PageView): void {
+    const { runtimeId, directory, coordinator, send, log } = this.needs;
+    const isUserActive = () => coordinator.userActivity.pauseErrorOf(tabKeyOf(runtimeId, tab.id)) !== null;
+    tab.releasePage();
+    tab.webContents = page;
+    tab.crashedPage = null;
+    tab.eventBindings = [
+      configureWebContents(page),
+      ...confineToWorkspace(tab, page, { directory, isUserActive, log }),
+      ...bindWebContentsEvents(tab, page, {
+        send,
+        log,
+        onDocumentReady: () => this.needs.onDocumentReady(tab),
+        onCrash: ({ reason, exitCode }) => {
+          log.warn(`[BrowserViewManager] render-process-gone tab=${tab.id} reason=${reason || 'unknown'}`);
+          tab.crashedPage = page;
+          this.lose(tab, page, 'exited');
+          send(tab, 'render-process-gone', { reason, exitCode });
+        },
+        onDestroyed: () => {
+          log.warn(`[BrowserViewManager] WebContents destroyed tab=${tab.id}`);
+          tab.canGoBack = false;
+          tab.canGoForward = false;
+          this.lose(tab, page, 'was destroyed');
+        },
+      }),
+    ];
+    coordinator.attachTab(runtimeId, tab.id, page);
+  }
+
+  /** Takes a page that the main page has made for the tab. The first live one wins. */
+  register(tab: BrowserTabRecord, page: PageView): boolean {
+    const { surface, log } = this.needs;
+    if (surface.mode !== 'webview' || !surface.registerWebContents(tab.id, page)) return false;
+    if (tab.page === page) return true;
+    this.adopt(tab, page);
+    // A local page that the element has loaded by itself was not confined to the workspace.
+    const mustLoad = page.url === BLANK_URL || (tab.confined && isFileUrl(page.url));
+    if (tab.url !== BLANK_URL && mustLoad) {
+      const loading = page.loadUrl(tab.url).catch((error: unknown) => {
+        log.warn(`[BrowserViewManager] initial webview load failed tab=${tab.id}: ${messageOf(error)}`);
+      });
+      tab.firstDocument = waitForDomReady(page, loading);
+    }
+    log.info(`[BrowserViewManager] Surface WebContents registered tab=${tab.id} webContentsId=${page.id}`);
+    return true;
+  }
+
+  /** A new view of the host shows an empty document first. */
+  async prepare(tab: BrowserTabRecord, page: PageView): Promise<void> {
+    const loading = page.loadUrl(BLANK_URL).catch((error: unknown) => {
+      this.needs.log.warn(`[BrowserViewManager] waitForDomReady(tab=${tab.id}) failed: ${messageOf(error)}`);
+    });
+    await waitForDomReady(page, loading);
+  }
+
+  /** The tab's page, for a step of the user that loads a document: that gives a crashed view a new renderer. */
+  revive(tab: BrowserTabRecord): PageView | null {
+    const page = tab.crashedPage;
+    if (page && !page.isDestroyed()) {
+      this.needs.surface.registerWebContents(tab.id, page);
+      this.adopt(tab, page);
+    }
+    return tab.page;
+  }
+
+  /** Loads an address that the user gave. Never fails. */
+  async load(tab: BrowserTabRecord, url: string): Promise<void> {
+    this.revive(tab);
+    tab.url = url;
+    tab.isLoading = true;
+    tab.typedUrl = url;
+    try {
+      await this.needs.surface.loadURL(tab.id, url);
+    } catch (error) {
+      this.needs.log.error(`[BrowserViewManager] loadURL failed url=${url}: ${messageOf(error)}`);
+      // A download or an address that the engine refuses ends without any event of the page.
+      tab.isLoading = tab.page?.isLoading() ?? false;
+    } finally {
+      if (tab.typedUrl === url) tab.typedUrl = null;
+    }
+  }
+
+  private lose(tab: BrowserTabRecord, page: PageView, how: string): void {
+    const { runtimeId, surface, coordinator } = this.needs;
+    surface.unregisterWebContents(tab.id, page);
+    tab.releasePage();
+    tab.isLoading = false;
+    this.needs.onPageLost(tab);
+    const error = new BrowserAutomationError('RENDERER_GONE', `Browser renderer for tab ${tab.id} ${how}`, {
+      suggestedAction: 'list_tabs_then_claim_or_open',
+    });
+    coordinator.webContentsGone(runtimeId, tab.id, error);
+  }
+}
+
+/** Ends when the document that is being loaded is ready, when the load has ended, or when the time is up. */
+async function waitForDomReady(page: PageView, loading: Promise<void>): Promise<void> {
+  const timer = new AbortController();
+  let unsubscribe = () => {};
+  const ready = new Promise<void>((resolve) => {
+    // The event of the empty page before it may still be on its way.
+    unsubscribe = page.on('dom-ready', () => page.url !== BLANK_URL && resolve());
+  });
+  await Promise.race([ready, loading, sleep(FIRST_DOCUMENT_TIMEOUT_MS, undefined, { signal: timer.signal })]);
+  unsubscribe();
+  timer.abort();
+}

@@ -1,0 +1,28 @@
+import type { PageView, Preventable, Unsubscribe } from '@velmor/desktop-shell';
+import type { Logger } from '../../core/base/host-logger.ts';
+import type { BrowserTabRecord } from './browser-tab.ts';
+import { fileOutside } from './local-file-check.ts';
+
+interface GuardNeeds {
+  directory: string | undefined;
+  isUserActive(): boolean;
+  log: Logger;
+}
+
+/**
+ * While the agent works in a tab, its page loads no local file from outside the workspace: a snapshot or a screenshot
+ * would show it. The user may still lead the tab there; the agent's operations are then refused instead.
+ */
+export function confineToWorkspace(tab: BrowserTabRecord, page: PageView, needs: GuardNeeds): Unsubscribe[] {
+  const isOutside = (url: string | null) => url !== null && fileOutside(needs.directory, url) !== null;
+  const check = (request: Preventable & { url: string }) => {
+    // The page's own address changes a moment after its first requests, so the typed one counts too.
+    if (!tab.confined || !isOutside(request.url) || isOutside(tab.typedUrl) || isOutside(page.url)) return;
+    request.preventDefault();
+    needs.log.warn(`[BrowserViewManager] Refused a file outside the workspace tab=${tab.id} url=${request.url}`);
+  };
+  return [
+    page.on('will-navigate', (request) => needs.isUserActive() || check(request)),
+    page.on('will-load-file', check),
+  ];
+}
