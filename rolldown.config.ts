@@ -24,6 +24,10 @@ export default [
     'packages/main/browser/boards/agent-tools/velmor-board-mcp.ts',
     'packages/main/resouces/velmor-board/velmor-board-mcp',
   ),
+  program(
+    'packages/main/browser/gateway/tool-server/velmor-browser-mcp.ts',
+    'packages/main/resouces/browser/velmor-browser-mcp',
+  ),
   program('platform/cloud/cloud.ts', 'platform/cloud/build/velmor-cloud'),
 ];
 

@@ -35,13 +35,14 @@ const SYSTEM_PACKAGES = [
 /** What goes into the build. Tests and what the build writes stay out, so that they never cause a new one. */
 const SOURCES = ['shared', 'packages/main', 'platform', 'pages', 'package-lock.json', 'rolldown.config.ts'];
 const NOT_SOURCES =
-  /(^|\/)(node_modules|dist|build|build-dev|bin|halden-server(\.map)?|velmor-artifacts|velmor-board)$|\.(test|bench)\.tsx?$|(^|\/)README\.md$/;
+  /(^|\/)(node_modules|dist|build|build-dev|bin|halden-server(\.map)?|velmor-artifacts|velmor-board|resouces\/browser)$|\.(test|bench)\.tsx?$|(^|\/)README\.md$/;
 const outputs = () => [
   'packages/main/dist/index.html',
   `packages/main/${process.env.NODE_ENV === 'development' ? 'build-dev' : 'build'}/host.js`,
   'packages/main/resouces/halden-server',
   'packages/main/resouces/velmor-artifacts/velmor-artifacts-mcp',
   'packages/main/resouces/velmor-board/velmor-board-mcp',
+  'packages/main/resouces/browser/velmor-browser-mcp',
   'platform/zarn/bin/zarn',
   'platform/cloud/build/velmor-cloud',
 ];

@@ -127,7 +127,8 @@ export class McpConnection {
   private openLocal({ command: [program, ...args], environment }: McpSettings & { type: 'local' }): Promise<void> {
     const { variables, children, folder } = this.needs;
     const command = [program, ...args.map((text) => variables.resolve(text))] as const;
-    const options = { cwd: folder, env: variables.environment(environment) };
+    // As a shell does it: the working folder alone does not tell a server the name of a folder behind a link.
+    const options = { cwd: folder, env: { ...variables.environment(environment), PWD: folder } };
     return this.shakeHands(() => new LocalTransport(startProgram(children, command, options)));
   }
 
