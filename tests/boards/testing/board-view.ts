@@ -1,0 +1,66 @@
+import type { Locator, Page } from 'playwright-core';
+
+/** The board editor, as a Chinese user finds it. */
+export class BoardView {
+  readonly editor: Locator;
+  /** Holds the drawing. A second canvas on top of it takes the pointer. */
+  readonly canvas: Locator;
+
+  constructor(private readonly page: Page) {
+    this.editor = page.locator('[data-board-status]');
+    this.canvas = this.editor.locator('canvas.static');
+  }
+
+  button(name: string): Locator {
+    return this.editor.getByRole('button', { name, exact: true });
+  }
+
+  /** As a click on a file in the conversation does. */
+  async open(path: string): Promise<void> {
+    await this.page.evaluate(
+      `dispatchEvent(new CustomEvent('browser:open-url-in-tab', { detail: ${JSON.stringify({ path })} }))`,
+    );
+  }
+
+  async ready(): Promise<void> {
+    await this.editor.getByTestId('toolbar-freedraw').waitFor({ state: 'attached' });
+    await this.editor.locator('.LoadingMessage').waitFor({ state: 'detached' });
+  }
+
+  reaches(status: 'saved' | 'conflict' | 'error'): Promise<void> {
+    return this.page.locator(`[data-board-status="${status}"]`).waitFor();
+  }
+
+  /** Takes the pen and puts it down at this share of the canvas's height. */
+  async beginStroke(height = 0.7): Promise<{ extend(): Promise<void>; end(): Promise<void> }> {
+    await this.editor.locator('label', { has: this.page.getByTestId('toolbar-freedraw') }).click();
+    const box = await this.canvas.boundingBox();
+    if (!box) throw new Error('The canvas is not shown.');
+    const { mouse } = this.page;
+    let x = box.x + box.width * 0.55;
+    const y = box.y + box.height * height;
+    await mouse.move(x, y);
+    await mouse.down();
+    const extend = () => {
+      x += 40;
+      return mouse.move(x, y + 10, { steps: 8 });
+    };
+    await extend();
+    return { extend, end: () => mouse.up() };
+  }
+
+  async stroke(height?: number): Promise<void> {
+    await (await this.beginStroke(height)).end();
+  }
+
+  /** Whether the drawing has pixels of this colour, given as "#rrggbb". */
+  paints(colour: string): Promise<boolean> {
+    return this.canvas.evaluate(
+      (canvas, wanted) => {
+        const { data } = canvas.getContext('2d').getImageData(0, 0, canvas.width, canvas.height);
+        return new Uint32Array(data.buffer).includes(wanted);
+      },
+      Buffer.from(`${colour.slice(1)}ff`, 'hex').readUInt32LE(),
+    );
+  }
+}
