@@ -13,7 +13,8 @@ import './board-canvas.css';
 
 const PNG_SCALE = 2;
 const PNG_MARGIN = 20;
-const FIT = { fitToContent: true, viewportZoomFactor: 0.9 };
+/** The offsets keep the drawing clear of the canvas's own toolbars. */
+const FIT = { fitToContent: true, canvasOffsets: { top: 96, right: 44, bottom: 72, left: 24 } };
 
 /** Files and themes are the editor's business. */
 const UI_OPTIONS: ExcalidrawProps['UIOptions'] = {

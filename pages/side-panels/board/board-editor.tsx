@@ -12,7 +12,7 @@ import { Spinner } from '../../shell/kit/spinner.tsx';
 import { exportBoardPng, exportSceneFile } from '../model/board/board-export.ts';
 import { handleLinkOpen } from '../model/board/board-links.ts';
 import { moveBoardArtifact } from '../model/board/board-rename.ts';
-import { type BoardEditorStatus, BoardSession } from '../model/board/board-session.ts';
+import { type BoardEditorStatus, BoardSession, type BoardView } from '../model/board/board-session.ts';
 import type { BoardCanvasProps } from './board-canvas.tsx';
 import { BoardName } from './board-name.tsx';
 import { BoardNotice } from './board-notice.tsx';
@@ -38,12 +38,25 @@ export function BoardEditor(props: BoardEditorProps) {
 function OpenBoard({ path, workspaceRoot, sessionId, onRenamed }: BoardEditorProps) {
   const { t } = useTranslation();
   const session = useBoardSession(path);
-  const { baseBoard, status, message } = useStore(session.view);
+  const view = useStore(session.view);
+  const { baseBoard, status, message } = view;
+  // A notice that comes or goes moves the canvas, which would bend a stroke under way.
+  const [viewAtStroke, setViewAtStroke] = useState<BoardView | null>(null);
 
   const openLink = useStableCallback<Parameters<BoardCanvasProps['onLinkOpen']>, void>((element, event) => {
     const webpages = baseBoard?.extensions.webpages ?? [];
     void handleLinkOpen(element, event, { webpages, workspaceRoot, setMessage: (text) => session.setMessage(text) });
   });
+
+  function holdNoticeUntilRelease() {
+    setViewAtStroke(view);
+    const stroke = new AbortController();
+    const release = () => {
+      stroke.abort();
+      setViewAtStroke(null);
+    };
+    for (const end of ['pointerup', 'pointercancel']) window.addEventListener(end, release, { signal: stroke.signal });
+  }
 
   function followRename(newPath: string) {
     if (sessionId) moveBoardArtifact(sessionId, workspaceRoot, path, newPath);
@@ -67,8 +80,8 @@ function OpenBoard({ path, workspaceRoot, sessionId, onRenamed }: BoardEditorPro
         <SaveStatus status={status} />
         <ExportMenu session={session} />
       </div>
-      <BoardNotice session={session} />
-      <div className="min-h-0 flex-1">
+      <BoardNotice session={session} view={viewAtStroke ?? view} />
+      <div className="min-h-0 flex-1" onPointerDownCapture={holdNoticeUntilRelease}>
         <LazyCanvas key={baseBoard.boardId} board={baseBoard} session={session} onLinkOpen={openLink} />
       </div>
     </div>

@@ -36,13 +36,17 @@ export function BoardName({ path, session, onRenamed }: BoardNameProps) {
     (editing ? field : button).current?.focus();
   }, [editing, running]);
 
+  function closeField() {
+    setTyped(null);
+    session.setMessage(null);
+  }
+
   async function commitRename(name: string) {
     setRunning(true);
     try {
       const newPath = await renameBoard(session, name);
       if (newPath === null) return;
-      setTyped(null);
-      session.setMessage(null);
+      closeField();
       if (newPath !== path) onRenamed(newPath);
     } catch (error) {
       session.setMessage(messageOf(error));
@@ -56,7 +60,7 @@ export function BoardName({ path, session, onRenamed }: BoardNameProps) {
     event.preventDefault();
     endedByKey.current = true;
     if (event.key === 'Enter') void commitRename(event.currentTarget.value);
-    else setTyped(null);
+    else closeField();
   }
 
   if (!editing) {

@@ -1,14 +1,13 @@
 import { TriangleAlert } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { useStore } from 'zustand';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
-import type { BoardSession } from '../model/board/board-session.ts';
+import type { BoardSession, BoardView } from '../model/board/board-session.ts';
 
 /** The current problem, and below it where the last recovery copy lies. */
-export function BoardNotice({ session }: { session: BoardSession }) {
+export function BoardNotice({ session, view }: { session: BoardSession; view: BoardView }) {
   const { t } = useTranslation();
-  const { status, message, recoveryPath } = useStore(session.view);
+  const { status, message, recoveryPath } = view;
   const [preserving, setPreserving] = useState(false);
   const inConflict = status === 'conflict';
 

@@ -1,3 +1,4 @@
+import { until } from '@velmor/shared/testing/until';
 import type { Locator, Page } from 'playwright-core';
 
 /** The board editor, as a Chinese user finds it. */
@@ -22,9 +23,16 @@ export class BoardView {
     );
   }
 
-  async ready(): Promise<void> {
-    await this.editor.getByTestId('toolbar-freedraw').waitFor({ state: 'attached' });
-    await this.editor.locator('.LoadingMessage').waitFor({ state: 'detached' });
+  /** Waits until the drawing has pixels of this colour. */
+  async shows(colour: string): Promise<void> {
+    await this.canvas.waitFor();
+    await until(`${colour} on the canvas`, () => this.paints(colour));
+  }
+
+  async typeName(name: string): Promise<void> {
+    const field = this.editor.getByRole('textbox', { name: '重命名画板文件' });
+    await field.fill(name);
+    await field.press('Enter');
   }
 
   reaches(status: 'saved' | 'conflict' | 'error'): Promise<void> {
@@ -55,12 +63,9 @@ export class BoardView {
 
   /** Whether the drawing has pixels of this colour, given as "#rrggbb". */
   paints(colour: string): Promise<boolean> {
-    return this.canvas.evaluate(
-      (canvas, wanted) => {
-        const { data } = canvas.getContext('2d').getImageData(0, 0, canvas.width, canvas.height);
-        return new Uint32Array(data.buffer).includes(wanted);
-      },
-      Buffer.from(`${colour.slice(1)}ff`, 'hex').readUInt32LE(),
-    );
+    return this.canvas.evaluate((canvas, wanted) => {
+      const { data } = canvas.getContext('2d').getImageData(0, 0, canvas.width, canvas.height);
+      return new Uint32Array(data.buffer).includes(wanted);
+    }, Buffer.from(`${colour.slice(1)}ff`, 'hex').readUInt32LE());
   }
 }

@@ -12,7 +12,7 @@ const POLL_INTERVAL_MS = 1500;
 
 export type BoardEditorStatus = 'loading' | 'saved' | 'dirty' | 'saving' | 'conflict' | 'error';
 
-interface BoardView {
+export interface BoardView {
   /** The last board known to be stored. Its revision is the base of the next save. */
   baseBoard: BoardDocument | null;
   status: BoardEditorStatus;

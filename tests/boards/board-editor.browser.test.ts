@@ -1,0 +1,221 @@
+import { existsSync, readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { BoardDocument } from '@velmor/shared/board-document';
+import { until } from '@velmor/shared/testing/until';
+import { expect, it } from 'vitest';
+import { createBoardElement, createEmptyBoard } from '../../packages/main/browser/boards/board-document.ts';
+import { gate, userWithScriptedModel } from '../session/testing/scripted-user.ts';
+import { BoardView } from './testing/board-view.ts';
+
+const SLOW = { timeout: 240_000 };
+const [BLUE, GREEN, RED] = ['#a5d8ff', '#b2f2bb', '#ffc9c9'];
+const NAME = `-计划 #1 100%25 "it's".vboard`;
+
+const tool = (name: string, input: object) => ({ call: `velmor-board_${name}`, input: { path: NAME, ...input } });
+const box = (id: string, x: number, y: number, backgroundColor = BLUE) => ({
+  type: 'add_shape',
+  shape: 'rectangle',
+  id,
+  x,
+  y,
+  label: `步骤 ${id}`,
+  backgroundColor,
+});
+const draw = (...steps: object[]) => [tool('draw', { steps })];
+
+const read = (path: string): BoardDocument => JSON.parse(readFileSync(path, 'utf8'));
+const elementsOf = (path: string) => read(path).canvas.document.elements.filter(({ isDeleted }) => !isDeleted);
+const strokesOf = (path: string) => elementsOf(path).filter(({ type }) => type === 'freedraw');
+
+/** A user whose agent has drawn two boxes and an arrow. The board is not open yet. */
+async function userWithBoard() {
+  const user = await userWithScriptedModel();
+  const { page, model, view, program, workspace, work } = user;
+  await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'allow' });
+  await work.resize(1400, 900);
+  const requests: string[] = [];
+  page.on('request', (request) => requests.push(request.url()));
+  await work.reload();
+
+  const arrow = { type: 'add_arrow', from: 'a', to: 'b' };
+  model.reply([tool('create_board', { title: 'Plan' })], draw(box('a', 0, 0), box('b', 0, 160), arrow), 'Drawn.');
+  await view.start('Draw');
+  await view.says('Drawn.');
+  await view.idle();
+
+  /** Has the agent make these calls, and waits for the end of its run. */
+  async function agentDoes(prompt: string, ...calls: ReturnType<typeof draw>[]) {
+    model.reply(...calls, `Done: ${prompt}`);
+    await view.send(prompt);
+    await view.says(`Done: ${prompt}`);
+    await view.idle();
+  }
+  const inWorkspace = (name: string) => join(workspace.path, name);
+  const copies = () =>
+    readdirSync(workspace.path)
+      .filter((name) => /\.recovery-.*\.vboard$/.test(name))
+      .sort()
+      .map(inWorkspace);
+  return { ...user, requests, agentDoes, inWorkspace, copies, path: inWorkspace(NAME), board: new BoardView(page) };
+}
+
+it('lets the user and the agent draw on one board, and loses nothing of either', SLOW, async () => {
+  const { page, model, view, board, path, requests, agentDoes, copies } = await userWithBoard();
+  const isCanvasFile = (url: string) => /board-canvas|\/canvas\/fonts\//.test(url);
+  expect(requests.filter(isCanvasFile)).toEqual([]);
+
+  // Opening, looking around, a change by the agent and a save shortcut write nothing.
+  await board.open(path);
+  await board.shows(BLUE);
+  await board.canvas.hover({ force: true });
+  await page.mouse.wheel(0, 30);
+  await page.keyboard.press('Control+s');
+  await agentDoes('One more', draw(box('c', 100, 80, GREEN)));
+  await board.shows(GREEN);
+  await page.keyboard.press('Control+s');
+  await board.reaches('saved');
+  expect(read(path)).toMatchObject({ revision: 3, metadata: { lastModifiedBy: { type: 'agent' } } });
+
+  // A stroke whose first half is saved goes on across a newer revision.
+  const halfSaved = gate();
+  model.reply([halfSaved, ...draw(box('d', -100, 80, RED))], 'Red.');
+  await view.send('A red one');
+  const stroke = await board.beginStroke();
+  await until('the first half', () => Number(strokesOf(path)[0]?.width) > 39);
+  await board.reaches('saved');
+  halfSaved.open();
+  await board.shows(RED);
+  await stroke.extend();
+  await stroke.end();
+  await until('the whole stroke', () => Number(strokesOf(path)[0]?.width) > 79);
+  await board.reaches('saved');
+  await view.idle();
+
+  // While the file is away a stroke cannot be saved, so it is sure to meet the agent's next revision.
+  renameSync(path, `${path}.away`);
+  await board.stroke(0.75);
+  await board.reaches('error');
+  await board.editor.getByText('board not found').waitFor();
+  renameSync(`${path}.away`, path);
+  await agentDoes('Without the red one', draw({ type: 'delete_element', id: 'd' }));
+  await board.editor.getByText('存在冲突').waitFor();
+  await board.button('保留副本并加载新版').click();
+  await board.reaches('saved');
+  await until('the newer board', async () => !(await board.paints(RED)));
+  const [copy = ''] = copies();
+  await board.editor.getByText(`本地修改已保存在恢复副本：${copy}`).waitFor();
+  expect([strokesOf(copy).length, strokesOf(path).length]).toEqual([2, 1]);
+
+  // Both draw at once. Whatever the order, each stroke ends up in the board or in a copy.
+  const ids = Array.from({ length: 12 }, (_, index) => `n${index}`);
+  model.reply(...ids.map((id, index) => draw(box(id, 300, index * 100))), 'All twelve.');
+  await view.send('Twelve more');
+  const keptStrokes = () => new Set([path, ...copies()].flatMap(strokesOf).map(({ id }) => id)).size;
+  for (let count = 1; count <= 6; count += 1) {
+    await board.stroke(0.3 + count * 0.05);
+    await until(`stroke ${count} to be kept`, async () => {
+      await board.button('保留副本并加载新版').evaluateAll((buttons) => buttons[0]?.click());
+      return keptStrokes() === 2 + count && (await board.editor.getAttribute('data-board-status')) === 'saved';
+    });
+  }
+  await view.says('All twelve.');
+  expect(elementsOf(path).map(({ id }) => id)).toEqual(expect.arrayContaining(['a', 'b', 'c', ...ids]));
+
+  expect(requests.filter((url) => url.includes('/canvas/fonts/'))).not.toEqual([]);
+  expect(
+    requests.filter((url) => !/^(?:data:|blob:|app|http:\/\/(?:velmor\.localhost|127\.0\.0\.1))/.test(url)),
+  ).toEqual([]);
+});
+
+it('exports a picture and a scene file, and renames the board', SLOW, async () => {
+  const { page, program, work, board, path, inWorkspace } = await userWithBoard();
+  await board.open(path);
+  await board.shows(BLUE);
+  await work.setTheme('dark');
+  async function exportAs(entry: string, name: string, written: string) {
+    await board.button('导出').click();
+    await page.getByRole('menuitem', { name: entry }).click();
+    const dialog = await program.dialog();
+    await dialog.getByLabel('文件名').fill(name);
+    await dialog
+      .getByRole('button', { name: '保存', exact: true })
+      .evaluate((button) => void setTimeout(() => button.click()));
+    await until(written, () => dialog.isClosed() && statSync(inWorkspace(written), { throwIfNoEntry: false })?.size);
+    return inWorkspace(written);
+  }
+
+  const png = await exportAs('PNG 图片', 'shot', 'shot.png');
+  const decoded = await until('the whole picture', () =>
+    page.evaluate(`(async () => {
+      const bytes = Uint8Array.from(atob('${readFileSync(png, 'base64')}'), (each) => each.charCodeAt(0));
+      const picture = await createImageBitmap(new Blob([bytes])).catch(() => null);
+      if (!picture) return null;
+      const context = new OffscreenCanvas(picture.width, picture.height).getContext('2d');
+      context.drawImage(picture, 0, 0);
+      const at = (x, y) => [...context.getImageData(x, y, 1, 1).data];
+      return { size: [picture.width, picture.height], margin: at(5, 5), box: at(80, 70) };
+    })()`),
+  );
+  // The drawing is 180 by 240, with a margin of 20, at twice the size and in light colours.
+  expect(decoded).toEqual({ size: [440, 560], margin: [255, 255, 255, 255], box: [0xa5, 0xd8, 0xff, 255] });
+  const scene = await exportAs('画板文件', 'drawing', 'drawing.sketch.json');
+  expect(JSON.parse(readFileSync(scene, 'utf8'))).toEqual(read(path).canvas.document);
+
+  writeFileSync(inWorkspace('taken.vboard'), 'mine');
+  await board.button(NAME).click();
+  await board.typeName('taken');
+  await board.editor.getByText('已存在同名文件').waitFor();
+  await board.typeName('流程');
+  await board.button('流程.vboard').waitFor();
+  await board.shows(BLUE);
+  await board.stroke();
+  await until('the stroke', () => strokesOf(inWorkspace('流程.vboard')).length === 1);
+  expect([existsSync(path), readFileSync(inWorkspace('taken.vboard'), 'utf8')]).toEqual([false, 'mine']);
+});
+
+it('says why a damaged board cannot be opened, and lets a hostile one run and fetch nothing', SLOW, async () => {
+  const { page, board, path, requests, inWorkspace } = await userWithBoard();
+  const whole = readFileSync(path, 'utf8');
+  const failure = page.getByRole('alert').filter({ hasText: '无法打开画板' });
+  for (const [name, text] of Object.entries({ 'empty.vboard': '', 'cut.vboard': whole.slice(0, 500) })) {
+    writeFileSync(inWorkspace(name), text);
+    await board.open(inWorkspace(name));
+    await failure.getByText(`invalid JSON in board: ${inWorkspace(name)}`).waitFor();
+    expect(readFileSync(inWorkspace(name), 'utf8')).toBe(text);
+  }
+  writeFileSync(inWorkspace('cut.vboard'), whole);
+  await failure.getByRole('button', { name: '重试' }).click();
+  await board.shows(BLUE);
+
+  const remote = 'https://remote.example/';
+  const element = (type: string, x: number, fields: object) => ({
+    ...createBoardElement(type, type, x, 0),
+    width: 90,
+    height: 90,
+    ...fields,
+  });
+  const hostile = createEmptyBoard({ title: 'Hostile' });
+  const html = `<script>fetch('${remote}')</script>`;
+  Object.assign(hostile.canvas.document, {
+    files: { remote: { id: 'remote', mimeType: 'image/png', dataURL: `${remote}a.png`, created: 1 } },
+    elements: [
+      null,
+      element('rectangle', 0, { backgroundColor: GREEN }),
+      element('image', 100, { fileId: 'remote' }),
+      element('iframe', 200, { customData: { generationData: { status: 'done', html } } }),
+      element('embeddable', 300, { link: 'https://gist.github.com/a/b' }),
+    ],
+  });
+  writeFileSync(inWorkspace('hostile.vboard'), JSON.stringify(hostile));
+  await board.open(inWorkspace('hostile.vboard'));
+  await board.shows(GREEN);
+  expect([await board.editor.locator('iframe').count(), requests.filter((url) => url.startsWith('https:'))]).toEqual([
+    0,
+    [],
+  ]);
+
+  Object.assign(hostile.canvas.document, { elements: [element('arrow', 0, { points: [null, null] })] });
+  writeFileSync(inWorkspace('undrawable.vboard'), JSON.stringify(hostile));
+  await board.open(inWorkspace('undrawable.vboard'));
+  await failure.waitFor();
+});
