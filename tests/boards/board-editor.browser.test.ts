@@ -60,7 +60,7 @@ async function userWithBoard() {
 }
 
 it('lets the user and the agent draw on one board, and loses nothing of either', SLOW, async () => {
-  const { page, model, view, board, path, requests, agentDoes, copies } = await userWithBoard();
+  const { page, model, view, board, path, requests, agentDoes, copies, inWorkspace } = await userWithBoard();
   const isCanvasFile = (url: string) => /board-canvas|\/canvas\/fonts\//.test(url);
   expect(requests.filter(isCanvasFile)).toEqual([]);
 
@@ -92,12 +92,12 @@ it('lets the user and the agent draw on one board, and loses nothing of either',
   await view.idle();
 
   // While the file is away a stroke cannot be saved, so it is sure to meet the agent's next revision.
-  renameSync(path, `${path}.away`);
+  renameSync(path, inWorkspace('away.vboard'));
   await board.stroke(0.75);
   await board.reaches('error');
   await board.editor.getByText('board not found').waitFor();
-  renameSync(`${path}.away`, path);
-  await agentDoes('Without the red one', draw({ type: 'delete_element', id: 'd' }));
+  await agentDoes('No red', [tool('draw', { path: 'away.vboard', steps: [{ type: 'delete_element', id: 'd' }] })]);
+  renameSync(inWorkspace('away.vboard'), path);
   await board.editor.getByText('存在冲突').waitFor();
   await board.button('保留副本并加载新版').click();
   await board.reaches('saved');
