@@ -1,9 +1,11 @@
-import { existsSync, readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { BoardDocument } from '@velmor/shared/board-document';
 import { until } from '@velmor/shared/testing/until';
 import { expect, it } from 'vitest';
 import { createBoardElement, createEmptyBoard } from '../../packages/main/browser/boards/board-document.ts';
+import type { Reply } from '../../platform/agent-server/testing/scripted-provider.ts';
 import { gate, userWithScriptedModel } from '../session/testing/scripted-user.ts';
 import { BoardView } from './testing/board-view.ts';
 
@@ -44,7 +46,7 @@ async function userWithBoard() {
   await view.idle();
 
   /** Has the agent make these calls, and waits for the end of its run. */
-  async function agentDoes(prompt: string, ...calls: ReturnType<typeof draw>[]) {
+  async function agentDoes(prompt: string, ...calls: Reply[]) {
     model.reply(...calls, `Done: ${prompt}`);
     await view.send(prompt);
     await view.says(`Done: ${prompt}`);
@@ -218,4 +220,62 @@ it('says why a damaged board cannot be opened, and lets a hostile one run and fe
   writeFileSync(inWorkspace('undrawable.vboard'), JSON.stringify(hostile));
   await board.open(inWorkspace('undrawable.vboard'));
   await failure.waitFor();
+});
+
+it('lists a board made by hand through runs, a rename and a return, until its file is gone', SLOW, async () => {
+  const { page, view, board, workspace, agentDoes, inWorkspace } = await userWithBoard();
+  execFileSync('git', ['init', '-q'], { cwd: workspace.path });
+  const menu = page.getByRole('menu', { name: '打开页面' });
+  async function openMenu() {
+    if (!(await view.button('打开页面').isVisible())) await view.button('打开文件面板').click();
+    await view.button('打开页面').click();
+  }
+  const listed = (name: string) => menu.getByRole('menuitem', { name, exact: true });
+  const write = (filePath: string) => [{ call: 'write', input: { filePath, content: 'text' } }];
+
+  await openMenu();
+  await listed('画板').click();
+  await board.button('新画板.vboard').click();
+  await board.typeName('草图');
+  await board.button('草图.vboard').waitFor();
+  const path = inWorkspace('草图.vboard');
+
+  // Text that is still being typed when the user leaves is saved too.
+  await board.chooseTool('text');
+  await board.canvas.click({ force: true });
+  await board.editor.locator('textarea').fill('你好');
+  await view.button('新会话').dispatchEvent('click');
+  await view.shows('新会话');
+  await until('the text', () => elementsOf(path).some(({ text }) => text === '你好'));
+  await view.open('Draw');
+
+  await agentDoes('Write notes', write('notes.md'));
+  await openMenu();
+  await listed('草图.vboard').waitFor();
+  expect(await listed('新画板.vboard').count()).toBe(0);
+  await listed('草图.vboard').click();
+  await board.shows('#1e1e1e');
+
+  rmSync(path);
+  await agentDoes('Write more', write('more.md'));
+  await openMenu();
+  await listed('画板').waitFor();
+  await listed('草图.vboard').waitFor({ state: 'detached' });
+});
+
+it("opens a card's file beside the conversation, or says that it is missing", SLOW, async () => {
+  const { page, board, path, agentDoes, inWorkspace } = await userWithBoard();
+  const card = { type: 'add_webpage', path: 'demo.html', x: -90, y: 30 };
+  await agentDoes('A card', draw({ type: 'delete_element', id: 'a' }, { type: 'delete_element', id: 'b' }, card));
+  await board.open(path);
+  await board.shows('#e7f5ff');
+  await board.canvas.click({ force: true });
+  const link = board.editor.locator('a[href*="/webpage/"]');
+  await link.click();
+  await board.editor.getByText('找不到 HTML 文件：demo.html').waitFor();
+
+  writeFileSync(inWorkspace('demo.html'), '<title>Demo</title>');
+  await page.evaluate(`addEventListener('browser:open-url-in-tab', (event) => { window.opened = event.detail; })`);
+  await link.click();
+  expect(await until('the request', () => page.evaluate('window.opened'))).toEqual({ path: inWorkspace('demo.html') });
 });

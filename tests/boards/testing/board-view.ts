@@ -39,9 +39,13 @@ export class BoardView {
     return this.page.locator(`[data-board-status="${status}"]`).waitFor();
   }
 
+  chooseTool(tool: 'freedraw' | 'text'): Promise<void> {
+    return this.editor.locator('label', { has: this.page.getByTestId(`toolbar-${tool}`) }).click();
+  }
+
   /** Takes the pen and puts it down at this share of the canvas's height. */
   async beginStroke(height = 0.7): Promise<{ extend(): Promise<void>; end(): Promise<void> }> {
-    await this.editor.locator('label', { has: this.page.getByTestId('toolbar-freedraw') }).click();
+    await this.chooseTool('freedraw');
     const box = await this.canvas.boundingBox();
     if (!box) throw new Error('The canvas is not shown.');
     const { mouse } = this.page;
