@@ -7,6 +7,8 @@ export const filePreview: Translated<typeof zh> = {
   unsupportedHint: 'You can open it with another app.',
   empty: 'This file is empty',
   emptyHint: 'Open it again once it has content.',
+  blank: 'Nothing to show',
+  blankHint: 'The file is blank, or its content cannot be shown here.',
   damaged: 'This file cannot be previewed',
   damagedHint: 'It may be damaged, incomplete, or encoded in an unsupported way.',
   tooLarge: 'This file is too large to preview',

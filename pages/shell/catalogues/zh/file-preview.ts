@@ -4,6 +4,8 @@ export const filePreview = {
   unsupportedHint: '可以用其他应用打开它。',
   empty: '文件是空的',
   emptyHint: '写入内容后再打开即可预览。',
+  blank: '没有可显示的内容',
+  blankHint: '文件是空白的，或其中的内容无法在这里显示。',
   damaged: '无法预览此文件',
   damagedHint: '文件可能已损坏、尚未写完，或使用了不支持的编码。',
   tooLarge: '文件过大，无法预览',

@@ -1,0 +1,21 @@
+export interface Mail {
+  subject: string;
+  from: string;
+  to: string;
+  cc: string;
+  date?: Date;
+  html: string;
+  text: string;
+  attachments: MailAttachment[];
+}
+
+export interface MailAttachment {
+  name: string;
+  /** What a "cid:" address in the HTML names. */
+  contentId: string;
+  content: Blob;
+}
+
+export function mailboxText(name = '', address = ''): string {
+  return name && address && name !== address ? `${name} <${address}>` : name || address;
+}
