@@ -9,7 +9,7 @@ import type { UserQuestion } from '../model/surface/user-questions.ts';
 import { QuestionFinder } from './question-finder.tsx';
 import { RunHistory } from './run-history.tsx';
 import { SessionStatusBadge } from './session-status-badge.tsx';
-import { TitleBar } from './title-bar.tsx';
+import { TitleBar } from '../../shell/state/title-bar.tsx';
 import { WorkItemBadge } from './work-item-badge.tsx';
 
 interface SessionHeaderProps {

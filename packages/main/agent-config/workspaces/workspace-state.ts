@@ -29,6 +29,11 @@ interface WorkspaceStateFile {
 
 export type PresetState = Pick<WorkspaceRecord, 'presetVersion' | 'presetResourceHash' | 'presetLastPromptedVersion'>;
 
+interface ListListener {
+  onAdded(record: WorkspaceRecord): void;
+  onRemoved(id: string): void;
+}
+
 /** The name of the workspace that the program makes by itself, and of its folder. */
 export const DEFAULT_WORKSPACE = 'defaultTask';
 
@@ -40,6 +45,7 @@ export class WorkspaceState {
   private readonly document: JsonDocument<WorkspaceStateFile>;
   private state: WorkspaceStateFile;
   private readonly newIds = new Set<string>();
+  private readonly listeners: ListListener[] = [];
 
   constructor(
     private readonly listFile: string,
@@ -53,6 +59,10 @@ export class WorkspaceState {
   /** Two spellings of one folder give one id. The agent server follows the same rule. */
   static generateId(folder: string): string {
     return `ws_${createHash('sha256').update(resolve(folder)).digest('hex').slice(0, 12)}`;
+  }
+
+  addListListener(listener: ListListener): void {
+    this.listeners.push(listener);
   }
 
   /** Reads the list again, since other programs may write it, and puts it in order. */
@@ -88,6 +98,7 @@ export class WorkspaceState {
       this.state.workspaces.push(record);
       this.newIds.add(id);
       this.state.hasCreatedWorkspace = true;
+      for (const listener of this.listeners) listener.onAdded(record);
     }
     this.state.selectedWorkspaceId = id;
     return { ...this.saved(), workspace: this.listed(this.require(id)) };
@@ -171,6 +182,7 @@ export class WorkspaceState {
     const record = this.find(id);
     if (record && hasPreset(record)) throw new Error(`Preset workspace cannot be removed: ${record.preset}`);
     this.state.workspaces = this.state.workspaces.filter((other) => other.id !== id);
+    for (const listener of this.listeners) listener.onRemoved(id);
     this.repairSelection();
     return this.saved();
   }
@@ -238,8 +250,9 @@ export class WorkspaceState {
   private repair(): void {
     const { workspaces } = this.state;
     const gone = workspaces.filter(({ workspaceType, path }) => workspaceType === 'local' && path && isGone(path));
-    for (const { name, path } of gone) {
+    for (const { id, name, path } of gone) {
       this.log.info(`[WorkspaceState] Removing workspace "${name}" — directory no longer exists: ${path}`);
+      for (const listener of this.listeners) listener.onRemoved(id);
     }
     if (gone.length > 0) this.log.info(`[WorkspaceState] Pruned ${gone.length} stale workspace(s)`);
     this.state.workspaces = workspaces.filter((record) => !gone.includes(record));

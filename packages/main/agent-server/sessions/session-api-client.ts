@@ -94,11 +94,15 @@ export class SessionApiClient {
     return items;
   }
 
-  /** Sees a run that ended shortly before the call too: the server repeats that to a new listener. */
+  /**
+   * Sees a run that ended shortly before the call too: the server repeats that to a new listener.
+   * @param startRun Called once the events are being received, so that the end of its run cannot be missed.
+   */
   async waitForSessionIdle(
     workspaceId: string,
     sessionId: string,
     timeoutMs = IDLE_WAIT_MS,
+    startRun?: () => Promise<void>,
   ): Promise<{ idle: true } | { idle: false; timedOut: true }> {
     const server = this.server();
     const wait = new AbortController();
@@ -107,6 +111,7 @@ export class SessionApiClient {
       const request = { headers: { Accept: 'text/event-stream' }, signal: wait.signal };
       const { ok, status, body } = await fetchFromServer(server, route`/w/${workspaceId}/zarn/event`, request);
       if (!ok || !body) throw new Error(`订阅事件失败 (HTTP ${status})`);
+      await startRun?.();
       const blocks = new EventBlocks();
       for await (const chunk of body.pipeThrough(new TextDecoderStream())) {
         if (blocks.take(chunk).some(({ data }) => saysIdle(data, sessionId))) return { idle: true };

@@ -1,10 +1,10 @@
 import type { ReactNode } from 'react';
-import { cn } from '../../shell/base/class-names.ts';
-import { isWindowsPlatform } from '../../shell/base/platform.ts';
-import { useLayout } from '../../shell/state/layout-state.tsx';
-import { useTitleBarInset } from '../../shell/state/title-bar-inset.ts';
+import { cn } from '../base/class-names.ts';
+import { isWindowsPlatform } from '../base/platform.ts';
+import { useLayout } from './layout-state.tsx';
+import { useTitleBarInset } from './title-bar-inset.ts';
 
-/** The bar at the top of the session column, which is also the window's drag area. */
+/** The bar at the top of a column or a full page, which is also the window's drag area. */
 export function TitleBar({ className, children }: { className?: string; children: ReactNode }) {
   const { sideOpen, smallScreen } = useLayout();
   const inset = useTitleBarInset();

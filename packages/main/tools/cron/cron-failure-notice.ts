@@ -1,0 +1,34 @@
+import type { DesktopShell } from '@velmor/desktop-shell';
+import type { Logger } from '../../core/base/host-logger.ts';
+import type { TaskNotifier } from '../../core/windows/task-notifier.ts';
+
+const MAX_BODY_LENGTH = 140;
+
+export interface NoticeNeeds {
+  shell: {
+    system: Pick<DesktopShell['system'], 'notificationsSupported' | 'notify'>;
+    windows: Pick<DesktopShell['windows'], 'all'>;
+  };
+  taskNotifier: Pick<TaskNotifier, 'isApplicationInForeground'>;
+  log: Logger;
+}
+
+/** Tells a user who is in another program that a job has failed. */
+export function notifyCronFailure({ shell, taskNotifier, log }: NoticeNeeds, job: { name: string }, text: string): void {
+  try {
+    if (taskNotifier.isApplicationInForeground() || !shell.system.notificationsSupported()) return;
+    shell.system.notify({
+      title: `定时任务失败：${job.name}`,
+      body: text.slice(0, MAX_BODY_LENGTH) || '点击查看详情',
+      silent: false,
+      onClick() {
+        const window = shell.windows.all().find((each) => !each.isDestroyed());
+        if (window?.isMinimized()) window.restore();
+        window?.show();
+        window?.focus();
+      },
+    });
+  } catch (error) {
+    log.warn('[cron/notify] failed to show notification:', error);
+  }
+}

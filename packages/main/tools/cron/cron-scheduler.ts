@@ -1,0 +1,275 @@
+import { randomUUID } from 'node:crypto';
+import type { CronJob, CronJobInput, CronJobPatch, CronMessages, CronRun } from '@velmor/shared/actions/cron';
+import type { HaldenService } from '../../agent-server/service/halden-service.ts';
+import type { Logger } from '../../core/base/host-logger.ts';
+import { trimmedText } from '../../core/base/json-texts.ts';
+import { assertNameIsFree, assertRunnable, newJob } from './cron-job-rules.ts';
+import { asJobOf, CronJobStore, isSlugTaken, makeJobSlug, patchedJob } from './cron-job-store.ts';
+import { CronRunHistory } from './cron-run-history.ts';
+import { CronRunner, type RunnerNeeds } from './cron-runner.ts';
+import { CronTimetable } from './cron-timetable.ts';
+
+const SERVER_WAIT_MS = 60_000;
+const SERVER_POLL_MS = 1000;
+/** The user's first requests come before the scan of the workspaces. */
+const HEAD_START_MS = 5000;
+
+export interface SchedulerNeeds extends Pick<RunnerNeeds, 'sessions' | 'pages' | 'notifyFailure'> {
+  service: Pick<
+    HaldenService,
+    'isRunning' | 'waitForReady' | 'listWorkspaceBasics' | 'getWorkspaceDirectory' | 'ensureWorkspacesFresh'
+  >;
+  /** The agent server may still list a workspace that the user has just removed. */
+  isListed(workspaceId: string): boolean;
+  pause(ms: number): Promise<unknown>;
+  log: Logger;
+}
+
+/** Keeps the scheduled jobs of all workspaces, and fires those that are switched on. */
+export class CronScheduler {
+  private readonly handles = new CronTimetable();
+  private readonly registered = new Set<string>();
+  private readonly jobs: CronJobStore;
+  private readonly runner: CronRunner;
+  private starting = false;
+  private shutdownRequested = false;
+
+  constructor(private readonly needs: SchedulerNeeds) {
+    const { service, sessions, pages, notifyFailure, log } = needs;
+    this.jobs = new CronJobStore(log);
+    this.runner = new CronRunner({
+      jobs: this.jobs,
+      history: new CronRunHistory(log),
+      sessions,
+      serverReady: () => service.waitForReady(),
+      pages,
+      // Quitting interrupts every run, which is no news to the user.
+      notifyFailure: (job, text) => this.shutdownRequested || notifyFailure(job, text),
+      log,
+    });
+  }
+
+  /** Called after every start of the agent server. Registers the workspaces that are not registered yet. */
+  async start(): Promise<void> {
+    if (this.shutdownRequested) return this.needs.log.info('[CronScheduler] start skipped: application is shutting down');
+    if (this.starting) return;
+    this.starting = true;
+    try {
+      if (await this.waitForServer()) await this.scanWorkspaces();
+    } finally {
+      this.starting = false;
+    }
+  }
+
+  /** Final: afterwards the files can still be changed, but nothing fires. */
+  stop(): void {
+    if (this.shutdownRequested) return;
+    this.shutdownRequested = true;
+    this.handles.clear();
+    this.needs.log.info('[CronScheduler] stopped');
+  }
+
+  async listJobs(workspaceId: string): Promise<CronJob[]> {
+    const directory = await this.resolveWorkspaceDirectory(workspaceId);
+    if (!directory) throw new Error(`工作区尚未就绪，请重试加载计划任务：${workspaceId}`);
+    return this.jobs.loadCronJobs(directory).map((job) => asJobOf(workspaceId, job));
+  }
+
+  async listRuns(workspaceId: string, id: string, limit?: number): Promise<CronRun[]> {
+    const directory = await this.resolveWorkspaceDirectory(workspaceId);
+    const job = directory && this.jobs.findCronJob(directory, id);
+    return job ? this.runner.listRuns(directory, job, limit) : [];
+  }
+
+  async createJob(workspaceId: string, input: CronJobInput): Promise<CronJob> {
+    const directory = await this.requireDirectory(workspaceId);
+    const job = newJob(workspaceId, makeJobSlug(trimmedText(input.name), this.jobs.takenSlugs(directory)), input);
+    assertRunnable(job);
+    const others = this.jobs.loadCronJobs(directory);
+    const proposalId = job.automationProposalId;
+    const existing = proposalId && others.find((other) => other.automationProposalId === proposalId);
+    if (existing) return asJobOf(workspaceId, existing);
+    assertNameIsFree(job, others);
+    this.save(directory, job);
+    this.announce({ workspaceId, kind: 'created', job });
+    return job;
+  }
+
+  async updateJob(workspaceId: string, id: string, patch: CronJobPatch): Promise<CronJob> {
+    const directory = await this.requireDirectory(workspaceId);
+    const targetId = patch.workspaceId || workspaceId;
+    const target = await this.requireDirectory(targetId);
+    const before = this.requireJob(directory, workspaceId, id);
+    const job = patchedJob(before, patch);
+    job.name = job.name.trim();
+    // A job whose file is faulty can still be switched off.
+    if (job.enabled || Object.keys(patch).some((field) => field !== 'enabled')) assertRunnable(job);
+    if (targetId !== workspaceId) return this.moveJob(before, directory, { ...job, workspaceId: targetId }, target);
+
+    const others = this.jobs.loadCronJobs(directory).filter((other) => other.id !== id);
+    if (patch.name) assertNameIsFree(job, others);
+    this.save(directory, job);
+    this.announce({ workspaceId, kind: 'updated', job });
+    return job;
+  }
+
+  async toggleJob(workspaceId: string, id: string, enabled: boolean): Promise<CronJob> {
+    const job = await this.updateJob(workspaceId, id, { enabled });
+    this.announce({ workspaceId, kind: 'toggled', job });
+    return job;
+  }
+
+  /** The job's runs stay. */
+  async deleteJob(workspaceId: string, id: string): Promise<void> {
+    const job = this.jobs.deleteCronJobFile(await this.requireDirectory(workspaceId), id);
+    this.removeHandle(workspaceId, id);
+    if (job) this.announce({ workspaceId, kind: 'deleted', id, job });
+  }
+
+  /** Resolves to the new session's id, or to "" for a job that is off or outside its dates. */
+  async runNow(workspaceId: string, id: string): Promise<string> {
+    const directory = await this.requireDirectory(workspaceId);
+    return this.fireJob(directory, this.requireJob(directory, workspaceId, id));
+  }
+
+  /** Never throws. A job that cannot be scheduled does not keep the others from running. */
+  registerWorkspace(workspaceId: string, directory: string): void {
+    const { log } = this.needs;
+    if (this.shutdownRequested) return;
+    const attempt = (what: string, step: () => void) => {
+      try {
+        step();
+      } catch (error) {
+        log.error(`[CronScheduler] ${what} failed:`, error);
+      }
+    };
+    attempt(`register workspace ${workspaceId}`, () => {
+      for (const job of this.jobs.loadCronJobs(directory)) {
+        attempt(`recover job ${job.id}`, () => this.runner.recoverJob(directory, workspaceId, job));
+        attempt(`schedule job ${job.id}`, () => this.scheduleHandle(directory, asJobOf(workspaceId, job)));
+      }
+      this.registered.add(workspaceId);
+    });
+  }
+
+  unregisterWorkspace(workspaceId: string): void {
+    this.registered.delete(workspaceId);
+    for (const key of this.handles.keys()) if (key.startsWith(handleKey(workspaceId, ''))) this.handles.delete(key);
+  }
+
+  private async waitForServer(): Promise<boolean> {
+    const { service, pause, log } = this.needs;
+    for (let waited = 0; !this.shutdownRequested && !service.isRunning(); waited += SERVER_POLL_MS) {
+      if (waited >= SERVER_WAIT_MS) {
+        log.warn('[CronScheduler] halden 未就绪，延后扫描 workspaces');
+        return false;
+      }
+      await pause(SERVER_POLL_MS);
+    }
+    return !this.shutdownRequested;
+  }
+
+  private async scanWorkspaces(): Promise<void> {
+    const { service, isListed, pause, log } = this.needs;
+    await pause(HEAD_START_MS);
+    for (const { id, directory } of service.listWorkspaceBasics()) {
+      if (!this.registered.has(id) && isListed(id)) this.registerWorkspace(id, directory);
+      // The files are read synchronously, so other work gets its turn between two workspaces.
+      await pause(0);
+    }
+    if (!this.shutdownRequested) log.info(`[CronScheduler] started, ${this.handles.size} job(s) scheduled`);
+  }
+
+  /** Written before the old file is removed: a crash in between leaves two jobs, never none. */
+  private moveJob(before: CronJob, from: string, moved: CronJob, to: string): CronJob {
+    const { id, workspaceId } = before;
+    const others = this.jobs.loadCronJobs(to);
+    assertNameIsFree(moved, others);
+    const taken = this.jobs.takenSlugs(to);
+    const job = {
+      ...moved,
+      slug: isSlugTaken(moved.slug, taken) ? makeJobSlug(before.name, taken) : moved.slug,
+      // A copy of the folder holds a job with the same id.
+      id: others.some((other) => other.id === id) ? randomUUID() : id,
+    };
+    this.save(to, job);
+    this.jobs.deleteCronJobFile(from, id);
+    this.removeHandle(workspaceId, id);
+    this.runner.followMove(id, from, to);
+    this.announce({ workspaceId, kind: 'deleted', id });
+    this.announce({ workspaceId: job.workspaceId, kind: 'created', job });
+    return job;
+  }
+
+  private save(directory: string, job: CronJob): void {
+    this.jobs.writeCronJob(directory, job);
+    this.scheduleHandle(directory, job);
+  }
+
+  private scheduleHandle(directory: string, job: CronJob): void {
+    const { workspaceId, id } = job;
+    if (!job.enabled || this.shutdownRequested) {
+      this.removeHandle(workspaceId, id);
+      return;
+    }
+    const fire = () =>
+      void this.fireJob(directory, job).catch((error) =>
+        this.needs.log.error(`[CronScheduler] fire job ${id} failed:`, error),
+      );
+    this.handles.set(handleKey(workspaceId, id), job.cron, fire, job.lastRunAt);
+  }
+
+  private removeHandle(workspaceId: string, id: string): void {
+    this.handles.delete(handleKey(workspaceId, id));
+  }
+
+  private async fireJob(directory: string, scheduled: CronJob): Promise<string> {
+    const { log } = this.needs;
+    const job = asJobOf(scheduled.workspaceId, this.jobs.findCronJob(directory, scheduled.id) ?? scheduled);
+    const now = Date.now();
+    if (!job.enabled) log.info(`[CronScheduler] skip disabled job ${job.id}`);
+    else if (job.validFrom && now < job.validFrom) log.info(`[CronScheduler] skip not-yet-effective job ${job.id}`);
+    else if (job.validUntil && now > job.validUntil) this.disableExpired(directory, job);
+    else return this.runner.startRun(directory, job);
+    return '';
+  }
+
+  private disableExpired(directory: string, job: CronJob): void {
+    const { workspaceId, id } = job;
+    try {
+      this.jobs.patchCronJob(directory, id, { enabled: false });
+    } catch (error) {
+      this.needs.log.error(`[CronScheduler] auto-disable expired job ${id} failed:`, error);
+    }
+    this.removeHandle(workspaceId, id);
+    this.announce({ workspaceId, kind: 'toggled', job: { ...job, enabled: false } });
+    this.needs.log.info(`[CronScheduler] auto-disabled expired job ${id}`);
+  }
+
+  private async resolveWorkspaceDirectory(workspaceId: string): Promise<string | undefined> {
+    const { service } = this.needs;
+    if (!service.getWorkspaceDirectory(workspaceId)) await service.ensureWorkspacesFresh();
+    return service.getWorkspaceDirectory(workspaceId);
+  }
+
+  private async requireDirectory(workspaceId: string): Promise<string> {
+    const directory = await this.resolveWorkspaceDirectory(workspaceId);
+    if (!directory) throw new Error(`工作区不存在: ${workspaceId}`);
+    return directory;
+  }
+
+  private requireJob(directory: string, workspaceId: string, id: string): CronJob {
+    const job = this.jobs.findCronJob(directory, id);
+    if (!job) throw new Error(`任务不存在: ${id}`);
+    return asJobOf(workspaceId, job);
+  }
+
+  private announce(change: CronMessages['cron:jobChanged']): void {
+    this.needs.pages.broadcastToWindows('cron:jobChanged', change);
+  }
+}
+
+/** A copied folder holds the same job ids as its original. */
+function handleKey(workspaceId: string, id: string): string {
+  return `${workspaceId} ${id}`;
+}

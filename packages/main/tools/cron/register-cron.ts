@@ -1,0 +1,39 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { AgentConfigServices } from '../../agent-config/register.ts';
+import type { AgentServerServices } from '../../agent-server/register.ts';
+import { SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
+import type { CoreServices } from '../../core/register.ts';
+import { registerCronActions } from './cron-actions.ts';
+import { notifyCronFailure } from './cron-failure-notice.ts';
+import { CronScheduler } from './cron-scheduler.ts';
+
+/** Builds the scheduler, which starts after the agent server knows the workspaces and follows their list. */
+export function registerCron(
+  { shell, actions, ready, cleanup, pages, settings, taskNotifier, log }: CoreServices,
+  { workspaces }: AgentConfigServices,
+  { service, registration }: AgentServerServices,
+): void {
+  const scheduler = new CronScheduler({
+    service,
+    sessions: new SessionApiClient(service, settings),
+    isListed: (id) => workspaces().getWorkspace(id) !== undefined,
+    pages,
+    notifyFailure: (job, text) => notifyCronFailure({ shell, taskNotifier, log }, job, text),
+    pause: sleep,
+    log,
+  });
+  registerCronActions(actions, scheduler, log);
+  registration.addFollowUps({
+    startScheduler() {
+      log.info('[CronBridge] 启动定时任务调度器');
+      return scheduler.start();
+    },
+  });
+  ready.add('workspaces', () =>
+    workspaces().addListListener({
+      onAdded: ({ id, path }) => scheduler.registerWorkspace(id, path),
+      onRemoved: (id) => scheduler.unregisterWorkspace(id),
+    }),
+  );
+  cleanup.addServiceStop('cronScheduler.stop', () => scheduler.stop());
+}

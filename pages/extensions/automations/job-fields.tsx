@@ -1,0 +1,170 @@
+import { DatePicker, Input, Select, Switch } from 'antd';
+import { Folder } from 'lucide-react';
+import { type ReactNode, useId } from 'react';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { useHalden } from '../../shell/state/halden-context.ts';
+import { workspaceDisplayName } from '../../work-area/model/workspace-labels.ts';
+import { type JobForm, NO_RANGE } from '../model/cron/job-form.ts';
+import { ScheduleEditor } from './schedule-editor.tsx';
+
+const MAX_NAME_LENGTH = 60;
+const HINT = 'text-cap text-ink-3';
+
+interface FieldsProps {
+  form: JobForm;
+  onChange(change: Partial<JobForm>): void;
+}
+
+export function JobFields(props: FieldsProps & { isProposal: boolean; hasSwitch: boolean }) {
+  const { form, isProposal, hasSwitch, onChange } = props;
+  const { t } = useTranslation();
+  const switchId = useId();
+  return (
+    <div className="mt-3 grid grid-cols-1 gap-4">
+      <Field label={t('halden.automations.jobName')}>
+        {(id) => (
+          <Input
+            id={id}
+            autoFocus
+            data-autofocus
+            maxLength={MAX_NAME_LENGTH}
+            placeholder={t('halden.automations.jobNamePlaceholder')}
+            value={form.name}
+            onChange={({ target }) => onChange({ name: target.value })}
+          />
+        )}
+      </Field>
+      {!isProposal && <PlaceFields form={form} onChange={onChange} />}
+      <Field label={t(isProposal ? 'halden.automations.proposal.contentLabel' : 'halden.automations.prompt')}>
+        {(id) => (
+          <Input.TextArea
+            id={id}
+            rows={5}
+            placeholder={t('halden.automations.promptPlaceholder')}
+            value={form.prompt}
+            onChange={({ target }) => onChange({ prompt: target.value })}
+          />
+        )}
+      </Field>
+      <Field label={t(isProposal ? 'halden.automations.proposal.timeLabel' : 'halden.automations.frequency')}>
+        {(id) =>
+          form.rawCron ? (
+            <RawExpression id={id} form={form} onChange={onChange} />
+          ) : (
+            <ScheduleEditor
+              value={form.schedule}
+              // The short form does not show the range, so it must not limit a schedule that the user has changed.
+              onChange={(schedule) => onChange(isProposal ? { schedule, range: NO_RANGE } : { schedule })}
+            />
+          )
+        }
+      </Field>
+      {!isProposal && <RangeField form={form} onChange={onChange} />}
+      {hasSwitch && (
+        <div className="flex items-center gap-2">
+          <Switch id={switchId} size="small" checked={form.enabled} onChange={(enabled) => onChange({ enabled })} />
+          <label htmlFor={switchId}>{t('common.enable')}</label>
+        </div>
+      )}
+    </div>
+  );
+}
+
+function PlaceFields({ form, onChange }: FieldsProps) {
+  const { t } = useTranslation();
+  const workspaces = useHalden((halden) => halden.workspaces);
+  const options = workspaces.map((workspace) => ({
+    value: workspace.id,
+    label: (
+      <span className="flex items-center gap-2">
+        <Folder size={14} className="shrink-0 text-ink-3" />
+        <span className="truncate">{workspaceDisplayName(workspace, t)}</span>
+      </span>
+    ),
+  }));
+  return (
+    <>
+      <Field label={`${t('halden.automations.taskArea')} *`}>
+        {(id) => (
+          <Select
+            id={id}
+            className="w-full"
+            placeholder={t('halden.automations.selectWorkspace')}
+            options={options}
+            value={form.workspaceId || undefined}
+            onChange={(workspaceId) => onChange({ workspaceId })}
+          />
+        )}
+      </Field>
+      <Field label={t('halden.automations.description')}>
+        {(id) => (
+          <Input
+            id={id}
+            placeholder={t('halden.automations.descPlaceholder')}
+            value={form.description}
+            onChange={({ target }) => onChange({ description: target.value })}
+          />
+        )}
+      </Field>
+    </>
+  );
+}
+
+function RawExpression({ id, form, onChange }: FieldsProps & { id: string }) {
+  const { t } = useTranslation();
+  return (
+    <>
+      <p className={HINT}>{t('halden.automations.rawCronHint')}</p>
+      <Input
+        id={id}
+        className="my-1.5 font-mono [font-variant-ligatures:none]"
+        spellCheck={false}
+        value={form.rawCron}
+        onChange={({ target }) => onChange({ rawCron: target.value })}
+      />
+      <button
+        type="button"
+        className="rounded-4 text-accent-ink text-row hover:underline"
+        onClick={() => onChange({ rawCron: '' })}
+      >
+        {t('halden.automations.useVisual')}
+      </button>
+    </>
+  );
+}
+
+function RangeField({ form, onChange }: FieldsProps) {
+  const { t } = useTranslation();
+  return (
+    <Field label={t('halden.automations.validDateRange')}>
+      {(id) => (
+        <>
+          <DatePicker.RangePicker
+            id={{ start: id }}
+            className="w-full"
+            allowEmpty={[true, true]}
+            placeholder={[
+              t('halden.automations.dateRangeStartPlaceholder'),
+              t('halden.automations.dateRangeEndPlaceholder'),
+            ]}
+            value={form.range}
+            onChange={(range) => onChange({ range: range ?? NO_RANGE })}
+          />
+          <p className={`mt-1.5 ${HINT}`}>{t('halden.automations.leaveEmptyHint')}</p>
+        </>
+      )}
+    </Field>
+  );
+}
+
+function Field({ label, children }: { label: string; children(id: string): ReactNode }) {
+  const id = useId();
+  return (
+    <div>
+      <label htmlFor={id} className="mb-1.5 block text-ink-2 text-row">
+        {label}
+      </label>
+      {children(id)}
+    </div>
+  );
+}

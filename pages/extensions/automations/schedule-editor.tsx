@@ -1,0 +1,154 @@
+import { DatePicker, InputNumber, Segmented, Select, TimePicker } from 'antd';
+import dayjs, { type Dayjs } from 'dayjs';
+import { cn } from '../../shell/base/class-names.ts';
+import { useTranslation } from '../../shell/base/translation.ts';
+import {
+  defaultSchedule,
+  type IntervalUnit,
+  LAST_DAY_OF_MONTH,
+  MAX_INTERVAL,
+  readClock,
+  type VisualSchedule,
+} from '../model/cron/visual-schedule.ts';
+
+type Mode = VisualSchedule['mode'];
+
+interface ScheduleProps<Of extends Mode = Mode> {
+  value: Extract<VisualSchedule, { mode: Of }>;
+  onChange(schedule: VisualSchedule): void;
+}
+
+const MODES: Mode[] = ['daily', 'monthly', 'interval', 'once'];
+const UNITS: IntervalUnit[] = ['minute', 'hour'];
+const WEEKDAYS = ['mon', 'tue', 'wed', 'thu', 'fri', 'sat', 'sun'] as const;
+const DAYS_OF_MONTH = Array.from({ length: LAST_DAY_OF_MONTH }, (_, index) => ({ value: index + 1 }));
+
+const STARTING_SCHEDULES: Record<Mode, () => VisualSchedule> = {
+  daily: () => defaultSchedule,
+  monthly: () => ({ mode: 'monthly', time: '08:30', day: 1 }),
+  interval: () => ({ mode: 'interval', unit: 'minute', value: 30 }),
+  once: () => ({ mode: 'once', datetime: dayjs().add(1, 'day').hour(10).startOf('hour').toISOString() }),
+};
+
+export function ScheduleEditor({ value, onChange }: ScheduleProps) {
+  const { t } = useTranslation();
+  return (
+    <div>
+      <Segmented
+        value={value.mode}
+        options={MODES.map((mode) => ({ value: mode, label: t(`halden.automations.${mode}`) }))}
+        onChange={(mode) => onChange(STARTING_SCHEDULES[mode]())}
+      />
+      <div className="mt-2 flex flex-wrap items-center gap-2 text-ink-2 text-row">
+        {value.mode === 'daily' && <DailyFields value={value} onChange={onChange} />}
+        {value.mode === 'monthly' && <MonthlyFields value={value} onChange={onChange} />}
+        {value.mode === 'interval' && <IntervalFields value={value} onChange={onChange} />}
+        {value.mode === 'once' && <OnceField value={value} onChange={onChange} />}
+      </div>
+    </div>
+  );
+}
+
+function DailyFields({ value, onChange }: ScheduleProps<'daily'>) {
+  const { t } = useTranslation();
+  const { weekdays } = value;
+  const toggled = (day: number) =>
+    weekdays.includes(day) ? weekdays.filter((other) => other !== day) : [...weekdays, day].sort();
+  return (
+    <>
+      <TimeField value={value} onChange={onChange} />
+      <div className="flex flex-wrap gap-1">
+        {WEEKDAYS.map((name, index) => (
+          <button
+            key={name}
+            type="button"
+            aria-pressed={weekdays.includes(index + 1)}
+            onClick={() => onChange({ ...value, weekdays: toggled(index + 1) })}
+            className={cn(
+              'h-8 min-w-12 rounded-6 border border-line-2 px-2 transition-colors hover:bg-hover',
+              'aria-pressed:border-accent-line aria-pressed:bg-accent-soft aria-pressed:font-semibold aria-pressed:text-accent-ink',
+            )}
+          >
+            {t(`sessionHeader.${name}`)}
+          </button>
+        ))}
+      </div>
+    </>
+  );
+}
+
+function MonthlyFields({ value, onChange }: ScheduleProps<'monthly'>) {
+  const { t } = useTranslation();
+  const label = t('halden.automations.monthlyDayLabel', { day: value.day });
+  return (
+    <>
+      <TimeField value={value} onChange={onChange} />
+      <span className="ml-2 min-w-18 tabular-nums">{label}</span>
+      <Select
+        aria-label={label}
+        className="w-20"
+        value={value.day}
+        options={DAYS_OF_MONTH}
+        onChange={(day) => onChange({ ...value, day })}
+      />
+    </>
+  );
+}
+
+function IntervalFields({ value, onChange }: ScheduleProps<'interval'>) {
+  const { t } = useTranslation();
+  return (
+    <>
+      {t('halden.automations.every')}
+      <InputNumber
+        aria-label={t('halden.automations.every')}
+        min={1}
+        max={MAX_INTERVAL[value.unit]}
+        precision={0}
+        value={value.value}
+        onChange={(number) => onChange({ ...value, value: number || 1 })}
+      />
+      <Select
+        aria-label={t('halden.automations.interval')}
+        className="w-26"
+        value={value.unit}
+        options={UNITS.map((unit) => ({ value: unit, label: t(`halden.automations.${unit}`) }))}
+        onChange={(unit) => onChange({ ...value, unit, value: Math.min(value.value, MAX_INTERVAL[unit]) })}
+      />
+    </>
+  );
+}
+
+function OnceField({ value, onChange }: ScheduleProps<'once'>) {
+  const { t } = useTranslation();
+  // A cron expression has no year: it can only name a date within the next twelve months.
+  const isOutOfReach = (day: Dayjs) => day.isBefore(dayjs(), 'day') || !day.isBefore(dayjs().add(1, 'year'), 'day');
+  return (
+    <DatePicker
+      aria-label={t('halden.automations.proposal.timeLabel')}
+      format="YYYY-MM-DD HH:mm"
+      showTime={{ format: 'HH:mm' }}
+      allowClear={false}
+      needConfirm={false}
+      disabledDate={isOutOfReach}
+      value={dayjs(value.datetime)}
+      onChange={(picked) => picked && onChange({ mode: 'once', datetime: picked.startOf('minute').toISOString() })}
+    />
+  );
+}
+
+function TimeField({ value, onChange }: ScheduleProps<'daily' | 'monthly'>) {
+  const { t } = useTranslation();
+  const { hour, minute } = readClock(value.time);
+  return (
+    <TimePicker
+      aria-label={t('halden.automations.proposal.timeLabel')}
+      className="w-26"
+      format="HH:mm"
+      allowClear={false}
+      needConfirm={false}
+      value={dayjs().hour(hour).minute(minute)}
+      onChange={(picked) => picked && onChange({ ...value, time: picked.format('HH:mm') })}
+    />
+  );
+}

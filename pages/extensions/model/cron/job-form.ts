@@ -1,0 +1,75 @@
+import type { CronJob, CronJobInput, CronJobPatch } from '@velmor/shared/actions/cron';
+import dayjs, { type Dayjs } from 'dayjs';
+import { defaultSchedule, parseCronSchedule, scheduleToCron, type VisualSchedule } from './visual-schedule.ts';
+
+/** Prefills the form of a new job. */
+export type AutomationPreset = Partial<Omit<CronJobInput, 'enabled'>>;
+
+export interface JobForm extends Pick<CronJobInput, 'source' | 'automationProposalId'> {
+  name: string;
+  description: string;
+  prompt: string;
+  outputPath: string;
+  enabled: boolean;
+  workspaceId: string;
+  schedule: VisualSchedule;
+  /** An expression that has no visual form. Unless it is empty, it takes the schedule's place. */
+  rawCron: string;
+  /** The first and the last day. */
+  range: [Dayjs | null, Dayjs | null];
+}
+
+export const NO_RANGE: JobForm['range'] = [null, null];
+
+export function fillJobForm(from: Partial<CronJob>, workspaceId: string): JobForm {
+  const { name = '', description = '', prompt = '', outputPath = '', enabled = true, cron = '' } = from;
+  const schedule = parseCronSchedule(cron);
+  const dayOf = (time?: number) => (time ? dayjs(time) : null);
+  return {
+    name,
+    description,
+    prompt,
+    outputPath,
+    enabled,
+    source: from.source ?? { type: 'custom' },
+    automationProposalId: from.automationProposalId,
+    workspaceId: from.workspaceId || workspaceId,
+    schedule: schedule ?? defaultSchedule,
+    rawCron: schedule ? '' : cron,
+    // The dates of a one-time job follow from its time. Kept as a range, they would outlast a move to a later day.
+    range: schedule?.mode === 'once' ? NO_RANGE : [dayOf(from.validFrom), dayOf(from.validUntil)],
+  };
+}
+
+/** The catalogue key of what keeps the form from being saved. */
+export function faultOfJobForm({ name, prompt, workspaceId, schedule }: JobForm) {
+  if (!name.trim()) return 'halden.automations.fillName';
+  if (!prompt.trim()) return 'halden.automations.fillPrompt';
+  if (!workspaceId) return 'halden.automations.fillWorkspace';
+  const isPast = schedule.mode === 'once' && Date.parse(schedule.datetime) <= Date.now();
+  return isPast ? 'halden.automations.proposal.unsupported.schedule' : undefined;
+}
+
+export function inputOfJobForm(form: JobForm): CronJobInput {
+  const { prompt, enabled, source, automationProposalId, range } = form;
+  const { cron, validUntil } = form.rawCron ? { cron: form.rawCron } : scheduleToCron(form.schedule);
+  return {
+    name: form.name.trim(),
+    description: form.description.trim() || undefined,
+    cron,
+    prompt,
+    enabled,
+    outputPath: form.outputPath.trim() || undefined,
+    source,
+    validFrom: range[0]?.startOf('day').valueOf(),
+    validUntil: range[1]?.endOf('day').valueOf() ?? validUntil,
+    automationProposalId,
+  };
+}
+
+/** A cleared field is sent as null, since the channel drops undefined ones. */
+export function patchOfJobForm(form: JobForm): CronJobPatch {
+  const { source, automationProposalId, ...fields } = inputOfJobForm(form);
+  const { description = null, outputPath = null, validFrom = null, validUntil = null } = fields;
+  return { ...fields, description, outputPath, validFrom, validUntil, workspaceId: form.workspaceId };
+}
