@@ -4,8 +4,7 @@ export type CronRunStatus = 'running' | 'succeeded' | 'failed';
 
 /** Where a job came from. The host only stores it. */
 export type CronJobSource =
-  | { type: 'custom' }
-  | { type: 'template'; templateId: string; fields?: Record<string, string> };
+  { type: 'custom' } | { type: 'template'; templateId: string; fields?: Record<string, string> };
 
 export interface CronJobInput {
   /** Unique among the jobs of a workspace. */

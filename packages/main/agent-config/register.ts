@@ -2,6 +2,8 @@ import { getAppInfo } from '../core/base/app-info.ts';
 import type { CoreServices } from '../core/register.ts';
 import type { SecureStorage } from '../core/storage/secure-storage.ts';
 import { type AgentActivity, registerAccountActions } from './account/account-actions.ts';
+import { registerBrantleActions } from './account/brantle-actions.ts';
+import { BrantleConsole } from './account/brantle-console.ts';
 import type { UserManager } from './account/user-manager.ts';
 import { createAccount } from './account-services.ts';
 import type { CloudApi } from './cloud/cloud-api.ts';
@@ -66,6 +68,8 @@ export function registerAgentConfig(core: CoreServices): AgentConfigServices {
   const pendingEntries = new PendingEntryFiles(log);
 
   registerPlexaActions(actions, plexaAccount);
+  const brantle = new BrantleConsole({ origin: origins.brantle, users: userManager, env: process.env, log });
+  registerBrantleActions(actions, brantle, log);
   registerDiagnosticsReporter(core, cloudApi);
   ready.add('app-context', () => void userManager.loadUserInfo());
   ready.add('agent-config-schema', () => void injector.refreshSchemaCache());

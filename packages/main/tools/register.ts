@@ -5,6 +5,7 @@ import type { AgentServerServices } from '../agent-server/register.ts';
 import { SessionApiClient } from '../agent-server/sessions/session-api-client.ts';
 import { resolveSidecarExecutable } from '../core/base/resource-folders.ts';
 import type { CoreServices } from '../core/register.ts';
+import { registerCron } from './cron/register-cron.ts';
 import { OstrelClient } from './hub/hub-client.ts';
 import { registerSkillActions } from './skills/skill-actions.ts';
 import { SkillManager } from './skills/skill-manager.ts';
@@ -26,6 +27,7 @@ export function registerTools(
   const hub = new OstrelClient(core.shell);
   const skillManager = registerSkills(core, hub);
   registerTeams(core, config, server, hub);
+  registerCron(core, config, server);
   return { hub, skillManager };
 }
 

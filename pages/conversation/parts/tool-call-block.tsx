@@ -5,6 +5,8 @@ import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Spinner } from '../../shell/kit/spinner.tsx';
 import { MarkdownView } from '../markdown/markdown-view.tsx';
+import { proposalFromToolPart } from '../proposals/automation-proposal.ts';
+import { AutomationProposalCard } from '../proposals/automation-proposal-card.tsx';
 import { CHIP } from './chip-look.ts';
 import { BoxHeader, Chevron } from './disclosure.tsx';
 import { LongText } from './long-text.tsx';
@@ -21,6 +23,8 @@ export const ToolCallBlock = memo(function ToolCallBlock({ part }: { part: ToolP
   const [inputOpen, setInputOpen] = useState(false);
   const [resultOpen, setResultOpen] = useState(failed);
 
+  const proposal = !failed && proposalFromToolPart(part);
+  if (proposal) return <AutomationProposalCard proposal={proposal} />;
   if (!failed && part.tool === 'todowrite') return null;
   if (!failed && part.tool === 'todoread') {
     return (

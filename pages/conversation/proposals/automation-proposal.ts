@@ -46,7 +46,9 @@ export function proposalFromToolPart(part: MessagePart): AutomationProposal | nu
 
 function containsAutomationProposal(value: unknown, depth = 0): boolean {
   if (depth > MAX_DEPTH) return false;
-  return fieldsOf(value).kind === KIND || childrenOf(value).some((child) => containsAutomationProposal(child, depth + 1));
+  return (
+    fieldsOf(value).kind === KIND || childrenOf(value).some((child) => containsAutomationProposal(child, depth + 1))
+  );
 }
 
 export function findAutomationProposal(value: unknown, depth = 0): AutomationProposal | null {

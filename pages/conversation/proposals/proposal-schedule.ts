@@ -34,7 +34,13 @@ export function buildProposalJobInput(
   { workspaceId, ...draft }: ProposalJobDraft,
   description: string,
 ): CronJobInput {
-  return { ...draft, description, enabled: true, source: { type: 'custom' }, automationProposalId: proposal.proposalId };
+  return {
+    ...draft,
+    description,
+    enabled: true,
+    source: { type: 'custom' },
+    automationProposalId: proposal.proposalId,
+  };
 }
 
 export function describeProposalSchedule(schedule: ProposalSchedule, language: string, t: Translate): string {
@@ -93,8 +99,7 @@ function selectedDays(days: number[] | undefined): number[] | undefined {
   return days?.length === DAYS_PER_WEEK ? undefined : days;
 }
 
-/** Without the leading "周" in Chinese, which the catalogue's "每周" has already. */
 function weekdayName(day: number, language: string): string {
   // 1 January 2023 was a Sunday.
-  return new Date(2023, 0, 1 + day).toLocaleDateString(language, { weekday: 'short' }).replace(/^周/, '');
+  return new Date(2023, 0, 1 + day).toLocaleDateString(language, { weekday: 'short' });
 }

@@ -23,8 +23,9 @@ interface AssistantMessageGroupProps extends MessageViewProps {
 export function AssistantMessageGroup(props: AssistantMessageGroupProps) {
   const { messages, skills, streaming = false, runTiming, showArtifacts = false } = props;
   const turn = readTurn(messages);
-  const { answer, answerPart, steps, widgetParts, errorParts, error } = turn;
-  if (!answer && !error && steps.length + widgetParts.length + errorParts.length === 0) return null;
+  const { answer, answerPart, steps, widgetParts, proposalParts, errorParts, error } = turn;
+  if (!answer && !error && steps.length + widgetParts.length + proposalParts.length + errorParts.length === 0)
+    return null;
 
   const active = runTiming ? runTiming.active : streaming;
   const messageIds = messages.map(({ info }) => info.id);
@@ -49,6 +50,7 @@ export function AssistantMessageGroup(props: AssistantMessageGroupProps) {
         />
       )}
       {widgetParts.map(viewOf)}
+      {proposalParts.map(viewOf)}
       {!active && (
         <>
           {turn.diffPart && viewOf(turn.diffPart)}

@@ -1,6 +1,7 @@
 import type { TokenUsage } from '@velmor/shared/agent-server/message';
 import type { MessagePart, SessionMessage, TextPart } from '../../session/model/runtime/message-model.ts';
 import { stripThinkBlocks } from '../model/think-blocks.ts';
+import { proposalFromToolPart } from '../proposals/automation-proposal.ts';
 import { isPartVisible } from './part-blocks.ts';
 
 /** Separates a turn's final answer from the work that led to it, and from what is shown below it. */
@@ -17,8 +18,9 @@ export function readTurn(messages: readonly SessionMessage[]) {
     answerPart,
     /** Without an answer the timeline cannot be folded, since nothing would be left to see. */
     hasAnswer: answer !== '' && messages.some(carriesAnswer),
-    steps: visibleParts.filter((part) => part !== shownAsAnswer && !isErrorPart(part) && part.type !== 'visual_widget'),
+    steps: visibleParts.filter((part) => part !== shownAsAnswer && !isShownBelowAnswer(part)),
     widgetParts: visibleParts.filter(({ type }) => type === 'visual_widget'),
+    proposalParts: visibleParts.filter(proposalFromToolPart),
     /** A session that was opened during the run also has the changes up to then, on an earlier message. */
     diffPart: allParts.findLast(({ type }) => type === 'session-diff'),
     errorParts: visibleParts.filter(isErrorPart),
@@ -44,6 +46,10 @@ export function totalUsage(messages: readonly SessionMessage[]): { tokens: Token
 
 function answerTextOf(part: MessagePart): string {
   return part.type === 'text' && !part._error ? stripThinkBlocks(part.text) : '';
+}
+
+function isShownBelowAnswer(part: MessagePart): boolean {
+  return isErrorPart(part) || part.type === 'visual_widget' || proposalFromToolPart(part) !== null;
 }
 
 function isErrorPart(part: MessagePart): boolean {

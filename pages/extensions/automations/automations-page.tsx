@@ -15,9 +15,7 @@ import { AutomationTemplatesModal } from './automation-templates-modal.tsx';
 import { useAutomationJobs } from './use-automation-jobs.ts';
 
 type Overlay =
-  | { kind: 'templates' }
-  | { kind: 'create'; preset?: AutomationPreset }
-  | { kind: 'edit' | 'history'; job: CronJob };
+  { kind: 'templates' } | { kind: 'create'; preset?: AutomationPreset } | { kind: 'edit' | 'history'; job: CronJob };
 
 /** The scheduled jobs of all workspaces, as a full page of the work mode. */
 export function AutomationsPage() {
@@ -99,7 +97,10 @@ function JobList({ jobs, loading, error, ...handlers }: JobListProps) {
   return (
     <div className="mx-auto w-full max-w-4xl p-4 sm:p-6">
       {error && (
-        <p role="alert" className="mb-4 select-text whitespace-pre-line rounded-8 bg-bad-soft px-3 py-2 text-bad text-row">
+        <p
+          role="alert"
+          className="mb-4 select-text whitespace-pre-line rounded-8 bg-bad-soft px-3 py-2 text-bad text-row"
+        >
           {error}
         </p>
       )}

@@ -61,7 +61,9 @@ export function useAutomationJobs() {
 async function jobsOf(workspace: Workspace, t: Translate) {
   const workspaceId = workspace.id;
   const workspaceName = workspaceDisplayName(workspace, t);
-  const { data, msg } = await cronClient.listJobs(workspaceId).catch((error) => ({ data: null, msg: messageOf(error) }));
+  const { data, msg } = await cronClient
+    .listJobs(workspaceId)
+    .catch((error) => ({ data: null, msg: messageOf(error) }));
   const jobs = data?.items.map((job): ListedJob => ({ ...job, workspaceId, workspaceName }));
   const failure = jobs ? '' : `${workspaceName}: ${msg || t('halden.automations.loadFailed')}`;
   return { workspaceId, jobs: jobs ?? [], failure };

@@ -3,13 +3,13 @@ import { memo } from 'react';
 import { displaySessionTitle } from '../../shell/agent-server/session-rules.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
+import { TitleBar } from '../../shell/state/title-bar.tsx';
 import type { SessionStatus } from '../model/runtime/message-model.ts';
 import type { SessionWorkItem } from '../model/runtime/runtime-state.ts';
 import type { UserQuestion } from '../model/surface/user-questions.ts';
 import { QuestionFinder } from './question-finder.tsx';
 import { RunHistory } from './run-history.tsx';
 import { SessionStatusBadge } from './session-status-badge.tsx';
-import { TitleBar } from '../../shell/state/title-bar.tsx';
 import { WorkItemBadge } from './work-item-badge.tsx';
 
 interface SessionHeaderProps {

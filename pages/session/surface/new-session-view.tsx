@@ -2,9 +2,9 @@ import { Check, TriangleAlert, Users } from 'lucide-react';
 import { WelcomeScreen } from '../../conversation/list/welcome-screen.tsx';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
+import { TitleBar } from '../../shell/state/title-bar.tsx';
 import { useHaldenApp } from '../../shell/state/work-page-state.tsx';
 import { Composer } from '../composer/composer.tsx';
-import { TitleBar } from '../../shell/state/title-bar.tsx';
 import type { PromptSetup } from './state/use-prompt-setup.ts';
 import type { SessionCreation } from './state/use-session-creation.ts';
 

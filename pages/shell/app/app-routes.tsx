@@ -1,4 +1,4 @@
-import { Blocks, Bot, ListChecks, MessageCircle, Settings } from 'lucide-react';
+import { Blocks, ListChecks, MessageCircle, Settings } from 'lucide-react';
 import { Navigate, type RouteObject } from 'react-router';
 import { extensionRoutes } from '../../extensions/routes.tsx';
 import { openPlatformRoute } from '../../settings/routes.tsx';
@@ -18,7 +18,6 @@ export const appRoutes: RouteObject[] = [
       { path: '/chat/:id', element: chat },
       ...extensionRoutes,
       { path: '/mcpMarket', element: <PlannedPage icon={Blocks} title="frame.mcpMarket" /> },
-      { path: '/agentMarket', element: <PlannedPage icon={Bot} title="agentMarket.title" /> },
       {
         path: '/update',
         lazy: {

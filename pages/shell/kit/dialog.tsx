@@ -7,6 +7,10 @@ interface DialogProps {
   width: number;
   /** Called by Escape, a click on the mask and the close button. Without it only the owner closes the dialog. */
   onDismiss?: () => void;
+  /** Takes the place of `onDismiss` for Escape. */
+  onEscape?: () => void;
+  /** False for a form whose content a stray click must not discard. */
+  maskCloses?: boolean;
   /** The content brings its own header and padding; the title is only for screen readers. */
   bare?: boolean;
   /** The distance from the window's top. Without it the dialog is centred. */
@@ -18,7 +22,8 @@ interface DialogProps {
  * A modal that is open for as long as it is mounted, so that its state starts anew each time. The element marked with
  * `data-autofocus` has the focus at once, and the focus returns to where it was afterwards.
  */
-export function Dialog({ title, width, onDismiss, bare = false, top, children }: DialogProps) {
+export function Dialog(props: DialogProps) {
+  const { title, width, onDismiss, onEscape = onDismiss, maskCloses = true, bare = false, top, children } = props;
   const [opener] = useState(document.activeElement);
   useEffect(
     () => () => {
@@ -39,8 +44,8 @@ export function Dialog({ title, width, onDismiss, bare = false, top, children }:
       style={{ top }}
       closable={dismissible && !bare}
       keyboard={dismissible}
-      mask={{ closable: dismissible, blur: false }}
-      onCancel={onDismiss}
+      mask={{ closable: dismissible && maskCloses, blur: false }}
+      onCancel={({ type }) => (type === 'keydown' ? onEscape : onDismiss)?.()}
       // The kit's own animation hides the content at first, and keys typed meanwhile would be lost.
       transitionName=""
       maskTransitionName=""

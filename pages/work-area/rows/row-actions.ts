@@ -16,8 +16,8 @@ export interface RowActions {
   onOpenRenameSession(workspaceId: string, sessionId: string): void;
   onOpenDeleteSession(workspaceId: string, sessionId: string): void;
   onClearCronJobSessions(workspaceId: string, sessionIds: string[]): Promise<void>;
-  /** Shows all runs of a scheduled job. Without it the menu has no such entry. */
-  onViewRunHistory?(workspaceId: string, jobName: string): void;
+  onViewRunHistory(workspaceId: string, jobName: string): Promise<void>;
+  onCreateScheduledJob(workspaceId: string): void;
 
   onOpenRenameWorkspace(workspaceId: string): void;
   onCommitRenameWorkspace(workspaceId: string, displayName: string): Promise<void>;

@@ -19,7 +19,6 @@ interface ScheduledRunRowProps {
 /** All runs of one scheduled job in one row, which opens the latest. */
 export function ScheduledRunRow({ workspaceId, runs, selected, actions }: ScheduledRunRowProps) {
   const { name, latest, sessions } = runs;
-  const { onViewRunHistory } = actions;
   const { t } = useTranslation();
   // The runs that the user was asked about: one that starts while the question is open is not among them.
   const [idsToClear, setIdsToClear] = useState<string[] | null>(null);
@@ -56,10 +55,10 @@ export function ScheduledRunRow({ workspaceId, runs, selected, actions }: Schedu
               danger: true,
               onSelect: () => setIdsToClear(sessions.map(({ id }) => id)),
             },
-            onViewRunHistory !== undefined && {
+            {
               icon: History,
               label: t('halden.automations.viewAllHistory'),
-              onSelect: () => onViewRunHistory(workspaceId, name),
+              onSelect: () => void actions.onViewRunHistory(workspaceId, name),
             },
           ]}
         />

@@ -1,4 +1,4 @@
-import { Cable, FolderMinus, FolderOpen, Pencil, PlugZap, RotateCw, Settings } from 'lucide-react';
+import { Cable, Clock, FolderMinus, FolderOpen, Pencil, PlugZap, RotateCw, Settings } from 'lucide-react';
 import { isMacPlatform } from '../../shell/base/platform.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { ActionMenu } from '../../shell/kit/menus/action-menu.tsx';
@@ -29,6 +29,11 @@ export function WorkspaceMenu({ workspace, connection, actions }: WorkspaceMenuP
           icon: FolderOpen,
           label: t(isMacPlatform ? 'halden.revealInFinder' : 'halden.revealInFileManager'),
           onSelect: () => actions.onRevealWorkspace(id),
+        },
+        !remote && {
+          icon: Clock,
+          label: t('halden.automations.newJob'),
+          onSelect: () => actions.onCreateScheduledJob(id),
         },
         remote &&
           connection === 'error' && {

@@ -1,4 +1,5 @@
 import { useContext, useEffect, useMemo, useRef, useState } from 'react';
+import { cronClient } from '../../extensions/model/cron-client.ts';
 import { displaySessionTitle } from '../../shell/agent-server/session-rules.ts';
 import { i18n } from '../../shell/base/translation.ts';
 import { useConfirm } from '../../shell/kit/confirm.tsx';
@@ -65,6 +66,12 @@ export function useSidebarController(confirmLeave: (() => Promise<boolean>) | un
       onOpenDeleteSession: (workspaceId, sessionId) =>
         setDialog({ kind: 'deleteSession', target: { workspaceId, sessionId } }),
       onClearCronJobSessions: (workspaceId, sessionIds) => sessions.clearScheduledRuns(workspaceId, sessionIds),
+      async onViewRunHistory(workspaceId, jobName) {
+        const { data } = await cronClient.listJobs(workspaceId);
+        const job = data?.items.find(({ name }) => name === jobName);
+        if (job) setDialog({ kind: 'runHistory', job });
+      },
+      onCreateScheduledJob: (workspaceId) => setDialog({ kind: 'createJob', workspaceId }),
 
       onOpenRenameWorkspace(workspaceId) {
         const workspace = workspaces.editable(workspaceId);

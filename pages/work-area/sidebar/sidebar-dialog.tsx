@@ -1,8 +1,10 @@
+import type { CronJob } from '@velmor/shared/actions/cron';
 import { useState } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { ConfirmDialog } from '../../shell/kit/confirm-dialog.tsx';
 import { CreateProjectDialog } from '../dialogs/create-project-dialog.tsx';
 import { RenameDialog } from '../dialogs/rename-dialog.tsx';
+import { AutomationRunHistory, AutomationTemplatePicker } from './job-dialogs.tsx';
 import { PresetUpgrade } from './preset-upgrade.tsx';
 import type { SessionActions, SessionTarget } from './session-actions.ts';
 import type { SidebarNavigation } from './sidebar-navigation.ts';
@@ -12,6 +14,8 @@ import type { WorkspaceActions } from './workspace-actions.ts';
 export type DialogRequest =
   | { kind: 'createProject' | 'presetUpgrade' }
   | { kind: 'renameWorkspace'; workspaceId: string; name: string }
+  | { kind: 'createJob'; workspaceId: string }
+  | { kind: 'runHistory'; job: CronJob }
   | { kind: 'renameSession'; target: SessionTarget; title: string }
   | { kind: 'deleteSession' | 'forkSession'; target: SessionTarget };
 
@@ -44,6 +48,10 @@ export function SidebarDialog({ request, navigation, sessions, workspaces, onFor
           onClose={onClose}
         />
       );
+    case 'createJob':
+      return <AutomationTemplatePicker workspaceId={request.workspaceId} onClose={onClose} />;
+    case 'runHistory':
+      return <AutomationRunHistory open job={request.job} workspaceId={request.job.workspaceId} onClose={onClose} />;
     case 'renameSession':
       return (
         <Rename

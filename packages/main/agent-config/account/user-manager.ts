@@ -93,6 +93,11 @@ export class UserManager {
     return this.currentUser?.token ?? null;
   }
 
+  /** Changes with every login and sign-out. */
+  getAuthRevision(): number {
+    return this.authRevision;
+  }
+
   async editUserInfo(change: Partial<Profile>): Promise<CloudResult<Partial<Profile>>> {
     const revision = this.authRevision;
     const result = await this.needs.cloudApi.post<Partial<Profile>>('/api/v1/account/update', change);

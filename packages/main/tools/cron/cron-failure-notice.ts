@@ -14,7 +14,11 @@ export interface NoticeNeeds {
 }
 
 /** Tells a user who is in another program that a job has failed. */
-export function notifyCronFailure({ shell, taskNotifier, log }: NoticeNeeds, job: { name: string }, text: string): void {
+export function notifyCronFailure(
+  { shell, taskNotifier, log }: NoticeNeeds,
+  job: { name: string },
+  text: string,
+): void {
   try {
     if (taskNotifier.isApplicationInForeground() || !shell.system.notificationsSupported()) return;
     shell.system.notify({

@@ -54,7 +54,10 @@ export class CronRunHistory {
   /** Id and slug come from the path, since the run may be written back under them. */
   private readRun(folder: string, slug: string, id: string): CronRun | undefined {
     try {
-      const fields = withFieldTypes(fieldsOf(JSON.parse(readFileSync(join(folder, `${id}.json`), 'utf8'))), FIELD_TYPES);
+      const fields = withFieldTypes(
+        fieldsOf(JSON.parse(readFileSync(join(folder, `${id}.json`), 'utf8'))),
+        FIELD_TYPES,
+      );
       if (!fields.status || !fields.startedAt) throw new Error('status or startedAt is missing');
       // Every known field has its type now.
       return { ...fields, id, slug } as CronRun;

@@ -82,7 +82,9 @@ export class CronRunner {
       [...this.active].some((each) => each.directory === directory && each.run.slug === slug && each.run.id === id);
     return this.needs.history
       .readCronRuns(directory, job.slug, limit)
-      .map((run) => (run.status === 'running' && !isActive(run) ? this.record(directory, { ...run, ...ABANDONED }) : run));
+      .map((run) =>
+        run.status === 'running' && !isActive(run) ? this.record(directory, { ...run, ...ABANDONED }) : run,
+      );
   }
 
   private async createSession(directory: string, job: CronJob): Promise<string> {

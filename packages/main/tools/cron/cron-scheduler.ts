@@ -51,7 +51,8 @@ export class CronScheduler {
 
   /** Called after every start of the agent server. Registers the workspaces that are not registered yet. */
   async start(): Promise<void> {
-    if (this.shutdownRequested) return this.needs.log.info('[CronScheduler] start skipped: application is shutting down');
+    if (this.shutdownRequested)
+      return this.needs.log.info('[CronScheduler] start skipped: application is shutting down');
     if (this.starting) return;
     this.starting = true;
     try {

@@ -1,4 +1,4 @@
-import { Blocks, Clock, type LucideIcon } from 'lucide-react';
+import { Blocks, type LucideIcon } from 'lucide-react';
 import { type MessageKey, useTranslation } from '../../base/translation.ts';
 import { Button } from '../../kit/button.tsx';
 import { EmptyState } from '../../kit/empty-state.tsx';
@@ -11,10 +11,6 @@ interface Closable {
 
 export function ExtensionsPage({ onClose }: Closable) {
   return <PlannedView icon={Blocks} title="sidebar.skills" onClose={onClose} />;
-}
-
-export function AutomationsPage({ onClose }: Closable) {
-  return <PlannedView icon={Clock} title="sidebar.automations" onClose={onClose} />;
 }
 
 function PlannedView({ icon, title, onClose }: Closable & { icon: LucideIcon; title: MessageKey }) {

@@ -4,11 +4,16 @@ import { SettingsDialog } from '../../../settings/workspace/settings-dialog.tsx'
 import { useTranslation } from '../../base/translation.ts';
 import { useWindowEvent } from '../../base/use-window-event.ts';
 import { useEscape } from '../../kit/escape.ts';
+import { lazyView } from '../../kit/lazy-view.tsx';
 import { type AgentServiceStatus, useHalden, useHaldenStore } from '../../state/halden-context.ts';
 import { HaldenAppProvider, type SessionTarget, useHaldenApp } from '../../state/work-page-state.tsx';
 import { EmptyWorkspaceGuide } from './empty-workspace-guide.tsx';
-import { AutomationsPage, ExtensionsPage } from './planned-work-pages.tsx';
+import { ExtensionsPage } from './planned-work-pages.tsx';
 import { ServiceStartError, StartupLoading } from './startup-views.tsx';
+
+const AutomationsPage = lazyView(
+  async () => (await import('../../../extensions/automations/automations-page.tsx')).AutomationsPage,
+);
 
 const EXTENSION_SUB_TABS = ['skills', 'mcp', 'agents'] as const;
 
@@ -64,7 +69,7 @@ function WorkArea({ visible }: { visible: boolean }) {
         <SessionSurface visible={visible && !replaced && !pages.settingsOpen} />
       </div>
       {pages.extensionsPageOpen && <ExtensionsPage onClose={pages.closeExtensionsPage} />}
-      {pages.automationsPageOpen && <AutomationsPage onClose={pages.closeAutomationsPage} />}
+      {pages.automationsPageOpen && <AutomationsPage />}
       <SettingsDialog />
     </>
   );

@@ -12,6 +12,7 @@ export const automations: Translated<typeof zh> = {
   deleteFailed: 'Delete failed',
   toggleFailed: 'Toggle failed',
   queuedForRun: 'Added to execution queue',
+  notStarted: 'Not started: the task is switched off or outside its valid dates',
   chooseTemplate: 'Select a template to add',
   chooseCustom: 'Select custom to add',
   addJob: 'Add Scheduled Task',

@@ -9,6 +9,7 @@ export const automations = {
   deleteFailed: '删除失败',
   toggleFailed: '切换失败',
   queuedForRun: '已加入执行队列',
+  notStarted: '任务未运行：它已关闭，或不在生效日期内',
   chooseTemplate: '选择模版添加',
   chooseCustom: '选择自定义添加',
   addJob: '添加定时任务',

@@ -1,0 +1,302 @@
+import { cpSync, existsSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import type { CronJobInput } from '@velmor/shared/actions/cron';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { readJson, readText, testLog, writeFiles } from '../../agent-config/testing/test-host.ts';
+import { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
+import { testFolder } from '../../core/testing/test-folder.ts';
+import { registerCronActions } from './cron-actions.ts';
+import { makeJobSlug } from './cron-job-store.ts';
+import { testScheduler } from './testing/test-scheduler.ts';
+
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+const JOBS = '.zarn/scheduler/jobs';
+const RUNS = '.zarn/scheduler/runs';
+const DAILY: CronJobInput = { name: '日报', cron: '0 9 * * *', prompt: '写日报' };
+
+beforeEach(() => {
+  vi.stubEnv('TZ', 'Europe/Berlin');
+  vi.useFakeTimers({ now: new Date('2027-01-11T08:58:00') });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllEnvs();
+});
+
+function setUp(folders = { a: testFolder(), b: testFolder() }) {
+  const log = testLog();
+  const made = testScheduler(folders, log);
+  const fires = () => made.seen.sessions.map(({ at }) => new Date(at).toISOString().slice(5, 16));
+  return { ...made, ...folders, folders, log, fires };
+}
+
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+const storedJob = (id: string, fields: object = {}) => ({
+  ...DAILY,
+  id,
+  slug: id,
+  name: id,
+  workspaceId: 'a',
+  enabled: true,
+  ...fields,
+});
+
+describe('a run', () => {
+  test('starts at its time as a session, and is recorded without undoing what the user changed meanwhile', async () => {
+    const { scheduler, agent, seen, a } = setUp();
+    agent.finish = () => new Promise((resolve) => setTimeout(resolve, MINUTE, true));
+    const { id } = await scheduler.createJob('a', DAILY);
+    await pass(2 * MINUTE);
+    expect([seen.sessions[0]?.title, seen.prompts]).toEqual(['定时: 日报', ['写日报']]);
+    expect(await scheduler.listRuns('a', id)).toMatchObject([{ status: 'running', sessionId: 'ses_1' }]);
+
+    await scheduler.updateJob('a', id, { name: '晨报' });
+    await pass(MINUTE);
+    expect(readJson(a, JOBS, '日报.json')).toMatchObject({ name: '晨报', lastRunStatus: 'succeeded' });
+    expect(await scheduler.listRuns('a', id)).toMatchObject([{ status: 'succeeded', finishedAt: Date.now() }]);
+    expect(seen.events.map(({ action }) => action.slice(5))).toEqual([
+      'jobChanged',
+      'runStarted',
+      'jobChanged',
+      'runFinished',
+    ]);
+  });
+
+  test.for([
+    { agent: { error: '余额不足' }, error: '余额不足' },
+    { agent: { finish: async () => false }, error: '任务超时未完成' },
+    { agent: { finish: () => Promise.reject(new Error('terminated')) }, error: 'terminated' },
+    { agent: { refusal: '服务尚未就绪' }, error: '服务尚未就绪', sessionId: 'no-session' },
+  ])('fails with "$error", and the user is told', async ({ agent: behaviour, error, sessionId }) => {
+    const { scheduler, agent, seen } = setUp();
+    Object.assign(agent, behaviour);
+    const { id } = await scheduler.createJob('a', DAILY);
+    await pass(2 * MINUTE);
+    expect(await scheduler.listRuns('a', id)).toMatchObject([
+      { status: 'failed', error, sessionId: sessionId ?? 'ses_1' },
+    ]);
+    expect((await scheduler.listJobs('a'))[0]?.lastRunStatus).toBe(sessionId ? undefined : 'failed');
+    expect(seen.notices).toEqual([`日报: ${error}`]);
+  });
+
+  test('is skipped outside the dates of its job, which the first fire after them switches off', async () => {
+    const { scheduler, fires } = setUp();
+    const dates = { validFrom: Date.now() + 12 * HOUR, validUntil: Date.now() + 36 * HOUR };
+    const { id } = await scheduler.createJob('a', { ...DAILY, ...dates });
+    expect(await scheduler.runNow('a', id)).toBe('');
+    await pass(72 * HOUR);
+    expect(fires()).toEqual(['01-12T08:00']);
+    expect(await scheduler.listJobs('a')).toMatchObject([{ enabled: false }]);
+  });
+
+  test('has a file of its own also within one millisecond, and the newest 50 are kept', async () => {
+    const { scheduler, a } = setUp();
+    const { id } = await scheduler.createJob('a', DAILY);
+    await Promise.all(Array.from({ length: 51 }, () => scheduler.runNow('a', id)));
+    await pass(0);
+    expect(readdirSync(join(a, RUNS, '日报'))).toHaveLength(50);
+    expect(await scheduler.listRuns('a', id)).toHaveLength(20);
+    expect((await scheduler.listRuns('a', id, 99)).at(-1)?.sessionId).toBe('ses_2');
+  }, 60_000);
+
+  test('that a dead process left is failed at the next start, while one of this process goes on', async () => {
+    const dead = setUp();
+    dead.agent.finish = () => new Promise(() => {});
+    const { id } = await dead.scheduler.createJob('a', DAILY);
+    const other = await dead.scheduler.createJob('a', { ...DAILY, name: '周报' });
+    await dead.scheduler.runNow('a', id);
+    dead.scheduler.stop();
+
+    const { scheduler, agent, a } = setUp(dead.folders);
+    agent.finish = dead.agent.finish;
+    await scheduler.runNow('a', other.id);
+    await scheduler.start();
+    const statusOf = (slug: string) => [
+      readJson(a, JOBS, `${slug}.json`).lastRunStatus,
+      readJson(a, RUNS, slug, `${Date.now()}.json`).status,
+    ];
+    expect([statusOf('日报'), statusOf('周报')]).toEqual([
+      ['failed', 'failed'],
+      ['running', 'running'],
+    ]);
+  });
+});
+
+describe('the clock', () => {
+  test.for([
+    { what: 'sleep over the time', jumpTo: '2027-01-11T11:00', fired: ['01-12T08:00'] },
+    { what: 'sleep until shortly before', jumpTo: '2027-01-13T08:59', fired: ['01-13T08:00', '01-14T08:00'] },
+    { what: 'sleep until the minute itself', jumpTo: '2027-01-13T09:00', fired: ['01-13T08:00', '01-14T08:00'] },
+    { what: 'a clock corrected by a year', jumpTo: '2026-01-11T08:00', fired: ['01-11T08:00', '01-12T08:00'] },
+  ])('after $what, no fire is made up or lost', async ({ jumpTo, fired }) => {
+    const { scheduler, fires } = setUp();
+    await scheduler.createJob('a', DAILY);
+    // Pending timers keep their remaining time, as they do during sleep.
+    vi.setSystemTime(new Date(jumpTo));
+    await pass(26 * HOUR);
+    expect(fires()).toEqual(fired);
+  });
+
+  test('set back by an hour repeats no fire, also not after a restart', async () => {
+    const first = setUp();
+    await first.scheduler.createJob('a', DAILY);
+    await pass(5 * MINUTE);
+    vi.setSystemTime(Date.now() - HOUR);
+    const second = setUp(first.folders);
+    await second.scheduler.start();
+    await pass(2 * HOUR);
+    expect([first.fires(), second.fires()]).toEqual([['01-11T08:00'], []]);
+  });
+
+  test.for([
+    { change: 'skipped hour', from: '2027-03-27T12:00', fired: ['03-28T01:00', '03-29T00:30'] },
+    { change: 'repeated hour', from: '2027-10-30T12:00', fired: ['10-31T00:30', '11-01T01:30'] },
+  ])('a daily job in the $change of daylight saving time runs once that day', async ({ from, fired }) => {
+    vi.setSystemTime(new Date(from));
+    const { scheduler, fires } = setUp();
+    await scheduler.createJob('a', { ...DAILY, cron: '30 2 * * *' });
+    await pass(48 * HOUR);
+    expect(fires()).toEqual(fired);
+  });
+});
+
+describe('workspaces', () => {
+  test("a faulty job file costs no other job's fire, is not overwritten, and can be switched off", async () => {
+    const { scheduler, seen, a } = setUp();
+    writeFiles(a, {
+      [`${JOBS}/bad.json`]: storedJob('bad', { cron: 'never', createdAt: 2, prompt: { not: 'text' } }),
+      [`${JOBS}/good.json`]: storedJob('good', { createdAt: 1 }),
+      [`${JOBS}/日报.json`]: '{"broken',
+    });
+    await scheduler.start();
+    await pass(2 * MINUTE);
+    expect(seen.sessions).toMatchObject([{ title: '定时: good' }]);
+    expect((await scheduler.createJob('a', DAILY)).slug).toBe('日报-2');
+    expect(await scheduler.toggleJob('a', 'bad', false)).toMatchObject({ enabled: false, prompt: '' });
+    await expect(scheduler.toggleJob('a', 'bad', true)).rejects.toThrow('无效的 cron 表达式');
+  });
+
+  test('the jobs of a copied folder are off until switched on, and then run there beside the originals', async () => {
+    const { scheduler, seen, a, b } = setUp();
+    const { id } = await scheduler.createJob('a', DAILY);
+    cpSync(a, b, { recursive: true });
+    await scheduler.start();
+    expect(await scheduler.listJobs('b')).toMatchObject([{ workspaceId: 'b', enabled: false }]);
+    expect(await scheduler.runNow('b', id)).toBe('');
+    await pass(2 * MINUTE);
+    await scheduler.toggleJob('b', id, true);
+    await pass(24 * HOUR);
+    scheduler.unregisterWorkspace('a');
+    await pass(24 * HOUR);
+    expect(seen.sessions.map(({ workspaceId }) => workspaceId)).toEqual(['a', 'a', 'b', 'b']);
+  });
+
+  test("a cloned folder's slugs and links lead to no file outside", async () => {
+    const { scheduler, a, b } = setUp();
+    writeFiles(a, {
+      'keep.json': 'mine',
+      [`${JOBS}/evil.json`]: storedJob('evil', { slug: '../../../keep', lastRunStatus: 'running' }),
+      [`${JOBS}/...json`]: storedJob('dots'),
+      [`${RUNS}/evil/1.json`]: { id: '../../../../keep', slug: '.', status: 'running', startedAt: 1 },
+      [`${JOBS}/linked.json`]: storedJob('linked'),
+    });
+    symlinkSync(b, join(a, RUNS, 'linked'));
+    await scheduler.start();
+    await pass(2 * MINUTE);
+    await scheduler.deleteJob('a', 'evil');
+    expect((await scheduler.listJobs('a')).map(({ id }) => id)).toEqual(['linked']);
+    expect([readText(a, 'keep.json'), readdirSync(b)]).toEqual(['mine', []]);
+
+    mkdirSync(join(b, '.zarn'));
+    symlinkSync(join(a, '.zarn/scheduler'), join(b, '.zarn/scheduler'));
+    expect(await scheduler.listJobs('b')).toEqual([]);
+    await expect(scheduler.createJob('b', DAILY)).rejects.toThrow('symbolic link');
+  });
+
+  test('a job that is moved during a run gets a free slug, settles there, and leaves its runs behind', async () => {
+    const { scheduler, agent, seen, a } = setUp();
+    agent.finish = () => new Promise((resolve) => setTimeout(resolve, 1000, true));
+    const { id } = await scheduler.createJob('a', { ...DAILY, name: 'a b' });
+    await scheduler.createJob('b', { ...DAILY, name: 'a/b', enabled: false });
+    await scheduler.runNow('a', id);
+    await expect(scheduler.updateJob('a', id, { workspaceId: 'b', name: 'a/b' })).rejects.toThrow('同名任务：a/b');
+    await scheduler.updateJob('a', id, { workspaceId: 'b' });
+    await pass(1000);
+    expect(await scheduler.listJobs('a')).toEqual([]);
+    expect(await scheduler.listJobs('b')).toContainEqual(
+      expect.objectContaining({ id, slug: 'a-b-2', lastRunStatus: 'succeeded' }),
+    );
+    expect(readdirSync(join(a, RUNS, 'a-b'))).toHaveLength(1);
+    await pass(2 * MINUTE);
+    expect(seen.sessions.map(({ workspaceId }) => workspaceId)).toEqual(['a', 'b']);
+  });
+
+  test('a deleted folder is not made again by a fire, and nothing fires after the stop', async () => {
+    const { scheduler, seen, a } = setUp();
+    await scheduler.createJob('a', DAILY);
+    rmSync(a, { recursive: true });
+    await pass(2 * MINUTE);
+    expect(existsSync(a)).toBe(false);
+
+    scheduler.stop();
+    await scheduler.createJob('b', DAILY);
+    await scheduler.start();
+    await pass(24 * HOUR);
+    expect([seen.sessions.length, vi.getTimerCount()]).toEqual([1, 0]);
+  });
+});
+
+describe('the actions', () => {
+  async function withActions() {
+    const { scheduler, log, ...rest } = setUp();
+    const actions = new ActionDispatcher();
+    registerCronActions(actions, scheduler, log);
+    const job = await scheduler.createJob('a', { ...DAILY, description: '说明', automationProposalId: 'p1' });
+    const call = async (action: string, params: object) =>
+      (
+        await actions.emitWithReturn(`cron:${action}` as 'cron:updateJob', { workspaceId: 'a', id: job.id, ...params })
+      )[0];
+    return { ...rest, job, call };
+  }
+
+  test.for([
+    ['listJobs', { workspaceId: '' }, 400, 'workspaceId 不能为空'],
+    ['listJobs', { workspaceId: 'x' }, 500, '工作区尚未就绪，请重试加载计划任务：x'],
+    ['createJob', {}, 400, 'input 不能为空'],
+    ['createJob', { input: { ...DAILY, name: ' 日报 ' } }, 500, '该工作区已存在同名任务：日报'],
+    ['createJob', { input: { ...DAILY, cron: '0 0 31 2 *' } }, 500, '无效的 cron 表达式'],
+    ['createJob', { input: { ...DAILY, automationProposalId: 'p'.repeat(241) } }, 500, 'automationProposalId 过长'],
+    ['updateJob', { patch: { cron: '' } }, 500, 'cron 表达式不能为空'],
+    ['updateJob', { patch: { name: null } }, 500, 'name 不能为空'],
+    ['updateJob', { patch: { prompt: ' ' } }, 500, 'prompt 不能为空'],
+    ['updateJob', { patch: { workspaceId: 'x' } }, 500, '工作区不存在: x'],
+    ['runNow', { id: 'x' }, 500, '任务不存在: x'],
+    ['deleteJob', { id: '' }, 400, 'workspaceId/id 不能为空'],
+    ['previewTemplate', { templateId: 'x' }, 404, '模板不存在'],
+  ] as const)('%s refuses %j', async ([action, params, code, msg]) => {
+    expect(await (await withActions()).call(action, params)).toEqual({ code, msg, data: null });
+  });
+
+  test('a proposal makes one job, null clears a field, and a preview keeps the placeholders of the run', async () => {
+    const { call, job, a } = await withActions();
+    const again = await call('createJob', { input: { ...DAILY, name: '别的', automationProposalId: ' p1 ' } });
+    expect(again?.data).toEqual({ job });
+    await call('updateJob', { patch: { description: null, slug: '../x', id: 'other' } });
+    expect(readJson(a, JOBS, '日报.json')).toEqual({ ...job, description: undefined });
+    const preview = await call('previewTemplate', {
+      templateId: 'daily-planning',
+      fields: { outputPath: 'a.md', date: 'x' },
+    });
+    expect(preview?.data).toMatchObject({ prompt: expect.stringMatching(/a\.md.*\{\{date\}\}/) });
+  });
+});
+
+test.for([
+  [' /:* ', [], 'job'],
+  ['..', ['job', 'job-2'], 'job-3'],
+  ['Plan', ['plan'], 'Plan-2'],
+  [`${'x'.repeat(59)}😀`, [], 'x'.repeat(59)],
+] as [string, string[], string][])('the slug of %j', ([name, taken, slug]) => {
+  expect(makeJobSlug(name, taken)).toBe(slug);
+});

@@ -1,0 +1,47 @@
+import type { AgentSession } from '@velmor/shared/agent-server/session';
+import type { Logger } from '../../../core/base/host-logger.ts';
+import { CronScheduler, type SchedulerNeeds } from '../cron-scheduler.ts';
+
+/** The real scheduler on real folders, by workspace id, with sessions that end as `finish` says. */
+export function testScheduler(folders: Record<string, string>, log: Logger, overrides: Partial<SchedulerNeeds> = {}) {
+  const seen = {
+    sessions: [] as { workspaceId: string; title: string; at: number }[],
+    prompts: [] as string[],
+    events: [] as { action: string; params: unknown }[],
+    notices: [] as string[],
+  };
+  const agent = {
+    refusal: '',
+    error: undefined as string | undefined,
+    /** Resolves to whether the session became idle. */
+    finish: async () => true,
+  };
+  const scheduler = new CronScheduler({
+    service: {
+      isRunning: () => true,
+      waitForReady: async () => null,
+      ensureWorkspacesFresh: async () => {},
+      getWorkspaceDirectory: (id) => folders[id],
+      listWorkspaceBasics: () => Object.entries(folders).map(([id, directory]) => ({ id, name: id, directory })),
+    },
+    sessions: {
+      async createSession(workspaceId, title) {
+        if (agent.refusal) throw new Error(agent.refusal);
+        return { id: `ses_${seen.sessions.push({ workspaceId, title, at: Date.now() })}` } as AgentSession;
+      },
+      sendPrompt: async (_workspace, _session, text) => void seen.prompts.push(text),
+      async waitForSessionIdle(_workspace, _session, _limit, startRun) {
+        await startRun?.();
+        return (await agent.finish()) ? { idle: true } : { idle: false, timedOut: true };
+      },
+      getSession: async (_workspace, id) => ({ id, error: agent.error }) as AgentSession,
+    },
+    isListed: () => true,
+    pages: { broadcastToWindows: (action, params) => void seen.events.push({ action, params }) },
+    notifyFailure: (job, text) => void seen.notices.push(`${job.name}: ${text}`),
+    pause: async () => {},
+    log,
+    ...overrides,
+  });
+  return { scheduler, seen, agent };
+}

@@ -1,0 +1,61 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { faultOfJobForm, fillJobForm, patchOfJobForm } from './job-form.ts';
+import { cronToText, formatRunDuration, outputOfJob } from './run-texts.ts';
+import { parseCronSchedule, scheduleToCron } from './visual-schedule.ts';
+
+const once = (local: string) => ({ mode: 'once', datetime: new Date(local).toISOString() }) as const;
+
+beforeEach(() => void vi.useFakeTimers({ now: new Date('2027-01-31T12:00') }));
+afterEach(() => void vi.useRealTimers());
+
+test.for([
+  ['0 9 * * 1-5', { mode: 'daily', time: '09:00', weekdays: [1, 2, 3, 4, 5] }, '0 9 * * 1,2,3,4,5'],
+  ['5  7 * * *', { mode: 'daily', time: '07:05', weekdays: [] }, '5 7 * * *'],
+  ['0 9 * * 7,1,0', { mode: 'daily', time: '09:00', weekdays: [1, 7] }, '0 9 * * 0,1'],
+  ['*/15 * * * *', { mode: 'interval', unit: 'minute', value: 15 }, '*/15 * * * *'],
+  ['0 */0 * * *', { mode: 'interval', unit: 'hour', value: 0 }, '0 */1 * * *'],
+  ['0 0 40 * *', { mode: 'monthly', time: '00:00', day: 31 }, '0 0 31 * *'],
+  ['30 14 5 2 *', once('2027-02-05T14:30'), '30 14 5 2 *'],
+  ['0 10 1 1 *', once('2028-01-01T10:00'), '0 10 1 1 *'],
+  ['0 10 29 2 *', once('2028-02-29T10:00'), '0 10 29 2 *'],
+] as const)('"%s" opens in the editor and is saved again', ([expression, schedule, saved]) => {
+  const parsed = parseCronSchedule(expression);
+  expect([parsed, parsed && scheduleToCron(parsed).cron]).toEqual([schedule, saved]);
+});
+
+test.for(['*/15 9 * * *', '0 9,15 * * 1-5', '0 9 * * 1-3,5', '0 9 * * 5-1', '0 9 1 * 1', '0 0 9 * * *', ''])(
+  '"%s" stays a raw expression',
+  (cron) => expect([parseCronSchedule(cron), fillJobForm({ cron }, 'a').rawCron]).toEqual([null, cron]),
+);
+
+test('a one-time job that is moved to a later day expires after that day, and a past time is refused', () => {
+  const job = { name: 'a', prompt: 'b', cron: '30 14 5 2 *', validUntil: Date.parse('2027-02-05T14:31') };
+  const form = fillJobForm(job, 'a');
+  expect(patchOfJobForm({ ...form, schedule: once('2027-03-05T14:30') })).toMatchObject({
+    cron: '30 14 5 3 *',
+    validUntil: Date.parse('2027-03-05T14:31'),
+    validFrom: null,
+    description: null,
+  });
+  expect(faultOfJobForm(form)).toBeUndefined();
+  expect(faultOfJobForm({ ...form, schedule: once('2027-01-31T11:59') })).toMatch(/unsupported.schedule/);
+});
+
+test('a range covers its first and last day in full', () => {
+  const dates = { validFrom: Date.parse('2027-02-01T10:00'), validUntil: Date.parse('2027-02-03T10:00') };
+  expect(patchOfJobForm(fillJobForm({ cron: '0 9 * * *', ...dates }, 'a'))).toMatchObject({
+    validFrom: Date.parse('2027-02-01T00:00'),
+    validUntil: Date.parse('2027-02-04T00:00') - 1,
+  });
+});
+
+test('the texts of schedules, runs and outputs', () => {
+  expect([cronToText('30 8 * * 1-5'), cronToText('soon')]).toEqual([expect.stringMatching(/08:30.*星期一/), 'soon']);
+  expect([undefined, 800, 1500, 90_400].map((end) => formatRunDuration(0, end))).toEqual([
+    '-',
+    '800 ms',
+    '1.5 s',
+    '90 s',
+  ]);
+  expect(outputOfJob({ prompt: '输出：reports/a.md，每周' })).toBe('reports/a.md');
+});
