@@ -64,7 +64,7 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
   });
 
   return (
-    <div className="board-canvas isolate h-full">
+    <div className="board-canvas @container isolate h-full">
       <Excalidraw
         initialData={initialData}
         excalidrawAPI={keepApi}

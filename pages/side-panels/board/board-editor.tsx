@@ -58,6 +58,11 @@ function OpenBoard({ path, workspaceRoot, sessionId, onRenamed }: BoardEditorPro
     for (const end of ['pointerup', 'pointercancel']) window.addEventListener(end, release, { signal: stroke.signal });
   }
 
+  function saveAfterRelease() {
+    // The canvas hears of the release later than we do, and only then completes the stroke.
+    setTimeout(() => session.scheduler.pointerUp());
+  }
+
   function followRename(newPath: string) {
     if (sessionId) moveBoardArtifact(sessionId, workspaceRoot, path, newPath);
     onRenamed(newPath);
@@ -74,7 +79,7 @@ function OpenBoard({ path, workspaceRoot, sessionId, onRenamed }: BoardEditorPro
   if (!baseBoard) return <BoardFailure message={message} onRetry={() => void session.loadBoard()} />;
 
   return (
-    <div data-board-status={status} className="flex h-full flex-col" onPointerUp={() => session.scheduler.pointerUp()}>
+    <div data-board-status={status} className="flex h-full flex-col" onPointerUp={saveAfterRelease}>
       <div className="flex h-10 shrink-0 items-center gap-2 border-line border-b px-2">
         <BoardName path={path} session={session} onRenamed={followRename} />
         <SaveStatus status={status} />

@@ -7,9 +7,8 @@ import type { BoardSession, BoardView } from '../model/board/board-session.ts';
 /** The current problem, and below it where the last recovery copy lies. */
 export function BoardNotice({ session, view }: { session: BoardSession; view: BoardView }) {
   const { t } = useTranslation();
-  const { status, message, recoveryPath } = view;
+  const { message, inConflict, recoveryPath } = view;
   const [preserving, setPreserving] = useState(false);
-  const inConflict = status === 'conflict';
 
   function preserve() {
     setPreserving(true);

@@ -76,6 +76,11 @@ test('in a conflict the newer board is loaded only when all local edits are in t
   await pass(700);
   expect([view().message, idsOf(disk.board)]).toEqual(['画板版本已变化，本地修改未被覆盖', ['agent']]);
 
+  // The way out stays on offer during a save that is bound to fail, which the press on its button may start.
+  const failing = session.saveBoard();
+  expect(view()).toMatchObject({ status: 'saving', inConflict: true });
+  await failing;
+
   handlers['board:writeRecoverySnapshot'] = () => refusal('INTERNAL_ERROR', 'no space left');
   await session.preserveAndReload();
   await pass(5000);
@@ -84,7 +89,12 @@ test('in a conflict the newer board is loaded only when all local edits are in t
   Object.assign(handlers, working);
   await session.preserveAndReload();
   expect([disk.snapshots, shown()]).toEqual([[['mine']], ['agent']]);
-  expect(view()).toMatchObject({ status: 'saved', message: null, recoveryPath: '/work/copy.vboard' });
+  expect(view()).toMatchObject({
+    status: 'saved',
+    message: null,
+    inConflict: false,
+    recoveryPath: '/work/copy.vboard',
+  });
 });
 
 test('a stroke drawn while the copy is written is not thrown away, and leaving keeps it too', async () => {

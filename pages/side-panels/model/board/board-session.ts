@@ -17,6 +17,8 @@ export interface BoardView {
   baseBoard: BoardDocument | null;
   status: BoardEditorStatus;
   message: string | null;
+  /** Unlike the status, it lasts through further edits and attempts to save them. */
+  inConflict: boolean;
   recoveryPath: string | null;
 }
 
@@ -34,6 +36,7 @@ export class BoardSession {
     baseBoard: null,
     status: 'loading',
     message: null,
+    inConflict: false,
     recoveryPath: null,
   }));
   readonly scheduler = new BoardAutosaveScheduler(() => void this.saveBoard());
@@ -141,7 +144,7 @@ export class BoardSession {
       await this.inflightSave;
       if (this.unsaved && generation === this.editGeneration) this.applyLoadedBoard(latest);
     } catch (error) {
-      this.view.setState({ status: 'conflict', message: messageOf(error) });
+      this.showConflict(messageOf(error));
     }
   }
 
@@ -161,7 +164,7 @@ export class BoardSession {
       if (generation === this.editGeneration) {
         this.markSaved(stored);
       } else {
-        this.view.setState({ baseBoard: stored, status: 'dirty' });
+        this.view.setState({ baseBoard: stored, status: 'dirty', message: null, inConflict: false });
         this.scheduleSave();
       }
       return stored;
@@ -174,13 +177,17 @@ export class BoardSession {
   private showSaveFailure(error: unknown): void {
     const code = error instanceof BoardRequestError ? fieldsOf(error.payload).code : undefined;
     if (code === 'BOARD_BUSY') {
-      this.view.setState({ status: 'conflict', message: i18n.t('halden.board.busy') });
+      this.showConflict(i18n.t('halden.board.busy'));
       this.scheduleSave();
     } else if (code === 'REVISION_CONFLICT' || this.pendingExternalBoard) {
-      this.view.setState({ status: 'conflict', message: i18n.t('halden.board.conflict') });
+      this.showConflict(i18n.t('halden.board.conflict'));
     } else {
-      this.view.setState({ status: 'error', message: messageOf(error) });
+      this.view.setState({ status: 'error', message: messageOf(error), inConflict: false });
     }
+  }
+
+  private showConflict(message: string): void {
+    this.view.setState({ status: 'conflict', message, inConflict: true });
   }
 
   private async poll(): Promise<void> {
@@ -194,7 +201,7 @@ export class BoardSession {
       if (!isNewer(board, this.pendingExternalBoard ?? base)) return;
       if (this.unsaved) {
         this.pendingExternalBoard = board;
-        this.view.setState({ status: 'conflict', message: i18n.t('halden.board.externalConflict') });
+        this.showConflict(i18n.t('halden.board.externalConflict'));
       } else {
         this.applyLoadedBoard(board);
       }
@@ -216,7 +223,7 @@ export class BoardSession {
   private markSaved(baseBoard: BoardDocument): void {
     this.unsaved = null;
     this.pendingExternalBoard = null;
-    this.view.setState({ baseBoard, status: 'saved', message: null });
+    this.view.setState({ baseBoard, status: 'saved', message: null, inConflict: false });
   }
 
   private push(shown: BoardDocument, newer: BoardDocument): void {
