@@ -68,7 +68,7 @@ export async function openTestBoard(board = testBoard(1)) {
       content = scene;
     },
   });
-  const change = (fields: Partial<CanvasContent>) => {
+  const change = (fields: Partial<CanvasContent>): void => {
     content = { ...content, ...fields };
     session.canvasChanged(content);
   };
@@ -79,7 +79,7 @@ export async function openTestBoard(board = testBoard(1)) {
     handlers,
     working,
     change,
-    draw: (id: string) => change({ elements: [...content.elements, shape(id)] }),
+    draw: (id: string): void => change({ elements: [...content.elements, shape(id)] }),
     shown: () => content.elements.map(({ id }) => id),
     view: session.view.getState,
   };
