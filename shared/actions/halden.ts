@@ -1,4 +1,5 @@
 import type { PlainRequest, Request, Send } from './action.ts';
+import type { McpInputTarget } from './mcp.ts';
 import type { ListedWorkspace, PermissionMode } from './workspace.ts';
 
 /** What a page needs to talk to the agent server itself. */
@@ -82,7 +83,6 @@ export interface PresetUpgradeResult {
 
 type OfWorkspace = { workspaceId: string };
 type OfSession = OfWorkspace & { sessionId: string };
-type OfMcpEntry = { workspacePath: string; name: string };
 type Nothing = Record<string, never>;
 
 export interface HaldenActions {
@@ -134,9 +134,9 @@ export interface HaldenActions {
   'halden:presetUpgradeRetry': Send<OfWorkspace>;
 
   // Authorising remote MCP servers.
-  'halden:mcpAuthorize': Request<OfMcpEntry & { scope: string }>;
-  'halden:mcpAuthorizeCancel': Request<OfMcpEntry>;
-  'halden:mcpRevoke': Request<OfMcpEntry & { scope: string }, { revoked: boolean }>;
+  'halden:mcpAuthorize': Request<McpInputTarget>;
+  'halden:mcpAuthorizeCancel': Request<Omit<McpInputTarget, 'scope'>>;
+  'halden:mcpRevoke': Request<McpInputTarget, { revoked: boolean }>;
 }
 
 export interface HaldenMessages {

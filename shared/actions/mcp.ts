@@ -1,4 +1,56 @@
-import type { UntypedRequests } from './action.ts';
+import type { HubMcpItem, OstrelResult } from '../hub.ts';
+import type { PlainRequest, Request } from './action.ts';
+
+/** An entry of the `mcp` map as it stands in a file. Users edit these files, so no field has a reliable form. */
+export type StoredMcpEntry = Record<string, unknown>;
+
+export type McpSource = 'global' | 'workspace';
+
+/** "none": switched off or without OAuth. "unknown": nothing says yet whether the server wants an authorisation. */
+export type McpOAuthState = 'none' | 'authorized' | 'expired' | 'needs-auth' | 'unknown';
+
+export interface McpServerListing {
+  name: string;
+  config: StoredMcpEntry;
+  source: 'global';
+  /** True for the Feishu CLI entry. */
+  cli: boolean;
+  authorization: McpOAuthState;
+}
+
+/** An entry that a repair took out of its configuration file. */
+export interface PendingMcpItem {
+  name: string;
+  config: StoredMcpEntry;
+  error: string;
+  removedAt: string;
+  source: McpSource;
+}
+
+export interface McpToolInfo {
+  name: string;
+  title?: string;
+  description?: string;
+  inputSchema?: unknown;
+  outputSchema?: unknown;
+  annotations?: object;
+}
+
+export interface McpInspection {
+  name: string;
+  serverInfo?: { name: string; version: string };
+  tools: McpToolInfo[];
+  toolCount: number;
+  /** ISO 8601. */
+  checkedAt: string;
+}
+
+/** One entry, seen from a workspace. Without the scope "workspace" it is the global entry of that name. */
+export interface McpInputTarget {
+  name: string;
+  workspacePath: string;
+  scope?: McpSource;
+}
 
 /** A credential that an entry refers to. Its value never leaves the host. */
 export interface McpInputField {
@@ -10,27 +62,87 @@ export interface McpInputField {
   managed: boolean;
 }
 
-export type McpActions = UntypedRequests<
-  | 'mcp:listGlobal'
-  | 'mcp:installGlobal'
-  | 'mcp:installWorkspace'
-  | 'mcp:removeGlobal'
-  | 'mcp:removeWorkspace'
-  | 'mcp:listConfigNames'
-  | 'mcp:inspectGlobal'
-  | 'mcp:callGlobalTool'
-  | 'mcp:listPending'
-  | 'mcp:removePending'
-  | 'mcp:restorePending'
-  | 'mcp:listMarket'
-  | 'mcp:installMarket'
-  | 'mcp:listInputs'
-  | 'mcp:saveInputs'
-  | 'mcp:clearInputs'
-  | 'mcp:applyInputs'
-  | 'mcp:connectCli'
-  | 'mcp:cliState'
-  | 'mcp:cancelCli'
-  | 'mcp:disconnectCli'
-  | 'fetchMcpMarketplace'
->;
+export interface FeishuAppCredentials {
+  appId: string;
+  appSecret: string;
+}
+
+export interface FeishuCliState {
+  phase:
+    | 'checking'
+    | 'installing'
+    | 'needs-credentials'
+    | 'authorizing'
+    | 'verifying'
+    | 'connected'
+    | 'failed'
+    | 'cancelled';
+  message: string;
+  authorizationUrl?: string;
+  toolCount?: number;
+}
+
+export interface McpConfigNames {
+  workspace: string[];
+  global: string[];
+}
+
+/** A server of the chat mode's MCP market. */
+export interface ClassicMcpItem {
+  id: string;
+  mcpId?: string;
+  name: string;
+  logoUrl?: string;
+  description?: string;
+  author?: string;
+  disabled?: boolean;
+}
+
+type Named = { name: string };
+type Entry = Named & { config: StoredMcpEntry };
+type OfWorkspace = { workspacePath: string };
+
+export interface McpActions extends ClassicMcpActions {
+  'mcp:listGlobal': Request<undefined, McpServerListing[]>;
+  /** Replaces an entry of the same name. */
+  'mcp:installGlobal': Request<Entry>;
+  'mcp:installWorkspace': Request<OfWorkspace & Entry>;
+  'mcp:removeGlobal': Request<Named>;
+  'mcp:removeWorkspace': Request<OfWorkspace & Named, { removed: boolean }>;
+  'mcp:listConfigNames': Request<OfWorkspace, McpConfigNames>;
+  'mcp:inspectGlobal': Request<Named, McpInspection>;
+  'mcp:callGlobalTool': Request<Named & { tool: string; arguments?: unknown }, unknown>;
+
+  // Without a scope or source these look at both files.
+  'mcp:listPending': Request<OfWorkspace & { scope?: McpSource }, PendingMcpItem[]>;
+  'mcp:removePending': Request<OfWorkspace & Named & { source?: McpSource }>;
+  'mcp:restorePending': Request<OfWorkspace & Entry & { source?: McpSource }>;
+
+  'mcp:listMarket': PlainRequest<{ cursor?: string }, OstrelResult<HubMcpItem[]>>;
+  /** The answer says which dialog has to follow. */
+  'mcp:installMarket': Request<{ slug: string; version: string }, { oauth: boolean; cli: boolean }>;
+  fetchMcpMarketplace: Request<undefined, unknown[]>;
+
+  'mcp:listInputs': Request<McpInputTarget, McpInputField[]>;
+  /** An empty value keeps the stored one. */
+  'mcp:saveInputs': Request<McpInputTarget & { values: Record<string, string> }, { restartRequired: true }>;
+  'mcp:clearInputs': Request<McpInputTarget, { restartRequired: true }>;
+  /** Restarts the agent server, so it is refused while a session works. */
+  'mcp:applyInputs': Request<McpInputTarget>;
+
+  /** Answers when the connection has ended, also a failed or cancelled one with its state. */
+  'mcp:connectCli': Request<Named & { credentials?: FeishuAppCredentials }, FeishuCliState>;
+  'mcp:cliState': Request<undefined, FeishuCliState>;
+  'mcp:cancelCli': Request;
+  'mcp:disconnectCli': Request<Named, { revoked: true; restartRequired?: true }>;
+}
+
+/** The chat mode's market asks for these. This host serves none of them, so its lists stay empty. */
+interface ClassicMcpActions {
+  getMyMcpList: Request<undefined, ClassicMcpItem[]>;
+  installMcp: Request<ClassicMcpItem>;
+  removeMcp: Request<ClassicMcpItem>;
+  getMcpSetting: Request<undefined, object>;
+  updateAllMcp: Request<{ status: boolean }>;
+  updateMcp: Request<{ mcpId: string; status: boolean }>;
+}

@@ -7,6 +7,7 @@ import { resolveSidecarExecutable } from '../core/base/resource-folders.ts';
 import type { CoreServices } from '../core/register.ts';
 import { registerCron } from './cron/register-cron.ts';
 import { OstrelClient } from './hub/hub-client.ts';
+import { registerMcp } from './mcp-services.ts';
 import { registerSkillActions } from './skills/skill-actions.ts';
 import { SkillManager } from './skills/skill-manager.ts';
 import { registerAgentTeamActions } from './teams/agent-team-actions.ts';
@@ -26,6 +27,7 @@ export function registerTools(
 ): ToolServices {
   const hub = new OstrelClient(core.shell);
   const skillManager = registerSkills(core, hub);
+  registerMcp(core, config, server, hub);
   registerTeams(core, config, server, hub);
   registerCron(core, config, server);
   return { hub, skillManager };

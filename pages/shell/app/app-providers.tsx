@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { McpProvider } from '../../extensions/mcp/plaza/mcp-provider.tsx';
 import { ActivityProvider } from '../../work-area/activity/activity-provider.tsx';
 import { AppLinkProvider } from '../state/app-links.tsx';
 import { LanguageProvider } from '../state/language-provider.tsx';
@@ -19,7 +20,9 @@ export function AppProviders({ children }: { children: ReactNode }) {
           <HaldenProvider>
             <ActivityProvider>
               <AnalyticsRouteTracker />
-              <AppLinkProvider>{children}</AppLinkProvider>
+              <McpProvider>
+                <AppLinkProvider>{children}</AppLinkProvider>
+              </McpProvider>
             </ActivityProvider>
           </HaldenProvider>
         </UserProvider>

@@ -1,4 +1,4 @@
-import { Blocks, ListChecks, MessageCircle, Settings } from 'lucide-react';
+import { ListChecks, MessageCircle, Settings } from 'lucide-react';
 import { Navigate, type RouteObject } from 'react-router';
 import { extensionRoutes } from '../../extensions/routes.tsx';
 import { openPlatformRoute } from '../../settings/routes.tsx';
@@ -17,7 +17,6 @@ export const appRoutes: RouteObject[] = [
       { path: '/', element: chat },
       { path: '/chat/:id', element: chat },
       ...extensionRoutes,
-      { path: '/mcpMarket', element: <PlannedPage icon={Blocks} title="frame.mcpMarket" /> },
       {
         path: '/update',
         lazy: {

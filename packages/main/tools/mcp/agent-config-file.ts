@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, lstatSync, mkdirSync, realpathSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
+import type { StoredMcpEntry } from '@velmor/shared/actions/mcp';
 import { fieldsOf, isRecord } from '@velmor/shared/is-record';
 import { AGENT_FOLDER } from '../../agent-config/files/agent-folder.ts';
 import {
@@ -11,9 +12,6 @@ import {
 } from '../../agent-config/files/config-file.ts';
 import { configSchemaUrl } from '../../core/base/service-origins.ts';
 import { replaceFile } from '../../core/storage/atomic-write.ts';
-
-/** An entry of the `mcp` map as it stands in a file. Users edit these files, so no field has a reliable form. */
-export type StoredMcpEntry = Record<string, unknown>;
 
 interface McpSection {
   file: string;
@@ -31,6 +29,11 @@ export function workspaceAgentDir(workspacePath: unknown): string {
   const dir = join(realpathSync(workspacePath), AGENT_FOLDER);
   if (isLink(dir)) throw new Error('工作区 .zarn 目录不能指向其他位置');
   return dir;
+}
+
+/** The folder whose configuration holds an entry: the workspace's own for the scope "workspace", else the global one. */
+export function mcpSourceDir(configDir: string, workspacePath: string, scope: unknown): string {
+  return scope === 'workspace' ? workspaceAgentDir(workspacePath) : configDir;
 }
 
 export function listMcpEntryNames(dir: string): string[] {

@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto';
 import { resolve } from 'node:path';
-import type { McpInputField } from '@velmor/shared/actions/mcp';
+import type { McpInputField, StoredMcpEntry } from '@velmor/shared/actions/mcp';
 import { fieldsOf, isRecord } from '@velmor/shared/is-record';
 import { textsOf } from '../../core/base/json-texts.ts';
-import { readMcpEntry, type StoredMcpEntry } from './agent-config-file.ts';
+import { readMcpEntry } from './agent-config-file.ts';
 import { envReferencesIn, isFilledLine, isSingleLine, replaceEnvReferences } from './entry-values.ts';
 import type { SecureObjects } from './feishu-credentials.ts';
 

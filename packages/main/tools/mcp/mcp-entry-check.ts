@@ -1,5 +1,6 @@
+import type { StoredMcpEntry } from '@velmor/shared/actions/mcp';
 import { fieldsOf, isRecord } from '@velmor/shared/is-record';
-import type { StoredMcpEntry } from './agent-config-file.ts';
+import { Refusal } from '../../core/channel/action-results.ts';
 import { envReferencesIn, isMcpName, isProtectedUrl, isSingleLine } from './entry-values.ts';
 
 interface McpConfigFault {
@@ -27,9 +28,12 @@ export function validateMcpConfig(name: unknown, entry: unknown): McpValidation 
   return fault(`无效的 type "${entry.type}"`, 'type 必须是 "local" (本地进程) 或 "remote" (HTTP/SSE 远程服务)');
 }
 
-/** A fault as the user reads it. */
-export function describeMcpFault({ error, suggestion }: McpConfigFault): string {
-  return `配置验证失败: ${error}${suggestion ? `。建议: ${suggestion}` : ''}`;
+/** Refuses a faulty entry in the words that the user reads. */
+export function assertValidMcpConfig(name: unknown, entry: unknown, onFault?: (error: string) => void): void {
+  const check = validateMcpConfig(name, entry);
+  if (check.valid) return;
+  onFault?.(check.error);
+  throw new Refusal(`配置验证失败: ${check.error}${check.suggestion ? `。建议: ${check.suggestion}` : ''}`, -1);
 }
 
 function localFault({ command, url }: StoredMcpEntry): McpConfigFault | undefined {

@@ -1,9 +1,9 @@
+import type { StoredMcpEntry } from '@velmor/shared/actions/mcp';
 import type { PermissionRule } from '@velmor/shared/agent-server/permission';
 import type { AgentSession } from '@velmor/shared/agent-server/session';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { directoryHeader, requestServer, route, type ServerAccess } from '../../agent-server/service/server-request.ts';
 import { HaldenNotReadyError, type SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
-import type { StoredMcpEntry } from '../mcp/agent-config-file.ts';
 import { isSameJson } from './package-rules.ts';
 
 /** The first start of an MCP server may download it. */

@@ -2,7 +2,7 @@ import { act, renderHook } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { expect, test, vi } from 'vitest';
 import { createStore } from 'zustand';
-import { requiredTeamMcpsByWorkspace } from '../../../extensions/model/required-team-mcps.ts';
+import { requiredTeamMcpRegistry } from '../../../extensions/model/mcp/required-team-mcps.ts';
 import { ApiError } from '../../../shell/agent-server/api-error.ts';
 import { HaldenContext, type HaldenStore } from '../../../shell/state/halden-context.ts';
 import { HaldenAppProvider, useHaldenApp } from '../../../shell/state/work-page-state.tsx';
@@ -87,7 +87,7 @@ test('a team is summoned once its MCP servers are there, and only once when its 
   expect(await send()).toBe(false);
   expect([result.current.teamConnectionIssue?.message, toasts()]).toEqual(['Connect contracts', []]);
   act(() => result.current.teamConnectionIssue?.onManage());
-  expect([requiredTeamMcpsByWorkspace.get('ws_1'), result.current.app.extensionSubTab]).toEqual([requiredMcps, 'mcp']);
+  expect([requiredTeamMcpRegistry.get('ws_1'), result.current.app.extensionSubTab]).toEqual([requiredMcps, 'mcp']);
 
   client.sessionPromptAsync.mockRejectedValueOnce(new Error('Offline'));
   expect([await send(), toasts(), await send()]).toEqual([false, ['Offline'], true]);

@@ -1,7 +1,7 @@
 import type { RequiredTeamMcp } from '@velmor/shared/actions/agent-team';
 import type { PromptBody } from '@velmor/shared/agent-server/prompt';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { setRequiredTeamMcps } from '../../../extensions/model/required-team-mcps.ts';
+import { setRequiredTeamMcps } from '../../../extensions/model/mcp/required-team-mcps.ts';
 import type { AgentServerClient } from '../../../shell/agent-server/agent-server-client.ts';
 import { ApiError } from '../../../shell/agent-server/api-error.ts';
 import { newMessageId } from '../../../shell/agent-server/message-id.ts';

@@ -1,5 +1,5 @@
 import { useStore } from 'zustand';
-import { markGotoPendingMcp } from '../../../extensions/model/pending-mcp-jump.ts';
+import { markGotoPendingMcp } from '../../../extensions/model/mcp/pending-mcp-jump.ts';
 import { dispatchWindowEvent } from '../../base/window-events.ts';
 import { useLayout } from '../../state/layout-state.tsx';
 import { useAgentService } from './agent-service-provider.tsx';

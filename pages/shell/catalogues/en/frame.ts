@@ -5,7 +5,6 @@ export const frame: Translated<typeof zh> = {
   appMode: 'Mode',
   notBuiltYet: 'This page will come in a later version.',
   chatListHint: 'Your chats will appear here',
-  mcpMarket: 'MCP Market',
   notFound: 'There is no such page',
   pageFailed: 'Something went wrong on this page',
 };

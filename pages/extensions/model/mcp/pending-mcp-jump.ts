@@ -5,7 +5,7 @@ export function markGotoPendingMcp(): void {
   gotoPending = true;
 }
 
-/** @public Reads the flag and clears it. */
+/** Reads the flag and clears it. */
 export function takeGotoPendingMcp(): boolean {
   const marked = gotoPending;
   gotoPending = false;

@@ -1,0 +1,36 @@
+import type { ActionResult } from '@velmor/shared/action-message';
+import { messageOf } from '../../../core/base/error-message.ts';
+import type { Logger } from '../../../core/base/host-logger.ts';
+import { Refusal } from '../../../core/channel/action-results.ts';
+
+interface FailureForm<Data> {
+  /** The words for a failure that brings none of its own. */
+  fallback?: string;
+  data?: Data;
+  level?: 'warn' | 'error';
+}
+
+export function ok<Data>(data: Data | null, msg = 'ok'): ActionResult<Data> {
+  return { code: 0, data, msg };
+}
+
+/** A request that cannot be carried out as it stands. Unlike a failure it is not logged. */
+export function refusal(message: string): Refusal {
+  return new Refusal(message, -1);
+}
+
+/** The answer of an MCP action: what `run` gives is the data, what it throws the message of code -1. */
+export async function mcpResult<Data = null>(
+  log: Logger,
+  action: string,
+  run: () => Data | Promise<Data>,
+  { fallback = '', data, level = 'error' }: FailureForm<NoInfer<Data>> = {},
+): Promise<ActionResult<Data>> {
+  try {
+    return ok(await run());
+  } catch (error) {
+    if (error instanceof Refusal) return { code: error.code, data: data ?? null, msg: error.message };
+    log[level](`[${action}] Failed:`, error);
+    return { code: -1, data: data ?? null, msg: messageOf(error) || fallback };
+  }
+}

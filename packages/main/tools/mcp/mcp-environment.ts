@@ -1,0 +1,53 @@
+import { type Environment, inheritedEnvironment } from '../../agent-config/programs/sidecar-env.ts';
+import type { EngineLayout } from '../../agent-server/service/server-environment.ts';
+import type { FeishuCliCredentials } from './feishu-credentials.ts';
+import type { McpCredentialInputs } from './mcp-credential-inputs.ts';
+
+const STORED_CREDENTIAL = /^VELMOR_(MCP_INPUT_|FEISHU_APP_(ID|SECRET)$)/;
+const APP_SECRET = /^(PLEXA_|HALDEN_\w*TOKEN$|VELMOR_(PROVIDER_KEY|BROWSER)_|BRANTLE_SSO_TOKEN$|SKILL_API_KEY$)/;
+
+interface McpEnvironmentNeeds {
+  layout: EngineLayout;
+  getOrchestratorEnv(): Environment | null;
+  feishuCredentials: FeishuCliCredentials;
+  inputs: McpCredentialInputs;
+}
+
+/** The environments of the programs that the host itself starts for MCP. They hold secrets and are never logged. */
+export class McpEnvironment {
+  constructor(private readonly needs: McpEnvironmentNeeds) {}
+
+  /** For the agent program, and for finding its credential database. */
+  buildZarnCliEnv(): Environment {
+    const { layout, getOrchestratorEnv } = this.needs;
+    return { ...hostEnvironment(), ...getOrchestratorEnv(), ...layout.env, ZARN_CONFIG_DIR: layout.configDir };
+  }
+
+  /** For MCP servers: with the credentials that are stored now, not those of the agent server's last start. */
+  buildMcpRuntimeEnv(): Environment {
+    const { PATH = '' } = inheritedEnvironment();
+    return { ...without(this.buildZarnCliEnv(), STORED_CREDENTIAL), PATH, ...this.storedCredentials() };
+  }
+
+  storedCredentials(): Environment {
+    return { ...this.needs.feishuCredentials.feishuCredentialEnv(), ...this.needs.inputs.mcpInputEnv() };
+  }
+}
+
+export function hostEnvironment(): Environment {
+  return Object.fromEntries(
+    Object.entries(process.env).filter((pair): pair is [string, string] => pair[1] !== undefined),
+  );
+}
+
+/**
+ * What a foreign program may inherit: neither the app's keys nor the credentials of other entries. As in the agent
+ * server, it gets a secret only where its entry refers to it.
+ */
+export function withoutSecrets(env: Environment): Environment {
+  return without(without(env, APP_SECRET), STORED_CREDENTIAL);
+}
+
+function without(env: Environment, names: RegExp): Environment {
+  return Object.fromEntries(Object.entries(env).filter(([name]) => !names.test(name)));
+}

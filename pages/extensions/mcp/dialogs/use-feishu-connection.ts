@@ -1,0 +1,65 @@
+import type { FeishuAppCredentials, FeishuCliState } from '@velmor/shared/actions/mcp';
+import { useRef, useState } from 'react';
+import { useStableCallback } from '../../../shell/base/stable-callback.ts';
+import { useTranslation } from '../../../shell/base/translation.ts';
+import { mcpClient } from '../../model/mcp/mcp-client.ts';
+import { useWorkWhileOpen } from './mcp-dialog.tsx';
+
+const POLL_INTERVAL_MS = 750;
+
+/** The host connects in one long request. Its progress is polled meanwhile. The first run starts by itself. */
+export function useFeishuConnection(name: string, onSuccess: () => Promise<void>) {
+  const { t } = useTranslation();
+  const [state, setState] = useState<FeishuCliState>({ phase: 'checking', message: t('halden.mcp.feishu.preparing') });
+  const [busy, setBusy] = useState(true);
+  const [error, setError] = useState('');
+  const reportSuccess = useStableCallback(onSuccess);
+  /** The request in flight. It is aborted when the host has answered or the dialog closes. */
+  const request = useRef<AbortController | null>(null);
+  const inFlight = () => request.current?.signal.aborted === false;
+
+  async function run(credentials?: FeishuAppCredentials): Promise<void> {
+    if (inFlight()) return;
+    const own = new AbortController();
+    request.current = own;
+    setBusy(true);
+    setError('');
+    setState({ phase: 'checking', message: t('halden.mcp.feishu.checking') });
+    pollProgress(own.signal, setState);
+    const reply = await mcpClient
+      .connectMcpCli(name, credentials)
+      .catch(() => ({ data: null, msg: t('halden.mcp.feishu.requestFailed') }));
+    if (own.signal.aborted) return;
+    own.abort();
+    setState(reply.data ?? { phase: 'failed', message: reply.msg || t('halden.mcp.feishu.failed') });
+    setBusy(false);
+    if (reply.data?.phase === 'connected') await reportSuccess();
+  }
+
+  async function cancel(): Promise<void> {
+    const answer = await mcpClient.cancelMcpCli().catch(() => null);
+    if (answer?.code !== 0) setError(t('halden.mcp.feishu.cancelFailed'));
+    // The run's own answer may have come first, and then it stands.
+    else if (inFlight()) setState({ phase: 'cancelled', message: t('halden.mcp.feishu.cancelling') });
+  }
+
+  useWorkWhileOpen(run, () => {
+    if (inFlight()) void mcpClient.cancelMcpCli();
+    request.current?.abort();
+  });
+  return { state, setState, busy, error, setError, run, cancel };
+}
+
+function pollProgress(until: AbortSignal, show: (state: FeishuCliState) => void): void {
+  let waiting = false;
+  async function poll(): Promise<void> {
+    if (waiting) return;
+    waiting = true;
+    // The next poll or the final answer makes up for one that fails.
+    const answer = await mcpClient.getMcpCliState().catch(() => null);
+    waiting = false;
+    if (answer?.data && !until.aborted) show(answer.data);
+  }
+  const timer = setInterval(() => void poll(), POLL_INTERVAL_MS);
+  until.addEventListener('abort', () => clearInterval(timer));
+}

@@ -1,0 +1,148 @@
+import type { McpServerListing, StoredMcpEntry } from '@velmor/shared/actions/mcp';
+import type { HubMcpItem } from '@velmor/shared/hub';
+import { isFeishuCliEntry } from '@velmor/shared/mcp-entry';
+import { useState } from 'react';
+import { useTranslation } from '../../../shell/base/translation.ts';
+import { toast } from '../../../shell/kit/toast.ts';
+import { useHaldenStore } from '../../../shell/state/halden-context.ts';
+import { dataOf, mcpClient } from '../../model/mcp/mcp-client.ts';
+import type { McpForm } from '../../model/mcp/mcp-config-form.ts';
+import { applyAndConnectMcp } from '../../model/mcp/mcp-connect.ts';
+import { requiredTeamMcpRegistry } from '../../model/mcp/required-team-mcps.ts';
+import { SAVED_TOAST_SECONDS } from '../dialogs/mcp-entry-dialog.tsx';
+import { useEntryTasks } from '../entries/use-entry-tasks.ts';
+import { useMcpWorkspace } from '../entries/use-mcp-workspace.ts';
+import { usePendingEntries } from '../entries/use-pending-entries.ts';
+import { useReloadable } from '../entries/use-reloadable.ts';
+import { useLoadedMcps } from '../workspace/use-loaded-mcps.ts';
+
+type OpenDialog =
+  | { kind: 'entry'; form: McpForm }
+  | { kind: 'auth' | 'credentials' | 'feishu'; name: string }
+  | { kind: 'install'; item: HubMcpItem }
+  | { kind: 'detail'; entry: McpServerListing };
+
+export type GlobalMcps = ReturnType<typeof useGlobalMcps>;
+
+const listInstalled = async () => (await dataOf(mcpClient.listGlobalMcp())) ?? [];
+
+/**
+ * What the MCP tab of the extensions page shows and does. Every change goes to the host first; then the selected
+ * workspace is brought up to date, when there is one.
+ * @param onAdded Brings a new entry into view.
+ */
+export function useGlobalMcps(onAdded: () => void) {
+  const { t } = useTranslation();
+  const halden = useHaldenStore();
+  const { client, workspaceId, workspacePath } = useMcpWorkspace();
+  const required = requiredTeamMcpRegistry.get(workspaceId) ?? [];
+  const installed = useReloadable<McpServerListing[]>(listInstalled, []);
+  const loaded = useLoadedMcps(required.length > 0);
+  const pending = usePendingEntries(workspacePath, 'global');
+  const [dialog, setDialog] = useState<OpenDialog | null>(null);
+  const connecting = useEntryTasks();
+  const removing = useEntryTasks();
+  const installing = useEntryTasks();
+  const unbinding = useEntryTasks();
+
+  async function reload(): Promise<void> {
+    await Promise.all([installed.reload(), loaded.reload()]);
+  }
+
+  async function apply(name: string) {
+    return client && applyAndConnectMcp(client, workspaceId, name, 'config.global').finally(() => void reload());
+  }
+
+  async function syncOrWarn(warning: string): Promise<void> {
+    await client?.syncEngineConfig(workspaceId).then(loaded.reload, () => toast.warning(warning));
+  }
+
+  async function save(name: string, config: StoredMcpEntry): Promise<void> {
+    const edited = dialog?.kind === 'entry' && dialog.form.name !== '';
+    await dataOf(mcpClient.installGlobalMcp({ name, config }), t('halden.mcp.addFailed'));
+    const isCli = isFeishuCliEntry(name, config);
+    setDialog(isCli ? { kind: 'feishu', name } : null);
+    if (!installed.data.some((entry) => entry.name === name)) onAdded();
+    void reload();
+    await pending.dropRepaired(name);
+    if (isCli) return;
+    // Busy like a press of the row's button, since a server's first start can take a minute.
+    connecting.start(name, async () => {
+      if ((await apply(name)) === 'needs-auth') setDialog({ kind: 'auth', name });
+      else toast.success(t(edited ? 'halden.mcp.mcpUpdated' : 'halden.mcp.mcpAdded'), SAVED_TOAST_SECONDS);
+    });
+  }
+
+  async function connect(name: string): Promise<void> {
+    const outcome = await apply(name);
+    if (outcome === 'needs-auth') setDialog({ kind: 'auth', name });
+    else toast.success(t(outcome === 'disabled' ? 'halden.mcp.entryDisabled' : 'halden.mcp.connected'));
+  }
+
+  async function uninstall(name: string): Promise<void> {
+    await dataOf(mcpClient.removeGlobalMcp({ name }), t('halden.mcp.uninstallFailed'));
+    await reload();
+    toast.success(t('halden.mcp.uninstalled'));
+    await syncOrWarn(t('halden.mcp.uninstalledNotSynced'));
+  }
+
+  async function unbind({ name, cli }: McpServerListing): Promise<void> {
+    const { code, data, msg } = await (cli
+      ? mcpClient.disconnectMcpCli(name)
+      : mcpClient.revokeMcpAuth(name, workspacePath));
+    // Also after a failure: the Feishu entry is switched off before its logout is tried.
+    await reload();
+    if (code !== 0) throw new Error(msg || t('halden.mcp.revokeFailed'));
+    setDialog((open) => (open?.kind === 'detail' && open.entry.name === name ? null : open));
+    toast.success(t(data?.revoked ? 'halden.mcp.revoked' : 'halden.mcp.nothingToRevoke'));
+    if (data && 'restartRequired' in data) toast.warning(msg);
+    if (!cli) await disconnectEverywhere(name);
+  }
+
+  /** An open connection would go on using the token that it has. */
+  async function disconnectEverywhere(name: string): Promise<void> {
+    const { client: server, workspaces } = halden.getState();
+    const local = workspaces.filter(({ workspaceType }) => workspaceType !== 'remote');
+    const outcomes = await Promise.allSettled(local.map(({ id }) => server?.disconnectMcp(id, name)));
+    if (outcomes.some(({ status }) => status === 'rejected')) toast.warning(t('halden.mcp.revokedNotSynced'));
+  }
+
+  async function install({ slug, name, latestVersion = '' }: HubMcpItem): Promise<void> {
+    const answer = await dataOf(mcpClient.installMarketMcp(slug, latestVersion), t('halden.mcp.market.installFailed'));
+    setDialog(null);
+    onAdded();
+    await reload();
+    toast.success(t('halden.mcp.installSuccess', { name }));
+    if (answer?.cli) setDialog({ kind: 'feishu', name: slug });
+    else if (answer?.oauth && workspacePath) setDialog({ kind: 'auth', name: slug });
+    else await syncOrWarn(t('halden.mcp.market.installedNotSynced'));
+  }
+
+  /** The last step of a dialog, which shows what this throws. */
+  async function connectOrFail(name: string, withoutServer: string, notReady: string): Promise<void> {
+    if (!client) throw new Error(withoutServer);
+    if ((await apply(name)) !== 'connected') throw new Error(notReady);
+  }
+
+  return {
+    installed,
+    pending,
+    required,
+    loaded,
+    reload,
+    dialog,
+    setDialog,
+    connecting,
+    removing,
+    installing,
+    save,
+    connect: (name: string) => connecting.start(name, () => connect(name)),
+    uninstall: (name: string) => removing.start(name, () => uninstall(name)),
+    unbind: (entry: McpServerListing) => unbinding.start(entry.name, () => unbind(entry)),
+    install: (item: HubMcpItem) => installing.start(item.slug, () => install(item)),
+    connectWithCredentials: (name: string) =>
+      connectOrFail(name, t('halden.mcp.startWorkspaceFirst'), t('halden.mcp.credentialsNotReadyCheck')),
+    connectAuthorized: (name: string) =>
+      connectOrFail(name, t('halden.mcp.authSavedStartWorkspace'), t('halden.mcp.authSavedCheckService')),
+  };
+}

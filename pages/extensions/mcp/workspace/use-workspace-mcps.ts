@@ -1,0 +1,96 @@
+import type { McpInputTarget, StoredMcpEntry } from '@velmor/shared/actions/mcp';
+import { useState } from 'react';
+import type { McpServerInfo } from '../../../shell/agent-server/server-replies.ts';
+import { useTranslation } from '../../../shell/base/translation.ts';
+import { toast } from '../../../shell/kit/toast.ts';
+import { dataOf, mcpClient } from '../../model/mcp/mcp-client.ts';
+import type { McpForm } from '../../model/mcp/mcp-config-form.ts';
+import { applyAndConnectMcp } from '../../model/mcp/mcp-connect.ts';
+import { originOf } from '../../model/mcp/mcp-entry-rules.ts';
+import { SAVED_TOAST_SECONDS } from '../dialogs/mcp-entry-dialog.tsx';
+import { useEntryTasks } from '../entries/use-entry-tasks.ts';
+import { useMcpWorkspace } from '../entries/use-mcp-workspace.ts';
+import { usePendingEntries } from '../entries/use-pending-entries.ts';
+import { useLoadedMcps } from './use-loaded-mcps.ts';
+
+type OpenDialog = { kind: 'entry'; form: McpForm } | { kind: 'auth' | 'credentials'; target: McpInputTarget };
+
+/** What the workspace's MCP panel shows and does. */
+export function useWorkspaceMcps() {
+  const { t } = useTranslation();
+  const { client, workspaceId, workspacePath } = useMcpWorkspace();
+  const loaded = useLoadedMcps();
+  const pending = usePendingEntries(workspacePath, 'workspace');
+  const [dialog, setDialog] = useState<OpenDialog | null>(null);
+  const [actionError, setActionError] = useState('');
+  const reconnecting = useEntryTasks(setActionError);
+  const removing = useEntryTasks((message) => toast.error(message || t('halden.mcp.deleteFailed')));
+
+  function reload(): Promise<void> {
+    setActionError('');
+    return loaded.reload();
+  }
+
+  function targetOf(item: McpServerInfo): McpInputTarget {
+    return { name: item.name, workspacePath, scope: originOf(item, loaded.names).inherited ? undefined : 'workspace' };
+  }
+
+  async function reconnect(item: McpServerInfo): Promise<void> {
+    if (!client) return;
+    // Also after a failure: the attempt has changed the entry's state.
+    const outcome = await applyAndConnectMcp(client, workspaceId, item.name).finally(() => void reload());
+    if (outcome === 'needs-auth') setDialog({ kind: 'auth', target: targetOf(item) });
+  }
+
+  async function remove(name: string): Promise<void> {
+    try {
+      const answer = await dataOf(mcpClient.removeWorkspaceMcp(workspacePath, name));
+      if (!answer?.removed) throw new Error(t('halden.mcp.workspaceMcpMissing'));
+      await client?.syncEngineConfig(workspaceId);
+    } finally {
+      await reload();
+    }
+    toast.success(t('halden.mcp.workspaceMcpDeleted'));
+  }
+
+  async function saveRepaired(name: string, config: StoredMcpEntry): Promise<void> {
+    await dataOf(mcpClient.installWorkspaceMcp({ workspacePath, name, config }), t('halden.mcp.addFailed'));
+    setDialog(null);
+    await pending.dropRepaired(name);
+    const outcome = client && (await applyAndConnectMcp(client, workspaceId, name).finally(() => void reload()));
+    if (outcome === 'needs-auth') setDialog({ kind: 'auth', target: { name, workspacePath, scope: 'workspace' } });
+    else toast.success(t('halden.mcp.mcpUpdated'), SAVED_TOAST_SECONDS);
+  }
+
+  async function connectWithCredentials({ name, scope }: McpInputTarget): Promise<void> {
+    if (!client) throw new Error(t('halden.mcp.startWorkspaceFirst'));
+    const outcome = await applyAndConnectMcp(client, workspaceId, name, scope ? 'config.project' : 'config.global');
+    if (outcome !== 'connected') throw new Error(t('halden.mcp.credentialsNotReady'));
+    await reload();
+  }
+
+  async function connectAuthorized({ name }: McpInputTarget): Promise<void> {
+    if (!client) throw new Error(t('halden.mcp.authSavedStartWorkspace'));
+    await client.syncEngineConfig(workspaceId);
+    await client.reconnectMcp(workspaceId, name);
+    await reload();
+  }
+
+  return {
+    ...loaded,
+    error: actionError || loaded.error,
+    reload,
+    showError: setActionError,
+    pending,
+    dialog,
+    setDialog,
+    targetOf,
+    reconnecting,
+    removing,
+    reconnect: (item: McpServerInfo) => reconnecting.start(item.name, () => reconnect(item)),
+    remove: (name: string) => removing.start(name, () => remove(name)),
+    saveRepaired,
+    connectWithCredentials,
+    connectAuthorized,
+  };
+}

@@ -1,0 +1,70 @@
+import type { StoredMcpEntry } from '@velmor/shared/actions/mcp';
+import { isRecord } from '@velmor/shared/is-record';
+import { i18n } from '../../../shell/base/translation.ts';
+
+/** The texts of the form that adds or edits a server. */
+export interface McpForm {
+  name: string;
+  type: 'local' | 'remote';
+  command: string;
+  url: string;
+  /** JSON of every key that has no field of its own. */
+  extra: string;
+}
+
+export const EMPTY_MCP_FORM: McpForm = { name: '', type: 'local', command: '', url: '', extra: '' };
+
+const mcpExtraConfigOmitKeys = ['type', 'url', 'command'];
+
+/** A word of a command line: quoted and unquoted pieces that touch. Only `\"` inside double quotes is an escape. */
+const PIECE = /"((?:\\"|\\(?!")|[^"\\])*)"|'([^']*)'|([^\s"']+)|(\s+)|["']/g;
+
+export function formOfEntry(name: string, config: StoredMcpEntry): McpForm {
+  const extra = Object.entries(config).filter(([key]) => !mcpExtraConfigOmitKeys.includes(key));
+  return {
+    name,
+    type: config.type === 'remote' ? 'remote' : 'local',
+    command: Array.isArray(config.command) ? JSON.stringify(config.command) : '',
+    url: typeof config.url === 'string' ? config.url : '',
+    extra: extra.length > 0 ? JSON.stringify(Object.fromEntries(extra), null, 2) : '',
+  };
+}
+
+/** Throws in the user's words. Whether the extra keys are valid is for the host to judge. */
+export function buildMcpConfig(type: McpForm['type'], command: string, url: string, extra: string): StoredMcpEntry {
+  const parsed = extra.trim() ? parseJson(extra, i18n.t('halden.mcp.form.badJson')) : {};
+  if (!isRecord(parsed)) throw new Error(i18n.t('halden.mcp.form.notAnObject'));
+  const { type: _type, command: _command, url: _url, ...others } = parsed;
+  if (type === 'local') return { type, command: splitLaunchCommand(command), ...others };
+  if (!url.trim()) throw new Error(i18n.t('halden.mcp.form.noUrl'));
+  return { type, url: url.trim(), ...others };
+}
+
+/** A JSON array, or words as a shell would split them, except that a Windows path needs no doubled backslashes. */
+export function splitLaunchCommand(text: string): string[] {
+  const line = text.trim();
+  if (line.startsWith('[')) return commandOfJson(line);
+  const words = [''];
+  for (const [, doubleQuoted, singleQuoted, plain, blank] of line.matchAll(PIECE)) {
+    const piece = doubleQuoted?.replaceAll('\\"', '"') ?? singleQuoted ?? plain;
+    if (blank) words.push('');
+    else if (piece === undefined) throw new Error(i18n.t('halden.mcp.form.openQuote'));
+    else words[words.length - 1] += piece;
+  }
+  if (!words[0]) throw new Error(i18n.t('halden.mcp.form.noCommand'));
+  return words;
+}
+
+function commandOfJson(line: string): string[] {
+  const list = parseJson(line, i18n.t('halden.mcp.form.badCommandJson'));
+  if (Array.isArray(list) && list.every((word) => typeof word === 'string') && list[0]?.trim()) return list;
+  throw new Error(i18n.t('halden.mcp.form.badCommandList'));
+}
+
+function parseJson(text: string, complaint: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    throw new Error(complaint);
+  }
+}

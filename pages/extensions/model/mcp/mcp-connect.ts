@@ -1,0 +1,50 @@
+import { isOauthCapableMcp } from '@velmor/shared/mcp-entry';
+import type { AgentServerClient } from '../../../shell/agent-server/agent-server-client.ts';
+import type { McpServerInfo } from '../../../shell/agent-server/server-replies.ts';
+import { messageOf } from '../../../shell/base/error-message.ts';
+import { i18n } from '../../../shell/base/translation.ts';
+
+export type McpConnectOutcome = 'connected' | 'disabled' | 'needs-auth';
+
+type McpOperations = Pick<AgentServerClient, 'syncEngineConfig' | 'listMcp' | 'reconnectMcp'>;
+
+/**
+ * Makes a workspace load the configuration files as they stand and connects one entry. Throws in the user's words.
+ * @param expectedSource The file that the caller has edited: a workspace's entry hides a global one of its name.
+ */
+export async function applyAndConnectMcp(
+  client: McpOperations,
+  workspaceId: string,
+  name: string,
+  expectedSource?: McpServerInfo['source'],
+): Promise<McpConnectOutcome> {
+  const find = async () => (await client.listMcp(workspaceId)).items.find((each) => each.name === name);
+  await client.syncEngineConfig(workspaceId);
+  const item = await find();
+  if (!item) throw new Error(i18n.t('halden.mcp.notLoaded'));
+  if (expectedSource && item.source !== expectedSource) throw new Error(i18n.t('halden.mcp.shadowed'));
+  if (item.config.enabled === false) return 'disabled';
+  if (wasTurnedAway(item)) return outcomeOfRefusal(item);
+  try {
+    await client.reconnectMcp(workspaceId, name);
+    return 'connected';
+  } catch (error) {
+    // An entry that was never tried, or was disconnected, shows only now that it needs an authorisation.
+    const after = await find();
+    if (after && wasTurnedAway(after)) return outcomeOfRefusal(after);
+    throw after?.statusError ? new Error(`${messageOf(error)}：${after.statusError}`, { cause: error }) : error;
+  }
+}
+
+export function awaitsAuthorization(item: McpServerInfo): boolean {
+  return wasTurnedAway(item) && isOauthCapableMcp(item.config);
+}
+
+function wasTurnedAway({ status }: McpServerInfo): boolean {
+  return status === 'needs_auth' || status === 'needs_client_registration';
+}
+
+function outcomeOfRefusal(item: McpServerInfo): McpConnectOutcome {
+  if (awaitsAuthorization(item)) return 'needs-auth';
+  throw new Error(i18n.t('halden.mcp.needsOwnKey'));
+}
