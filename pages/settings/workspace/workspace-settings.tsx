@@ -1,12 +1,18 @@
+import { lazyView } from '../../shell/kit/lazy-view.tsx';
 import { useHaldenApp } from '../../shell/state/work-page-state.tsx';
 import { SettingsFrame, type SettingsTab } from '../frame/settings-frame.tsx';
 import { ProjectConfigEditor } from './project-config-editor.tsx';
 import { ServerStatusPage } from './server-status-page.tsx';
 
+const WorkspaceMcpPanel = lazyView(
+  async () => (await import('../../extensions/mcp/workspace-mcp-panel.tsx')).WorkspaceMcpPanel,
+);
+
 const CONFIG_TAB: SettingsTab = { key: 'config', label: 'halden.settingsNav.config', Page: ProjectConfigEditor };
 
-/** A new page is one more row. "mcp", "skills" and "agents" belong before these, "packaging" after them. */
+/** A new page is one more row. "skills" and "agents" belong after "mcp", "packaging" after them. */
 const TABS: SettingsTab[] = [
+  { key: 'mcp', label: 'halden.settingsNav.mcp', Page: WorkspaceMcpPanel },
   CONFIG_TAB,
   { key: 'settings', label: 'halden.settingsNav.about', Page: ServerStatusPage },
 ];
