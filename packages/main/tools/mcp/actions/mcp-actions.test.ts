@@ -1,0 +1,158 @@
+import { mkdirSync, readdirSync, renameSync, rmSync, statSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, it } from 'vitest';
+import { readJson, readText, writeFiles } from '../../../agent-config/testing/test-host.ts';
+import { mcpTestHost } from '../testing/mcp-test-host.ts';
+
+const LOCAL = { type: 'local', command: ['node', 'server.js'] };
+const KEYED = { type: 'remote', url: 'https://example.com/mcp', headers: { Authorization: 'Bearer {env:TOKEN}' } };
+
+describe('entries', () => {
+  it('replaces an entry in its place and keeps the rest of the file, for the owner alone', async () => {
+    const { configDir, call } = mcpTestHost();
+    writeFiles(configDir, { 'zarn.jsonc': '{ // mine\n "model": "m", "mcp": { "a": {}, "b": null, }, }' });
+
+    await call('mcp:installGlobal', { name: 'c', config: KEYED });
+    await call('mcp:installGlobal', { name: 'a', config: LOCAL });
+    expect((await call('mcp:listGlobal')).data?.map(({ name }) => name)).toEqual(['a', 'b', 'c']);
+    await call('mcp:removeGlobal', { name: 'b' });
+
+    expect(readJson(configDir, 'zarn.jsonc')).toEqual({
+      model: 'm',
+      mcp: { a: LOCAL, c: KEYED },
+      $schema: expect.any(String),
+    });
+    expect(statSync(join(configDir, 'zarn.jsonc')).mode & 0o777).toBe(0o600);
+    expect(readdirSync(configDir)).toEqual(['zarn.jsonc']);
+  });
+
+  it('refuses a bad entry with its suggestion', async () => {
+    const answer = await mcpTestHost().call('mcp:installGlobal', { name: 'a', config: { ...LOCAL, command: [] } });
+    expect(answer).toMatchObject({
+      code: -1,
+      msg: '配置验证失败: "command" 数组不能为空。建议: 至少需要提供可执行文件路径',
+    });
+  });
+
+  it('leaves a broken file as it is and quotes nothing of it', async () => {
+    const { configDir, call, log } = mcpTestHost();
+    const broken = '{ "mcp": { "KEY": hunter2 } }';
+    writeFiles(configDir, { 'zarn.jsonc': broken });
+    const answers = [await call('mcp:installGlobal', { name: 'a', config: LOCAL }), await call('mcp:listGlobal')];
+    expect(answers.map(({ msg }) => msg)).toEqual(Array(2).fill('现有 Zarn 配置无效，请先修复配置'));
+    expect(readText(configDir, 'zarn.jsonc')).toBe(broken);
+    expect(log.text).not.toContain('hunter2');
+  });
+
+  it('follows no link in a workspace', async () => {
+    const { home, workspacePath, call } = mcpTestHost();
+    const files = { 'zarn.jsonc': { mcp: { a: KEYED } }, 'zarn-pending-mcp.json': { a: LOCAL } };
+    const elsewhere = writeFiles(join(home, 'elsewhere'), files);
+    const agentDir = join(workspacePath, '.zarn');
+    const entry = { workspacePath, name: 'a', config: LOCAL, scope: 'workspace', source: 'workspace' } as const;
+
+    rmSync(join(agentDir, 'zarn.jsonc'));
+    symlinkSync(join(elsewhere, 'zarn.jsonc'), join(agentDir, 'zarn.jsonc'));
+    const answers: { code: number }[] = [await call('mcp:installWorkspace', entry)];
+    rmSync(agentDir, { recursive: true });
+    symlinkSync(elsewhere, agentDir);
+    for (const action of [
+      'installWorkspace',
+      'removeWorkspace',
+      'listPending',
+      'removePending',
+      'restorePending',
+    ] as const) {
+      answers.push(await call(`mcp:${action}`, entry));
+    }
+    answers.push(await call('mcp:saveInputs', { ...entry, values: { TOKEN: 'x' } }));
+
+    expect(answers.map(({ code }) => code)).toEqual(Array(7).fill(-1));
+    for (const [name, content] of Object.entries(files)) expect(readJson(elsewhere, name)).toEqual(content);
+  });
+
+  it('lists global pending entries first and restores one into the file that it came from', async () => {
+    const { configDir, workspacePath, call } = mcpTestHost();
+    writeFiles(configDir, { 'zarn.jsonc': {}, 'zarn-pending-mcp.json': { g: { type: 'x', _error: 'bad' } } });
+    writeFiles(workspacePath, { '.zarn/zarn-pending-mcp.json': { w: { type: 'y', _removedAt: 'today' } } });
+    expect((await call('mcp:listPending', { workspacePath })).data).toEqual([
+      { name: 'g', config: { type: 'x' }, error: 'bad', removedAt: '', source: 'global' },
+      { name: 'w', config: { type: 'y' }, error: '', removedAt: 'today', source: 'workspace' },
+    ]);
+
+    await call('mcp:restorePending', { workspacePath, name: 'w', config: LOCAL });
+    await call('mcp:removePending', { workspacePath, name: 'g' });
+    expect((await call('mcp:listConfigNames', { workspacePath })).data).toEqual({ workspace: ['w'], global: [] });
+    expect((await call('mcp:listPending', { workspacePath })).data).toEqual([]);
+  });
+});
+
+describe('credentials', () => {
+  async function hostWithEntry(config: Record<string, unknown> = KEYED) {
+    const host = mcpTestHost();
+    const target = { workspacePath: host.workspacePath, name: 'a' };
+    await host.call('mcp:installGlobal', { name: 'a', config });
+    return {
+      ...host,
+      target,
+      fields: async () => (await host.call('mcp:listInputs', target)).data ?? [],
+      save: async (values: Record<string, string>) => (await host.call('mcp:saveInputs', { ...target, values })).code,
+      exported: () => host.environment.storedCredentials(),
+    };
+  }
+
+  it('turns references into managed names that stay the same when values change', async () => {
+    const environment = { A: '{env:HOME}:{env:KEY}', B: '{env:VELMOR_FEISHU_APP_ID}{env:OTHER}' };
+    const { fields, save, exported, globalEntries } = await hostWithEntry({
+      type: 'local',
+      command: ['x', '--k={env:KEY}'],
+      environment,
+    });
+    expect((await fields()).map(({ key }) => key)).toEqual(['KEY', 'OTHER']);
+    expect(await save({ KEY: 'one' })).toBe(-1);
+    expect(await save({ KEY: 'one', OTHER: 'two' })).toBe(0);
+
+    const [key = '', other = ''] = (await fields()).map((field) => field.key);
+    expect(await fields()).toMatchObject(['KEY', 'OTHER'].map((label) => ({ label, configured: true, managed: true })));
+    expect(globalEntries().a).toMatchObject({
+      command: ['x', `--k={env:${key}}`],
+      environment: { A: `{env:HOME}:{env:${key}}` },
+    });
+    expect(await save({ [key]: '', [other]: 'three' })).toBe(0);
+    expect(exported()).toEqual({ [key]: 'one', [other]: 'three' });
+  });
+
+  it('hands a value neither to another address, nor to an entry that is off, nor after a clear', async () => {
+    const { call, target, fields, save, exported, globalEntries } = await hostWithEntry();
+    await save({ TOKEN: 'secret' });
+    const saved = globalEntries().a;
+    const exportedFor = async (changes: object) => {
+      await call('mcp:installGlobal', { name: 'a', config: { ...saved, ...changes } });
+      return Object.values(exported());
+    };
+    expect(await exportedFor({ url: 'https://other.example.com/mcp' })).toEqual(['']);
+    expect(await fields()).toMatchObject([{ configured: false }]);
+    expect(await exportedFor({ enabled: false })).toEqual([]);
+    expect(await exportedFor({ timeout: 5 })).toEqual(['secret']);
+    await call('mcp:clearInputs', target);
+    expect([await exportedFor({}), await fields()]).toMatchObject([[''], [{ label: 'TOKEN', configured: false }]]);
+  });
+
+  it('takes a new value back when the configuration cannot be written', async () => {
+    const { home, configDir, fields, save, exported } = await hostWithEntry();
+    await save({ TOKEN: 'old' });
+    mkdirSync(join(home, 'dotfiles'));
+    renameSync(join(configDir, 'zarn.jsonc'), join(home, 'dotfiles', 'zarn.jsonc'));
+    symlinkSync(join(home, 'dotfiles', 'zarn.jsonc'), join(configDir, 'zarn.jsonc'));
+    expect(await save({ [(await fields())[0]?.key ?? '']: 'new' })).toBe(-1);
+    expect(Object.values(exported())).toEqual(['old']);
+  });
+
+  it('says so when no agent server runs to apply them', async () => {
+    const { call, target } = await hostWithEntry();
+    expect(await call('mcp:applyInputs', target)).toMatchObject({
+      code: 409,
+      msg: '凭据已保存，请先启动工作区后再应用',
+    });
+  });
+});
