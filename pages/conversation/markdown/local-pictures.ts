@@ -1,4 +1,5 @@
-import { fileUrlToPath } from '../../shell/base/local-paths.ts';
+import { fileUrlToPath, toAppFileUrlOfPath } from '../../shell/base/local-paths.ts';
+import { isLargeFile } from '../../shell/host/large-file.ts';
 import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 
@@ -29,6 +30,7 @@ export async function loadLocalImage(image: HTMLImageElement): Promise<void> {
 async function readPicture(address: string): Promise<string | null> {
   const path = fileUrlToPath(address);
   try {
+    if (await isLargeFile(path)) return toAppFileUrlOfPath(path);
     const { code, data, msg } = await callHost('filePreview:readLocal', { path }, SILENT);
     if (code !== 0 || !data) throw new Error(msg || 'read failed');
     const type = MIME_TYPES.get(path.slice(path.lastIndexOf('.') + 1).toLowerCase()) ?? 'application/octet-stream';

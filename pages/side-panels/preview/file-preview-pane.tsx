@@ -7,12 +7,10 @@ import { useDarkMode } from '../../shell/base/dark-mode.ts';
 import { messageOf } from '../../shell/base/error-message.ts';
 import { fileUrlToPath, pathBaseName, resolveAgainstBase, toAppFileUrlOfPath } from '../../shell/base/local-paths.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
-import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
+import { isLargeFile } from '../../shell/host/large-file.ts';
+import { callHost } from '../../shell/host/page-bridge.ts';
 import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
 import { EmptyState } from '../../shell/kit/empty-state.tsx';
-
-/** The host sends a file as a list of numbers, which is slow. The preview loads a larger file by its address. */
-const MAX_SENT_BYTES = 256 * 1024;
 
 interface FilePreviewPaneProps {
   /** Absolute, or relative to the workspace. Empty while an external preview is shown. */
@@ -62,8 +60,7 @@ function ThemedPreview({ file }: { file: PreviewFile }) {
 
 async function readLocalFile(path: string, name: string, type: string): Promise<PreviewFile> {
   const file = { url: toAppFileUrlOfPath(path), name, type };
-  const { data: info } = await callHost('fileOps:info', { filePath: path }, SILENT);
-  if (info?.isFile && info.size > MAX_SENT_BYTES) return file;
+  if (await isLargeFile(path)) return file;
   const { code, data, msg } = await callHost('filePreview:readLocal', { path });
   if (code !== 0 || !data) throw new Error(msg);
   return { ...file, content: new Blob([Uint8Array.from(data.buffer)], { type }) };

@@ -11,6 +11,8 @@ import { replaceFile } from '../storage/atomic-write.ts';
 
 const DATA_URL_HEAD = /^data:[^;,]*(;base64)?,/;
 const HASH_DIGITS = 16;
+/** The reply takes up to four characters for each byte, and the browser ends at a message of about 100 MB. */
+const MAX_READ_BYTES = 16 * 1024 * 1024;
 
 interface PreviewRequest {
   url: string;
@@ -130,10 +132,12 @@ async function readLocal(path: string | undefined, log: Logger) {
     log.warn(`[FilePreview] readLocal file not found: ${path}`);
     throw new Refusal('文件不存在', 404);
   }
-  if (!(await stat(path)).isFile()) {
+  const stats = await stat(path);
+  if (!stats.isFile()) {
     log.warn(`[FilePreview] readLocal rejected non-file path: ${path}`);
     throw new Refusal('预览目标不是文件');
   }
+  if (stats.size > MAX_READ_BYTES) throw new Error('文件过大，无法预览');
   const bytes = await readFile(path);
   log.debug(`[FilePreview] readLocal success path=${path} size=${bytes.length}`);
   return { buffer: bytes.toJSON().data, size: bytes.length, name: basename(path) };

@@ -1,12 +1,13 @@
 import { fieldsOf } from '@velmor/shared/is-record';
 import library from 'pptx-preview/dist/pptx-preview.umd.js?raw';
+import type { SlideDeck } from './slide-deck.ts';
 import sandboxScript from './slide-sandbox.js?raw';
 
 /**
  * A deck's slides as HTML, which is still foreign. The library writes the text of slides into elements as HTML, so it
  * runs in a frame that has no origin, no inline handlers and no network.
  */
-export async function renderSlides(deck: Uint8Array, width: number, signal: AbortSignal): Promise<string> {
+export async function renderSlides(deck: SlideDeck, width: number, signal: AbortSignal): Promise<string> {
   signal.throwIfAborted();
   const nonce = crypto.randomUUID();
   const policy = `default-src 'none'; script-src 'nonce-${nonce}'; style-src 'unsafe-inline'; img-src data:`;

@@ -16,9 +16,11 @@ async function render({ library, deck, width }) {
   document.head.append(Object.assign(document.createElement('script'), { nonce, textContent: library }));
   // Never attached, so that a tag in a slide's text cannot navigate the frame or open a connection.
   const previewer = globalThis.pptxPreview.init(document.createElement('div'), { width, mode: 'list' });
-  const { slides } = await previewer.load(deck);
-  for (const [index, slide] of slides.entries()) {
-    stopChartAnimations(slide.nodes);
+  const { slides } = await previewer.load(deck.bytes);
+  for (const path of deck.slidePaths) {
+    const index = slides.findIndex(({ name }) => name === path);
+    if (index < 0) continue;
+    adjustCharts(slides[index].nodes);
     previewer.htmlRender.renderSlide(index);
   }
   // The library draws charts from timers that it has just set.
@@ -26,10 +28,14 @@ async function render({ library, deck, width }) {
   return previewer.wrapper.innerHTML;
 }
 
-/** A hidden frame draws no animation, and a chart would stay at its empty first step. */
-function stopChartAnimations(nodes = []) {
-  for (const node of nodes) {
-    if (node.options) node.options.animation = false;
-    stopChartAnimations(node.nodes);
+function adjustCharts(nodes = []) {
+  for (const { options, nodes: children } of nodes) {
+    adjustCharts(children);
+    if (!options) continue;
+    // A hidden frame draws no animation, and the chart would stay at its empty first step.
+    options.animation = false;
+    options.grid = { containLabel: true, left: 8, right: 8, top: 40, bottom: 32 };
+    // The library gives this title to every chart that has none.
+    if (options.title?.text === '图表标题') options.title.text = '';
   }
 }

@@ -1,4 +1,5 @@
 import { File, Folder } from 'lucide-react';
+import { formatByteSize } from '../../../settings/model/updater-byte-size.ts';
 import { useTranslation } from '../../../shell/base/translation.ts';
 import { PreviewFailure } from '../formats/preview-failure.ts';
 import { ZipArchive, type ZipEntry } from '../formats/zip-archive.ts';
@@ -7,7 +8,6 @@ import { PreviewNotice } from '../parts/preview-notice.tsx';
 import type { PreviewSource } from '../preview-source.ts';
 
 const ROWS_PER_STEP = 200;
-const SIZE_UNITS = ['B', 'KB', 'MB', 'GB', 'TB'];
 
 /** Only lists: nothing is unpacked. */
 export async function read(source: PreviewSource) {
@@ -31,7 +31,9 @@ function ArchiveList({ entries, unpackedSize }: { entries: ZipEntry[]; unpackedS
           </ul>
         )}
       </GrowingList>
-      <PreviewNotice>{t('filePreview.archiveSummary', { n: fileCount, size: sizeText(unpackedSize) })}</PreviewNotice>
+      <PreviewNotice>
+        {t('filePreview.archiveSummary', { n: fileCount, size: formatByteSize(unpackedSize) })}
+      </PreviewNotice>
     </div>
   );
 }
@@ -42,16 +44,11 @@ function ArchiveRow({ entry }: { entry: ZipEntry }) {
     <li title={entry.name} className="flex h-6.5 items-center gap-2 px-4 text-row">
       <Icon size={14} className="shrink-0 text-ink-3" />
       <span className="flex-1 truncate [text-autospace:no-autospace]">{entry.name}</span>
-      {!isFolder(entry) && <span className="text-cap text-ink-3 tabular-nums">{sizeText(entry.size)}</span>}
+      {!isFolder(entry) && <span className="text-cap text-ink-3 tabular-nums">{formatByteSize(entry.size)}</span>}
     </li>
   );
 }
 
 function isFolder({ name }: ZipEntry): boolean {
   return name.endsWith('/');
-}
-
-function sizeText(bytes: number): string {
-  const unit = Math.min(SIZE_UNITS.length - 1, Math.floor(Math.log2(bytes || 1) / 10));
-  return `${Number((bytes / 1024 ** unit).toFixed(1))} ${SIZE_UNITS[unit]}`;
 }

@@ -24,6 +24,7 @@ export const filePreview: Translated<typeof zh> = {
   zoomOut: 'Zoom out',
   zoomToFit: 'Fit to window',
   page: 'Page {{n}}',
+  slidesMissing: 'Slides that cannot be shown: {{n}}',
   emptySheet: 'This sheet is empty',
   archiveSummary: 'Files: {{n}}, unpacked size: {{size}}',
   noSubject: '(No subject)',

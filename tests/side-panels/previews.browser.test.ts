@@ -1,0 +1,229 @@
+import { once } from 'node:events';
+import { readFileSync, truncateSync, writeFileSync } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
+import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
+import { expect, it, onTestFinished } from 'vitest';
+import { until } from '../../shared/testing/until.ts';
+import { previewWindow } from './testing/preview-window.ts';
+import { bookOf, fixture, inGbk, mailOf, PLATE_DXF, PYRAMID_OBJ, sound } from './testing/sample-files.ts';
+import { blanks, edited, zipOf } from './testing/zip-writer.ts';
+
+/** Each test loads a dozen readers. */
+const LIMIT_MS = 180_000;
+const DAMAGED = '无法预览此文件';
+const TOO_LARGE = '文件过大，无法预览';
+const FONT = readFileSync(
+  new URL('../../node_modules/pdfjs-dist/standard_fonts/LiberationSans-Regular.ttf', import.meta.url),
+);
+
+const isDrawn = (picture: Locator) =>
+  until('the picture', () => picture.evaluate((image) => Reflect.get(image, 'naturalWidth') > 0));
+
+it('shows every family of files, and loads a reader only with its first file', { timeout: LIMIT_MS }, async () => {
+  const { page, frame, folder, show } = await previewWindow();
+  const loadedReaders = () =>
+    page.evaluate<string[]>(
+      `performance.getEntriesByType('resource').flatMap(({ name }) => name.match(/\\w+(?=-reader-.*js$)/) ?? [])`,
+    );
+  const row = (text: string) => page.getByRole('row').filter({ hasText: text }).getByRole('cell');
+  expect(await loadedReaders()).toEqual([]);
+
+  await show('报告.docx', fixture('report.docx'));
+  await frame.getByText('三季度区域毛利报告').waitFor();
+  await isDrawn(frame.locator('img'));
+  expect(await loadedReaders()).toEqual(['word']);
+  expect(await page.title()).toBe('报告.docx');
+
+  await show('report.pdf', fixture('report.pdf'));
+  await page.getByRole('region', { name: '第 1 页' }).getByText('三季度区域毛利报告').waitFor();
+  // Without the app's character maps this text could not be decoded.
+  await show('old.pdf', fixture('no-embedded-fonts.pdf'));
+  await page.getByText('字体没有嵌入').waitFor();
+
+  await show('margin.xlsx', fixture('margin.xlsx'));
+  await row('华东').first().waitFor();
+  expect(await row('华东').allTextContents()).toEqual(['华东', '4,286', '31.8%']);
+  expect(await row('三季度区域毛利').getAttribute('colspan')).toBe('3');
+  await page.getByRole('button', { name: '备注' }).click();
+  await page.getByText('2025年9月30日').waitFor();
+
+  await show('gbk.csv', inGbk('ID,{region}\r\n007,"{south}, {east}"\r\n'));
+  await row('华南').first().waitFor();
+  expect(await row('华南').allTextContents()).toEqual(['007', '华南, 华东']);
+  await show('gbk.txt', inGbk('{east}{region} <b>'));
+  await page.getByText('华东区域 <b>').waitFor();
+
+  // The slides change places, and the list of parts names one that is missing.
+  const deck = edited(fixture('review.pptx'), {
+    'ppt/presentation.xml': (xml) => xml.replace(/(<p:sldId [^>]+>)(<p:sldId [^>]+>)/, '$2$1'),
+    '[Content_Types].xml': (xml) =>
+      xml.replace(/<Override [^>]+slideMaster1.xml"[^>]+>/, (part) => part + part.replace('1', '2')),
+  });
+  await show('review.pptx', deck);
+  await frame.getByText('华南与西南改善 A<B & C').waitFor();
+  expect(await frame.locator('body').textContent()).toMatch(/区域营收.*三季度经营回顾/s);
+  await frame.locator('.chart-node').getByText('西南').waitFor();
+
+  await show('report.eml', mailOf('<p>请查收</p><img src="cid:chart">'));
+  await page.getByText('华东 <east@example.com>').waitFor();
+  await page.getByText('margin.csv').waitFor();
+  await isDrawn(frame.locator('img'));
+  await show('meeting.msg', fixture('meeting.msg'));
+  await page.getByRole('heading', { name: '会议通知' }).waitFor();
+  expect(await page.getByRole('article').textContent()).toMatch(
+    /张三 <zhang@.*李四.*2025年9月.*议程\.txt.*周五下午开会/,
+  );
+
+  await show('story.epub', bookOf('<img src="../chart.png"/><a href="two%202.xhtml">继续</a>'));
+  await isDrawn(frame.locator('img'));
+  await frame.getByRole('link', { name: '继续' }).click();
+  await frame.getByText('故事的结尾').waitFor();
+  await page.getByRole('navigation').getByText('第二章').waitFor();
+
+  await show('-图 #1 100%?\'"\n.png', fixture('chart.png'));
+  await isDrawn(page.locator('section img'));
+  await show('note.md', '# 标题\n\n![图](<-图 %231 100%25?\'"%0A.png>)');
+  await page.getByRole('heading', { name: '标题' }).waitFor();
+  await isDrawn(page.locator('section img'));
+  writeFileSync(join(folder, 'photo.png'), Buffer.concat([fixture('chart.png'), Buffer.alloc(20_000_000)]));
+  await show('photo.md', '![照片](photo.png)');
+  await isDrawn(page.getByAltText('照片'));
+  await show('beep.wav', sound());
+  await page.locator('audio').waitFor();
+  await show('sans.ttf', FONT);
+  await page.getByText('48 px').waitFor();
+  await show('plate.dxf', PLATE_DXF);
+  await page.locator('svg').getByText('华东').waitFor();
+  await show('pyramid.obj', PYRAMID_OBJ);
+  // Not every test machine has WebGL.
+  await page.getByText(/拖动旋转|此设备无法显示 3D 模型/).waitFor();
+  expect(await page.pageErrors()).toEqual([]);
+});
+
+it('says why a file cannot be shown, and offers another program', { timeout: LIMIT_MS }, async () => {
+  const { program, page, folder, show } = await previewWindow();
+  async function refused(name: string, content: string | Uint8Array | null, message: string) {
+    await show(name, content);
+    const notice = page.locator('section > div');
+    await notice.getByRole('button', { name: '打开方式' }).waitFor();
+    expect(await notice.getByRole('heading').textContent(), name).toBe(message);
+  }
+
+  const whole: Record<string, Uint8Array> = {
+    docx: fixture('report.docx'),
+    xlsx: fixture('margin.xlsx'),
+    pptx: fixture('review.pptx'),
+    pdf: fixture('report.pdf'),
+    msg: fixture('meeting.msg'),
+    png: fixture('chart.png').subarray(0, 40),
+    wav: sound().subarray(0, 40),
+    epub: bookOf(''),
+    zip: zipOf([['a', 'b']]),
+    ttf: FONT,
+    dxf: PLATE_DXF,
+    stl: Buffer.alloc(400, 0x7f),
+    glb: Buffer.from('glTF\x02\0\0\0\0\0\0\x7f'),
+  };
+  for (const [extension, bytes] of Object.entries(whole)) {
+    await refused(`cut.${extension}`, bytes.subarray(0, bytes.length / 2), DAMAGED);
+  }
+  for (const extension of [...Object.keys(whole), 'csv', 'eml', 'md', 'mp4', 'txt']) {
+    await refused(`empty.${extension}`, '', '文件是空的');
+  }
+  await refused('gone.pdf', null, '读取文件失败');
+  await refused('locked.pdf', fixture('protected.pdf'), '文件受密码保护');
+  await refused('program.bin', Buffer.from([1, 0, 2]), '暂不支持预览此类文件');
+  await refused('blank.csv', '\n', '没有可显示的内容');
+
+  const bomb = zipOf([['word/document.xml', blanks(3072)]]);
+  const lyingBomb = zipOf([['word/document.xml', blanks(3072, 100)]]);
+  for (const extension of ['docx', 'xlsx', 'pptx']) {
+    await refused(`bomb.${extension}`, bomb, TOO_LARGE);
+    await refused(`lying.${extension}`, lyingBomb, DAMAGED);
+  }
+  await refused('bomb.epub', zipOf([['META-INF/container.xml', blanks(3072)]]), TOO_LARGE);
+  await show('bomb.zip', zipOf([[inGbk('{east}.txt'), blanks(3072)]]));
+  await page.getByText('华东.txt').waitFor();
+  await page.getByText('1 个文件，解压后 3 GB').waitFor();
+
+  // A sparse file of a gigabyte.
+  const log = join(folder, 'huge.log');
+  writeFileSync(log, '一行日志\n'.repeat(100_000));
+  truncateSync(log, 2 ** 30);
+  await show('huge.log', null);
+  await page.getByText('文件较大，仅显示开头部分').waitFor();
+  expect(await program.request('filePreview:readLocal', { path: log })).toMatchObject({ code: 500, msg: TOO_LARGE });
+});
+
+it('runs no script of a document and lets none make a request', { timeout: LIMIT_MS }, async () => {
+  const requests: string[] = [];
+  const server = createServer((socket) => {
+    socket
+      .on('error', () => {})
+      .once('data', (data) => {
+        requests.push(String(data).split(' ')[1] ?? '');
+        socket.end('HTTP/1.1 204 No Content\r\n\r\n');
+      });
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void server.close());
+  const remote = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const script = `top.document.title='ran';fetch('${remote}/script')`;
+  const html = `<script>${script}</script><img src="x" onerror="${script}"/><img src="${remote}/img" srcset="${remote}/srcset 2x"/>
+    <link rel="stylesheet" href="${remote}/link"/><meta http-equiv="refresh" content="0;url=${remote}/refresh"/>
+    <style>@import url(${remote}/import); p { background: url(${remote}/css) }</style><iframe src="${remote}/frame"></iframe>
+    <video poster="${remote}/poster"></video><svg xmlns="http://www.w3.org/2000/svg"><image href="${remote}/svg"/></svg>
+    <p style="border-image: url(${remote}/inline)"><a href="javascript:${script}">正文</a></p>`;
+  const escaped = html.replaceAll('<', '&lt;');
+  const { page, frame, show } = await previewWindow();
+
+  const framed = {
+    'a.eml': mailOf(html),
+    'a.epub': bookOf(html),
+    'a.docx': edited(fixture('report.docx'), {
+      'word/document.xml': (xml) =>
+        xml
+          .replace('附录：计算口径', '正文')
+          .replace(
+            '<w:body>',
+            `$&<w:p><w:r><w:sym w:font="x" w:char="41;${escaped.replaceAll('"', '&quot;')}"/></w:r></w:p>`,
+          ),
+      'word/styles.xml': (xml) => xml.replace(/w:ascii="/g, `$&a;background:url(${remote}/font);font-family:`),
+      'word/_rels/document.xml.rels': (xml) =>
+        xml.replace(/Target="media[^"]+"/, `Target="${remote}/picture" TargetMode="External"`),
+    }),
+    'a.pptx': edited(fixture('review.pptx'), {
+      'ppt/slides/slide1.xml': (xml) =>
+        xml.replace('重点', '正文').replace('typeface="', `$&a;background:url(${remote}/font);`),
+      'ppt/slides/slide2.xml': (xml) => xml.replace('区域营收', `<![CDATA[${html.replace('正文', '')}]]>`),
+    }),
+  };
+  for (const [name, content] of Object.entries(framed)) {
+    await show(name, content);
+    await frame.getByText('正文', { exact: true }).click();
+    expect(await frame.locator('script, iframe, link, [onerror], [href^="javascript"]').count(), name).toBe(0);
+    expect(await page.title()).toBe(name);
+  }
+
+  await show('a.md', `![图](${remote}/markdown) ![共享](//127.0.0.1/share.png)\n\n${html}`);
+  await page.getByText('[图] [共享]').waitFor();
+  await show('a.csv', html);
+  await page.getByRole('cell', { name: /^<script>/ }).waitFor();
+  await show('a.svg', `<svg xmlns="http://www.w3.org/2000/svg" onload="${script}"><image href="${remote}/svg"/></svg>`);
+  await isDrawn(page.locator('section img'));
+  const buffers = [{ uri: `${remote}/buffer`, byteLength: 36 }];
+  const mesh = {
+    scenes: [{ nodes: [0] }],
+    nodes: [{ mesh: 0 }],
+    meshes: [{ primitives: [{ attributes: { POSITION: 0 } }] }],
+    accessors: [{ bufferView: 0, componentType: 5126, count: 3, type: 'VEC3' }],
+    bufferViews: [{ buffer: 0, byteLength: 36 }],
+  };
+  await show('a.gltf', JSON.stringify({ asset: { version: '2.0' }, buffers, ...mesh }));
+  await page.getByText('暂不支持预览此类文件').waitFor();
+
+  // The server can be reached from this window, and any earlier request would have arrived before this one.
+  await page.evaluate(`fetch('${remote}/control', { mode: 'no-cors' }).then(() => {})`);
+  expect(requests).toEqual(['/control']);
+});
