@@ -131,25 +131,25 @@ export class SidePanelStore {
 
   applyBrowserEvent(event: BrowserEvent): void {
     const { scope, surfaceTabs, browserTabs, pages } = this.state;
-    if (scope.workspaceId && event.workspaceId !== scope.workspaceId) return;
     const { tabId } = event;
+    if (event.type === 'tab-closed') this.forgetTab(tabId);
+    if (scope.workspaceId && event.workspaceId !== scope.workspaceId) return;
     const own = event.sessionId === scope.sessionId;
 
     if (event.type === 'tab-closed') {
-      for (const [key, activeId] of this.activeTabs) if (activeId === tabId) this.activeTabs.delete(key);
       this.dropTab(tabId);
       this.closePage(browserPageId(tabId));
     } else if (event.type === 'tab-created') {
       const adding = (tabs: readonly PanelTab[]) => (listedIdOrNull(tabs, tabId) ? tabs : [...tabs, createdTab(event)]);
       this.setTabs(adding(surfaceTabs), own ? adding(browserTabs) : browserTabs);
-      if (own && event.payload.isAiTab) this.followAgentTab(tabId);
+      if (own && event.payload.isAiTab) this.followTab(tabId);
     } else {
       if (event.type === 'page-title-set') this.set({ pages: withTabTitles(pages, [{ ...event.payload, id: tabId }]) });
       this.setTabs(tabsAfter(surfaceTabs, event), tabsAfter(browserTabs, event));
     }
 
     if (event.type === 'tab-session-bound') {
-      if (own) this.followAgentTab(tabId);
+      if (own) this.followTab(tabId);
       void this.refreshBrowserTabs();
     } else if (event.type === 'agent-control-ended' && own && event.payload.presentation === 'panel') {
       this.setActiveBrowserTabId(tabId);
@@ -171,11 +171,8 @@ export class SidePanelStore {
 
   private valuesOnEntering(key: string | null): Partial<PanelValues> {
     const leftKey = this.key;
-    if (leftKey) {
-      const pages = this.state.pages.filter(({ type }) => type === 'browser');
-      const activePageId = listedIdOrNull(pages, this.state.activePageId) ?? pages.at(-1)?.id ?? null;
-      this.snapshots.set(leftKey, { open: this.state.open, pages, activePageId });
-    }
+    const { open, pages, activePageId } = this.state;
+    if (leftKey) this.snapshots.set(leftKey, snapshotOf(open, pages, activePageId));
     if (!key) return { ...CLOSED, browserTabs: [], surfaceTabs: [], activeBrowserTabId: null };
     const selectedPath = this.selectedPaths.get(key) ?? null;
     if (!leftKey) return { ...CLOSED, selectedPath };
@@ -201,6 +198,7 @@ export class SidePanelStore {
     const tabId = answer.data?.activeTabId ?? null;
     this.setActiveBrowserTabId(tabId);
     const tab = (await this.refreshBrowserTabs()).find(({ id }) => id === tabId);
+    if (tab) this.followTab(tab.id);
     // The agent opened it for the user, who was in another session then.
     if (tab?.sessionId === scope.sessionId && tab.presentation === 'panel' && !tab.agentControlled) {
       this.show(this.pageOfTab(tab.id));
@@ -285,13 +283,24 @@ export class SidePanelStore {
   }
 
   /** The browser area always shows the active tab, so the marked page has to change with it. */
-  private followAgentTab(tabId: string): void {
+  private followTab(tabId: string): void {
     this.setActiveBrowserTabId(tabId);
     if (activePageOf(this.state)?.type === 'browser') this.ensureBrowserPage(tabId);
   }
 
   private setTabs(surfaceTabs: readonly PanelTab[], browserTabs: readonly PanelTab[]): void {
     this.set({ surfaceTabs, browserTabs, pages: withTabTitles(this.state.pages, browserTabs) });
+  }
+
+  /** The host also closes tabs of sessions that are not on screen, which must not come back to a page without a tab. */
+  private forgetTab(tabId: string): void {
+    for (const [key, activeId] of this.activeTabs) if (activeId === tabId) this.activeTabs.delete(key);
+    for (const [key, snapshot] of this.snapshots) {
+      const pages = snapshot.pages.filter(({ browserTabId }) => browserTabId !== tabId);
+      if (pages.length < snapshot.pages.length) {
+        this.snapshots.set(key, snapshotOf(snapshot.open && pages.length > 0, pages, snapshot.activePageId));
+      }
+    }
   }
 
   private dropTab(tabId: string): void {
@@ -350,6 +359,11 @@ export class SidePanelStore {
 
 /** What `useSidePanelTabs` returns. The operations keep their identities. */
 export type SidePanelState = PanelValues & SidePanelStore['operations'] & { tab: 'browser' | 'files' };
+
+function snapshotOf(open: boolean, all: readonly SidePanelPage[], activeId: string | null): PanelScopeSnapshot {
+  const pages = all.filter(({ type }) => type === 'browser');
+  return { open, pages, activePageId: listedIdOrNull(pages, activeId) ?? pages.at(-1)?.id ?? null };
+}
 
 function remember(memory: Map<string, string>, key: string | null, value: string | null): void {
   if (!key) return;

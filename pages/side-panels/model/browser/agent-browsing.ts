@@ -32,6 +32,8 @@ export class AgentBrowsing {
   /** Set from a send until its prompt is in the conversation; until then the last turn is still the previous one. */
   private sendMarker: { sessionId: string; previousUserMessageId: string | null } | null = null;
   private readonly boundHandles = new Set<string>();
+  /** The number of messages when a handle was refused. It is tried again with the next message, not with each token. */
+  private readonly refusedAt = new Map<string, number>();
 
   follow({ scope, messages, busy, agentControlled }: SessionMoment): void {
     if (scope.sessionId !== this.sessionId) {
@@ -58,7 +60,7 @@ export class AgentBrowsing {
   /** The agent opens tabs without a session. Its tool results name them, and so they become this session's. */
   bindPageHandles(scope: PanelScope, messages: readonly SessionMessage[]): void {
     if (!scope.workspacePath || !scope.sessionId) return;
-    for (const pageHandle of lastTurnBrowserPageHandles(messages)) void this.bind(scope, pageHandle);
+    for (const pageHandle of lastTurnBrowserPageHandles(messages)) void this.bind(scope, pageHandle, messages.length);
   }
 
   dismiss(sessionId: string): void {
@@ -85,10 +87,10 @@ export class AgentBrowsing {
     this.values.setState(({ dismissed }) => ({ dismissed: dismissed.filter((id) => id !== sessionId) }));
   }
 
-  private async bind(scope: PanelScope, pageHandle: string): Promise<void> {
+  private async bind(scope: PanelScope, pageHandle: string, messageCount: number): Promise<void> {
     const { workspacePath, workspaceId, sessionId } = scope;
     const key = `${workspacePath}::${sessionId}::${pageHandle}`;
-    if (this.boundHandles.has(key)) return;
+    if (this.boundHandles.has(key) || this.refusedAt.get(key) === messageCount) return;
     this.boundHandles.add(key);
     try {
       const { code, msg } = await callHost('browser:bindHandleToSession', { ...scope, pageHandle }, SILENT);
@@ -100,5 +102,6 @@ export class AgentBrowsing {
       rendererLogger.warn('[BrowserSurface] page handle binding failed', error);
     }
     this.boundHandles.delete(key);
+    this.refusedAt.set(key, messageCount);
   }
 }

@@ -1,0 +1,117 @@
+import { expect, it } from 'vitest';
+import type { Script } from '../../platform/agent-server/testing/scripted-provider.ts';
+import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
+import { formSite } from './testing/form-site.ts';
+import { PanelView } from './testing/panel-view.ts';
+
+const SLOW = { timeout: 240_000 };
+const PATIENT = { timeout: 30_000 };
+
+/** A user whose model opens the form, and then waits for the test before each further step. */
+async function userWithBrowsingAgent() {
+  const user = await userWithScriptedModel();
+  const { program, workspace, model } = user;
+  await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'allow' });
+  const site = await formSite();
+  let pageHandle = '';
+  let waiting: ((script: Script) => void) | undefined;
+  let answered: (result: string) => void = () => {};
+  model.otherwise = (request) =>
+    new Promise((resolve) => {
+      waiting = (script) => resolve(typeof script === 'function' ? script(request) : script);
+      answered(request.results[0] ?? '');
+    });
+
+  async function say(script: Script): Promise<void> {
+    await expect.poll(() => waiting, PATIENT).toBeDefined();
+    waiting?.(script);
+    waiting = undefined;
+  }
+  /** Resolves to the tool's result as the model gets it. */
+  async function use(tool: string, input: object = {}): Promise<string> {
+    await say([{ call: `velmor-browser_${tool}`, input: { pageHandle, ...input } }]);
+    return new Promise((resolve) => (answered = resolve));
+  }
+  const agent = {
+    say,
+    use,
+    async open(presentation = 'automation') {
+      const result = await use('open', { url: `${site.url}/`, presentation });
+      pageHandle = /pg_[\w-]+/.exec(result)?.[0] ?? expect.fail(result);
+      await use('wait_for', { text: 'Send' });
+    },
+    async submit(name: string) {
+      const outline = await use('snapshot');
+      const ref = (label: string) => new RegExp(`${label}.*\\[ref=(\\w+)]`).exec(outline)?.[1] ?? expect.fail(outline);
+      await use('type', { ref: ref('textbox "Name'), text: name });
+      await use('click', { ref: ref('button "Send') });
+      expect(await use('wait_for', { text: 'Thank you' })).toContain('matched');
+      expect(site.submitted.at(-1)).toBe(name);
+      await use('navigate', { url: `${site.url}/` });
+    },
+  };
+  return { ...user, site, agent, panel: new PanelView(user.page) };
+}
+
+it('lets the agent submit a form while its page floats, lies in the panel and is hidden', SLOW, async () => {
+  const { page, view, agent, panel } = await userWithBrowsingAgent();
+  await view.start('Order');
+  await agent.open();
+  await panel.floating.waitFor();
+  await agent.submit('floating');
+
+  // The page moves with its window, which stays below the header.
+  const titleBar = panel.floating.getByTitle('点击展开到侧栏');
+  await titleBar.hover();
+  await page.mouse.down();
+  await page.mouse.move(0, 0, { steps: 4 });
+  await page.mouse.up();
+  expect(await panel.floating.boundingBox()).toEqual({ x: 250, y: 56, width: 480, height: 360 });
+  expect(await panel.tabView.boundingBox()).toEqual({ x: 250, y: 88, width: 480, height: 328 });
+
+  await titleBar.click();
+  await panel.shows('Order form');
+  await panel.floating.waitFor({ state: 'detached' });
+  await agent.submit('在面板里');
+
+  await panel.button('关闭面板').click();
+  await panel.floating.waitFor();
+  await agent.submit('floating again');
+
+  await panel.floating.getByRole('button', { name: '关闭悬浮窗' }).click();
+  await panel.tabView.waitFor({ state: 'detached' });
+  await agent.submit('hidden');
+  await agent.say('Ordered.');
+  await view.idle();
+
+  // The next turn floats again, and a page that is meant for the user opens in the panel when the turn ends.
+  await view.send('Show me');
+  await agent.open('panel');
+  await panel.floating.waitFor();
+  await agent.say('Here it is.');
+  await panel.shows('Order form');
+  await panel.tabView.waitFor();
+  expect(await panel.pageTitles()).toHaveLength(2);
+});
+
+it('pauses the agent for a click in the panel, and takes none in the floating window', SLOW, async () => {
+  const { page, view, site, agent, panel } = await userWithBrowsingAgent();
+  await view.start('Order');
+  await agent.open();
+  await panel.tabView.waitFor();
+  await panel.tabView.click({ force: true });
+  expect(await agent.use('snapshot')).toContain('button "Send"');
+  expect(site.presses).toBe(0);
+
+  await panel.floating.getByTitle('点击展开到侧栏').click();
+  await panel.shows('Order form');
+  let result: string | undefined;
+  void agent.use('wait_for', { text: 'never there', timeoutMs: 30_000 }).then((text) => (result = text));
+  const resultAfterClick = () => panel.tabView.click().then(() => result);
+  await expect.poll(resultAfterClick, PATIENT).toContain('USER_ACTIVE');
+  await expect.poll(() => site.presses, PATIENT).toBeGreaterThan(0);
+
+  await page.mouse.move(0, 0);
+  await expect.poll(() => agent.use('snapshot'), { ...PATIENT, interval: 500 }).toContain('button "Send"');
+  await agent.submit('after the pause');
+});

@@ -1,0 +1,76 @@
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
+import { recordingBrowser } from '../settings/testing/recording-browser.ts';
+import { PanelView } from './testing/panel-view.ts';
+
+const SLOW = { timeout: 180_000 };
+const PATIENT = { timeout: 30_000 };
+const ODD_NAMES = ['a#b.txt', '100%.txt', '%41.txt', `it's "so".txt`, '-rf.txt', 'two\nlines.txt', '<b>报告.txt'];
+
+it('shows odd names and a link loop, and follows what the agent writes and deletes', SLOW, async () => {
+  const system = recordingBrowser();
+  const { home, program, workspace, page, model, view } = await userWithScriptedModel(system.options);
+  await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'allow' });
+  const odd = join(home.defaultWorkspace, 'odd');
+  mkdirSync(odd);
+  for (const [index, name] of ODD_NAMES.entries()) writeFileSync(join(odd, name), `content ${index}`);
+  symlinkSync('..', join(odd, 'up'));
+  symlinkSync('self', join(odd, 'self'));
+  const run = async (command: string) => {
+    model.reply([{ call: 'bash', input: { command } }], `Ran ${command}`);
+    await view.send('Go');
+    await view.says(`Ran ${command}`);
+    await view.idle();
+  };
+  model.reply('Ready.');
+  await view.start('Files');
+  await view.says('Ready.');
+
+  const panel = new PanelView(page);
+  await panel.open();
+  await panel.add('文件');
+  await panel.file('odd').click();
+  for (const [index, name] of ODD_NAMES.entries()) {
+    await panel.file(name).click();
+    await panel.region.getByText(`content ${index}`).waitFor();
+  }
+  expect(await panel.region.getByRole('treeitem').count()).toBe(ODD_NAMES.length + 2);
+  await panel.button('返回').click();
+  await panel.region.getByText('content 5').waitFor();
+
+  await panel.file('a#b.txt').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '复制绝对路径' }).click();
+  await expect.poll(() => page.evaluate('navigator.clipboard.readText()'), PATIENT).toBe(join(odd, 'a#b.txt'));
+  await panel.file('-rf.txt').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '在 Finder 中显示' }).click();
+  expect(await system.opened()).toBe(odd);
+
+  await run('mkdir -p out/deep && echo fresh > out/deep/new.txt && touch a.log && rm odd/100%.txt');
+  await panel.file('a.log').waitFor();
+  await panel.file('100%.txt').waitFor({ state: 'detached' });
+  await panel.file('out').click();
+  for (const key of ['ArrowDown', 'ArrowRight', 'ArrowRight', 'Enter']) await page.keyboard.press(key);
+  await panel.shows('new.txt');
+  await panel.region.getByText('fresh').waitFor();
+
+  model.reply([{ call: 'write', input: { filePath: '.gitignore', content: '*.log\n' } }], 'Ignored.');
+  await view.send('Ignore');
+  await panel.file('a.log').waitFor({ state: 'detached' });
+  await panel.button('显示 ignored 文件').click();
+  await panel.file('a.log').waitFor();
+
+  // Ctrl+F goes to where the user was last.
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('NEW');
+  await expect
+    .poll(() => panel.region.getByRole('treeitem').allInnerTexts(), PATIENT)
+    .toEqual(['out', 'deep', 'new.txt']);
+  expect(await view.main.getByRole('search').count()).toBe(0);
+  await page.keyboard.press('Escape');
+  await panel.file('a.log').waitFor();
+  await view.editor.click();
+  await page.keyboard.press('Control+f');
+  await view.main.getByRole('search').waitFor();
+});

@@ -1,0 +1,27 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { onTestFinished } from 'vitest';
+
+const FORM = `<title>Order form</title><body style="margin:0" onpointerdown="fetch('/pressed')">
+<form action="/done"><label>Name <input name="name"></label><div style="height:1500px"></div><button>Send</button></form>`;
+
+/** A site on loopback with a form whose button lies below the fold. Any other path is a page named after it. */
+export async function formSite() {
+  const site = { url: '', submitted: [] as string[], presses: 0 };
+  const server = createServer((request, response) => {
+    const { pathname, searchParams } = new URL(request.url ?? '', site.url);
+    if (pathname === '/broken') return void request.socket.destroy();
+    if (pathname === '/pressed') site.presses += 1;
+    if (pathname === '/done') site.submitted.push(searchParams.get('name') ?? '');
+    response.setHeader('Content-Type', 'text/html; charset=utf-8');
+    response.end(pathname === '/' ? FORM : `<title>Page ${pathname.slice(1)}</title><h1>Thank you</h1>`);
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  site.url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  return site;
+}

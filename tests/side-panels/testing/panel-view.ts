@@ -1,0 +1,45 @@
+import type { Locator, Page } from 'playwright-core';
+
+/** The parts of the side panel, as a Chinese user finds them. */
+export class PanelView {
+  readonly region: Locator;
+  readonly floating: Locator;
+  readonly address: Locator;
+  /** The view of the tab that is on screen. */
+  readonly tabView: Locator;
+
+  constructor(private readonly page: Page) {
+    this.region = page.getByRole('region', { name: '侧边面板' });
+    this.floating = page.getByRole('region', { name: '浏览器', exact: true });
+    this.address = this.region.getByRole('textbox', { name: '搜索或输入网址' });
+    this.tabView = page.locator('page-view:visible');
+  }
+
+  button(name: string): Locator {
+    return this.region.getByRole('button', { name, exact: true });
+  }
+
+  file(name: string): Locator {
+    return this.region.getByRole('treeitem', { name, exact: true });
+  }
+
+  /** Waits until the page of this title is the shown one. */
+  shows(title: string): Promise<void> {
+    return this.region.locator('[aria-current="page"]').getByText(title, { exact: true }).waitFor();
+  }
+
+  pageTitles(): Promise<string[]> {
+    return this.region.getByRole('navigation').locator('button:has(span)').allInnerTexts();
+  }
+
+  async open(): Promise<void> {
+    await this.page.getByRole('button', { name: '打开文件面板' }).click();
+    await this.region.waitFor();
+  }
+
+  /** Chooses an item of the "+" menu. */
+  async add(item: string): Promise<void> {
+    await this.button('打开页面').click();
+    await this.page.getByRole('menuitem', { name: item, exact: true }).click();
+  }
+}

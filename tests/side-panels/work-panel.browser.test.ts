@@ -1,0 +1,109 @@
+import { existsSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
+import { formSite } from './testing/form-site.ts';
+import { PanelView } from './testing/panel-view.ts';
+
+const SLOW = { timeout: 180_000 };
+const PATIENT = { timeout: 30_000 };
+
+it('opens a link, a file, an artifact and a new board; only the link outlasts a switch of session', SLOW, async () => {
+  const { home, program, workspace, page, model, view, work } = await userWithScriptedModel();
+  await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'allow' });
+  const site = await formSite();
+  const panel = new PanelView(page);
+  writeFileSync(join(home.defaultWorkspace, 'notes.txt'), 'My notes');
+  model.reply('Nothing.', [{ call: 'write', input: { filePath: 'report.md', content: '# Margins' } }]);
+  model.otherwise = `See [the site](${site.url}/one).`;
+  await view.start('Other');
+  await view.says('Nothing.');
+  await view.start('Report');
+  await view.says('the site');
+  await view.idle();
+  const loadedCode = `performance.getEntriesByType('resource').map(({ name }) => name).join()`;
+  expect(await page.evaluate(loadedCode)).not.toContain('/work-panel-');
+
+  await view.main.getByRole('link', { name: 'the site' }).click();
+  await panel.shows('Page one');
+  await panel.tabView.waitFor();
+  expect(await page.evaluate(loadedCode)).toContain('/work-panel-');
+  await panel.add('文件');
+  await panel.file('notes.txt').click();
+  await panel.region.getByText('My notes').waitFor();
+  await panel.tabView.waitFor({ state: 'detached' });
+  await view.main.getByRole('button', { name: '查看全部产物' }).click();
+  await panel.shows('产物');
+  await panel.button('report.md').click();
+  await panel.region.getByRole('heading', { name: 'Margins' }).waitFor();
+  await panel.add('画板');
+  await panel.shows('新画板.vboard');
+  expect(existsSync(join(home.defaultWorkspace, '新画板.vboard'))).toBe(true);
+  expect(await panel.pageTitles()).toEqual(['Page one', 'notes.txt', '产物', 'report.md', '新画板.vboard']);
+
+  await panel.button('面板全屏').click();
+  await view.editor.waitFor({ state: 'hidden' });
+  await panel.button('退出全屏').click();
+  await view.open('Other');
+  await panel.region.waitFor({ state: 'hidden' });
+  await view.open('Report');
+  await panel.shows('Page one');
+  await panel.tabView.waitFor();
+  expect(await panel.pageTitles()).toEqual(['Page one']);
+
+  // The view follows the panel's edge, and the width outlasts the page.
+  await work.resize(1400, 800);
+  await panel.region.getByRole('separator').hover();
+  await page.mouse.down();
+  await page.mouse.move(100, 400, { steps: 3 });
+  await page.mouse.up();
+  const leftEdges = async () => [(await panel.region.boundingBox())?.x, (await panel.tabView.boundingBox())?.x];
+  await expect.poll(leftEdges, PATIENT).toEqual([650, 651]);
+  expect(await page.evaluate(`localStorage.getItem('halden.filesPanel.width')`)).toBe('800');
+
+  await panel.button('关闭 Page one').click();
+  await panel.region.waitFor({ state: 'hidden' });
+  await page.locator('page-view').waitFor({ state: 'detached' });
+});
+
+it('browses by the toolbar, and says why a page cannot be reached', SLOW, async () => {
+  const { home, page, model, view } = await userWithScriptedModel();
+  const site = await formSite();
+  const panel = new PanelView(page);
+  const file = join(home.defaultWorkspace, 'a #1.html');
+  writeFileSync(file, '<title>Local page</title>');
+  const go = async (text: string) => {
+    await panel.address.fill(text);
+    await panel.address.press('Enter');
+  };
+  model.reply('Ready.');
+  await view.start('Browse');
+  await panel.open();
+  await panel.add('浏览器');
+  await panel.region.locator('[aria-current="page"]').waitFor();
+
+  await go(`${site.url}/one`);
+  await panel.shows('Page one');
+  await go(file);
+  await panel.shows('Local page');
+  await panel.button('后退').click();
+  await panel.shows('Page one');
+  await expect.poll(() => panel.address.inputValue(), PATIENT).toBe(`${site.url}/one`);
+
+  const failure = panel.region.getByRole('alert');
+  await go(`${site.url}/broken`);
+  await failure.getByText('无法连接到 127.0.0.1').waitFor();
+  await panel.tabView.waitFor({ state: 'detached' });
+  await failure.getByRole('button', { name: '修改地址' }).click();
+  await page.keyboard.insertText(`${site.url}/two`);
+  await page.keyboard.press('Enter');
+  await panel.shows('Page two');
+  await panel.tabView.waitFor();
+
+  await go('/no/such.html');
+  await failure.waitFor();
+  expect(await panel.address.inputValue()).toBe('/no/such.html');
+  await failure.getByRole('button', { name: '重新加载' }).click();
+  await failure.waitFor({ state: 'detached' });
+  expect(await panel.address.inputValue()).toBe(`${site.url}/two`);
+});
