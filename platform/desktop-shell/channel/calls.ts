@@ -62,12 +62,16 @@ export interface BlockingCalls {
   /** True when the host has consumed the key. */
   offerKey(key: PressedKey): boolean;
   showBox(box: { kind: 'alert' | 'confirm'; text: string }): boolean;
+  /** The text of a long notice, once. */
+  takeNotice(id: number): string | undefined;
 }
 
 /** What the host tells a page. */
 export interface PageNotices extends ViewNotices {
   answer: { id: number; result?: unknown; error?: string };
   message: ChannelMessage;
+  /** Stands for a notice that the page is to fetch with `takeNotice`, before it hears any later one. */
+  longNotice: number;
 }
 
 export type ArgumentOf<Call> = Call extends (argument: infer Argument) => unknown ? Argument : never;

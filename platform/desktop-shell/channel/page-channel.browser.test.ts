@@ -93,6 +93,13 @@ test('each subscription of a page ends alone, and one that throws does not stop 
   await soon(async () => expect(await page.evaluate('heard')).toEqual([{ text: '"\u2028</script>' }]));
 });
 
+test('a message of megabytes arrives whole and in its turn', async () => {
+  await page.evaluate(`window.heard = []; port.on('news', (text) => heard.push([text.length, text.slice(-2)]))`);
+  for (const count of [1, 2_000_000, 2]) window.page.send('news', '文"'.repeat(count));
+  const expected = [2, 4_000_000, 4].map((length) => [length, '文"']);
+  await soon(async () => expect(await page.evaluate('heard')).toEqual(expected));
+});
+
 test('app:// carries a request to the host and its answer back', async () => {
   running.shell.pages.serveApp(async ({ query, ...request }) => ({
     status: 409,

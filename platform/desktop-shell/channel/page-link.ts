@@ -19,6 +19,8 @@ type Handlers<Calls> = {
 type AnyHandler = (argument: never) => unknown;
 
 const RECEIVE = `(text) => ${LINK}.receive(text)`;
+/** The debugging pipe carries a few megabytes in a second, the page server many times as much. */
+const LONG_NOTICE_CHARACTERS = 1_000_000;
 
 /** The text that runs a page script's `start` before the scripts of a document. The arguments are source text. */
 export function startScript(script: string, ...startArguments: string[]): string {
@@ -32,6 +34,19 @@ export class PageLink {
   private document: { session: ProtocolSession; contextId: number } | null = null;
   private readonly documentListeners = new Set<() => void>();
   private blockingCalls = 0;
+  /** Each waits here until the document takes it or goes. */
+  private readonly longNotices = new Map<number, string>();
+  private lastLongNotice = 0;
+
+  constructor() {
+    this.serveBlocking({
+      takeNotice: (id) => {
+        const text = this.longNotices.get(id);
+        this.longNotices.delete(id);
+        return text;
+      },
+    });
+  }
 
   /** A call without a handler is answered with nothing. */
   serve(handlers: Handlers<HostCalls>): void {
@@ -79,10 +94,17 @@ export class PageLink {
 
   /** Does nothing while the page has no document. */
   tell<Name extends keyof PageNotices>(name: Name, notice: PageNotices[Name]): void {
-    this.document?.session.post('Runtime.callFunctionOn', {
+    if (!this.document) return;
+    const text = JSON.stringify([name, notice]);
+    if (text.length > LONG_NOTICE_CHARACTERS) {
+      this.longNotices.set(++this.lastLongNotice, text);
+      this.tell('longNotice', this.lastLongNotice);
+      return;
+    }
+    this.document.session.post('Runtime.callFunctionOn', {
       functionDeclaration: RECEIVE,
       executionContextId: this.document.contextId,
-      arguments: [{ value: JSON.stringify([name, notice]) }],
+      arguments: [{ value: text }],
     });
   }
 
@@ -129,6 +151,7 @@ export class PageLink {
   private dropDocument(): void {
     if (!this.document) return;
     this.document = null;
+    this.longNotices.clear();
     for (const listener of this.documentListeners) listener();
   }
 }

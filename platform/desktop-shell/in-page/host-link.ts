@@ -28,6 +28,10 @@ export class HostLink {
       else this.waiting.get(id)?.reject(new Error(error));
       this.waiting.delete(id);
     });
+    this.on('longNotice', (id) => {
+      const text = this.askBlocking('takeNotice', id);
+      if (text) this.receive(text);
+    });
   }
 
   /** Takes the browser's binding out of the reach of the document's scripts. Frames inside the page get no link. */
