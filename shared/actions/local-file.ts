@@ -20,7 +20,11 @@ export interface OpenWithApp {
 
 /** Showing local files: in a list, in a preview window, in another program. */
 export interface LocalFileActions {
-  readDirectory: PlainRequest<Path, Outcome & { items: DirectoryItem[] }>;
+  /**
+   * With `pathsOnly` the listing comes as `paths`, those of folders with a final "/". That takes a fraction of the time
+   * in a large folder.
+   */
+  readDirectory: PlainRequest<Path & { pathsOnly?: boolean }, Outcome & { items: DirectoryItem[]; paths?: string[] }>;
   searchLocalWorkspaceFiles: PlainRequest<Path & { query: string }, Outcome & { data: string[] }>;
   revealInFinder: PlainRequest<Path, Outcome>;
   openFileWithSystemEditor: PlainRequest<Path, Outcome>;

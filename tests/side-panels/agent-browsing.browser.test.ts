@@ -6,6 +6,9 @@ import { PanelView } from './testing/panel-view.ts';
 
 const SLOW = { timeout: 240_000 };
 const PATIENT = { timeout: 30_000 };
+/** The floating window shows a page of this width, drawn smaller. */
+const DESKTOP_WIDTH = 1280;
+const PANEL_WIDTH = 419;
 
 /** A user whose model opens the form, and then waits for the test before each further step. */
 async function userWithBrowsingAgent() {
@@ -32,20 +35,26 @@ async function userWithBrowsingAgent() {
     await say([{ call: `velmor-browser_${tool}`, input: { pageHandle, ...input } }]);
     return new Promise((resolve) => (answered = resolve));
   }
+  async function sees(text: string): Promise<void> {
+    expect(await use('wait_for', { text, timeoutMs: 30_000 })).toContain('"matched":true');
+  }
   const agent = {
     say,
     use,
+    sees,
     async open(presentation = 'automation') {
       const result = await use('open', { url: `${site.url}/`, presentation });
       pageHandle = /pg_[\w-]+/.exec(result)?.[0] ?? expect.fail(result);
-      await use('wait_for', { text: 'Send' });
+      await sees('Send');
     },
-    async submit(name: string) {
+    /** Fills in the form once the page has been laid out in this width. */
+    async submit(name: string, width: number) {
+      await sees(`Width ${width}`);
       const outline = await use('snapshot');
       const ref = (label: string) => new RegExp(`${label}.*\\[ref=(\\w+)]`).exec(outline)?.[1] ?? expect.fail(outline);
       await use('type', { ref: ref('textbox "Name'), text: name });
       await use('click', { ref: ref('button "Send') });
-      expect(await use('wait_for', { text: 'Thank you' })).toContain('matched');
+      await sees('Thank you');
       expect(site.submitted.at(-1)).toBe(name);
       await use('navigate', { url: `${site.url}/` });
     },
@@ -58,7 +67,7 @@ it('lets the agent submit a form while its page floats, lies in the panel and is
   await view.start('Order');
   await agent.open();
   await panel.floating.waitFor();
-  await agent.submit('floating');
+  await agent.submit('floating', DESKTOP_WIDTH);
 
   // The page moves with its window, which stays below the header.
   const titleBar = panel.floating.getByTitle('点击展开到侧栏');
@@ -72,15 +81,15 @@ it('lets the agent submit a form while its page floats, lies in the panel and is
   await titleBar.click();
   await panel.shows('Order form');
   await panel.floating.waitFor({ state: 'detached' });
-  await agent.submit('在面板里');
+  await agent.submit('在面板里', PANEL_WIDTH);
 
   await panel.button('关闭面板').click();
   await panel.floating.waitFor();
-  await agent.submit('floating again');
+  await agent.submit('floating again', DESKTOP_WIDTH);
 
   await panel.floating.getByRole('button', { name: '关闭悬浮窗' }).click();
   await panel.tabView.waitFor({ state: 'detached' });
-  await agent.submit('hidden');
+  await agent.submit('hidden', 480);
   await agent.say('Ordered.');
   await view.idle();
 
@@ -95,7 +104,7 @@ it('lets the agent submit a form while its page floats, lies in the panel and is
 });
 
 it('pauses the agent for a click in the panel, and takes none in the floating window', SLOW, async () => {
-  const { page, view, site, agent, panel } = await userWithBrowsingAgent();
+  const { view, site, agent, panel } = await userWithBrowsingAgent();
   await view.start('Order');
   await agent.open();
   await panel.tabView.waitFor();
@@ -105,13 +114,12 @@ it('pauses the agent for a click in the panel, and takes none in the floating wi
 
   await panel.floating.getByTitle('点击展开到侧栏').click();
   await panel.shows('Order form');
+  await agent.sees(`Width ${PANEL_WIDTH}`);
   let result: string | undefined;
   void agent.use('wait_for', { text: 'never there', timeoutMs: 30_000 }).then((text) => (result = text));
-  const resultAfterClick = () => panel.tabView.click().then(() => result);
-  await expect.poll(resultAfterClick, PATIENT).toContain('USER_ACTIVE');
-  await expect.poll(() => site.presses, PATIENT).toBeGreaterThan(0);
+  const afterClick = () => panel.tabView.click().then(() => ({ result, reachedPage: site.presses > 0 }));
+  await expect.poll(afterClick, PATIENT).toEqual({ result: expect.stringContaining('USER_ACTIVE'), reachedPage: true });
 
-  await page.mouse.move(0, 0);
   await expect.poll(() => agent.use('snapshot'), { ...PATIENT, interval: 500 }).toContain('button "Send"');
-  await agent.submit('after the pause');
+  await agent.submit('after the pause', PANEL_WIDTH);
 });

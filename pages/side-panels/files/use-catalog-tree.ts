@@ -56,8 +56,8 @@ export function useCatalogTree(root: string) {
 
 async function listFolder(path: string): Promise<Partial<Catalog>> {
   try {
-    const answer = await callHost('readDirectory', { path });
-    if (answer.code === 0 && 'items' in answer) return { tree: buildCatalogTree(answer.items) };
+    const answer = await callHost('readDirectory', { path, pathsOnly: true });
+    if ('paths' in answer && answer.paths) return { tree: buildCatalogTree(answer.paths) };
     return { error: answer.msg || i18n.t('halden.catalog.readFailed') };
   } catch (error) {
     return { error: messageOf(error) || i18n.t('halden.catalog.loadFailed') };

@@ -4,9 +4,13 @@ import type { AddressInfo } from 'node:net';
 import { onTestFinished } from 'vitest';
 
 const FORM = `<title>Order form</title><body style="margin:0" onpointerdown="fetch('/pressed')">
+<p></p><script>(onresize = () => (document.querySelector('p').textContent = 'Width ' + innerWidth))()</script>
 <form action="/done"><label>Name <input name="name"></label><div style="height:1500px"></div><button>Send</button></form>`;
 
-/** A site on loopback with a form whose button lies below the fold. Any other path is a page named after it. */
+/**
+ * A site on loopback with a form that shows its width and has its button below the fold.
+ * Any other path is a page named after it.
+ */
 export async function formSite() {
   const site = { url: '', submitted: [] as string[], presses: 0 };
   const server = createServer((request, response) => {

@@ -7,7 +7,7 @@ import { firstText } from '../base/json-texts.ts';
 import type { ActionDispatcher } from '../channel/action-dispatcher.ts';
 import { resultOf } from '../channel/action-results.ts';
 import { listAppsForFile, openWithApp, requireLocalFile } from './open-with/open-with-apps.ts';
-import { listDirectoryTree, searchWorkspaceFiles } from './workspace-file-search.ts';
+import { listDirectoryPaths, listDirectoryTree, searchWorkspaceFiles } from './workspace-file-search.ts';
 
 const PATH_REQUIRED = { code: -1, msg: 'path is required' };
 
@@ -22,6 +22,7 @@ export function registerLocalFileActions(actions: ActionDispatcher, { dialogs, s
     const path = pathOf(argument);
     if (!path) return { ...PATH_REQUIRED, items: [] };
     if (!existsSync(path)) return { code: -1, items: [], msg: 'directory not found' };
+    if (fieldsOf(argument).pathsOnly === true) return { code: 0, items: [], paths: listDirectoryPaths(path) };
     return { code: 0, items: listDirectoryTree(path) };
   });
   actions.on('searchLocalWorkspaceFiles', async (params) => {

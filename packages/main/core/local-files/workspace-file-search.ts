@@ -33,18 +33,27 @@ export async function searchWorkspaceFiles(root: string, query: string): Promise
 
 /** Everything below a folder, each folder before its content. What cannot be read is left out. */
 export function listDirectoryTree(root: string): DirectoryItem[] {
-  const items: DirectoryItem[] = [];
+  return listDirectoryPaths(root).flatMap((path): DirectoryItem[] => {
+    const stats = statsOf(join(root, path));
+    if (!stats) return [];
+    const { size, mtimeMs } = stats;
+    return [{ path: path.replace(/\/$/, ''), kind: path.endsWith('/') ? 'dir' : 'file', size, mtimeMs }];
+  });
+}
+
+/** The same without sizes and times. A folder's path ends in "/". */
+export function listDirectoryPaths(root: string): string[] {
+  const paths: string[] = [];
   const walk = (folder: string, depth: number) => {
     for (const entry of entriesOf(join(root, folder))) {
-      const path = folder + entry.name;
-      const stats = isIgnored(entry.name) ? null : statsOf(join(root, path));
-      if (!stats) continue;
-      items.push({ path, kind: entry.isDirectory() ? 'dir' : 'file', size: stats.size, mtimeMs: stats.mtimeMs });
-      if (entry.isDirectory() && depth + 1 < MAX_DEPTH) walk(`${path}/`, depth + 1);
+      const path = folder + entry.name + (entry.isDirectory() ? '/' : '');
+      if (isIgnored(entry.name) || (entry.isSymbolicLink() && !statsOf(join(root, path)))) continue;
+      paths.push(path);
+      if (entry.isDirectory() && depth + 1 < MAX_DEPTH) walk(path, depth + 1);
     }
   };
   walk('', 0);
-  return items;
+  return paths;
 }
 
 /** The leading dot covers ".git", ".zarn", ".DS_Store", ".idea" and ".vscode". */

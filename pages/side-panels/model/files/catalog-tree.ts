@@ -1,8 +1,9 @@
-import type { DirectoryItem as CatalogEntry } from '@velmor/shared/actions/local-file';
-
 /** Never changed once a view has it: a change copies the nodes on its path and shares all others. */
-export interface CatalogNode extends CatalogEntry {
+export interface CatalogNode {
   name: string;
+  /** Relative to the listed folder and joined by "/"; empty for the root. */
+  path: string;
+  kind: 'dir' | 'file';
   /** By name. Only a directory has them. */
   children?: Map<string, CatalogNode>;
 }
@@ -13,30 +14,30 @@ export interface FileChangeEvent {
   path: string;
   /** Of a rename. */
   toPath?: string;
-  timestamp: number;
 }
 
 type Directory = CatalogNode & { children: Map<string, CatalogNode> };
 
-export function buildCatalogTree(entries: readonly CatalogEntry[]): CatalogNode {
+/** @param paths Those of directories end in "/". */
+export function buildCatalogTree(paths: readonly string[]): CatalogNode {
   const draft = new TreeDraft(newDirectory('', ''));
-  for (const entry of entries) draft.put(entry);
+  for (const path of paths) draft.put(path, path.endsWith('/') ? 'dir' : 'file');
   return draft.root;
 }
 
 /** A new tree. A directory is copied once, however many of the changes lie in it. */
 export function applyFileChanges(tree: CatalogNode, events: readonly FileChangeEvent[]): CatalogNode {
   const draft = new TreeDraft(tree);
-  for (const { type, path, toPath, timestamp: mtimeMs } of events) {
+  for (const { type, path, toPath } of events) {
     if (type === 'delete') {
       draft.remove(path);
     } else if (type === 'write') {
-      draft.put({ path, kind: 'file', size: draft.find(path)?.size ?? 0, mtimeMs });
+      draft.put(path, 'file');
     } else if (type === 'mkdir') {
-      if (!draft.find(path)) draft.put({ path, kind: 'dir', size: 0, mtimeMs });
+      if (!draft.find(path)) draft.put(path, 'dir');
     } else if (toPath) {
       draft.remove(path);
-      draft.put({ path: toPath, kind: 'file', size: 0, mtimeMs });
+      draft.put(toPath, 'file');
     }
   }
   return draft.root;
@@ -57,16 +58,16 @@ class TreeDraft {
     return segmentsOf(path).reduce<CatalogNode | undefined>((node, name) => node?.children?.get(name), this.root);
   }
 
-  put({ path, kind, size, mtimeMs }: CatalogEntry): void {
+  /** Makes the missing directories on the way. A directory that is there already keeps its content. */
+  put(path: string, kind: CatalogNode['kind']): void {
     const cleanPath = /^\/|\/\/|\/$/.test(path) ? segmentsOf(path).join('/') : path;
-    if (cleanPath === '') return;
-    if (kind === 'dir') {
-      Object.assign(this.directory(cleanPath), { size, mtimeMs });
+    if (cleanPath === '' || kind === 'dir') {
+      this.directory(cleanPath);
       return;
     }
     const [parent, name] = this.placeOf(cleanPath);
     if (parent.children.get(name)?.children) this.disown(cleanPath);
-    parent.children.set(name, { name, path: cleanPath, kind, size, mtimeMs });
+    parent.children.set(name, { name, path: cleanPath, kind });
   }
 
   remove(path: string): void {
@@ -101,7 +102,7 @@ class TreeDraft {
 }
 
 function newDirectory(name: string, path: string): Directory {
-  return { name, path, kind: 'dir', size: 0, mtimeMs: 0, children: new Map() };
+  return { name, path, kind: 'dir', children: new Map() };
 }
 
 function segmentsOf(path: string): string[] {

@@ -3,8 +3,7 @@ import { applyFileChanges, buildCatalogTree, type CatalogNode, type FileChangeEv
 import { EMPTY_MATCHER, ignoreMatcherOf } from './ignore-rules.ts';
 import { visibleRows } from './tree-rows.ts';
 
-const treeOf = (...paths: string[]) =>
-  buildCatalogTree(paths.map((path) => ({ path, kind: path.endsWith('/') ? 'dir' : 'file', size: 7, mtimeMs: 1 })));
+const treeOf = (...paths: string[]) => buildCatalogTree(paths);
 
 const pathsOf = (node: CatalogNode): string[] =>
   [...(node.children?.values() ?? [])].flatMap((child) => [
@@ -16,7 +15,7 @@ const pathsOf = (node: CatalogNode): string[] =>
 function changed(tree: CatalogNode, ...lines: string[]): CatalogNode {
   const events = lines.map((line, seq) => {
     const [type, path, toPath] = line.split(' ');
-    return { type, path, toPath, seq, timestamp: 2 } as FileChangeEvent;
+    return { type, path, toPath, seq } as FileChangeEvent;
   });
   return applyFileChanges(tree, events);
 }
@@ -33,11 +32,11 @@ test.each([
   expect(pathsOf(tree)).toEqual(['a/', 'a/b/', 'a/b/c', 'f']);
 });
 
-test('a change keeps the nodes beside its path, and the size of a rewritten file', () => {
+test('a change keeps the nodes beside its path', () => {
   const tree = treeOf('a/x', 'b/y');
   const next = changed(tree, 'write a/x');
   expect(next.children?.get('b')).toBe(tree.children?.get('b'));
-  expect(next.children?.get('a')?.children?.get('x')).toMatchObject({ size: 7, mtimeMs: 2 });
+  expect(next.children?.get('a')).not.toBe(tree.children?.get('a'));
 });
 
 test('rows list directories first; a filter opens all that lead to a match', () => {
