@@ -3,6 +3,8 @@ import type { CoreServices } from '../core/register.ts';
 import { registerBoardActions } from './boards/board-actions.ts';
 import { BoardService } from './boards/board-service.ts';
 import { BrowserAutomationCoordinator } from './driving/automation-coordinator.ts';
+import { registerEditActions } from './editing/edit-actions.ts';
+import { EditModeController } from './editing/edit-mode-controller.ts';
 import { BrowserAutomationGateway } from './gateway/automation-gateway.ts';
 import { registerBrowserActions } from './gateway/browser-actions.ts';
 import { BrowserAutomationService } from './gateway/browser-tool-service.ts';
@@ -46,5 +48,7 @@ export function registerBrowser(core: CoreServices, server: AgentServerServices)
     views: shell.views,
     log,
   });
+  const editModeController = new EditModeController();
+  registerEditActions(actions, { scopes, controller: editModeController, log });
   registerBoardActions(actions, new BoardService(), log);
 }

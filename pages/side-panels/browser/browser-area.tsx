@@ -4,6 +4,8 @@ import { i18n } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
+import { BrowserEditPanel } from '../editing/browser-edit-panel.tsx';
+import { useEditMode } from '../editing/use-edit-mode.ts';
 import { destinationOf } from '../model/browser/browser-address.ts';
 import { callQuietly } from '../model/browser/quiet-call.ts';
 import type { PanelScope } from '../model/panel-scope.ts';
@@ -24,6 +26,17 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
   const error = useBrowserCommands(scope, activeBrowserTabId) ?? tab?.error;
   const url = tab?.url ?? 'about:blank';
 
+  const edit = useEditMode(
+    { scope, browserVisible: visible, activeTab: tab, browserTabs: state.browserTabs },
+    refreshBrowserTabs,
+  );
+
+  /** Edit mode is left first. When it stays on because its save failed, the page stays too. */
+  async function command(action: 'navigate' | 'goBack' | 'goForward' | 'reload', text?: string): Promise<void> {
+    const hasLeft = await (action === 'reload' ? edit.mode.exitForReload() : edit.mode.exitEditMode());
+    if (hasLeft) dispatchWindowEvent('browser:command', { action, url: text });
+  }
+
   useEffect(() => {
     if (visible) void refreshBrowserTabs();
   }, [visible, refreshBrowserTabs]);
@@ -37,10 +50,13 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
         error={error}
         canGoBack={tab?.canGoBack ?? false}
         canGoForward={tab?.canGoForward ?? false}
-        onNavigate={(text) => dispatchWindowEvent('browser:command', { action: 'navigate', url: text })}
-        onGoBack={() => dispatchWindowEvent('browser:command', { action: 'goBack' })}
-        onGoForward={() => dispatchWindowEvent('browser:command', { action: 'goForward' })}
-        onReload={() => dispatchWindowEvent('browser:command', { action: 'reload' })}
+        onNavigate={(text) => void command('navigate', text)}
+        onGoBack={() => void command('goBack')}
+        onGoForward={() => void command('goForward')}
+        onReload={() => void command('reload')}
+        canEdit={edit.canEdit}
+        isEditing={edit.isEditing}
+        onToggleEdit={edit.toggleEditMode}
       />
       <div ref={slotRef} className="relative min-h-0 flex-1">
         {error && (
@@ -49,6 +65,13 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
             url={url}
             onRetry={() => dispatchWindowEvent('browser:command', { action: 'reload' })}
             onEditAddress={() => dispatchWindowEvent('browser:focus-address')}
+          />
+        )}
+        {edit.target && (
+          <BrowserEditPanel
+            target={edit.target}
+            error={edit.editError}
+            onApplyStyle={(property, value) => edit.mode.applyEditStyle(property, value)}
           />
         )}
       </div>

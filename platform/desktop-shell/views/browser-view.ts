@@ -104,8 +104,10 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
   }
 
   async runScript(source: string): Promise<unknown> {
-    const { target, window } = await this.page;
+    const { target, window, screen } = await this.page;
     const { session } = target;
+    // Keys take another way into the page than scripts, and a script must not miss the last of them.
+    await screen.afterTyping();
     if (session.isEnded()) throw new Error('The page has been closed.');
     try {
       const options = { userGesture: true, awaitPromise: true, returnByValue: true };

@@ -28,6 +28,7 @@ export class ViewScreen extends Emitter<{ effect: ViewEffect }> {
   private zoom = 1;
   private lastUserAct = 0;
   private clickCount = 0;
+  private lastTyping: Promise<unknown> = Promise.resolve();
   /** The document whose field the user is choosing for. */
   private popupOwner: FrameScript | null = null;
   /** Pop-ups are shown in the order of their reports, although each waits for its field to be measured. */
@@ -78,7 +79,7 @@ export class ViewScreen extends Emitter<{ effect: ViewEffect }> {
     this.lastUserAct = Date.now();
     if ('key' in input) {
       if (input.key.type === 'keyDown' && input.key.key === 'Tab') void this.pressTab(input.key);
-      else session.post('Input.dispatchKeyEvent', input.key);
+      else this.noteTyping(session.send('Input.dispatchKeyEvent', input.key));
     } else if ('composing' in input) {
       const { length } = input.composing;
       session.post('Input.imeSetComposition', { text: input.composing, selectionStart: length, selectionEnd: length });
@@ -86,8 +87,13 @@ export class ViewScreen extends Emitter<{ effect: ViewEffect }> {
       const expression = `pageScript.choose(${JSON.stringify(input.choice)})`;
       this.popupOwner?.process.session.post('Runtime.evaluate', { expression, contextId: this.popupOwner.contextId });
     } else {
-      session.post('Input.insertText', input);
+      this.noteTyping(session.send('Input.insertText', input));
     }
+  }
+
+  /** Resolves when the page has had all that the user has typed so far. */
+  afterTyping(): Promise<unknown> {
+    return this.lastTyping;
   }
 
   cursorAt(x: number, y: number): Promise<string | null> {
@@ -98,6 +104,11 @@ export class ViewScreen extends Emitter<{ effect: ViewEffect }> {
     this.pictures.raiseRate();
     const { size, zoom } = this;
     return this.needs.window.resize({ width: Math.round(size.width / zoom), height: Math.round(size.height / zoom) });
+  }
+
+  private noteTyping(sent: Promise<unknown>): void {
+    // It fails when the page has gone.
+    this.lastTyping = sent.catch(() => undefined);
   }
 
   private isUserActing(): boolean {

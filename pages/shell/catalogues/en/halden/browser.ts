@@ -38,6 +38,7 @@ export const browser: Translated<typeof zh> = {
     deleteFailed: 'Failed to delete element',
     textColor: 'Stroke',
     fillColor: 'Fill',
+    fontFamily: 'Font',
     typography: 'Typography',
     size: 'Size',
     weight: 'Weight',

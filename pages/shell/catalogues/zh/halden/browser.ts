@@ -35,6 +35,7 @@ export const browser = {
     deleteFailed: '删除元素失败',
     textColor: '描边',
     fillColor: '填充',
+    fontFamily: '字体',
     typography: '排版',
     size: '大小',
     weight: '字重',

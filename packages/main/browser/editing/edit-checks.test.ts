@@ -1,0 +1,63 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { expect, onTestFinished, test } from 'vitest';
+import { checkStyle, normalizePickedElement } from './edit-checks.ts';
+import { checkEditEligibility } from './edit-eligibility.ts';
+
+test.each([
+  ['color', ['#A0b1c2'], ['#FFF', 'rgb(0, 0, 0)'], 'Invalid color value'],
+  ['fontWeight', ['300', '800'], ['450', '900', 'bold'], 'Invalid font weight'],
+  ['fontFamily', ['"PingFang SC", system-ui'], ['a; color: red', 'url(x)'], 'Invalid font family'],
+  ['fontFamily', ['a'.repeat(200)], ['', 'a'.repeat(201)], 'Invalid style value'],
+  ['fontSize', ['8px', '96px'], ['7px', '97px', '12.5px', '1em'], 'Invalid pixel value'],
+  ['letterSpacing', ['-20px', '1.60px'], ['1.605px', '41px'], 'Invalid pixel value'],
+  ['lineHeight', ['1.5', '24px', '24.5px'], ['0.4', '400px', '24', ' '], 'Invalid line height'],
+  ['padding', ['0px', '80px'], ['-1px'], 'Invalid pixel value'],
+  ['position', [], ['fixed'], 'Unsupported style property'],
+])('%s takes %j and refuses %j', (property, accepted, refused, message) => {
+  for (const value of accepted) checkStyle(property, value);
+  for (const value of refused) expect(() => checkStyle(property, value)).toThrow(message);
+});
+
+test('an answer of the picker is cut to size, and one that names no visible element is none', () => {
+  const position = { x: '3', y: 1.6, width: 10, height: 10 };
+  const answer = { selector: ' p ', kind: 'other', text: 'a'.repeat(10_001), outerHtml: '<p>', position };
+  expect(normalizePickedElement(answer)).toMatchObject({
+    selector: 'p',
+    kind: 'text',
+    tagName: 'element',
+    fields: { text: 'a'.repeat(10_000), href: '' },
+    outerHtml: '',
+    position: { x: 0, y: 2 },
+    style: { color: '' },
+  });
+  expect(normalizePickedElement({ ...answer, kind: 'none' })).toMatchObject({ kind: 'none', tagName: '', text: '' });
+  for (const spoiled of [{ selector: ' ' }, { position: null }, { position: { ...position, width: 0.4 } }]) {
+    expect(normalizePickedElement({ ...answer, ...spoiled })).toBeNull();
+  }
+});
+
+test('only an HTML file whose real path lies in the workspace is editable', async () => {
+  const root = realpathSync(mkdtempSync(join(tmpdir(), 'editable-')));
+  onTestFinished(() => rmSync(root, { recursive: true }));
+  mkdirSync(join(root, 'work/folder.html'), { recursive: true });
+  for (const name of ['work/页 1.HTM', 'work/notes.txt', 'outside.html']) writeFileSync(join(root, name), '');
+  symlinkSync(join(root, 'outside.html'), join(root, 'work/link.html'));
+  symlinkSync(join(root, 'work'), join(root, 'shortcut'));
+  const check = (name: string, rest = '') =>
+    checkEditEligibility(pathToFileURL(join(root, name)).href + rest, join(root, 'shortcut'));
+
+  expect(await check('work/页 1.HTM', '?a=1#b')).toEqual({ editable: true, filePath: join(root, 'work/页 1.HTM') });
+  for (const [name, reason] of [
+    ['work/link.html', 'outside-workspace'],
+    ['outside.html', 'outside-workspace'],
+    ['work/folder.html', 'not-local-html'],
+    ['work/notes.txt', 'not-local-html'],
+    ['work/missing.html', 'unavailable'],
+  ] as const) {
+    expect(await check(name)).toEqual({ editable: false, reason });
+  }
+  expect(await checkEditEligibility('https://example.com/a.html', root)).toMatchObject({ reason: 'not-local-html' });
+});

@@ -1,0 +1,191 @@
+import { readFile, stat } from 'node:fs/promises';
+import { fieldsOf } from '@velmor/shared/is-record';
+import {
+  EDIT_FAILURES,
+  EDIT_LIMITS,
+  type EditElementSelection,
+  type EditEligibility,
+  type EditSaveResult,
+} from '@velmor/shared/page-editing';
+import { checkEditSelector, checkStyle, normalizePickedElement } from './edit-checks.ts';
+import { checkEditEligibility } from './edit-eligibility.ts';
+import { checkUnchanged, type EditSession, replaceEditedFile, sha256Hex } from './edited-file.ts';
+import { callDocument, callEdits, callPicker, type EditedPage, type ElementEdit } from './page-calls.ts';
+
+const RELOAD_TIMEOUT_MS = 10_000;
+const BYTE_ORDER_MARK = '\uFEFF';
+
+export const PAGE_NOT_READY = 'Browser page is not ready';
+
+export interface EditRequest {
+  /** The runtime and the tab. */
+  key: string;
+  url: string;
+  workspacePath: string;
+  webContents: EditedPage;
+}
+
+/** Edits workspace pages in their tabs. The document lives in the page; a session only knows the file behind it. */
+export class EditModeController {
+  private readonly sessions = new Map<string, EditSession>();
+  /** For each key with work under way, the end of its last step. */
+  private readonly turns = new Map<string, Promise<unknown>>();
+
+  eligibility(url: string, workspacePath: string): Promise<EditEligibility> {
+    return checkEditEligibility(url, workspacePath);
+  }
+
+  hasSession(key: string): boolean {
+    return this.sessions.has(key);
+  }
+
+  endSession(key: string): void {
+    this.sessions.delete(key);
+  }
+
+  /** Waits for the user's next click. The first pick of a tab opens its session. */
+  async pickElement({ hint, ...request }: EditRequest & { hint: string }): Promise<EditElementSelection | null> {
+    const { webContents } = request;
+    const { answer } = await this.inTurn(request.key, async () => {
+      const eligibility = await this.eligibility(request.url, request.workspacePath);
+      if (!eligibility.editable) throw new Error('Only workspace HTML files can be edited');
+      if (!this.hasSession(request.key)) {
+        this.sessions.set(request.key, await openSession(eligibility.filePath, webContents));
+      }
+      // Wrapped, so that the turn ends before the user has clicked.
+      return { answer: callPicker(webContents, 'pick', hint) };
+    });
+    const selection = normalizePickedElement(await answer);
+    if (selection && selection.kind !== 'none') webContents.focus();
+    return selection;
+  }
+
+  cancelPicker(key: string, webContents: EditedPage, exit = false, revert = false): Promise<void> {
+    return this.inTurn(key, async () => {
+      await callPicker(webContents, 'cancelPicker').catch(ignorePageFailure);
+      if (revert) await callEdits(webContents, 'revert').catch(ignorePageFailure);
+      if (exit) this.endSession(key);
+    });
+  }
+
+  /** Writes the page's live document to its file. An automatic save does so only when the page has unsaved changes. */
+  save({ key, url, workspacePath, webContents }: EditRequest, manual = true): Promise<EditSaveResult> {
+    return this.inTurn(key, async () => {
+      const session = this.sessions.get(key);
+      if (!session) throw new Error(EDIT_FAILURES.sessionExpired);
+      const eligibility = await this.eligibility(url, workspacePath);
+      if (!eligibility.editable || eligibility.filePath !== session.filePath) throw new Error(EDIT_FAILURES.pageLeft);
+      const source = await readFile(session.filePath);
+      checkUnchanged(session, source);
+      if (!manual && (await callDocument(webContents, 'isDirty').catch(ignorePageFailure)) !== true) {
+        return { sourceHash: session.sourceHash, skipped: true };
+      }
+
+      const sourceHash = await writeDocument(webContents, session, source);
+      if (this.sessions.get(key) === session) this.sessions.set(key, { ...session, sourceHash });
+      await callDocument(webContents, 'noteSave', sourceHash, manual).catch(ignorePageFailure);
+      return { sourceHash };
+    });
+  }
+
+  async finishCurrentElement(webContents: EditedPage): Promise<void> {
+    await callDocument(webContents, 'finishInlineEdit');
+  }
+
+  async applyStyle(webContents: EditedPage, selector: string, property: unknown, value: string): Promise<void> {
+    checkEditSelector(selector);
+    checkStyle(property, value);
+    await edit(webContents, 'applyStyle', selector, property, value);
+  }
+
+  async applyText(webContents: EditedPage, selector: string, text: string): Promise<void> {
+    checkEditSelector(selector);
+    if (text.length > EDIT_LIMITS.text) throw new Error('Element text is too long');
+    await edit(webContents, 'applyText', selector, text);
+  }
+
+  async applyLink(webContents: EditedPage, selector: string, text: string, href: string): Promise<void> {
+    checkEditSelector(selector);
+    if (text.length > EDIT_LIMITS.text || href.length > EDIT_LIMITS.address)
+      throw new Error('Link content is too long');
+    await edit(webContents, 'applyLink', selector, text, href);
+  }
+
+  async applyImage(webContents: EditedPage, selector: string, src: string, alt: string): Promise<void> {
+    checkEditSelector(selector);
+    if (src.length > EDIT_LIMITS.address || alt.length > EDIT_LIMITS.text) throw new Error('Image content is too long');
+    await edit(webContents, 'applyImage', selector, src, alt);
+  }
+
+  async applyOuterHtml(webContents: EditedPage, selector: string, html: string): Promise<void> {
+    checkEditSelector(selector);
+    if (html.trim() === '' || html.length > EDIT_LIMITS.html) throw new Error('Element HTML is empty or too long');
+    await edit(webContents, 'applyOuterHtml', selector, html);
+  }
+
+  async removeElement(webContents: EditedPage, selector: string): Promise<void> {
+    checkEditSelector(selector);
+    await edit(webContents, 'removeElement', selector);
+  }
+
+  /** Opening a session can take a reload. A save or a cancel that arrives meanwhile must not overtake it. */
+  private inTurn<Result>(key: string, step: () => Promise<Result>): Promise<Result> {
+    const result = (this.turns.get(key) ?? Promise.resolve()).then(step);
+    const end: Promise<unknown> = Promise.allSettled([result]).then(
+      () => this.turns.get(key) === end && this.turns.delete(key),
+    );
+    this.turns.set(key, end);
+    return result;
+  }
+}
+
+/** The tab may show an older version than the file holds, which the first save would write over the newer one. */
+async function openSession(filePath: string, page: EditedPage): Promise<EditSession> {
+  const sourceHash = sha256Hex(await readFile(filePath));
+  // A file that was moved here keeps its time of modification.
+  const { mtimeMs, ctimeMs } = await stat(filePath);
+  const { loadedAt, savedHash } = fieldsOf(await callDocument(page, 'describeDocument'));
+  const isCurrent = savedHash === sourceHash || Math.max(mtimeMs, ctimeMs) < Number(loadedAt);
+  if (!isCurrent) await reload(page);
+  return { filePath, sourceHash };
+}
+
+function reload(page: EditedPage): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => {
+      stopListening();
+      reject(new Error(PAGE_NOT_READY));
+    }, RELOAD_TIMEOUT_MS);
+    const stopListening = page.on('dom-ready', () => {
+      clearTimeout(timer);
+      stopListening();
+      resolve();
+    });
+    page.reload();
+  });
+}
+
+/** Gives the hash of what it has written. */
+async function writeDocument(page: EditedPage, session: EditSession, source: Buffer): Promise<string> {
+  const html = await callDocument(page, 'serializeDocument');
+  try {
+    if (typeof html !== 'string' || html === '') throw new Error('Failed to serialize HTML');
+    // It may be all that declares the file's encoding.
+    const text = source.toString('utf8', 0, 3) === BYTE_ORDER_MARK ? BYTE_ORDER_MARK + html : html;
+    await replaceEditedFile(session, text);
+    return sha256Hex(text);
+  } catch (error) {
+    await callDocument(page, 'noteFailedSave').catch(ignorePageFailure);
+    throw error;
+  }
+}
+
+async function edit(page: EditedPage, name: ElementEdit, ...values: unknown[]): Promise<void> {
+  const outcome = await callEdits(page, name, ...values);
+  if (outcome !== true) throw new Error(typeof outcome === 'string' ? outcome : PAGE_NOT_READY);
+}
+
+/** The page's own scripts can break ours. Where only the page's marks depend on it, that stops nothing. */
+function ignorePageFailure(): undefined {
+  return undefined;
+}

@@ -1,0 +1,47 @@
+import { randomUUID } from 'node:crypto';
+import { readFileSync, renameSync } from 'node:fs';
+import { open, rm, stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { EDIT_FAILURES } from '@velmor/shared/page-editing';
+import { sha256 } from '../../tools/hub/digest.ts';
+
+export interface EditSession {
+  /** With links resolved. */
+  filePath: string;
+  /** Of the file as it was last read or written. */
+  sourceHash: string;
+}
+
+/** Of the bytes: two texts in another encoding can read alike as UTF-8. */
+export function sha256Hex(content: Buffer | string): string {
+  return sha256(content);
+}
+
+export function checkUnchanged({ sourceHash }: EditSession, content: Buffer): void {
+  if (sha256Hex(content) !== sourceHash) throw new Error(EDIT_FAILURES.changedOutside);
+}
+
+/** Replaces the file whole or not at all, and only while it is what the session knows. */
+export async function replaceEditedFile(session: EditSession, text: string): Promise<void> {
+  const { filePath } = session;
+  const temporary = join(dirname(filePath), `.${basename(filePath)}.${randomUUID()}.tmp`);
+  try {
+    const { mode } = await stat(filePath);
+    const file = await open(temporary, 'wx', mode);
+    try {
+      await file.writeFile(text);
+      // The umask has taken bits from the mode.
+      await file.chmod(mode);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    // Once more and without a pause before the rename: the agent may have written while the page was asked.
+    checkUnchanged(session, readFileSync(filePath));
+    renameSync(temporary, filePath);
+  } catch (error) {
+    // The first failure is the one to report.
+    await rm(temporary, { force: true }).catch(() => undefined);
+    throw error;
+  }
+}

@@ -1,0 +1,253 @@
+import { chmodSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { BrowserEditActions } from '@velmor/shared/actions/browser-edit';
+import type { BrowserTabSummary } from '@velmor/shared/actions/browser-tab';
+import type { EditElementSelection } from '@velmor/shared/page-editing';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { eventually, TestShell } from '../../../../platform/desktop-shell/testing/test-shell.ts';
+import { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
+import { registerEditActions } from './edit-actions.ts';
+import { EditModeController } from './edit-mode-controller.ts';
+
+const CHANGED_OUTSIDE = 'The HTML file changed outside the editor. Reload before saving.';
+const documentOf = (body: string, head = '<meta charset="utf-8">') =>
+  `<!DOCTYPE html>\n<html><head>${head}</head><body>${body}</body></html>`;
+
+type Action = keyof BrowserEditActions extends `browser:edit${infer Name}` ? Name : never;
+
+let running: TestShell;
+let folders = 0;
+
+beforeAll(async () => {
+  running = await TestShell.start('headless');
+});
+afterAll(() => running.stop());
+
+/** A real page in a view, behind the edit actions. */
+async function editing(content: string | Buffer) {
+  const file = running.write(`workspace-${++folders}/page.html`, content);
+  const view = running.shell.views.create({ partition: 'tabs' });
+  onTestFinished(() => view.destroy());
+  await view.loadUrl(pathToFileURL(file).href);
+  await view.debugger.attach('1.3');
+  const tab = { sessionId: 'mine', isAiTab: false, agentControlled: false } as BrowserTabSummary;
+  const manager = { getTabSummary: (id: string) => (id === 'tab' ? tab : null), getTabWebContents: () => view };
+  const actions = new ActionDispatcher();
+  const scopes = { resolveScopeViewManager: () => manager };
+  registerEditActions(actions, { scopes, controller: new EditModeController(), log: { warn: () => {} } });
+
+  async function ask(action: Action, params: object = {}) {
+    const scope = { workspacePath: dirname(file), sessionId: 'mine', tabId: 'tab' };
+    const [reply] = await actions.emitWithReturn(`browser:edit${action}`, { ...scope, ...params });
+    return reply ?? expect.fail('No reply');
+  }
+  async function click(selector: string): Promise<void> {
+    const box = `document.querySelector('${selector}').getBoundingClientRect().toJSON()`;
+    const { x, y } = (await view.runScript(box)) as { x: number; y: number };
+    for (const type of ['mouseMoved', 'mousePressed', 'mouseReleased']) {
+      const button = type === 'mouseMoved' ? 'none' : 'left';
+      await view.debugger.sendCommand('Input.dispatchMouseEvent', { type, x: x + 4, y: y + 8, button, clickCount: 1 });
+    }
+  }
+  /** Gives the pick's answer, once the picker waits in the page. */
+  async function startPick() {
+    await view.runScript('window.__velmorBrowserPickerController?.waiting.splice(0)');
+    const answer = ask('PickElement');
+    await eventually(() => view.runScript('window.__velmorBrowserPickerController?.waiting.length'));
+    return { answer };
+  }
+  return {
+    file,
+    view,
+    tab,
+    ask,
+    click,
+    startPick,
+    saved: () => readFileSync(file, 'utf8'),
+    async pick(selector: string) {
+      const { answer } = await startPick();
+      await click(selector);
+      return (await answer).data as EditElementSelection;
+    },
+    type: (text: string) => view.debugger.sendCommand('Input.insertText', { text }),
+    async press(key: string, code: string, windowsVirtualKeyCode: number) {
+      for (const type of ['keyDown', 'keyUp']) {
+        await view.debugger.sendCommand('Input.dispatchKeyEvent', { type, key, code, windowsVirtualKeyCode });
+      }
+    },
+  };
+}
+
+test('picked text is typed over and saved with none of the marks, and the page hears neither click nor key', async () => {
+  const rest = `<p contenteditable="plaintext-only">own</p><p>see <a href="other.html">link</a></p>
+<script>heard = []; onclick = onkeydown = ({ type }) => heard.push(type)</script>`;
+  const { file, view, ask, pick, click, type, press, saved, startPick } = await editing(
+    documentOf(
+      `<div id="a.b"><h1>x</h1><h1 class="big red more">Old\n title</h1></div><button><b>Go</b> on</button>${rest}`,
+    ),
+  );
+  chmodSync(file, 0o666);
+  expect(await pick('.big')).toMatchObject({
+    selector: 'div#a\\.b > h1:nth-of-type(2)',
+    kind: 'text',
+    label: 'h1.big.red',
+    text: 'Old title',
+    style: { fontSize: '32px' },
+  });
+  expect((await ask('AutoSaveHtml')).data).toMatchObject({ skipped: true });
+  await type('新');
+  await ask('ApplyStyle', { selector: '.big', property: 'fontSize', value: '20px' });
+
+  await pick('b');
+  await type('a');
+  await press(' ', 'Space', 32);
+  await type('b');
+  await pick('[contenteditable=plaintext-only]');
+  await view.runScript(`document.body.insertAdjacentHTML('beforeend', '<i data-velmor-host-node="cursor"></i>')`);
+  await ask('AutoSaveHtml');
+  const edited = '<div id="a.b"><h1>x</h1><h1 class="big red more" style="font-size: 20px;">新</h1></div>';
+  expect(saved().replace('&nbsp;', ' ')).toBe(documentOf(`${edited}<button><b>a b</b> on</button>${rest}`));
+  expect([statSync(file).mode & 0o777, readdirSync(dirname(file))]).toEqual([0o666, ['page.html']]);
+
+  expect(await pick('a')).toMatchObject({ kind: 'none' });
+  expect(await view.runScript(`[heard, document.querySelector('p').contentEditable]`)).toEqual([[], 'plaintext-only']);
+
+  // A click in the edited text only places the caret, and Escape removes the picker.
+  await pick('h1');
+  const { answer } = await startPick();
+  await click('h1');
+  await press('Escape', 'Escape', 27);
+  expect(await answer).toEqual({ code: 0, data: null, msg: 'ok' });
+});
+
+test('what is typed while a save runs is written by the next, and a failed save is tried again', async () => {
+  const { view, file, ask, pick, type, saved } = await editing(documentOf('<p>text</p>'));
+  await pick('p');
+  const runScript = view.runScript.bind(view);
+  const afterSerialising = (step: () => unknown) => {
+    const spy = vi.spyOn(view, 'runScript').mockImplementation(async (source) => {
+      const answer = await runScript(source);
+      if (!source.includes('pageScript.serializeDocument(')) return answer;
+      spy.mockRestore();
+      await step();
+      return answer;
+    });
+  };
+  await type('a');
+  afterSerialising(() => type('b'));
+  await ask('AutoSaveHtml');
+  expect(saved()).toBe(documentOf('<p>a</p>'));
+  await ask('AutoSaveHtml');
+  expect(saved()).toBe(documentOf('<p>ab</p>'));
+
+  await type('c');
+  afterSerialising(() => writeFileSync(file, 'by the agent'));
+  expect(await ask('AutoSaveHtml')).toMatchObject({ code: -1, msg: CHANGED_OUTSIDE });
+  expect([saved(), readdirSync(dirname(file))]).toEqual(['by the agent', ['page.html']]);
+  expect((await ask('SaveHtml')).msg).toBe(CHANGED_OUTSIDE);
+  writeFileSync(file, documentOf('<p>ab</p>'));
+  await ask('AutoSaveHtml');
+  expect(saved()).toBe(documentOf('<p>abc</p>'));
+});
+
+test('a session begins on the newest version of the file, and its own saves cause no reload', async () => {
+  const { view, file, ask, pick, type, saved } = await editing(documentOf('<p>old</p>'));
+  writeFileSync(file, documentOf('<p>new</p><h1>by the agent</h1>'));
+  expect(await pick('p')).toMatchObject({ text: 'new' });
+  await type('mine');
+  await ask('SaveHtml');
+  expect(saved()).toBe(documentOf('<p>mine</p><h1>by the agent</h1>'));
+
+  await ask('CancelPicker', { exit: true });
+  await view.runScript('window.sameDocument = true');
+  await pick('p');
+  expect(await view.runScript('window.sameDocument')).toBe(true);
+
+  // Leaving while the page reloads must not leave a picker behind.
+  await ask('CancelPicker', { exit: true });
+  writeFileSync(file, documentOf('<p>newer</p>'));
+  const answers = await Promise.all([ask('PickElement'), ask('AutoSaveHtml'), ask('CancelPicker', { exit: true })]);
+  expect(answers.map(({ code }) => code)).toEqual([0, 0, 0]);
+  expect(await view.runScript('document.body.innerHTML')).toBe('<p>newer</p>');
+});
+
+test.each([
+  ['<meta charset="gbk">', '<meta charset="utf-8">'],
+  [
+    '<meta http-equiv="Content-Type" content="text/html; charset=gbk">',
+    '<meta http-equiv="Content-Type" content="text/html; charset=utf-8">',
+  ],
+])('a page with %s is saved as UTF-8 and says so', async (before, after) => {
+  const chinese = Buffer.from('d6d0cec4', 'hex').toString('latin1');
+  const { ask, pick, saved } = await editing(Buffer.from(documentOf(`<p>${chinese}</p>`, before), 'latin1'));
+  await pick('p');
+  await ask('SaveHtml');
+  expect(saved()).toBe(documentOf('<p>中文</p>', after));
+});
+
+test('a page that declares no encoding gets a declaration', async () => {
+  const { ask, pick, type, saved } = await editing('<p>plain</p>');
+  await pick('p');
+  await type('中文');
+  await ask('AutoSaveHtml');
+  expect(saved()).toBe(documentOf('<p>中文</p>').replace('DOCTYPE', 'doctype'));
+});
+
+test('every kind of edit reaches the page or says why not, and a revert takes them all back', async () => {
+  const body =
+    '<h1 data-od-id="a&quot;b">title</h1><a id="one" href="x"><i></i> go </a><a id="two"><b>1</b>2</a><img alt="a"><p>1</p><em>2</em><u>3</u>';
+  const { view, ask, pick } = await editing(documentOf(body));
+  const html = () => view.runScript(`document.body.innerHTML.replace(/<div data-velmor.*/s, '')`);
+  const { selector } = await pick('h1');
+  const edits: [Action, object, string?][] = [
+    ['ApplyText', { selector, value: '<new>' }],
+    ['ApplyStyle', { selector, property: 'color', value: '#ff0000' }],
+    ['ApplyLink', { selector: '#one', text: 'stay', href: 'y' }],
+    ['ApplyImage', { selector: 'img', src: 'b.png' }],
+    ['ApplyOuterHtml', { selector: 'p', html: 'dropped <h2>1</h2>' }],
+    ['RemoveElement', { selector: 'em' }],
+    ['ApplyLink', { selector: '#two', text: 'x' }, 'This link contains nested markup. Edit its HTML instead.'],
+    ['ApplyLink', { selector: 'u' }, 'Selected link is no longer available'],
+    ['ApplyImage', { selector: 'u' }, 'Selected image is no longer available'],
+    [
+      'ApplyOuterHtml',
+      { selector: 'u', html: '<p></p><p></p>' },
+      'Replacement HTML must contain exactly one root element',
+    ],
+    ['ApplyOuterHtml', { selector: 'u', html: ' ' }, 'Element HTML is empty or too long'],
+    ['RemoveElement', { selector: 'em' }, 'Selected element is no longer available'],
+    ['ApplyText', {}, 'Invalid element selector'],
+  ];
+  for (const [action, params, message = 'ok'] of edits) expect((await ask(action, params)).msg).toBe(message);
+  expect(await html()).toContain(
+    'style="color: rgb(255, 0, 0);">&lt;new&gt;</h1><a id="one" href="y"><i></i>stay</a><a id="two"><b>1</b>2</a><img alt="" src="b.png"><h2>1</h2><u>3</u>',
+  );
+  await ask('CancelPicker', { revert: true });
+  expect(await html()).toBe(body);
+});
+
+test('edits are refused without a session, in another session, under the agent and on another page', async () => {
+  const { view, tab, file, ask, pick } = await editing(documentOf('<p>text</p>'));
+  expect((await ask('FinishElement')).msg).toBe('Edit session has expired');
+  await pick('p');
+  expect((await ask('SaveHtml', { sessionId: 'other' })).msg).toBe('Browser tab does not belong to this session');
+  expect(await ask('Eligibility', { tabId: 'gone' })).toEqual({
+    code: -1,
+    data: { editable: false, reason: 'unavailable' },
+    msg: 'Browser tab not found',
+  });
+  expect((await ask('CancelPicker', { tabId: 'gone', exit: true })).code).toBe(0);
+
+  tab.agentControlled = true;
+  expect((await ask('Eligibility')).data).toEqual({ editable: false, reason: 'agent-controlled' });
+  expect((await ask('SaveHtml')).msg).toBe('The page is currently controlled by Agent');
+  Object.assign(tab, { agentControlled: false, isAiTab: true, sessionId: null });
+  expect((await ask('SaveHtml', { sessionId: 'other' })).code).toBe(0);
+
+  writeFileSync(file.replace('page', 'next'), 'next');
+  await view.loadUrl(pathToFileURL(file.replace('page', 'next')).href);
+  expect((await ask('SaveHtml')).msg).toBe('The page is no longer an editable workspace HTML file');
+  await view.loadUrl('about:blank');
+  expect((await ask('PickElement')).msg).toBe('Only workspace HTML files can be edited');
+});

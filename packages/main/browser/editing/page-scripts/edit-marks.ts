@@ -1,0 +1,94 @@
+/* What edit mode keeps in the edited page. Each script is sent anew, so all that lasts lies on the window or in the document. */
+
+export const PICKER_STYLE = 'data-velmor-browser-picker-style';
+export const PICKER_HINT = 'data-velmor-browser-picker-hint';
+export const HOVER_CLASS = '__velmor_browser_pick_hover__';
+const INLINE_EDIT = 'data-velmor-inline-edit';
+/** Holds the "contenteditable" that the page's author gave an element, while edit mode needs the attribute. */
+const OWN_EDITABLE = 'data-velmor-own-contenteditable';
+const FOREIGN_NODES = `[${PICKER_STYLE}], [${PICKER_HINT}], [data-velmor-host-node], #__ghost_cursor, #__velmor_floating_readonly__`;
+
+/** An element's state before its first unsaved change of each kind. */
+export interface EditUndoRecord {
+  element: Element;
+  textCaptured?: true;
+  originalInnerHTML?: string;
+  attributesCaptured?: true;
+  /** Null for an attribute that was absent. */
+  originalAttributes?: Map<string, string | null>;
+  styleCaptured?: true;
+  originalStyle?: string | null;
+  replacementCaptured?: true;
+  removalCaptured?: true;
+  originalParent?: ParentNode | null;
+  originalNextSibling?: ChildNode | null;
+  replacementElement?: Element;
+}
+
+interface EditState {
+  __velmorBrowserEditDirty?: boolean;
+  __velmorBrowserEditUndo?: EditUndoRecord[];
+  /** The hash of the file that this document was last saved to. */
+  __velmorBrowserEditSavedHash?: string;
+  __velmorBrowserPickerController?: { next(): Promise<unknown>; cancel(): void };
+  __velmorBrowserPickerCancel?: () => void;
+}
+
+export const page: Window & EditState = window;
+
+export function undoRecordOf(element: Element): EditUndoRecord {
+  page.__velmorBrowserEditUndo ??= [];
+  const known = page.__velmorBrowserEditUndo.find((record) => record.element === element);
+  if (known) return known;
+  const record = { element };
+  page.__velmorBrowserEditUndo.push(record);
+  return record;
+}
+
+export function captureText(element: Element): void {
+  const record = undoRecordOf(element);
+  record.textCaptured = true;
+  record.originalInnerHTML ??= element.innerHTML;
+}
+
+export function isInlineEdited(element: Element): boolean {
+  return element.hasAttribute(INLINE_EDIT);
+}
+
+export function markInlineEdit(element: Element): void {
+  setOrRemove(element, OWN_EDITABLE, element.getAttribute('contenteditable'));
+  element.setAttribute('contenteditable', 'true');
+  element.setAttribute(INLINE_EDIT, 'true');
+}
+
+export function unmarkInlineEdit(element: Element): void {
+  if (!isInlineEdited(element)) return;
+  setOrRemove(element, 'contenteditable', element.getAttribute(OWN_EDITABLE));
+  element.removeAttribute(OWN_EDITABLE);
+  element.removeAttribute(INLINE_EDIT);
+}
+
+export function endInlineEditing(root: ParentNode = document): void {
+  for (const element of root.querySelectorAll(`[${INLINE_EDIT}]`)) unmarkInlineEdit(element);
+}
+
+export function removeHover(element: Element): void {
+  if (!element.classList.contains(HOVER_CLASS)) return;
+  element.classList.remove(HOVER_CLASS);
+  // An empty attribute would end up in the file.
+  if (element.classList.length === 0) element.removeAttribute('class');
+}
+
+/** A copy without the picker's and the host's own nodes. */
+export function cleanClone(element: Element): Element {
+  // A copy is of the same kind as its original.
+  const clone = element.cloneNode(true) as Element;
+  for (const node of clone.querySelectorAll(FOREIGN_NODES)) node.remove();
+  for (const hovered of [clone, ...clone.querySelectorAll(`.${HOVER_CLASS}`)]) removeHover(hovered);
+  return clone;
+}
+
+export function setOrRemove(element: Element, name: string, value: string | null): void {
+  if (value === null) element.removeAttribute(name);
+  else element.setAttribute(name, value);
+}

@@ -1,0 +1,128 @@
+/* The changes that the host makes to a picked element, and their undoing. Each answers true, or why it failed. */
+import type { EditableStyleProperty } from '@velmor/shared/page-editing';
+import { captureText, type EditUndoRecord, page, setOrRemove, undoRecordOf, unmarkInlineEdit } from './edit-marks.ts';
+
+type Outcome = true | string;
+
+const ELEMENT_GONE = 'Selected element is no longer available';
+
+export function applyStyle(selector: string, property: EditableStyleProperty, value: string): Outcome {
+  const element = document.querySelector<HTMLElement>(selector);
+  if (!element?.style) return ELEMENT_GONE;
+  const record = undoRecordOf(element);
+  if (!record.styleCaptured) record.originalStyle = element.getAttribute('style');
+  record.styleCaptured = true;
+  element.style[property] = value;
+  page.__velmorBrowserEditDirty = true;
+  return true;
+}
+
+export function applyText(selector: string, text: string): Outcome {
+  const element = document.querySelector(selector);
+  if (!element) return ELEMENT_GONE;
+  captureText(element);
+  element.textContent = text;
+  return true;
+}
+
+export function applyLink(selector: string, text: string, href: string): Outcome {
+  const link = document.querySelector(selector);
+  if (link?.localName !== 'a') return 'Selected link is no longer available';
+  captureText(link);
+  captureAttributes(link, 'href');
+  if (link.childElementCount === 0) link.textContent = text;
+  else if (link.textContent?.trim() !== text.trim()) {
+    const [only, ...others] = textNodesOf(link);
+    if (!only || others.length > 0) return 'This link contains nested markup. Edit its HTML instead.';
+    only.nodeValue = text;
+  }
+  link.setAttribute('href', href);
+  return true;
+}
+
+export function applyImage(selector: string, src: string, alt: string): Outcome {
+  const image = document.querySelector(selector);
+  if (image?.localName !== 'img') return 'Selected image is no longer available';
+  captureAttributes(image, 'src', 'alt');
+  image.setAttribute('src', src);
+  image.setAttribute('alt', alt);
+  return true;
+}
+
+export function applyOuterHtml(selector: string, html: string): Outcome {
+  const element = document.querySelector(selector);
+  if (!element?.parentElement) return ELEMENT_GONE;
+  const template = document.createElement('template');
+  template.innerHTML = html.trim();
+  const [replacement, ...others] = template.content.children;
+  if (!replacement || others.length > 0) return 'Replacement HTML must contain exactly one root element';
+  Object.assign(capturePlace(element), { replacementCaptured: true, replacementElement: replacement });
+  element.replaceWith(replacement);
+  return true;
+}
+
+export function removeElement(selector: string): Outcome {
+  const element = document.querySelector(selector);
+  if (!element?.parentElement) return ELEMENT_GONE;
+  capturePlace(element).removalCaptured = true;
+  element.remove();
+  return true;
+}
+
+/** Takes back every unsaved change. */
+export function revert(): void {
+  for (const record of (page.__velmorBrowserEditUndo ?? []).toReversed()) {
+    if (!record.element.isConnected) putBack(record);
+    if (record.element.isConnected) restore(record);
+  }
+  page.__velmorBrowserEditUndo = [];
+  page.__velmorBrowserEditDirty = false;
+}
+
+function putBack({ element, replacementElement, originalParent, originalNextSibling }: EditUndoRecord): void {
+  if (replacementElement?.isConnected) replacementElement.replaceWith(element);
+  else if (originalParent?.isConnected) {
+    originalParent.insertBefore(
+      element,
+      originalNextSibling?.parentNode === originalParent ? originalNextSibling : null,
+    );
+  }
+}
+
+function restore(record: EditUndoRecord): void {
+  const { element } = record;
+  if (record.textCaptured) {
+    element.innerHTML = record.originalInnerHTML ?? '';
+    unmarkInlineEdit(element);
+  }
+  for (const [name, value] of record.originalAttributes ?? []) setOrRemove(element, name, value);
+  if (record.styleCaptured) {
+    // The browser writes changed styles to the attribute only when it is read, and would leave an empty one behind.
+    element.getAttribute('style');
+    setOrRemove(element, 'style', record.originalStyle ?? null);
+  }
+}
+
+function captureAttributes(element: Element, ...names: string[]): void {
+  const record = undoRecordOf(element);
+  record.attributesCaptured = true;
+  record.originalAttributes ??= new Map();
+  for (const name of names) {
+    if (!record.originalAttributes.has(name)) record.originalAttributes.set(name, element.getAttribute(name));
+  }
+}
+
+function capturePlace(element: Element): EditUndoRecord {
+  const record = undoRecordOf(element);
+  if (!record.replacementCaptured && !record.removalCaptured) {
+    record.originalParent = element.parentNode;
+    record.originalNextSibling = element.nextSibling;
+  }
+  return record;
+}
+
+/** Those that are not blank. */
+function textNodesOf(node: Node): Node[] {
+  if (node instanceof Text) return node.data.trim() ? [node] : [];
+  return [...node.childNodes].flatMap(textNodesOf);
+}

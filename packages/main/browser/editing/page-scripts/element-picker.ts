@@ -1,0 +1,160 @@
+/* Highlights the text under the pointer, and turns a clicked one into an inline editor. */
+import {
+  captureText,
+  endInlineEditing,
+  HOVER_CLASS,
+  isInlineEdited,
+  markInlineEdit,
+  PICKER_HINT,
+  PICKER_STYLE,
+  page,
+  removeHover,
+} from './edit-marks.ts';
+import { snapshotOf } from './element-snapshot.ts';
+
+const NEVER_PICKED = new Set(
+  'script style template meta link title noscript input textarea select option a img video audio canvas svg'.split(' '),
+);
+const STYLE = `* { cursor: crosshair !important; }
+.${HOVER_CLASS} { outline: 2px solid #1677ff !important; outline-offset: 2px !important; }`;
+const HINT_STYLE = `all: initial; position: fixed; top: 18px; left: 50%; translate: -50%; z-index: 2147483647;
+  box-sizing: border-box; width: max-content; max-width: calc(100vw - 32px); padding: 6px 14px; border-radius: 16px;
+  background: rgb(26 29 35 / 88%); color: #fff; font: 13px/20px system-ui, sans-serif; pointer-events: none;`;
+const KEY_EVENTS = ['keydown', 'keypress', 'keyup'];
+const TEXT_EVENTS = ['beforeinput', 'compositionstart', 'compositionupdate', 'compositionend', 'input'];
+
+/** Resolves to the next selection, or to null when the picker is removed first. One picker serves a whole session. */
+export function pick(hint: string): Promise<unknown> {
+  page.__velmorBrowserPickerController ??= new Picker(hint);
+  return page.__velmorBrowserPickerController.next();
+}
+
+export function cancelPicker(): void {
+  try {
+    page.__velmorBrowserPickerCancel?.();
+  } finally {
+    // Also what is left when the page has copied or replaced these nodes.
+    for (const node of document.querySelectorAll(`[${PICKER_HINT}], [${PICKER_STYLE}]`)) node.remove();
+    for (const hovered of document.querySelectorAll(`.${HOVER_CLASS}`)) removeHover(hovered);
+  }
+}
+
+class Picker {
+  private readonly listening = new AbortController();
+  private readonly style = document.createElement('style');
+  private readonly hint = document.createElement('div');
+  private readonly waiting: ((selection: unknown) => void)[] = [];
+  private hovered: Element | null = null;
+  private editing: HTMLElement | null = null;
+
+  constructor(hint: string) {
+    this.style.setAttribute(PICKER_STYLE, 'true');
+    this.style.textContent = STYLE;
+    (document.head ?? document.documentElement).append(this.style);
+    this.hint.setAttribute(PICKER_HINT, 'true');
+    this.hint.style.cssText = HINT_STYLE;
+    this.hint.textContent = hint;
+    (document.body ?? document.documentElement).append(this.hint);
+
+    const options = { capture: true, signal: this.listening.signal };
+    document.addEventListener('pointermove', ({ target }) => this.hover(textElementOf(target)), options);
+    document.addEventListener('click', (event) => this.click(event), options);
+    document.addEventListener(
+      'keydown',
+      ({ key, isComposing }) => key === 'Escape' && !isComposing && this.cancel(),
+      options,
+    );
+    page.__velmorBrowserPickerCancel = () => this.cancel();
+  }
+
+  next(): Promise<unknown> {
+    return new Promise((resolve) => this.waiting.push(resolve));
+  }
+
+  /** The element under inline editing stays editable. */
+  cancel(): void {
+    if (this.listening.signal.aborted) return;
+    this.listening.abort();
+    this.hover(null);
+    this.style.remove();
+    this.hint.remove();
+    page.__velmorBrowserPickerCancel = undefined;
+    if (page.__velmorBrowserPickerController === this) page.__velmorBrowserPickerController = undefined;
+    this.answer(null);
+  }
+
+  private hover(element: Element | null): void {
+    if (element === this.hovered) return;
+    if (this.hovered) removeHover(this.hovered);
+    element?.classList.add(HOVER_CLASS);
+    this.hovered = element;
+  }
+
+  private click(event: MouseEvent): void {
+    const { editing } = this;
+    // It places the caret, also after a line break has given the element children.
+    if (editing && isInlineEdited(editing) && event.target instanceof Node && editing.contains(event.target)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    endInlineEditing();
+    this.editing = textElementOf(event.target);
+    if (this.editing) beginInlineEdit(this.editing);
+    this.answer(this.editing ? snapshotOf(this.editing) : { kind: 'none' });
+  }
+
+  private answer(selection: unknown): void {
+    for (const resolve of this.waiting.splice(0)) resolve(selection);
+  }
+}
+
+function textElementOf(target: EventTarget | null): HTMLElement | null {
+  for (
+    let element = target instanceof Element ? target : null;
+    element?.parentElement;
+    element = element.parentElement
+  ) {
+    // The parts of a drawing are no HTML elements; what stands in its foreign objects is.
+    if (!(element instanceof HTMLElement) || NEVER_PICKED.has(element.localName)) continue;
+    if ((element.childElementCount > 0 && element.localName !== 'button') || !element.textContent?.trim()) continue;
+    const { width, height } = element.getBoundingClientRect();
+    if (width > 0 && height > 0) return element;
+  }
+  return null;
+}
+
+function beginInlineEdit(element: HTMLElement & { __velmorBrowserEditInputBound?: true }): void {
+  captureText(element);
+  markInlineEdit(element);
+  if (!element.__velmorBrowserEditInputBound) keepTypingFromPage(element);
+  element.__velmorBrowserEditInputBound = true;
+
+  const select = () => {
+    element.focus({ preventScroll: true });
+    getSelection()?.selectAllChildren(element);
+  };
+  select();
+  const { innerHTML } = element;
+  // Again when the click is over. Text that was typed before this frame must not be selected and typed over.
+  requestAnimationFrame(() => isInlineEdited(element) && element.innerHTML === innerHTML && select());
+}
+
+/** The browser edits as usual, but the page's own shortcuts hear nothing of it. */
+function keepTypingFromPage(element: HTMLElement): void {
+  const intercept = (event: Event) => {
+    if (!isInlineEdited(element)) return;
+    if (KEY_EVENTS.includes(event.type)) event.stopImmediatePropagation();
+    else event.stopPropagation();
+    // A save has made the saved text the new base for undo.
+    if (event.type === 'beforeinput') captureText(element);
+    if (event.type === 'input') page.__velmorBrowserEditDirty = true;
+    if (event instanceof KeyboardEvent && event.key === ' ' && element.closest('button, summary')) typeSpace(event);
+  };
+  for (const type of [...KEY_EVENTS, ...TEXT_EVENTS]) element.addEventListener(type, intercept, true);
+}
+
+/** In a button the space bar would press the button. */
+function typeSpace(event: KeyboardEvent): void {
+  if (event.isComposing) return;
+  event.preventDefault();
+  if (event.type === 'keydown') document.execCommand('insertText', false, ' ');
+}

@@ -1,0 +1,112 @@
+import { EDIT_FAILURES } from '@velmor/shared/page-editing';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { failure, installTestHost, lateAnswer, success, toasts } from '../../../shell/testing/test-host.ts';
+import { EditMode } from './edit-mode.ts';
+
+const SCOPE = { workspacePath: '/work', workspaceId: 'w', sessionId: 's' };
+const TAB = { id: 'tab', url: 'file:///work/a.html', agentControlled: false };
+const SHOWN = { scope: SCOPE, browserVisible: true, activeTab: TAB, browserTabs: [TAB] };
+const PICKED = { selector: 'button', kind: 'container', outerHtml: '<button></button>', style: {} };
+
+/** Edit mode on a host that answers success unless `answers` holds something else for the moment. */
+async function editing(firstPick: unknown = success(PICKED)) {
+  vi.useFakeTimers();
+  const sent: string[] = [];
+  const answers: Record<string, (() => unknown) | undefined> = {};
+  const picks = [firstPick];
+  const names = ['ApplyStyle', 'AutoSaveHtml', 'FinishElement', 'CancelPicker'];
+  const handlers = names.map((name) => {
+    const handler = () => {
+      sent.push(name);
+      return answers[name]?.() ?? success();
+    };
+    return [`browser:edit${name}`, handler];
+  });
+  const host = installTestHost({
+    ...Object.fromEntries(handlers),
+    'browser:editPickElement': () => picks.shift() ?? lateAnswer().handler(),
+  });
+  const onTabGone = vi.fn();
+  const mode = new EditMode(onTabGone);
+  onTestFinished(() => void vi.useRealTimers());
+  mode.start(TAB, SCOPE);
+  await vi.advanceTimersByTimeAsync(0);
+  return { mode, host, sent, answers, onTabGone, view: mode.view.getState };
+}
+
+test('style changes show at once, go out one at a time, and are saved after the last', async () => {
+  const { mode, sent, answers, view } = await editing();
+  const first = lateAnswer();
+  answers.ApplyStyle = first.handler;
+  mode.applyEditStyle('fontSize', '20px');
+  mode.applyEditStyle('fontSize', '24px');
+  expect(view().target).toMatchObject({
+    style: { fontSize: '24px' },
+    outerHtml: '<button style="font-size: 24px;"></button>',
+  });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(sent).toEqual(['ApplyStyle']);
+  first.give(success());
+  await vi.advanceTimersByTimeAsync(0);
+  expect(sent).toEqual(['ApplyStyle', 'ApplyStyle', 'AutoSaveHtml']);
+});
+
+test('leaving does not rely on a save that began before the last letters', async () => {
+  const { mode, sent, answers } = await editing();
+  const running = lateAnswer();
+  answers.AutoSaveHtml = running.handler;
+  await vi.advanceTimersByTimeAsync(250);
+  const exit = mode.exitEditMode();
+  running.give(success());
+  expect(await exit).toBe(true);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(sent).toEqual(['AutoSaveHtml', 'AutoSaveHtml', 'FinishElement', 'CancelPicker']);
+});
+
+test('a failure that can pass keeps edit mode on, however often the user tries to leave', async () => {
+  const { mode, answers, view } = await editing();
+  answers.AutoSaveHtml = () => failure('ENOSPC');
+  await mode.exitByToggle();
+  await mode.exitByToggle();
+  expect(await mode.exitForReload()).toBe(false);
+  expect(view()).toMatchObject({ isEditing: true, editError: 'ENOSPC' });
+  expect(toasts()).toEqual([]);
+  answers.AutoSaveHtml = undefined;
+  await vi.advanceTimersByTimeAsync(250);
+  expect(view().editError).toBeNull();
+});
+
+test('a failed first pick is told once, and the second press of the toggle leaves', async () => {
+  const { mode, answers, view } = await editing(failure('EACCES'));
+  answers.AutoSaveHtml = () => failure(EDIT_FAILURES.sessionExpired);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(toasts()).toEqual(['EACCES']);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(toasts()).toEqual([]);
+  await mode.exitByToggle();
+  expect([view().isEditing, toasts()]).toEqual([true, ['EACCES']]);
+  await mode.exitByToggle();
+  expect(view().isEditing).toBe(false);
+});
+
+test.each([
+  ['the browser is hidden', { browserVisible: false }, ['AutoSaveHtml', 'FinishElement', 'CancelPicker']],
+  ['the address changes', { activeTab: { ...TAB, url: 'x' } }, ['AutoSaveHtml', 'FinishElement', 'CancelPicker']],
+  ['the session changes', { scope: { ...SCOPE, sessionId: 'next' } }, ['FinishElement', 'CancelPicker']],
+  ['the tab is closed', { browserTabs: [] }, []],
+])('edit mode ends when %s', async (_, change, requests) => {
+  const { mode, host, sent, view } = await editing();
+  mode.follow(SHOWN);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(view().isEditing).toBe(true);
+  mode.follow({ ...SHOWN, ...change });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([view().isEditing, sent]).toEqual([false, requests]);
+  for (const params of host.got('browser:editCancelPicker'))
+    expect(params).toEqual({ ...SCOPE, tabId: 'tab', exit: true });
+});
+
+test('a tab that the host no longer knows ends edit mode without a message', async () => {
+  const { onTabGone, view } = await editing(failure('Browser tab not found'));
+  expect([view().isEditing, toasts(), onTabGone.mock.calls.length]).toEqual([false, [], 1]);
+});

@@ -1,0 +1,249 @@
+import { EDIT_FAILURES, type EditableStyleProperty, type EditElementSelection } from '@velmor/shared/page-editing';
+import { createStore } from 'zustand/vanilla';
+import { showHudToast } from '../../../shell/base/hud-toast.ts';
+import { i18n } from '../../../shell/base/translation.ts';
+import { callHost, SILENT } from '../../../shell/host/page-bridge.ts';
+import type { PanelScope } from '../panel-scope.ts';
+
+const AUTO_SAVE_INTERVAL_MS = 250;
+/** No later save of the session can succeed after these, so the user may leave without one. */
+const LASTING_FAILURES: string[] = [EDIT_FAILURES.changedOutside, EDIT_FAILURES.pageLeft, EDIT_FAILURES.sessionExpired];
+
+interface EditView {
+  isEditing: boolean;
+  /** The element that the edit panel shows. */
+  target: EditElementSelection | null;
+  editError: string | null;
+}
+
+/** What the work panel shows at the moment. */
+export interface EditSurroundings {
+  scope: PanelScope;
+  browserVisible: boolean;
+  activeTab: { id: string; url: string; agentControlled: boolean } | undefined;
+  browserTabs: readonly { id: string }[];
+}
+
+interface ExitOptions {
+  /** Without a last save. */
+  discard?: boolean;
+  notifyMain?: boolean;
+}
+
+/** One stay in edit mode. Its requests go to the tab and scope in which it began, and its answers count only while it lasts. */
+interface EditContext {
+  tabId: string;
+  url: string;
+  scope: PanelScope;
+  timer: ReturnType<typeof setInterval>;
+  /** The end of the last style request. */
+  queue: Promise<unknown>;
+  pendingSave: Promise<boolean> | null;
+  pickFailure: string | null;
+  cannotSave: boolean;
+  /** The toggle was pressed once although nothing can be saved. */
+  exitRefused: boolean;
+  announcedError: string | null;
+}
+
+const OFF: EditView = { isEditing: false, target: null, editError: null };
+
+/** Drives the editing of a tab's page: keeps a pick waiting, sends style changes in order, and saves all the while. */
+export class EditMode {
+  readonly view = createStore<EditView>(() => OFF);
+  private context: EditContext | null = null;
+
+  constructor(private readonly onTabGone: () => void) {}
+
+  start(tab: { id: string; url: string }, scope: PanelScope): void {
+    if (this.context) return;
+    const context: EditContext = {
+      tabId: tab.id,
+      url: tab.url,
+      scope,
+      timer: setInterval(() => void this.autoSaveEdits(context), AUTO_SAVE_INTERVAL_MS),
+      queue: Promise.resolve(),
+      pendingSave: null,
+      pickFailure: null,
+      cannotSave: false,
+      exitRefused: false,
+      announcedError: null,
+    };
+    this.context = context;
+    this.view.setState({ ...OFF, isEditing: true });
+    void this.pickNextElement(context);
+  }
+
+  hideTarget(): void {
+    this.view.setState({ target: null });
+  }
+
+  applyEditStyle(property: EditableStyleProperty, value: string): void {
+    const { context } = this;
+    const { target } = this.view.getState();
+    if (!context || !target || target.kind === 'none') return;
+    const { selector, kind, outerHtml } = target;
+    this.view.setState({
+      target: {
+        ...target,
+        style: { ...target.style, [property]: value },
+        outerHtml: kind === 'container' ? patchOuterHtmlStyle(outerHtml, property, value) : outerHtml,
+      },
+      editError: null,
+    });
+    const params = { ...addressOf(context), selector, property, value };
+    enqueueEditRequest(context, () => dataOf(callHost('browser:editApplyStyle', params, SILENT))).then(
+      () => this.autoSaveEdits(context),
+      (error) => this.handleEditFailure(context, error, i18n.t('halden.browser.editor.applyFailed')),
+    );
+  }
+
+  /** False when edit mode stays on because the last save failed. */
+  async exitEditMode({ discard = false, notifyMain = true }: ExitOptions = {}): Promise<boolean> {
+    const { context } = this;
+    if (!context) return true;
+    if (!discard && !(await this.saveAll(context))) return this.context !== context;
+    if (!this.endEditContext(context) || !notifyMain) return true;
+    // Edit mode is over whatever the page answers.
+    await Promise.allSettled([callHost('browser:editFinishElement', addressOf(context), SILENT)]);
+    await cancelPicker(context);
+    return true;
+  }
+
+  /** When nothing can be saved any more, the first press says so and the second gives the edits up. */
+  async exitByToggle(): Promise<void> {
+    const { context } = this;
+    if (!context || (await this.exitEditMode({ discard: context.cannotSave && context.exitRefused }))) return;
+    context.exitRefused = context.cannotSave;
+  }
+
+  /** A reload is the way out of a file that has changed outside. */
+  exitForReload(): Promise<boolean> {
+    return this.exitEditMode({ discard: this.context?.cannotSave });
+  }
+
+  /** Leaves edit mode when its tab, page or session is no longer the one shown. */
+  follow({ scope, browserVisible, activeTab, browserTabs }: EditSurroundings): void {
+    const { context } = this;
+    if (!context) return;
+    const isShown = browserVisible && activeTab?.id === context.tabId && activeTab.url === context.url;
+    if (!isSameScope(scope, context.scope)) void this.exitEditMode({ discard: true });
+    else if (!browserTabs.some(({ id }) => id === context.tabId)) {
+      void this.exitEditMode({ discard: true, notifyMain: false });
+    } else if (!isShown || activeTab.agentControlled) void this.exitEditMode();
+  }
+
+  dispose(): void {
+    const { context } = this;
+    if (context && this.endEditContext(context)) void cancelPicker(context);
+  }
+
+  private async pickNextElement(context: EditContext): Promise<void> {
+    this.view.setState({ editError: null });
+    const params = { ...addressOf(context), hint: i18n.t('halden.browser.editor.pickHint') };
+    try {
+      const selection = await dataOf(callHost('browser:editPickElement', params, SILENT));
+      // Without a selection the picker has been removed in the page.
+      if (this.context !== context || !selection) return;
+      this.view.setState({ target: selection.kind === 'none' ? null : selection });
+      void this.pickNextElement(context);
+    } catch (error) {
+      context.pickFailure = reasonOf(error) || i18n.t('halden.browser.editor.pickFailed');
+      this.handleEditFailure(context, error, context.pickFailure);
+    }
+  }
+
+  /** A save that is under way may have read the page before the last letters, so another one follows it. */
+  private async saveAll(context: EditContext): Promise<boolean> {
+    await Promise.all([context.queue, context.pendingSave]);
+    // A refused exit is explained even when the user has seen its reason before.
+    context.announcedError = null;
+    return this.autoSaveEdits(context);
+  }
+
+  private autoSaveEdits(context: EditContext): Promise<boolean> {
+    if (this.context !== context) return Promise.resolve(false);
+    context.pendingSave ??= this.save(context).finally(() => (context.pendingSave = null));
+    return context.pendingSave;
+  }
+
+  private async save(context: EditContext): Promise<boolean> {
+    try {
+      await context.queue;
+      await dataOf(callHost('browser:editAutoSaveHtml', addressOf(context), SILENT));
+    } catch (error) {
+      context.cannotSave = LASTING_FAILURES.includes(reasonOf(error));
+      // After a failed first pick there is no session, and the pick's reason says more than that.
+      const cause = reasonOf(error) === EDIT_FAILURES.sessionExpired ? (context.pickFailure ?? error) : error;
+      return this.handleEditFailure(context, cause, i18n.t('halden.browser.editor.saveFailed'));
+    }
+    Object.assign(context, { cannotSave: false, exitRefused: false, announcedError: null });
+    if (this.context === context && this.view.getState().editError) this.view.setState({ editError: null });
+    return true;
+  }
+
+  /** True when the tab has gone, which ends edit mode without a word. */
+  private handleEditFailure(context: EditContext, error: unknown, fallback: string): boolean {
+    const editError = reasonOf(error) || fallback;
+    if (editError.toLowerCase().includes(EDIT_FAILURES.tabNotFound.toLowerCase())) {
+      if (this.endEditContext(context)) this.onTabGone();
+      return true;
+    }
+    if (this.context !== context) return false;
+    if (editError !== this.view.getState().editError) this.view.setState({ editError });
+    // Without a target there is no edit panel to show it.
+    if (!this.view.getState().target && editError !== context.announcedError) {
+      context.announcedError = editError;
+      showHudToast(editError);
+    }
+    return false;
+  }
+
+  private endEditContext(context: EditContext): boolean {
+    if (this.context !== context) return false;
+    clearInterval(context.timer);
+    this.context = null;
+    this.view.setState(OFF);
+    return true;
+  }
+}
+
+function enqueueEditRequest(context: EditContext, task: () => Promise<unknown>): Promise<unknown> {
+  const request = context.queue.then(task);
+  context.queue = Promise.allSettled([request]);
+  return request;
+}
+
+function cancelPicker(context: EditContext): Promise<unknown> {
+  return Promise.allSettled([callHost('browser:editCancelPicker', { ...addressOf(context), exit: true }, SILENT)]);
+}
+
+function addressOf({ scope, tabId }: EditContext) {
+  return { ...scope, tabId };
+}
+
+async function dataOf<Data>(request: Promise<{ code: number; data: Data; msg: string }>): Promise<Data> {
+  const { code, data, msg } = await request;
+  if (code !== 0) throw new Error(msg);
+  return data;
+}
+
+function reasonOf(error: unknown): string {
+  return error instanceof Error ? error.message : typeof error === 'string' ? error : '';
+}
+
+function isSameScope(one: PanelScope, other: PanelScope): boolean {
+  return (['workspacePath', 'workspaceId', 'sessionId'] as const).every((field) => one[field] === other[field]);
+}
+
+function patchOuterHtmlStyle(html: string, property: EditableStyleProperty, value: string): string {
+  const template = document.createElement('template');
+  template.innerHTML = html.trim();
+  const [element, ...others] = template.content.children;
+  if (!(element instanceof HTMLElement) || others.length > 0) return html;
+  element.style.setProperty(
+    property.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`),
+    value,
+  );
+  return element.outerHTML;
+}

@@ -1,0 +1,67 @@
+/* The records of editing a workspace's HTML page in a tab of the built-in browser. */
+
+export const editableStyleProperties = [
+  'color',
+  'backgroundColor',
+  'fontFamily',
+  'fontSize',
+  'fontWeight',
+  'lineHeight',
+  'letterSpacing',
+  'padding',
+  'borderRadius',
+] as const;
+
+export type EditableStyleProperty = (typeof editableStyleProperties)[number];
+export type EditStyle = Record<EditableStyleProperty, string>;
+
+/** In characters. */
+export const EDIT_LIMITS = {
+  selector: 2048,
+  tagName: 40,
+  label: 160,
+  text: 10_000,
+  address: 4096,
+  html: 200_000,
+  fontFamily: 200,
+} as const;
+
+/** The failures that the pages tell apart. */
+export const EDIT_FAILURES = {
+  tabNotFound: 'Browser tab not found',
+  sessionExpired: 'Edit session has expired',
+  pageLeft: 'The page is no longer an editable workspace HTML file',
+  changedOutside: 'The HTML file changed outside the editor. Reload before saving.',
+} as const;
+
+export type EditEligibility =
+  | { editable: true; filePath: string }
+  | { editable: false; reason: 'not-local-html' | 'outside-workspace' | 'unavailable' | 'agent-controlled' };
+
+export interface EditSaveResult {
+  sourceHash: string;
+  /** An automatic save found nothing to write. */
+  skipped?: true;
+}
+
+/** A picked element. Of the kind "none" when the click hit no text. */
+export interface EditElementSelection {
+  /** Finds the element again in its page. */
+  selector: string;
+  kind: 'text' | 'link' | 'image' | 'container' | 'none';
+  tagName: string;
+  label: string;
+  text: string;
+  fields: { text: string; href: string; src: string; alt: string };
+  /** Only of a container. */
+  outerHtml: string;
+  /** In the page's viewport. */
+  position: { x: number; y: number; width: number; height: number };
+  /** The computed values. */
+  style: EditStyle;
+}
+
+export function editStyleOf(read: (property: EditableStyleProperty) => string): EditStyle {
+  // Every property has an entry, which `fromEntries` cannot tell the compiler.
+  return Object.fromEntries(editableStyleProperties.map((property) => [property, read(property)])) as EditStyle;
+}

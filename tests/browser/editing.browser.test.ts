@@ -1,0 +1,87 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
+
+const TYPING_MS = 20_000;
+const PATIENT = { timeout: 30_000 };
+const CHANGED_OUTSIDE = 'The HTML file changed outside the editor. Reload before saving.';
+
+const pageOf = (title: string) =>
+  `<!DOCTYPE html>\n<html><head><meta charset="utf-8"><title>${title}</title></head><body><p style="margin: 0; height: 60px">${title}</p></body></html>`;
+
+it('saves every letter that is typed into a page, and never writes over a change from outside', {
+  timeout: 240_000,
+}, async () => {
+  const { page, view, model, workspace } = await userWithScriptedModel();
+  const file = join(workspace.path, 'report.html');
+  const saved = () => readFileSync(file, 'utf8');
+  const panel = page.getByRole('region', { name: '侧边面板' });
+  const editPanel = page.getByTestId('browser-edit-panel');
+  const button = (name: string) => panel.getByRole('button', { name, exact: true });
+  const shows = (title: string) => panel.locator('[aria-current="page"]').getByText(title, { exact: true }).waitFor();
+  async function pickText(): Promise<void> {
+    await button('编辑').click();
+    // A click counts once the picker has arrived in the page, which shows in the cursor.
+    const canvas = page.locator('page-view canvas');
+    const cursor = () =>
+      canvas.hover({ position: { x: 20 + Math.random() * 9, y: 20 } }).then(() => canvas.getAttribute('style'));
+    await expect.poll(cursor, PATIENT).toContain('crosshair');
+    await canvas.click({ position: { x: 20, y: 20 } });
+    await editPanel.waitFor();
+  }
+
+  writeFileSync(file, pageOf('first'));
+  model.otherwise = () => 'Done.';
+  await view.start('Report');
+  await view.idle();
+  await page.evaluate(
+    `dispatchEvent(new CustomEvent('browser:open-url-in-tab', { detail: ${JSON.stringify({ path: file })} }))`,
+  );
+  await shows('first');
+
+  await pickText();
+  await editPanel.getByLabel('大小').selectOption('12');
+  await editPanel.getByLabel('间距').fill('50');
+  await expect.poll(saved, PATIENT).toContain('font-size: 12px; letter-spacing: 6px;');
+  // A click in the edited text brings the keyboard back, and the edit panel stays.
+  await page.locator('page-view').click({ position: { x: 20, y: 20 } });
+  await editPanel.waitFor();
+  await page.keyboard.press('Control+a');
+  let typed = '';
+  for (const end = Date.now() + TYPING_MS; Date.now() < end; ) {
+    const word = `${typed.length.toString(36)}-`;
+    await page.keyboard.type(word, { delay: 10 });
+    typed += word;
+  }
+  await button('退出').click();
+  await button('编辑').waitFor();
+  const edited = pageOf('first').replace(
+    /<p.*<\/p>/,
+    `<p style="margin: 0px; height: 60px; font-size: 12px; letter-spacing: 6px;">${typed}</p>`,
+  );
+  expect(saved()).toBe(edited);
+
+  // The agent rewrites the file while the user is editing it.
+  await pickText();
+  writeFileSync(file, pageOf('second'));
+  await page.keyboard.type('lost');
+  await editPanel.getByRole('alert').getByText(CHANGED_OUTSIDE).waitFor();
+  await button('刷新').click();
+  await shows('second');
+  await button('编辑').waitFor();
+  expect(saved()).toBe(pageOf('second'));
+
+  // It does so before the user begins: the tab catches up first. Without the panel the failure is a toast.
+  writeFileSync(file, pageOf('third'));
+  await pickText();
+  await shows('third');
+  await page.keyboard.type('mine');
+  await expect.poll(saved, PATIENT).toBe(pageOf('third').replace('third</p>', 'mine</p>'));
+  writeFileSync(file, pageOf('fourth'));
+  await button('退出').click();
+  await page.locator('.hud-toast').getByText(CHANGED_OUTSIDE).waitFor();
+  await button('退出').click();
+  await button('编辑').waitFor();
+  expect(saved()).toBe(pageOf('fourth'));
+});
