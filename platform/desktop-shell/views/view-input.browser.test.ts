@@ -4,7 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { eventually, nextEvent, soon, TestShell } from '../testing/test-shell.ts';
 
 const ROW_PX = 40;
@@ -25,6 +25,9 @@ const PRELUDE = `<!doctype html><meta charset="utf-8">
   onmousemove = () => (top === window && frames.length > 0) || say('mouse');
   addEventListener('keydown', ({ key }) => key === 'Escape' && say(key));
 </script><body>`;
+
+// Each test walks many steps, and the first one starts the views' browser.
+vi.setConfig({ testTimeout: 90_000 });
 
 let running: TestShell;
 let port: number;
@@ -83,40 +86,36 @@ function clipboardHolds(page: Page, text: string): Promise<unknown> {
   return soon(async () => expect(await page.evaluate('navigator.clipboard.readText()')).toBe(text));
 }
 
-test.each(PLACES)(
-  'the lists and pickers of fields in %s open over their fields',
-  { timeout: 60_000 },
-  async (place) => {
-    const { page, corner, clickRow, hears } = await show(
-      `<select><option>a<optgroup label="more"><option disabled>b<option hidden>h<option value="C">c</select>
+test.each(PLACES)('the lists and pickers of fields in %s open over their fields', async (place) => {
+  const { page, corner, clickRow, hears } = await show(
+    `<select><option>a<optgroup label="more"><option disabled>b<option hidden>h<option value="C">c</select>
     <input type="date" value="2026-03-10" max="2026-12-31"><input type="color" value="#336699">`,
-      place,
-    );
-    const open = page.locator('page-view :open');
-    await clickRow(0);
-    await open.waitFor();
-    expect(await open.boundingBox()).toEqual({ ...corner, width: 200, height: ROW_PX });
-    for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key);
-    await hears('C');
+    place,
+  );
+  const open = page.locator('page-view :open');
+  await clickRow(0);
+  await open.waitFor();
+  expect(await open.boundingBox()).toEqual({ ...corner, width: 200, height: ROW_PX });
+  for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key);
+  await hears('C');
 
-    // The keyboard is still with the view.
-    await open.waitFor({ state: 'detached' });
-    await page.keyboard.press('Space');
-    await open.waitFor();
-    for (const key of ['ArrowUp', 'Enter']) await page.keyboard.press(key);
-    await hears('C', 'a');
+  // The keyboard is still with the view.
+  await open.waitFor({ state: 'detached' });
+  await page.keyboard.press('Space');
+  await open.waitFor();
+  for (const key of ['ArrowUp', 'Enter']) await page.keyboard.press(key);
+  await hears('C', 'a');
 
-    await clickRow(1, 185);
-    await page.locator('page-view [type=date][max="2026-12-31"]:open').waitFor();
-    expect(await open.inputValue()).toBe('2026-03-10');
-    await open.fill('2026-03-11');
-    await hears('C', 'a', '2026-03-11');
+  await clickRow(1, 185);
+  await page.locator('page-view [type=date][max="2026-12-31"]:open').waitFor();
+  expect(await open.inputValue()).toBe('2026-03-10');
+  await open.fill('2026-03-11');
+  await hears('C', 'a', '2026-03-11');
 
-    await clickRow(2);
-    await page.locator('page-view [type=color]:open').fill('#ff0000');
-    await hears('C', 'a', '2026-03-11', '#ff0000');
-  },
-);
+  await clickRow(2);
+  await page.locator('page-view [type=color]:open').fill('#ff0000');
+  await hears('C', 'a', '2026-03-11', '#ff0000');
+});
 
 test.each(PLACES)('a field in %s offers its suggestions while the user types', async (place) => {
   const { page, clickRow, hears } = await show(
