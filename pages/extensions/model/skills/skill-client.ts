@@ -1,0 +1,40 @@
+import type { HubPaging, HubSkillFilter, HubSource } from '@velmor/shared/hub';
+import { callHost, SILENT } from '../../../shell/host/page-bridge.ts';
+
+// The silent calls are those whose callers show the failure in a toast of their own.
+
+export function requestSkillMarketList(params: HubSkillFilter = {}) {
+  return callHost('getSkillMarketList', params);
+}
+
+export function requestSkillDetail(skillId: string, params?: HubSource) {
+  return callHost('getSkillDetail', { skillId, ...params });
+}
+
+export function requestSkillVersions(slug: string, params?: HubPaging) {
+  return callHost('getSkillVersions', { slug, ...params });
+}
+
+export function requestSkillGroups(params: HubPaging = {}) {
+  return callHost('getSkillGroups', params);
+}
+
+export function requestSkillLabels(params: HubPaging = {}) {
+  return callHost('getSkillLabels', params);
+}
+
+export function requestSkillDownload(skillId: string, workspacePath?: string, version?: string, params?: HubSource) {
+  return callHost('downloadSkill', { skillId, workspacePath, version, ...params }, SILENT);
+}
+
+export function importGlobalSkill(sourcePath: string, repairName = false) {
+  return callHost('skill:importGlobal', { sourcePath, repairName }, SILENT);
+}
+
+export function deleteSkillByPath(path: string) {
+  return callHost('skill:deleteByPath', { path }, SILENT);
+}
+
+export function revealSkill(path: string): void {
+  void callHost('revealInFinder', { path });
+}
