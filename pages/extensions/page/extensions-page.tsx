@@ -14,7 +14,12 @@ interface ExtensionTab {
   Page: ComponentType;
 }
 
-const SKILLS_TAB: ExtensionTab = { key: 'skills', label: 'halden.extensionsNav.skills', icon: Sparkles, Page: SkillsPage };
+const SKILLS_TAB: ExtensionTab = {
+  key: 'skills',
+  label: 'halden.extensionsNav.skills',
+  icon: Sparkles,
+  Page: SkillsPage,
+};
 
 const extensionTabs: ExtensionTab[] = [
   SKILLS_TAB,

@@ -4,12 +4,18 @@ import { type MessageKey, useTranslation } from '../../shell/base/translation.ts
 
 /** The active tab's background in a box of 88 by 28. A slanted edge reaches into the neighbouring tab. */
 const extensionTabShapes = {
-  first: { path: 'M5 0H69C72 0 74 1.5 75 4L82 24C83 26.5 85 28 88 28H5Q0 28 0 22V6Q0 0 5 0Z', box: 'left-0 -right-2.5' },
+  first: {
+    path: 'M5 0H69C72 0 74 1.5 75 4L82 24C83 26.5 85 28 88 28H5Q0 28 0 22V6Q0 0 5 0Z',
+    box: 'left-0 -right-2.5',
+  },
   middle: {
     path: 'M19 0H69C72 0 74 1.5 75 4L82 24C83 26.5 85 28 88 28H0C3 28 5 26.5 6 24L13 4C14 1.5 16 0 19 0Z',
     box: '-inset-x-2.5',
   },
-  last: { path: 'M19 0H83Q88 0 88 6V22Q88 28 83 28H0C3 28 5 26.5 6 24L13 4C14 1.5 16 0 19 0Z', box: 'right-0 -left-2.5' },
+  last: {
+    path: 'M19 0H83Q88 0 88 6V22Q88 28 83 28H0C3 28 5 26.5 6 24L13 4C14 1.5 16 0 19 0Z',
+    box: 'right-0 -left-2.5',
+  },
 };
 
 interface TabStripProps<Key extends string> {
@@ -42,7 +48,12 @@ export function TabStrip<Key extends string>({ tabs, active, onSelect }: TabStri
 function TabShape({ path, box }: { path: string; box: string }) {
   return (
     <span className={cn('pointer-events-none absolute inset-y-0 -z-1', box)}>
-      <svg aria-hidden="true" viewBox="0 0 88 28" preserveAspectRatio="none" className="size-full fill-surface dark:fill-surface-3">
+      <svg
+        aria-hidden="true"
+        viewBox="0 0 88 28"
+        preserveAspectRatio="none"
+        className="size-full fill-surface dark:fill-surface-3"
+      >
         <path d={path} />
       </svg>
     </span>

@@ -27,7 +27,9 @@ export function AddSkillMenu({ onImported }: { onImported(): void }) {
     const { code, msg, data } = await importGlobalSkill(folder, repairName);
     if (code === 409 && data && 'canRepair' in data && data.canRepair) return askToRepair(folder, data);
     if (code !== 0 || !data || !('repaired' in data)) throw new Error(msg || t('halden.skills.importFailed'));
-    toast.success(data.repaired ? t('halden.skills.importedRepaired') : t('halden.skills.imported', { name: data.name }));
+    toast.success(
+      data.repaired ? t('halden.skills.importedRepaired') : t('halden.skills.imported', { name: data.name }),
+    );
     onImported();
   }
 
@@ -45,8 +47,18 @@ export function AddSkillMenu({ onImported }: { onImported(): void }) {
   }
 
   const items = [
-    { key: 'upload', label: t('halden.skills.upload'), icon: <FolderUp size={14} />, run: () => void upload().catch(showFailure) },
-    { key: 'create', label: t('halden.skills.create'), icon: <Sparkles size={14} />, run: () => startWithPrompt(t('halden.skills.createPrompt')) },
+    {
+      key: 'upload',
+      label: t('halden.skills.upload'),
+      icon: <FolderUp size={14} />,
+      run: () => void upload().catch(showFailure),
+    },
+    {
+      key: 'create',
+      label: t('halden.skills.create'),
+      icon: <Sparkles size={14} />,
+      run: () => startWithPrompt(t('halden.skills.createPrompt')),
+    },
   ];
   return (
     <DropdownMenu items={items} onItemClick={({ run }) => run()}>

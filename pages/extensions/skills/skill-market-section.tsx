@@ -92,7 +92,9 @@ function MarketList({ market, card }: { market: SkillMarket } & Pick<SkillMarket
   if (skills.length > 0) return <ExtensionList>{skills.map(card)}</ExtensionList>;
   if (loading) return <CenteredSpinner />;
   if (!error) {
-    return <EmptyState icon={Sparkles} title={t('halden.skills.noSkills')} description={t('halden.skills.noSkillsDesc')} />;
+    return (
+      <EmptyState icon={Sparkles} title={t('halden.skills.noSkills')} description={t('halden.skills.noSkillsDesc')} />
+    );
   }
   return (
     <EmptyState failed icon={Sparkles} title={t('halden.skills.loadFailed')} description={error}>

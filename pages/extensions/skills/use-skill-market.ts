@@ -73,7 +73,11 @@ export function useSkillMarket(groupScope: string | undefined, source: HubSource
 
 /** The groups and labels that the filters offer. */
 export function useSkillDictionaries(source: HubSource['source']) {
-  const [state, setState] = useState({ groups: [] as HubDictionaryItem[], labels: [] as HubDictionaryItem[], error: '' });
+  const [state, setState] = useState({
+    groups: [] as HubDictionaryItem[],
+    labels: [] as HubDictionaryItem[],
+    error: '',
+  });
   useEffect(() => {
     Promise.all([loadDictionary(requestSkillGroups, source), loadDictionary(requestSkillLabels, source)]).then(
       ([groups, labels]) => setState({ groups, labels, error: '' }),

@@ -9,7 +9,10 @@ const COLLAPSED_ROWS = 5;
 export function WorkspaceSkillsPanel() {
   const client = useHalden((halden) => halden.client);
   const workspaceId = useHalden((halden) => halden.selectedWsId);
-  const list = useMemo(() => (client && workspaceId ? () => client.listSkills(workspaceId) : null), [client, workspaceId]);
+  const list = useMemo(
+    () => (client && workspaceId ? () => client.listSkills(workspaceId) : null),
+    [client, workspaceId],
+  );
   const installed = useInstalledSkills(list);
   return (
     <div className="h-full overflow-y-auto px-4 py-5 sm:px-6.5">

@@ -55,7 +55,9 @@ export function AgentCard({ agent, displayName, selected, onSelect, onPublish }:
           </span>
         )}
       </div>
-      <p className="line-clamp-3 text-ink-2 text-row wrap-anywhere">{agent.description || t('halden.agents.noDescription')}</p>
+      <p className="line-clamp-3 text-ink-2 text-row wrap-anywhere">
+        {agent.description || t('halden.agents.noDescription')}
+      </p>
       <Button size="small" className="relative mt-auto self-start" onClick={onPublish}>
         {t('halden.agents.publishToBrantle')}
       </Button>

@@ -60,7 +60,10 @@ export function AgentTeamsPage() {
                 <span className="sr-only">{t('halden.agentTeams.loading')}</span>
               </div>
             ) : (
-              <EmptyState icon={UsersRound} title={t(query ? 'halden.agentTeams.noResults' : 'halden.agentTeams.empty')} />
+              <EmptyState
+                icon={UsersRound}
+                title={t(query ? 'halden.agentTeams.noResults' : 'halden.agentTeams.empty')}
+              />
             )}
           </div>
         )}

@@ -26,7 +26,11 @@ export function useAgentTeams(query: string) {
       try {
         const { code, msg, data, nextCursor } = await listAgentTeams(query ? { q: query, cursor } : { cursor });
         if (code !== 0) throw new Error(msg);
-        update(({ items }) => ({ items: merged(items, data ?? []), nextCursor: nextCursor ?? undefined, loading: false }));
+        update(({ items }) => ({
+          items: merged(items, data ?? []),
+          nextCursor: nextCursor ?? undefined,
+          loading: false,
+        }));
       } catch (error) {
         update((before) => ({ ...before, loading: false, failure: { message: messageOf(error), cursor } }));
       }

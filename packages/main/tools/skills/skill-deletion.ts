@@ -10,9 +10,9 @@ export function deleteGlobalSkill(skillsFolder: string, name: string): Promise<v
   return deleteNamedSkill(skillsFolder, name, 'skill directory not found');
 }
 
-export function deleteWorkspaceSkill(workspacePath: string, name: string): Promise<void> {
+export async function deleteWorkspaceSkill(workspacePath: string, name: string): Promise<void> {
   const skillsFolder = workspaceSkillsFolder(workspacePath);
-  return deleteNamedSkill(skillsFolder, name, `skill not found: ${join(skillsFolder, name)}`);
+  await deleteNamedSkill(skillsFolder, name, `skill not found: ${join(skillsFolder, name)}`);
 }
 
 /** @param path Of the skill's "SKILL.md". */

@@ -33,7 +33,10 @@ export async function loadDictionary(
 ): Promise<HubDictionaryItem[]> {
   const entries: HubDictionaryItem[] = [];
   const page = (cursor?: string) => request({ limit: DICTIONARY_PAGE_SIZE, cursor, source });
-  for await (const { code, msg, data } of hubPages<HubDictionaryItem>(page, i18n.t('halden.skills.dictionaryPagingFailed'))) {
+  for await (const { code, msg, data } of hubPages<HubDictionaryItem>(
+    page,
+    i18n.t('halden.skills.dictionaryPagingFailed'),
+  )) {
     if (code !== 0) throw new Error(msg || i18n.t('halden.skills.dictionaryFailed'));
     entries.push(...(data ?? []));
   }
