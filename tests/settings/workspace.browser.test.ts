@@ -28,9 +28,8 @@ it(
     const editor = settings.panel.getByRole('textbox');
     const save = settings.panel.getByRole('button', { name: '保存' });
 
-    // The shortcut asks for a tab that has no page.
     await page.keyboard.press('Control+,');
-    await settings.isOn('配置');
+    await settings.show('配置');
     const loaded = await until('the configuration', () => editor.inputValue());
     expect(loaded).toBe(JSON.stringify(values, null, 2));
     expect(await save.isDisabled()).toBe(true);
@@ -62,6 +61,8 @@ it("shows the server's status, and a failure of the refresh in its place", SLOW,
   const { page } = await userAtWork();
   const settings = new SettingsWindow(page);
   await page.keyboard.press('Control+,');
+  await settings.isOn('Agent 专家');
+  await page.keyboard.press('ArrowRight');
   await settings.isOn('配置');
   await page.keyboard.press('ArrowRight');
   await settings.isOn('关于 / 诊断');

@@ -1,8 +1,9 @@
-import { type LucideIcon, Sparkles, UsersRound } from 'lucide-react';
+import { Boxes, type LucideIcon, Sparkles, UsersRound } from 'lucide-react';
 import { type ComponentType, useState } from 'react';
 import type { MessageKey } from '../../shell/base/translation.ts';
 import { TitleBar } from '../../shell/state/title-bar.tsx';
 import type { ExtensionSubTab } from '../../shell/state/work-page-state.tsx';
+import { McpExtensionsPage } from '../mcp/mcp-extensions-page.tsx';
 import { SkillsPage } from '../skills/skills-page.tsx';
 import { AgentTeamsPage } from '../teams/agent-teams-page.tsx';
 import { TabStrip } from './tab-strip.tsx';
@@ -22,6 +23,7 @@ const SKILLS_TAB: ExtensionTab = {
 };
 
 const extensionTabs: ExtensionTab[] = [
+  { key: 'mcp', label: 'halden.extensionsNav.mcp', icon: Boxes, Page: McpExtensionsPage },
   SKILLS_TAB,
   { key: 'agents', label: 'halden.extensionsNav.agents', icon: UsersRound, Page: AgentTeamsPage },
 ];

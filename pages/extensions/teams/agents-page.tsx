@@ -3,7 +3,6 @@ import { useEffect, useState } from 'react';
 import type { AgentInfo } from '../../shell/agent-server/server-replies.ts';
 import { messageOf } from '../../shell/base/error-message.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
-import { accountClient } from '../../shell/host/account-client.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
 import { EmptyState } from '../../shell/kit/empty-state.tsx';
@@ -11,7 +10,7 @@ import { PageShell } from '../../shell/kit/page-shell.tsx';
 import { toast } from '../../shell/kit/toast.ts';
 import { useHalden } from '../../shell/state/halden-context.ts';
 import { useLoginOpen } from '../../shell/state/user-provider.tsx';
-import { brantleConsoleUrl } from '../model/brantle-console.ts';
+import { openConsolePage } from '../model/brantle-client.ts';
 import { ownAgents } from '../model/teams/own-agents.ts';
 import { usePreparedPrompt } from '../skills/use-prepared-prompt.ts';
 import { AgentCard, QuickCreateAgentCard } from './agent-cards.tsx';
@@ -25,7 +24,7 @@ export function AgentsPage() {
   const startWithPrompt = usePreparedPrompt();
 
   function openConsole(): void {
-    if (token) void accountClient.openBrowser({ url: brantleConsoleUrl('/apps', token) });
+    if (token) void openConsolePage('/apps', token);
     else toast.warning(t('halden.agents.pleaseLogin'));
   }
 

@@ -1,3 +1,5 @@
+import { WorkspaceSkillsPanel } from '../../extensions/skills/workspace-skills-panel.tsx';
+import { AgentsPage } from '../../extensions/teams/agents-page.tsx';
 import { lazyView } from '../../shell/kit/lazy-view.tsx';
 import { useHaldenApp } from '../../shell/state/work-page-state.tsx';
 import { SettingsFrame, type SettingsTab } from '../frame/settings-frame.tsx';
@@ -8,17 +10,19 @@ const WorkspaceMcpPanel = lazyView(
   async () => (await import('../../extensions/mcp/workspace-mcp-panel.tsx')).WorkspaceMcpPanel,
 );
 
-const CONFIG_TAB: SettingsTab = { key: 'config', label: 'halden.settingsNav.config', Page: ProjectConfigEditor };
+const AGENTS_TAB: SettingsTab = { key: 'agents', label: 'halden.settingsNav.agents', Page: AgentsPage };
 
-/** A new page is one more row. "skills" and "agents" belong after "mcp", "packaging" after them. */
+/** A new page is one more row. "packaging" belongs at the end. */
 const TABS: SettingsTab[] = [
   { key: 'mcp', label: 'halden.settingsNav.mcp', Page: WorkspaceMcpPanel },
-  CONFIG_TAB,
+  { key: 'skills', label: 'halden.settingsNav.skills', Page: WorkspaceSkillsPanel },
+  AGENTS_TAB,
+  { key: 'config', label: 'halden.settingsNav.config', Page: ProjectConfigEditor },
   { key: 'settings', label: 'halden.settingsNav.about', Page: ServerStatusPage },
 ];
 
 /** Shown for a key that has no tab. */
-const FALLBACK_TAB = CONFIG_TAB;
+const FALLBACK_TAB = AGENTS_TAB;
 
 export function WorkspaceSettings() {
   const { settingsTab, setSettingsTab, closeSettings } = useHaldenApp();

@@ -2,7 +2,7 @@ import { createContext, type ReactNode, useMemo, useState } from 'react';
 import { useSignOut } from '../host/hub-event.ts';
 import { useProvided } from './provided.ts';
 
-type ExtensionSubTab = 'skills' | 'mcp' | 'agents';
+export type ExtensionSubTab = 'skills' | 'mcp' | 'agents';
 
 /** A session in any workspace, one in the selected workspace by its id, or none: the view for a new one. */
 export type SessionTarget = { workspaceId: string; sessionId?: string | null } | string | null;

@@ -8,9 +8,11 @@ import { lazyView } from '../../kit/lazy-view.tsx';
 import { type AgentServiceStatus, useHalden, useHaldenStore } from '../../state/halden-context.ts';
 import { HaldenAppProvider, type SessionTarget, useHaldenApp } from '../../state/work-page-state.tsx';
 import { EmptyWorkspaceGuide } from './empty-workspace-guide.tsx';
-import { ExtensionsPage } from './planned-work-pages.tsx';
 import { ServiceStartError, StartupLoading } from './startup-views.tsx';
 
+const ExtensionsPage = lazyView(
+  async () => (await import('../../../extensions/page/extensions-page.tsx')).ExtensionsPage,
+);
 const AutomationsPage = lazyView(
   async () => (await import('../../../extensions/automations/automations-page.tsx')).AutomationsPage,
 );
@@ -68,7 +70,9 @@ function WorkArea({ visible }: { visible: boolean }) {
       <div hidden={replaced} className="h-full">
         <SessionSurface visible={visible && !replaced && !pages.settingsOpen} />
       </div>
-      {pages.extensionsPageOpen && <ExtensionsPage onClose={pages.closeExtensionsPage} />}
+      {pages.extensionsPageOpen && (
+        <ExtensionsPage initialSubTab={pages.extensionSubTab} onSubTabChange={pages.setExtensionSubTab} />
+      )}
       {pages.automationsPageOpen && <AutomationsPage />}
       <SettingsDialog />
     </>
