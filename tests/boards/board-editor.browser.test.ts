@@ -129,9 +129,10 @@ it('lets the user and the agent draw on one board, and loses nothing of either',
   ).toEqual([]);
 });
 
-it('exports a picture and a scene file, and renames the board', SLOW, async () => {
-  const { page, program, work, board, path, inWorkspace } = await userWithBoard();
-  await board.open(path);
+it('opens a delivered board from its card, exports a picture and a scene file, and renames it', SLOW, async () => {
+  const { page, program, work, view, board, path, agentDoes, inWorkspace } = await userWithBoard();
+  await agentDoes('Deliver', [{ call: 'velmor-artifacts_present_files', input: { files: [path] } }]);
+  await view.items.last().locator('[data-message-artifacts]').getByText(NAME).first().click();
   await board.shows(BLUE);
   await work.setTheme('dark');
   async function exportAs(entry: string, name: string, written: string) {
