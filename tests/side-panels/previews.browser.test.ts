@@ -13,9 +13,9 @@ import { blanks, edited, zipOf } from './testing/zip-writer.ts';
 const LIMIT_MS = 180_000;
 const DAMAGED = '无法预览此文件';
 const TOO_LARGE = '文件过大，无法预览';
-const FONT = readFileSync(
-  new URL('../../node_modules/pdfjs-dist/standard_fonts/LiberationSans-Regular.ttf', import.meta.url),
-);
+const FONT = readFileSync(join(import.meta.dirname, '../../node_modules/katex/dist/fonts/KaTeX_Main-Regular.ttf'));
+const MASTER_SHAPE = `<p:sp><p:nvSpPr><p:cNvPr id="9" name="logo"/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm><a:off x="0" y="0"/>
+  <a:ext cx="2000000" cy="500000"/></a:xfrm></p:spPr><p:txBody><a:p><a:r><a:t>公司标志</a:t></a:r></a:p></p:txBody></p:sp>`;
 
 const isDrawn = (picture: Locator) =>
   until('the picture', () => picture.evaluate((image) => Reflect.get(image, 'naturalWidth') > 0));
@@ -54,15 +54,18 @@ it('shows every family of files, and loads a reader only with its first file', {
   await show('gbk.txt', inGbk('{east}{region} <b>'));
   await page.getByText('华东区域 <b>').waitFor();
 
-  // The slides change places, and the list of parts names one that is missing.
+  // The slides change places, the master gets a shape, and the list of parts names one that is missing.
   const deck = edited(fixture('review.pptx'), {
     'ppt/presentation.xml': (xml) => xml.replace(/(<p:sldId [^>]+>)(<p:sldId [^>]+>)/, '$2$1'),
+    'ppt/slideMasters/slideMaster1.xml': (xml) => xml.replace('</p:spTree>', `${MASTER_SHAPE}$&`),
     '[Content_Types].xml': (xml) =>
       xml.replace(/<Override [^>]+slideMaster1.xml"[^>]+>/, (part) => part + part.replace('1', '2')),
   });
   await show('review.pptx', deck);
   await frame.getByText('华南与西南改善 A<B & C').waitFor();
   expect(await frame.locator('body').textContent()).toMatch(/区域营收.*三季度经营回顾/s);
+  expect(await frame.getByText('公司标志').count()).toBe(2);
+  expect(await frame.getByText('Click to edit').count()).toBe(0);
   await frame.locator('.chart-node').getByText('西南').waitFor();
 
   await show('report.eml', mailOf('<p>请查收</p><img src="cid:chart">'));
@@ -99,6 +102,15 @@ it('shows every family of files, and loads a reader only with its first file', {
   // Not every test machine has WebGL.
   await page.getByText(/拖动旋转|此设备无法显示 3D 模型/).waitFor();
   expect(await page.pageErrors()).toEqual([]);
+
+  await show('index.md', '[下一篇](note.md)');
+  await page.getByRole('link', { name: '下一篇' }).click();
+  await until('a window for the linked file', () =>
+    page
+      .context()
+      .pages()
+      .find((each) => each.url().includes('note.md')),
+  );
 });
 
 it('says why a file cannot be shown, and offers another program', { timeout: LIMIT_MS }, async () => {

@@ -4,8 +4,13 @@ import { useLocation } from 'react-router';
 import { FilePreview } from '../../conversation/file-preview/file-preview.tsx';
 import { percentDecoded } from '../../conversation/markdown/local-address.ts';
 import { useDarkMode } from '../../shell/base/dark-mode.ts';
+import { fileUrlToPath, pathBaseName, toFileUrl } from '../../shell/base/local-paths.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
+import { useWindowEvent } from '../../shell/base/use-window-event.ts';
+import type { OpenTarget } from '../../shell/base/window-events.ts';
+import { callHost } from '../../shell/host/page-bridge.ts';
 import { EmptyState } from '../../shell/kit/empty-state.tsx';
+import { openForeignLink } from '../../shell/kit/external-link.tsx';
 
 /** Fills the window that the host opens for one file. */
 export function FilePreviewPage() {
@@ -23,6 +28,14 @@ export function FilePreviewPage() {
     if (url) document.title = name;
   }, [url, name]);
 
+  useWindowEvent('browser:open-url-in-tab', followLink);
+
   if (!url) return <EmptyState icon={FileQuestionMark} title={t('filePreview.missingUrl')} />;
   return <FilePreview files={[{ url, name, type }]} index={0} theme={theme} />;
+}
+
+/** The links of a Markdown file ask for a side panel, which this window does not have. */
+function followLink({ url = '', path = fileUrlToPath(url) }: OpenTarget): void {
+  if (path) void callHost('filePreview:open', { url: toFileUrl(path), name: pathBaseName(path) });
+  else openForeignLink(url);
 }

@@ -9,7 +9,7 @@ export interface Mail {
   attachments: MailAttachment[];
 }
 
-export interface MailAttachment {
+interface MailAttachment {
   name: string;
   /** What a "cid:" address in the HTML names. */
   contentId: string;

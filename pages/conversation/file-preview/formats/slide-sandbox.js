@@ -21,6 +21,7 @@ async function render({ library, deck, width }) {
     const index = slides.findIndex(({ name }) => name === path);
     if (index < 0) continue;
     adjustCharts(slides[index].nodes);
+    showTemplateShapes(slides[index]);
     previewer.htmlRender.renderSlide(index);
   }
   // The library draws charts from timers that it has just set.
@@ -37,5 +38,13 @@ function adjustCharts(nodes = []) {
     options.grid = { containLabel: true, left: 8, right: 8, top: 40, bottom: 32 };
     // The library gives this title to every chart that has none.
     if (options.title?.text === '图表标题') options.title.text = '';
+  }
+}
+
+/** Of a layout and a master, the library draws only shapes with a mark that LibreOffice and generators do not write. */
+function showTemplateShapes({ slideLayout }) {
+  for (const node of [...slideLayout.nodes, ...slideLayout.slideMaster.nodes]) {
+    const isPlaceholder = node.source['p:nvSpPr']?.['p:nvPr']?.['p:ph'];
+    if (!isPlaceholder) node.userDrawn = true;
   }
 }

@@ -9,7 +9,7 @@ const NUMBER = /^[-+]?[\d,.]+%?$/;
 /** One more row than is shown tells that the sheet goes on. */
 const OPTIONS = { dense: true, sheetRows: MAX_ROWS + 1, cellHTML: false, sheetStubs: true };
 
-export interface SheetCell {
+interface SheetCell {
   /** As the cell's format shows it. */
   text: string;
   numeric?: boolean;

@@ -72,6 +72,10 @@ export function DocumentFrame({ title, content, styles, scale = 1, onRelativeLin
       if (!frame.dispatchEvent(new KeyboardEvent('keydown', event))) event.preventDefault();
     };
     inner.addEventListener('click', (event) => follow(event), { signal });
+    // Open menus close at a press anywhere in the page.
+    inner.addEventListener('pointerdown', (event) => frame.dispatchEvent(new PointerEvent(event.type, event)), {
+      signal,
+    });
     inner.addEventListener('keydown', onKeyDown, { signal });
     // The browser would show its own menu, and open a file that is dropped here.
     for (const type of ['contextmenu', 'dragover', 'drop']) {
