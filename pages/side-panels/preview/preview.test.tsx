@@ -89,7 +89,7 @@ test('a missing file is reported in the pane and as a toast, and a late answer f
   const { rerender } = render(<FilePreviewPane path="/slow" />);
   await vi.waitFor(() => expect(host.got('filePreview:readLocal')).toHaveLength(1));
   rerender(<FilePreviewPane path="/gone" />);
-  await screen.findByRole('alert');
+  await screen.findByRole('heading');
   await act(async () => slow.give(success({ buffer: [1] })));
-  expect([screen.getByRole('alert').textContent, toasts()]).toEqual(['文件不存在', ['文件不存在']]);
+  expect([screen.getByRole('heading').textContent, toasts()]).toEqual(['文件不存在', ['文件不存在']]);
 });
