@@ -8,6 +8,7 @@ import type { CoreServices } from '../core/register.ts';
 import { registerCron } from './cron/register-cron.ts';
 import { OstrelClient } from './hub/hub-client.ts';
 import { registerMcp } from './mcp-services.ts';
+import { registerOffice } from './register-office.ts';
 import { registerSkillActions } from './skills/skill-actions.ts';
 import { SkillManager } from './skills/skill-manager.ts';
 import { registerAgentTeamActions } from './teams/agent-team-actions.ts';
@@ -30,6 +31,7 @@ export function registerTools(
   registerMcp(core, config, server, hub);
   registerTeams(core, config, server, hub);
   registerCron(core, config, server);
+  registerOffice(core, server);
   return { hub, skillManager };
 }
 

@@ -1,6 +1,6 @@
 import type { CronJob } from '@velmor/shared/actions/cron';
 import { CalendarClock, ChevronRight, CircleCheck, CirclePause, Clock, TriangleAlert } from 'lucide-react';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import type { AutomationPreset } from '../../extensions/model/cron/job-form.ts';
 import { cronClient } from '../../extensions/model/cron-client.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
@@ -14,6 +14,7 @@ import type { AutomationProposal } from './automation-proposal.ts';
 import { dismissedProposalIds, rememberDismissal } from './dismissed-proposals.ts';
 import {
   buildProposalJobInput,
+  cronOfSchedule,
   describeProposalSchedule,
   type ProposalConversion,
   proposalToJobDraft,
@@ -23,6 +24,7 @@ import { useCronJobs } from './use-cron-jobs.ts';
 const AutomationEditor = lazyView(
   async () => (await import('../../extensions/automations/automation-editor.tsx')).AutomationEditor,
 );
+const CronText = lazyView(async () => (await import('../../extensions/automations/cron-text.tsx')).CronText);
 
 const CARD = 'w-full max-w-xl shrink-0 overflow-hidden rounded-12 border border-line';
 const FOOTER = 'flex flex-wrap items-center justify-end gap-2 border-line border-t bg-surface-2 px-4 py-2.5';
@@ -43,7 +45,12 @@ export function AutomationProposalCard({ proposal }: { proposal: AutomationPropo
 
   const schedule = describeProposalSchedule(proposal.schedule, i18n.language, t);
   const job = [...jobs, createdJob].find((each) => each?.automationProposalId === proposalId);
-  if (job) return <JobLink name={name} schedule={schedule} enabled={job.enabled} />;
+  if (job) {
+    const isAdjusted = job.cron !== cronOfSchedule(proposal.schedule);
+    return (
+      <JobLink name={name} schedule={isAdjusted ? <CronText cron={job.cron} /> : schedule} enabled={job.enabled} />
+    );
+  }
   if (dismissedId === proposalId) return null;
 
   const convert = (): ProposalConversion => {
@@ -159,7 +166,7 @@ function ProposalChoices({ proposal, convert, onCreated, onDismiss }: ProposalCh
   );
 }
 
-function JobLink({ name, schedule, enabled }: { name: string; schedule: string; enabled: boolean }) {
+function JobLink({ name, schedule, enabled }: { name: string; schedule: ReactNode; enabled: boolean }) {
   const { t } = useTranslation();
   return (
     <button

@@ -72,26 +72,33 @@ export function describeProposalSchedule(schedule: ProposalSchedule, language: s
   }
 }
 
-function timingOf(schedule: Exclude<ProposalSchedule, { kind: 'calendar' }>): Timing | null {
+/** "" for a calendar schedule, which has no expression. */
+export function cronOfSchedule(schedule: ProposalSchedule): string {
   switch (schedule.kind) {
+    case 'once':
+      return cronOfInstant(new Date(schedule.at));
     case 'daily':
-      return { cron: `${schedule.minute} ${schedule.hour} * * *` };
+      return `${schedule.minute} ${schedule.hour} * * *`;
     case 'weekly':
-      return { cron: `${schedule.minute} ${schedule.hour} * * ${schedule.daysOfWeek.join(',')}` };
-    case 'once': {
-      const { at } = schedule;
-      // The job fires at the start of the minute. A time that is out of range compares as false.
-      const isAhead = new Date(at).setSeconds(0, 0) > Date.now();
-      const window = { validFrom: at - ONCE_MARGIN_MS, validUntil: at + ONCE_MARGIN_MS };
-      return isAhead ? { cron: cronOfInstant(new Date(at)), ...window } : null;
-    }
+      return `${schedule.minute} ${schedule.hour} * * ${schedule.daysOfWeek.join(',')}`;
     case 'interval': {
       const { startHour, endHour, everyHours, daysOfWeek } = schedule;
       const length = Math.ceil((endHour - startHour) / everyHours);
       const hours = Array.from({ length }, (_, step) => startHour + step * everyHours);
-      return { cron: `0 ${hours.join(',')} * * ${selectedDays(daysOfWeek)?.join(',') ?? '*'}` };
+      return `0 ${hours.join(',')} * * ${selectedDays(daysOfWeek)?.join(',') ?? '*'}`;
     }
+    case 'calendar':
+      return '';
   }
+}
+
+function timingOf(schedule: ProposalSchedule): Timing | null {
+  const cron = cronOfSchedule(schedule);
+  if (schedule.kind !== 'once') return { cron };
+  const { at } = schedule;
+  // The job fires at the start of the minute. A time that is out of range compares as false.
+  const isAhead = new Date(at).setSeconds(0, 0) > Date.now();
+  return isAhead ? { cron, validFrom: at - ONCE_MARGIN_MS, validUntil: at + ONCE_MARGIN_MS } : null;
 }
 
 /** Nothing when the schedule holds on every day. */

@@ -8,7 +8,9 @@ import { useHubEvent } from '../../shell/host/hub-event.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
 import { EmptyState } from '../../shell/kit/empty-state.tsx';
+import { useEscape } from '../../shell/kit/escape.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
+import { useReturnFocus } from '../../shell/kit/return-focus.ts';
 import { Spinner } from '../../shell/kit/spinner.tsx';
 import { useHaldenStore } from '../../shell/state/halden-context.ts';
 import { formatRunDuration } from '../model/cron/run-texts.ts';
@@ -30,6 +32,9 @@ interface AutomationRunHistoryProps {
 export function AutomationRunHistory({ open, job, workspaceId, onClose }: AutomationRunHistoryProps) {
   const { t } = useTranslation();
   const [starting, setStarting] = useState(false);
+  // The drawer's first focus lies outside its dialog element, so Escape would also close the page below.
+  useEscape(open, onClose);
+  useReturnFocus();
   const runNow = () => {
     setStarting(true);
     void runJobNow(workspaceId, job.id).finally(() => setStarting(false));

@@ -148,6 +148,8 @@ function RangeField({ form, onChange }: FieldsProps) {
               t('halden.automations.dateRangeEndPlaceholder'),
             ]}
             value={form.range}
+            // The picker itself reports only a finished range, and would show a single date that is never saved.
+            onCalendarChange={(range) => onChange({ range })}
             onChange={(range) => onChange({ range: range ?? NO_RANGE })}
           />
           <p className={`mt-1.5 ${HINT}`}>{t('halden.automations.leaveEmptyHint')}</p>

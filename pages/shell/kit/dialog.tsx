@@ -1,6 +1,7 @@
 import { Modal } from 'antd';
-import { type CSSProperties, type ReactNode, useEffect, useRef, useState } from 'react';
+import { type CSSProperties, type ReactNode, useEffect, useRef } from 'react';
 import { cn } from '../base/class-names.ts';
+import { useReturnFocus } from './return-focus.ts';
 
 interface DialogProps {
   title: ReactNode;
@@ -24,14 +25,7 @@ interface DialogProps {
  */
 export function Dialog(props: DialogProps) {
   const { title, width, onDismiss, onEscape = onDismiss, maskCloses = true, bare = false, top, children } = props;
-  const [opener] = useState(document.activeElement);
-  useEffect(
-    () => () => {
-      // Unless the action that closed the dialog has put the focus somewhere else.
-      if (opener instanceof HTMLElement && document.activeElement === document.body) opener.focus();
-    },
-    [opener],
-  );
+  useReturnFocus();
 
   const dismissible = onDismiss !== undefined;
   return (

@@ -51,7 +51,8 @@ export function faultOfJobForm({ name, prompt, workspaceId, schedule }: JobForm)
 }
 
 export function inputOfJobForm(form: JobForm): CronJobInput {
-  const { prompt, enabled, source, automationProposalId, range } = form;
+  const { prompt, enabled, source, automationProposalId } = form;
+  const [first, last] = form.range[0] && form.range[1]?.isBefore(form.range[0]) ? form.range.toReversed() : form.range;
   const { cron, validUntil } = form.rawCron ? { cron: form.rawCron } : scheduleToCron(form.schedule);
   return {
     name: form.name.trim(),
@@ -61,8 +62,8 @@ export function inputOfJobForm(form: JobForm): CronJobInput {
     enabled,
     outputPath: form.outputPath.trim() || undefined,
     source,
-    validFrom: range[0]?.startOf('day').valueOf(),
-    validUntil: range[1]?.endOf('day').valueOf() ?? validUntil,
+    validFrom: first?.startOf('day').valueOf(),
+    validUntil: last?.endOf('day').valueOf() ?? validUntil,
     automationProposalId,
   };
 }

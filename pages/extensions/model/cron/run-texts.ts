@@ -9,7 +9,10 @@ const BADGES = { succeeded: 'success', failed: 'error', running: 'processing', c
 /** In Chinese, whatever the page's language. An expression that cannot be described is given back. */
 export function cronToText(expression: string): string {
   try {
-    return cronstrue.toString(expression, { locale: 'zh_CN', use24HourTimeFormat: true });
+    // The editor writes the working days as a list, which would be spelled out one by one.
+    const shortened = expression.replace(/ 1,2,3,4,5$/, ' 1-5');
+    const text = cronstrue.toString(shortened, { locale: 'zh_CN', use24HourTimeFormat: true });
+    return text.replace(/,? 和 /g, '和').replaceAll(', ', '，');
   } catch {
     return expression;
   }

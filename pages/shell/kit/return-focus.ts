@@ -1,0 +1,13 @@
+import { useEffect, useState } from 'react';
+
+/** For a layer that is open while it is mounted: afterwards the focus goes back to where it was. */
+export function useReturnFocus(): void {
+  const [opener] = useState(document.activeElement);
+  useEffect(
+    () => () => {
+      // Unless the action that closed the layer has put the focus somewhere else.
+      if (opener instanceof HTMLElement && document.activeElement === document.body) opener.focus();
+    },
+    [opener],
+  );
+}
