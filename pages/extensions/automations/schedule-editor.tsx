@@ -132,7 +132,9 @@ function OnceField({ value, onChange }: ScheduleProps<'once'>) {
       needConfirm={false}
       disabledDate={isOutOfReach}
       value={dayjs(value.datetime)}
-      onChange={(picked) => picked && onChange({ mode: 'once', datetime: picked.startOf('minute').toISOString() })}
+      onCalendarChange={onPick((picked) =>
+        onChange({ mode: 'once', datetime: picked.startOf('minute').toISOString() }),
+      )}
     />
   );
 }
@@ -148,7 +150,14 @@ function TimeField({ value, onChange }: ScheduleProps<'daily' | 'monthly'>) {
       allowClear={false}
       needConfirm={false}
       value={dayjs().hour(hour).minute(minute)}
-      onChange={(picked) => picked && onChange({ ...value, time: picked.format('HH:mm') })}
+      onCalendarChange={onPick((picked) => onChange({ ...value, time: picked.format('HH:mm') }))}
     />
   );
+}
+
+/** For `onCalendarChange`. A picker's `onChange` comes only after its popup has closed, which may be after the save. */
+function onPick(take: (picked: Dayjs) => void) {
+  return (picked: unknown) => {
+    if (dayjs.isDayjs(picked)) take(picked);
+  };
 }

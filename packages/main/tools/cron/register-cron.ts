@@ -26,7 +26,10 @@ export function registerCron(
   registration.addFollowUps({
     startScheduler() {
       log.info('[CronBridge] 启动定时任务调度器');
-      return scheduler.start();
+      return scheduler.start().catch((error) => {
+        log.error('[CronBridge] scheduler.start failed:', error);
+        throw error;
+      });
     },
   });
   ready.add('workspaces', () =>
