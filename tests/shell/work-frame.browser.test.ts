@@ -9,7 +9,6 @@ import { signedInUser } from '../testing/new-user.ts';
 import { kill } from '../testing/test-home.ts';
 import { userAtWork, WorkWindow } from '../testing/work-window.ts';
 
-const NOT_BUILT = '此页面将在后续版本中提供';
 /** A restart can be over before the test looks, so the page notes each status itself. */
 const NOTE_STATUSES = `globalThis.statuses = [];
   new MutationObserver(([{ target }]) => statuses.push(target.dataset.serviceStatus + (target.querySelector('[inert]') ? ' covered' : '')))
@@ -42,7 +41,7 @@ describe('the work area', { timeout: 90_000 }, () => {
     await page.keyboard.press('Escape');
     await editor.waitFor();
     await dispatch(page, 'halden:openAutomations');
-    await page.getByText(NOT_BUILT).filter({ visible: true }).waitFor();
+    await page.getByText('暂无定时任务').waitFor();
     await work.sidebar.getByText('对话模式', { exact: true }).click();
     await work.sidebar.getByText('工作模式', { exact: true }).click();
     await editor.click();

@@ -1,6 +1,6 @@
 import type { CronJob } from '@velmor/shared/actions/cron';
 import { CalendarClock, ChevronRight, CircleCheck, CirclePause, Clock, TriangleAlert } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useReducer, useState } from 'react';
 import type { AutomationPreset } from '../../extensions/model/cron/job-form.ts';
 import { cronClient } from '../../extensions/model/cron-client.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
@@ -93,6 +93,7 @@ function ProposalChoices({ proposal, convert, onCreated, onDismiss }: ProposalCh
   const { t } = useTranslation();
   const [progress, setProgress] = useState<'idle' | 'creating' | 'failed'>('idle');
   const [editing, setEditing] = useState<{ workspaceId: string; preset: AutomationPreset }>();
+  const [, drawAgain] = useReducer((count: number) => count + 1, 0);
   const conversion = convert();
   const creating = progress === 'creating';
 
@@ -100,7 +101,7 @@ function ProposalChoices({ proposal, convert, onCreated, onDismiss }: ProposalCh
   function jobOfThisMoment() {
     const now = convert();
     if (!now.supported) {
-      setProgress('failed');
+      drawAgain();
       return undefined;
     }
     const preset = buildProposalJobInput(proposal, now.draft, t('halden.automations.proposal.description'));

@@ -83,12 +83,11 @@ export class HaldenService {
     return this.connections.findWorkspaceIdByPath(path);
   }
 
-  /** @public */
   getWorkspaceDirectory(id: string): string | undefined {
     return this.connections.getWorkspaceDirectory(id);
   }
 
-  /** The workspaces that the server has listed so far; `ensureWorkspacesFresh` updates them. @public */
+  /** The workspaces that the server has listed so far; `ensureWorkspacesFresh` updates them. */
   listWorkspaceBasics(): WorkspaceBasics[] {
     return this.connections.list();
   }

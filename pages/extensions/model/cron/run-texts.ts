@@ -18,7 +18,7 @@ export function cronToText(expression: string): string {
   }
 }
 
-export function runStatusLabel(status: string): string | undefined {
+function runStatusLabel(status: string): string | undefined {
   return isRunStatus(status) ? i18n.t(`halden.automations.${status}`) : undefined;
 }
 

@@ -1,0 +1,25 @@
+import { act, renderHook } from '@testing-library/react';
+import { expect, test } from 'vitest';
+import { createStore } from 'zustand';
+import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
+import { failure, installTestHost, lateAnswer, success } from '../../shell/testing/test-host.ts';
+import { useAutomationJobs } from './use-automation-jobs.ts';
+
+test('a workspace that fails keeps its jobs, and the answer to an older refresh is dropped', async () => {
+  const late = lateAnswer();
+  const listOf = (id: string) => success({ items: [{ id }] });
+  let answers: Record<string, unknown> = { a: late.handler(), b: listOf('b0') };
+  installTestHost({ 'cron:listJobs': (params) => answers[(params as { workspaceId: string }).workspaceId] });
+  const halden = createStore(() => ({ workspaces: ['a', 'b'].map((id) => ({ id, name: id })) }) as HaldenValue);
+  const { result, unmount } = renderHook(useAutomationJobs, {
+    wrapper: ({ children }) => <HaldenContext value={halden}>{children}</HaldenContext>,
+  });
+
+  answers = { a: listOf('a1'), b: listOf('b1') };
+  await act(result.current.refresh);
+  answers = { a: failure('尚未就绪'), b: listOf('b2') };
+  await act(result.current.refresh);
+  await act(async () => late.give(listOf('a0')));
+  expect(result.current).toMatchObject({ jobs: [{ id: 'b2' }, { id: 'a1' }], error: 'a: 尚未就绪', loading: false });
+  unmount();
+});
