@@ -22,7 +22,7 @@ const FLIP = `this.style.background = this.style.background === 'red' ? 'blue' :
 const STILL = `<body style="margin: 0"><div style="height: 100px; background: blue" onmousedown="${FLIP}"></div>
   ${'<p>A line of text, so that the picture is that of a real page.</p>'.repeat(12)}`;
 const SPINNING = `${STILL}<style>@keyframes spin { to { rotate: 360deg } }</style>
-  <div style="width: 24px; height: 24px; border: 3px solid; border-top-color: red; border-radius: 50%; animation: spin 1s linear infinite"></div>`;
+  <div style="position: fixed; top: 120px; right: 20px; width: 24px; height: 24px; border: 3px solid; border-top-color: red; border-radius: 50%; animation: spin 1s linear infinite"></div>`;
 
 /** Makes `nextClick()` give the time from a press to the frame that shows the other colour. */
 const STOPWATCH = `{

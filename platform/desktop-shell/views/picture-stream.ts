@@ -36,6 +36,8 @@ export class PictureStream {
   constructor(private readonly session: ProtocolSession) {
     session.on('Page.screencastFrame', ({ data, sessionId }) => {
       if (this.isCapturing()) this.receive(data);
+      // The last stop was refused.
+      else session.post('Page.stopScreencast');
       // After a stop, so that no further frame is in flight when the next screencast begins.
       session.post('Page.screencastFrameAck', { sessionId });
     });
@@ -77,7 +79,10 @@ export class PictureStream {
   private start(): void {
     clearTimeout(this.restTimer);
     this.state = 'starting';
-    this.session.post('Page.startScreencast', STREAM_OPTIONS);
+    // The browser refuses to start or stop a screencast in the moment between two documents.
+    this.session.send('Page.startScreencast', STREAM_OPTIONS).catch(() => {
+      if (this.state === 'starting') this.stopCapturing('resting');
+    });
   }
 
   private stopCapturing(state: 'stopped' | 'resting'): void {

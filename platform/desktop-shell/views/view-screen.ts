@@ -41,9 +41,8 @@ export class ViewScreen extends Emitter<{ effect: ViewEffect }> {
     needs.frames.on('file-chooser', (chooser) => void this.answerFileChooser(chooser));
   }
 
-  async setUp(): Promise<void> {
-    const { session } = this.needs.target;
-    await Promise.all([session.send('Emulation.setFocusEmulationEnabled', { enabled: true }), this.applySize()]);
+  setUp(): Promise<unknown> {
+    return this.applySize();
   }
 
   nextPicture(): Promise<string | null> {

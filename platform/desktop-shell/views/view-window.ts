@@ -2,35 +2,40 @@ import type { PageTarget } from '../chromium/page-target.ts';
 import type { Size } from '../windows/window-frame.ts';
 
 /** Long enough for what a click or a load sets in motion. */
-const SLEEP_AFTER_MS = 2000;
+const MINIMISE_AFTER_MS = 2000;
+/** Longer than the agent thinks between two steps, as a page closes its menus when it loses the focus. */
+const BACKGROUND_AFTER_MS = 60_000;
 
 /**
- * The headless window of a view. It is minimised while nobody shows or uses the view, which stops its painting. The
- * page does not notice: with its focus emulated it stays visible and focused, and its timers run.
+ * The headless window of a view, which rests in two stages while nobody shows or uses the view. Minimised, it is no
+ * longer painted, but its page stays visible and focused. Later the page becomes a background tab, which also ends the
+ * animations that paint nothing. Its timers run all the while.
  */
 export class ViewWindow {
   private windowId: number | undefined;
   /** One at a time, as the browser works out each step from the state before it. */
   private steps: Promise<unknown> = Promise.resolve();
   private users = 0;
-  private asleep = false;
-  private sleepTimer: NodeJS.Timeout | undefined;
+  private minimised = false;
+  private focused = false;
+  private restTimers: NodeJS.Timeout[] = [];
 
   constructor(private readonly target: PageTarget) {
-    target.session.onEnd(() => clearTimeout(this.sleepTimer));
+    target.session.onEnd(() => this.cancelRest());
   }
 
   /** Keeps the page painting until `use` has settled. Uses begin in the order of the calls. */
   async whileAwake<Result>(use: () => Promise<Result>): Promise<Result> {
     this.users += 1;
-    clearTimeout(this.sleepTimer);
-    this.setAsleep(false);
+    this.cancelRest();
+    this.setFocused(true);
+    this.setMinimised(false);
     try {
       await this.steps;
       return await use();
     } finally {
       this.users -= 1;
-      if (this.users === 0) this.sleepTimer = setTimeout(() => this.setAsleep(true), SLEEP_AFTER_MS).unref();
+      if (this.users === 0 && !this.target.session.isEnded()) this.planRest();
     }
   }
 
@@ -42,10 +47,28 @@ export class ViewWindow {
     );
   }
 
-  private setAsleep(asleep: boolean): void {
-    if (asleep === this.asleep) return;
-    this.asleep = asleep;
-    const bounds = { windowState: asleep ? 'minimized' : 'normal' } as const;
+  private planRest(): void {
+    this.restTimers = [
+      setTimeout(() => this.setMinimised(true), MINIMISE_AFTER_MS),
+      setTimeout(() => this.setFocused(false), BACKGROUND_AFTER_MS),
+    ];
+  }
+
+  private cancelRest(): void {
+    for (const timer of this.restTimers.splice(0)) clearTimeout(timer);
+  }
+
+  /** Emulated focus also keeps a page visible. Nothing waits for the answer, which a busy page would hold back. */
+  private setFocused(focused: boolean): void {
+    if (focused === this.focused) return;
+    this.focused = focused;
+    this.target.session.post('Emulation.setFocusEmulationEnabled', { enabled: focused });
+  }
+
+  private setMinimised(minimised: boolean): void {
+    if (minimised === this.minimised) return;
+    this.minimised = minimised;
+    const bounds = { windowState: minimised ? 'minimized' : 'normal' } as const;
     void this.step((windowId) => this.target.client.browser.send('Browser.setWindowBounds', { windowId, bounds }));
   }
 
