@@ -68,6 +68,7 @@ it('lets the agent submit a form while its page floats, lies in the panel and is
   await agent.open();
   await panel.floating.waitFor();
   await agent.submit('floating', DESKTOP_WIDTH);
+  await view.button('停止').click({ trial: true });
 
   // The page moves with its window, which stays below the header.
   const titleBar = panel.floating.getByTitle('点击展开到侧栏');
@@ -122,4 +123,16 @@ it('pauses the agent for a click in the panel, and takes none in the floating wi
 
   await expect.poll(() => agent.use('snapshot'), { ...PATIENT, interval: 500 }).toContain('button "Send"');
   await agent.submit('after the pause', PANEL_WIDTH);
+});
+
+it('keeps a request answerable where the floating window lies over it', SLOW, async () => {
+  const { view, agent, panel } = await userWithBrowsingAgent();
+  await view.start('Order');
+  await agent.open();
+  await panel.floating.waitFor();
+  const options = ['North', 'South', 'East', 'West'].map((label) => ({ label }));
+  await agent.say([{ call: 'question', input: { questions: [{ question: 'Where?', options, custom: false }] } }]);
+  await view.button('North').click();
+  await agent.say(({ results }) => `Got ${results}`);
+  await view.says('Answer: North');
 });

@@ -58,6 +58,7 @@ export function OpenWithMenu({ path, compact = false }: OpenWithMenuProps) {
     <>
       <Button
         ref={button}
+        look={compact ? 'text' : 'plain'}
         size={compact ? 'small' : 'normal'}
         title={label}
         aria-label={label}

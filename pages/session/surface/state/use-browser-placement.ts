@@ -2,6 +2,7 @@ import { type RefObject, useLayoutEffect, useMemo, useRef, useState } from 'reac
 import type { FloatingBrowserProps } from '../../../side-panels/browser/floating-browser.tsx';
 import { hasPageUrl } from '../../../side-panels/model/browser/browser-address.ts';
 import {
+  type Bounds,
   belowTitleBar,
   clampFloatingRect,
   defaultFloatingRect,
@@ -80,12 +81,20 @@ function useFloatingRect(floatingSessionId: string | null, sessionAreaRef: Eleme
     return followSizes([area], () => {
       const bounds = floatingBounds(area, outer);
       if (bounds.width === 0 || bounds.height === 0) return;
-      const placed = placedFor.current === floatingSessionId;
+      if (placedFor.current === floatingSessionId) setRect((old) => keepIfEqual(old, clampFloatingRect(old, bounds)));
+      else setRect(defaultFloatingRect(aboveComposer(bounds, area)));
       placedFor.current = floatingSessionId;
-      setRect((old) => keepIfEqual(old, placed ? clampFloatingRect(old, bounds) : defaultFloatingRect(bounds)));
     });
   }, [floatingSessionId, sessionAreaRef, outerRef]);
   return [rect, setRect] as const;
+}
+
+/** The button that stops the agent must stay in reach, as long as the window finds enough room above it. */
+function aboveComposer(bounds: Bounds, area: Element): Bounds {
+  const dockTop = area.querySelector('[data-request-dock]')?.getBoundingClientRect().top;
+  const dockHeight = dockTop === undefined ? 0 : area.getBoundingClientRect().bottom - dockTop;
+  const height = Math.min(bounds.height, Math.max(bounds.height - dockHeight, INITIAL_FLOATING_RECT.height));
+  return { ...bounds, height, bottom: bounds.top + height };
 }
 
 /** Measures now and after each change of size. Returns the function that ends this. */

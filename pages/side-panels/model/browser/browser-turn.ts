@@ -13,7 +13,7 @@ const PAGE_HANDLE = /\bpg_[\w-]{8,256}(?![\w-])/;
 /** A part is never changed in place, and snapshots are too large to be searched again for every streamed token. */
 const handlesByPart = new WeakMap<ToolPart, Set<string>>();
 
-export function isBrowserToolName(name: string): boolean {
+function isBrowserToolName(name: string): boolean {
   return name.includes('velmor-browser') || name.includes('control-chrome') || PAGE_AUTOMATION_TOOLS.has(name);
 }
 
