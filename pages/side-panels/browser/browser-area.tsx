@@ -44,7 +44,6 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
   return (
     <div hidden={!visible} className="flex h-full flex-col">
       <BrowserToolbar
-        key={activeBrowserTabId}
         url={url}
         isLoading={tab?.isLoading ?? false}
         error={error}
