@@ -3,6 +3,8 @@ export const BLOCK_SIZE = 8;
 
 export interface Block<Item> {
   id: number;
+  /** Lets blocks be the items of larger blocks. */
+  key: string;
   items: Item[];
 }
 
@@ -45,7 +47,7 @@ export class BlockLayout {
       }
       if (id === last?.id) last.items.push(item);
       else {
-        blocks.push({ id, items: [item] });
+        blocks.push({ id, key: String(id), items: [item] });
         usedIds.add(id);
       }
     }

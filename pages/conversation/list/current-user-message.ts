@@ -30,13 +30,19 @@ export function useCurrentUserMessage(
 function findPassedPrompt(container: HTMLElement): string | undefined {
   const listTop = container.getBoundingClientRect().top;
   const topOf = (element: Element) => element.getBoundingClientRect().top - listTop;
-  // Blocks first: measuring an element inside a skipped block would make the browser lay that block out.
-  for (let block = container.firstElementChild?.lastElementChild; block; block = block.previousElementSibling) {
-    if (topOf(block) >= REFERENCE_LINE_PX) continue;
-    const prompts = [...block.querySelectorAll<HTMLElement>('[data-prompt]')];
-    const prompt = prompts.findLast((each) => topOf(each) < REFERENCE_LINE_PX);
-    // The bar would cover a prompt that stands at the top, only to repeat it.
-    if (prompt) return topOf(prompt) < 0 ? prompt.dataset.messageId : undefined;
+  // From the outside in: measuring an element inside a skipped section or block would make the browser lay that out.
+  function* passedChildren(parent: Element | null) {
+    for (let child = parent?.lastElementChild; child; child = child.previousElementSibling) {
+      if (topOf(child) < REFERENCE_LINE_PX) yield child;
+    }
+  }
+  for (const section of passedChildren(container.firstElementChild)) {
+    for (const block of passedChildren(section)) {
+      const prompts = [...block.querySelectorAll<HTMLElement>('[data-prompt]')];
+      const prompt = prompts.findLast((each) => topOf(each) < REFERENCE_LINE_PX);
+      // The bar would cover a prompt that stands at the top, only to repeat it.
+      if (prompt) return topOf(prompt) < 0 ? prompt.dataset.messageId : undefined;
+    }
   }
   return undefined;
 }

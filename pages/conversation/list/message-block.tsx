@@ -1,56 +1,61 @@
-import { memo } from 'react';
-import type { RunTiming } from '../../session/model/runtime/message-model.ts';
+import { memo, type ReactNode } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { AssistantMessageGroup } from '../turns/assistant-turn.tsx';
 import type { MessageViewProps } from '../turns/message-actions.tsx';
 import { UserMessageBubble } from '../turns/user-bubble.tsx';
+import type { Block } from './block-layout.ts';
 import { InlineQuestionCard } from './inline-question-card.tsx';
-import { isSameItem, type MessageListItem } from './message-groups.ts';
+import type { Row } from './list-sections.ts';
+import { isSameItem } from './message-groups.ts';
 
 /** What an item counts for until its block has been laid out once. */
 const ESTIMATED_ITEM_HEIGHT_PX = 140;
 
-/** An item with everything that sets it apart from the others. */
-export interface Row {
-  key: string;
-  item: MessageListItem;
-  streaming: boolean;
-  showArtifacts: boolean;
-  runTiming: RunTiming | undefined;
-  motion: 'none' | 'enter' | 'leave';
-  /** The prompt that was just sent: the list keeps a window's height below its top, so that it can stand at the top. */
-  reservesRoom: boolean;
-}
-
 /** The same for all rows. It must keep its identity while an answer streams. */
 export type SharedRowProps = Omit<MessageViewProps, 'streaming'> & { onResend?: (text: string) => void };
+
+interface MessageSectionProps {
+  blocks: readonly Block<Row>[];
+  shared: SharedRowProps;
+  /** The blocks before this one wait for their turn after a session was opened. */
+  firstDrawnId: number;
+  isLast: boolean;
+}
+
+export const MessageSection = memo(function MessageSection(props: MessageSectionProps) {
+  const { blocks, shared, firstDrawnId, isLast } = props;
+  return (
+    <Skippable rows={blocks.flatMap(({ items }) => items)} isLast={isLast}>
+      {blocks.map(({ id, items }, index) => (
+        <MessageBlock
+          key={id}
+          rows={items}
+          shared={shared}
+          drawn={id >= firstDrawnId}
+          isLast={isLast && index === blocks.length - 1}
+        />
+      ))}
+    </Skippable>
+  );
+});
 
 interface MessageBlockProps {
   rows: readonly Row[];
   shared: SharedRowProps;
-  /** False while the block waits for its turn after a session was opened. */
   drawn: boolean;
   isLast: boolean;
 }
 
-export const MessageBlock = memo(
+const MessageBlock = memo(
   function MessageBlock({ rows, shared, drawn, isLast }: MessageBlockProps) {
-    const estimate = rows.length * ESTIMATED_ITEM_HEIGHT_PX;
     // The browser keeps the scroll position on some visible element, which must not be one whose height is a guess.
-    if (!drawn) return <div className="[overflow-anchor:none]" style={{ height: estimate }} />;
-
-    // Skipping a block also clips it, and the reserved room reaches far beyond its block.
-    const skippable = !isLast && !rows.some(({ reservesRoom }) => reservesRoom);
+    if (!drawn) return <div className="[overflow-anchor:none]" style={{ height: estimatedHeight(rows) }} />;
     return (
-      <div
-        data-message-block=""
-        className={cn('relative', skippable && '[content-visibility:auto] [overflow-clip-margin:24px] hover:z-1')}
-        style={{ containIntrinsicHeight: `auto ${estimate}px` }}
-      >
+      <Skippable rows={rows} isLast={isLast}>
         {rows.map((row) => (
           <MessageRow key={row.key} row={row} shared={shared} />
         ))}
-      </div>
+      </Skippable>
     );
   },
   (a, b) =>
@@ -60,6 +65,24 @@ export const MessageBlock = memo(
     a.rows.length === b.rows.length &&
     a.rows.every((row, index) => isSameRow(row, b.rows[index])),
 );
+
+/** The browser neither lays out nor paints the content while it is far from the visible part of the list. */
+function Skippable({ rows, isLast, children }: { rows: readonly Row[]; isLast: boolean; children: ReactNode }) {
+  // Skipping also clips, and the reserved room reaches far beyond its block.
+  const skips = !isLast && !rows.some(({ reservesRoom }) => reservesRoom);
+  return (
+    <div
+      className={cn('relative', skips && '[content-visibility:auto] [overflow-clip-margin:24px] hover:z-1')}
+      style={{ containIntrinsicHeight: `auto ${estimatedHeight(rows)}px` }}
+    >
+      {children}
+    </div>
+  );
+}
+
+function estimatedHeight(rows: readonly Row[]): number {
+  return rows.length * ESTIMATED_ITEM_HEIGHT_PX;
+}
 
 const MessageRow = memo(
   function MessageRow({ row, shared }: { row: Row; shared: SharedRowProps }) {

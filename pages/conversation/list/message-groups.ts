@@ -34,7 +34,7 @@ export function groupMessageItems(
   return items;
 }
 
-/** Items are made anew for every token, but a message keeps its identity until it changes. */
+/** Items are made anew whenever the list is arranged, but a message keeps its identity until it changes. */
 export function isSameItem(a: MessageListItem, b: MessageListItem): boolean {
   switch (a.kind) {
     case 'single':

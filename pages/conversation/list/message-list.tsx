@@ -10,11 +10,10 @@ import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { useMessageSearch } from '../markdown/message-search-context.ts';
 import type { WorkspaceSkill } from '../model/workspace-skill.ts';
 import { useLingering } from '../parts/lingering.ts';
-import { BlockLayout } from './block-layout.ts';
 import { useCurrentUserMessage } from './current-user-message.ts';
 import { useFollowOutput } from './follow-output.ts';
-import { MessageBlock, type Row, type SharedRowProps } from './message-block.tsx';
-import { groupMessageItems, type MessageListItem } from './message-groups.ts';
+import { ListSections, type RowMarks } from './list-sections.ts';
+import { MessageSection, type SharedRowProps } from './message-block.tsx';
 import { RunBanners } from './run-banners.tsx';
 import { scrollIntoListView } from './scroll-into-view.ts';
 import { StickyQuestionBar } from './sticky-question-bar.tsx';
@@ -52,14 +51,14 @@ export function MessageList(props: MessageListProps) {
 function Conversation(props: MessageListProps) {
   const { messages, busy, status, preparing = false, skills = NO_SKILLS } = props;
   const { t } = useTranslation();
-  const items = groupMessageItems(messages, useLingering(props.question ?? undefined, QUESTION_LEAVE_MS));
-  const [layout] = useState(() => new BlockLayout(items));
-  const { firstDrawnId, drawAll } = useEarlierBlocks(layout);
+  const sentPromptId = useSentPromptId(messages);
+  const marks = useRowMarks(props, sentPromptId);
+  const [layout] = useState(() => new ListSections(messages, marks.question));
+  const { firstDrawnId, drawAll } = useEarlierBlocks(layout.lastInitialBlockId);
   const shared = useSharedRowProps(props);
 
   // When one update calls for several scrolls, the last one wins: keep these in their order.
   const { containerRef, endRef, scrollToBottom, isAtBottom } = useFollowOutput([messages.length, busy], !busy);
-  const sentPromptId = useSentPromptId(messages);
   const jumpToLastAnchor = useCallback(() => {
     const anchor = [...(containerRef.current?.querySelectorAll('[data-message-id]') ?? [])].at(-1);
     if (anchor) scrollIntoListView(anchor, 'start', 'instant');
@@ -86,7 +85,7 @@ function Conversation(props: MessageListProps) {
   useWindowEvent('message-list:scroll-to', scrollToMessage);
   const currentPrompt = useCurrentUserMessage(messages, containerRef);
 
-  const blocks = layout.arrange(rowsOf(items, props, layout, sentPromptId));
+  const sections = layout.arrange(messages, marks);
   return (
     <div className="relative isolate min-h-0 flex-1 overflow-clip [--column-width:min(60rem,100cqw-48px)] [container-type:size]">
       <StickyQuestionBar message={currentPrompt} skills={skills} onScrollTo={scrollToMessage} />
@@ -96,13 +95,13 @@ function Conversation(props: MessageListProps) {
         className="absolute inset-0 overflow-y-auto overflow-x-hidden [scrollbar-gutter:stable_both-edges]"
       >
         <div className="mx-auto w-(--column-width) pt-2 @lg:[--end-inset:40px] [--end-inset:0px]">
-          {blocks.map(({ id, items: rows }, index) => (
-            <MessageBlock
+          {sections.map(({ id, items: blocks }, index) => (
+            <MessageSection
               key={id}
-              rows={rows}
+              blocks={blocks}
               shared={shared}
-              drawn={id >= firstDrawnId}
-              isLast={index === blocks.length - 1}
+              firstDrawnId={firstDrawnId}
+              isLast={index === sections.length - 1}
             />
           ))}
           <RunBanners messages={messages} status={status} busy={busy} preparing={preparing} />
@@ -122,35 +121,18 @@ function Conversation(props: MessageListProps) {
   );
 }
 
-function rowsOf(items: MessageListItem[], props: MessageListProps, layout: BlockLayout, sentPromptId?: string): Row[] {
-  const { streamingMessageId, runTiming, question } = props;
-  const turnWith = (ids: readonly (string | null | undefined)[]) =>
-    items.findLast((item) => item.kind === 'assistantGroup' && item.messages.some(({ info }) => ids.includes(info.id)));
-  const lastTurn = items.findLast(({ kind }) => kind === 'assistantGroup');
-  const streamingTurn = streamingMessageId ? turnWith([streamingMessageId]) : undefined;
-  const timedTurn = runTiming?.messageIds.length ? turnWith(runTiming.messageIds) : undefined;
-  // A run without output yet continues the last turn, unless a newer prompt started it.
-  const promptIsNewer = props.messages.at(-1)?.info.role === 'user';
-  const runTurn = runTiming?.active && !runTiming.messageIds.length && !promptIsNewer ? lastTurn : timedTurn;
-
-  return items.map((item) => {
-    const { key } = item;
-    const isLeaving = item.kind === 'inlineQuestion' && !question;
-    return {
-      key,
-      item,
-      streaming: item === streamingTurn || key === streamingMessageId,
-      showArtifacts: item === lastTurn,
-      runTiming: (item === runTurn && runTiming) || undefined,
-      motion: isLeaving ? 'leave' : layout.isInitial(key) ? 'none' : 'enter',
-      reservesRoom: key === sentPromptId,
-    };
-  });
+function useRowMarks({ streamingMessageId, runTiming, ...props }: MessageListProps, sentPromptId?: string): RowMarks {
+  const question = useLingering(props.question ?? undefined, QUESTION_LEAVE_MS);
+  const questionLeaves = !props.question;
+  return useMemo(
+    () => ({ streamingMessageId, runTiming, question, questionLeaves, sentPromptId }),
+    [streamingMessageId, runTiming, question, questionLeaves, sentPromptId],
+  );
 }
 
 /** An opened session draws its last block at once, and the earlier ones one by one while the page is idle. */
-function useEarlierBlocks(layout: BlockLayout) {
-  const [firstDrawnId, setFirstDrawnId] = useState(layout.lastInitialId);
+function useEarlierBlocks(lastBlockId: number) {
+  const [firstDrawnId, setFirstDrawnId] = useState(lastBlockId);
   const drawAll = useCallback(() => setFirstDrawnId(0), []);
   // The search scrolls to elements, wherever they are.
   if (useMessageSearch().query !== '' && firstDrawnId > 0) drawAll();

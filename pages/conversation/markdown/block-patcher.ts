@@ -1,3 +1,5 @@
+import { EMPTY_PIECE_SELECTOR, withoutSharedPieces } from '../model/html-pieces.ts';
+
 interface Block {
   html: string;
   nodes: ChildNode[];
@@ -22,7 +24,13 @@ export class BlockPatcher {
       // Only an inline render can be without nodes, and that is the only block.
       const successor = old?.nodes.at(-1)?.nextSibling ?? null;
       const live = { parent: this.root, nodes: old?.nodes ?? [], successor };
-      return { html, nodes: patchNodes(live, parse(old?.html ?? ''), parse(html)) };
+      const [before, after] = withoutSharedPieces(old?.html ?? '', html);
+      const nodes = patchNodes(live, parse(before), parse(after));
+      // Where an element around the pieces was replaced, they have come in empty.
+      if (!nodes.some((node) => node instanceof Element && node.querySelector(EMPTY_PIECE_SELECTOR)))
+        return { html, nodes };
+      for (const node of nodes) node.remove();
+      return { html, nodes: patchNodes({ ...live, nodes: [] }, [], parse(html)) };
     });
   }
 }

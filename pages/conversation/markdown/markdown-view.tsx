@@ -130,7 +130,8 @@ function useRenderedContent(root: Root, content: Content, onLibraryLoaded: () =>
       if (!root.current) return;
       lastRenderAt.current = performance.now();
       const pendingLoads = new Set<Promise<void>>();
-      renderMarkdownInto(root.current, content.source, { ...content, pendingLoads });
+      const { source, ...settings } = content;
+      renderMarkdownInto(root.current, source, { ...settings, pendingLoads });
       for (const load of pendingLoads) void load.then(onLibraryLoaded);
       const found = [...root.current.querySelectorAll('[data-markdown-skill-name]')];
       setPlaceholders((known) =>

@@ -1,3 +1,4 @@
+import { pieceHtml } from '../../model/html-pieces.ts';
 import { TextCache } from '../../model/text-cache.ts';
 import { LazyLibrary } from '../lazy-library.ts';
 
@@ -44,8 +45,19 @@ export function highlightedCode(
   const highlight = (text: string) => results.get(`${grammar}:${text}`, () => library.highlight(text, grammar));
   if (!growing) return highlight(code);
 
-  // A growing block would miss the cache with every token. Its head changes only once per step, and its tail is short.
-  const stepEnd = code.length - (code.length % STREAMING_STEP_CHARACTERS);
-  const headLength = code.lastIndexOf('\n', stepEnd - 1) + 1;
-  return highlight(code.slice(0, headLength)) + highlight(code.slice(headLength));
+  // Only the last piece of a growing block is highlighted again for a token.
+  return piecesOf(code)
+    .map((piece) => pieceHtml(highlight(piece)))
+    .join('');
+}
+
+/** Whole lines of about one step each. More text changes only the last piece. */
+function piecesOf(code: string): string[] {
+  const pieces: string[] = [];
+  for (let start = 0; start < code.length; ) {
+    const end = code.indexOf('\n', start + STREAMING_STEP_CHARACTERS) + 1 || code.length;
+    pieces.push(code.slice(start, end));
+    start = end;
+  }
+  return pieces;
 }

@@ -3,9 +3,8 @@ import { localFileCandidate } from './inline-code-rule.ts';
 import { renderBlocks } from './markdown-parser.ts';
 import type { MarkdownRenderSettings } from './render-settings.ts';
 
-function render(source: string, settings: Partial<MarkdownRenderSettings> = {}): HTMLElement {
-  const root = document.createElement('div');
-  root.innerHTML = renderBlocks(source, {
+function settingsWith(settings: Partial<MarkdownRenderSettings>): MarkdownRenderSettings {
+  return {
     streaming: false,
     inline: false,
     workingDir: '/work dir',
@@ -14,7 +13,12 @@ function render(source: string, settings: Partial<MarkdownRenderSettings> = {}):
     language: 'zh',
     pendingLoads: new Set(),
     ...settings,
-  }).join('');
+  };
+}
+
+function render(source: string, settings: Partial<MarkdownRenderSettings> = {}): HTMLElement {
+  const root = document.createElement('div');
+  root.innerHTML = renderBlocks(source, settingsWith(settings)).join('');
   return root;
 }
 
@@ -167,3 +171,22 @@ describe('fences', () => {
     expect(render('```widget\n{"content": ', { streaming: true }).textContent.trim()).toBe('正在渲染图表…');
   });
 });
+
+test.each(['\n', '\r\n'])(
+  'a streaming text looks the same whether its start is parsed again or not (%j)',
+  (lineEnd) => {
+    const text = [
+      '# Title\n\nOne\ntwo\n===\n\n1. a\n\n2. b\n\n   more\n\n10. c\n\n| a | b |\n|---|---|\n| 1 | 2 |\n',
+      '$$\na\n\nb\n\nc\n\nd\n$$\n\n> **Note** one\n\n> two\n\n```python\nx\n\ny\n```\n\n---\n\n    code\n\n    more\n\nThe **end',
+    ]
+      .join('\n')
+      .replaceAll('\n', lineEnd);
+    const settings = settingsWith({ streaming: true });
+    const settled = { source: '', blocks: [] };
+    for (let length = 1; length <= text.length; length++) {
+      const start = text.slice(0, length);
+      expect(renderBlocks(start, settings, settled)).toEqual(renderBlocks(start, settings));
+    }
+    expect(settled.source).toContain('python');
+  },
+);

@@ -1,4 +1,4 @@
-import MarkdownIt, { type MarkdownIt as Parser } from 'markdown-it';
+import MarkdownIt, { type MarkdownIt as Parser, type Token } from 'markdown-it';
 import { admonitions } from './admonition-rule.ts';
 import { citations } from './citation-rule.ts';
 import { renderFence } from './code-fence.ts';
@@ -10,6 +10,10 @@ import type { MarkdownRenderSettings } from './render-settings.ts';
 import { unfinishedText } from './unfinished-text.ts';
 
 const FILE_SCHEME = /^\s*file:/i;
+const FORMULA_OPENER = /^(\$\$|\\\[)/m;
+const LINE_START = /(?<=\n|\r(?!\n))/;
+/** The growing block can still become part of the one before it, as "2" does when it turns into the list item "2.". */
+const UNSETTLED_BLOCKS = 2;
 
 /** Raw HTML stays off, and every rule escapes what it takes from the source: the result goes into the page as it is. */
 const markdownParser = new MarkdownIt({ html: false, linkify: true, breaks: true })
@@ -23,22 +27,55 @@ const markdownParser = new MarkdownIt({ html: false, linkify: true, breaks: true
 markdownParser.renderer.rules.code_inline = renderInlineCode;
 markdownParser.renderer.rules.fence = renderFence;
 
-/** The HTML of each top-level block of the source. An inline render is one block. */
-export function renderBlocks(source: string, settings: MarkdownRenderSettings): string[] {
-  const env = { settings };
-  if (settings.inline) return [markdownParser.renderInline(source, env)];
+/**
+ * The start of a streaming text whose blocks further tokens cannot change. It is not parsed again, so a link whose
+ * address is defined in another block may stay plain text until the final render.
+ */
+export interface SettledText {
+  source: string;
+  blocks: string[];
+}
 
-  const tokens = markdownParser.parse(source, env);
-  const blocks: string[] = [];
+/**
+ * The HTML of each top-level block of the source. An inline render is one block.
+ * @param settled From an earlier render with the same settings. This render extends it.
+ */
+export function renderBlocks(source: string, settings: MarkdownRenderSettings, settled?: SettledText): string[] {
+  if (settings.inline) return [markdownParser.renderInline(source, { settings })];
+
+  const rest = source.slice(settled?.source.length);
+  const env = { settings };
+  const blocks = topLevelBlocks(markdownParser.parse(rest, env));
+  const htmls = blocks.map((tokens) => markdownParser.renderer.render(tokens, markdownParser.options, env));
+  const all = [...(settled?.blocks ?? []), ...htmls];
+  // What was rendered without a library will look different once that has loaded.
+  if (settled && settings.pendingLoads.size === 0) settle(settled, rest, blocks, htmls);
+  return all;
+}
+
+function topLevelBlocks(tokens: Token[]): Token[][] {
+  const blocks: Token[][] = [];
   let start = 0;
   let depth = 0;
   for (const [index, { nesting }] of tokens.entries()) {
     depth += nesting;
     if (depth > 0) continue;
-    blocks.push(markdownParser.renderer.render(tokens.slice(start, index + 1), markdownParser.options, env));
+    blocks.push(tokens.slice(start, index + 1));
     start = index + 1;
   }
   return blocks;
+}
+
+function settle(settled: SettledText, source: string, blocks: Token[][], htmls: string[]): void {
+  // A formula that is not closed yet stands as paragraphs, which its closer joins however many they are.
+  const openFormula = blocks.findIndex(
+    ([first, text]) => first?.type === 'paragraph_open' && FORMULA_OPENER.test(text?.content ?? ''),
+  );
+  const count = Math.min(blocks.length - UNSETTLED_BLOCKS, openFormula < 0 ? blocks.length : openFormula);
+  const line = blocks[count]?.[0]?.map?.[0];
+  if (count <= 0 || line === undefined) return;
+  settled.source += source.split(LINE_START, line).join('');
+  settled.blocks.push(...htmls.slice(0, count));
 }
 
 /** Only addresses with a scheme become links, and "file:" addresses are kept as written. */

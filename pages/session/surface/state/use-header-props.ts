@@ -1,5 +1,4 @@
-import { useMemo } from 'react';
-import { useShallow } from 'zustand/react/shallow';
+import { useMemo, useRef } from 'react';
 import type { WorkspaceSkill } from '../../../conversation/model/workspace-skill.ts';
 import { isCronSession } from '../../../shell/agent-server/session-rules.ts';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
@@ -17,7 +16,7 @@ export function useHeaderProps(workspaceId: string, runtime: RuntimeState, skill
   const sessions = useHalden(
     ({ workspaceGroups }) => workspaceGroups.find(({ workspace }) => workspace.id === workspaceId)?.sessions,
   );
-  const userMessages = useShallow(fromUser)(runtime.messages);
+  const userMessages = useUserMessages(runtime.messages);
 
   return {
     session,
@@ -34,6 +33,12 @@ export function useHeaderProps(workspaceId: string, runtime: RuntimeState, skill
   };
 }
 
-function fromUser(messages: readonly SessionMessage[]): SessionMessage[] {
-  return messages.filter(({ info }) => info.role === 'user');
+/** The same array for as long as it holds the same messages. The store library's comparison is too slow for thousands. */
+function useUserMessages(messages: readonly SessionMessage[]): readonly SessionMessage[] {
+  const found = messages.filter(({ info }) => info.role === 'user');
+  const known = useRef(found);
+  if (found.length !== known.current.length || found.some((message, index) => message !== known.current[index])) {
+    known.current = found;
+  }
+  return known.current;
 }
