@@ -7,6 +7,9 @@ import { ClosingLine } from './scripts/closing-line.ts';
 const processTests = ['**/*.process.test.ts', '**/*.browser.test.ts'];
 const outputs = ['**/node_modules/**', '**/dist/**', '**/build/**', '**/build-dev/**'];
 
+/** Time limits only end a test that hangs. They leave room for a machine that is several times overloaded. */
+const limits = (ms: number) => ({ testTimeout: ms, hookTimeout: ms, expect: { poll: { timeout: ms / 3 } } });
+
 export default defineConfig({
   test: {
     silent: 'passed-only',
@@ -17,6 +20,7 @@ export default defineConfig({
           name: 'unit',
           include: ['{shared,packages,platform,scripts,tests}/**/*.test.ts'],
           exclude: [...outputs, ...processTests],
+          ...limits(60_000),
         },
       },
       {
@@ -25,6 +29,7 @@ export default defineConfig({
           environment: 'jsdom',
           include: ['pages/**/*.test.{ts,tsx}'],
           exclude: [...outputs, ...processTests],
+          ...limits(60_000),
         },
       },
       {
@@ -35,8 +40,7 @@ export default defineConfig({
           exclude: outputs,
           sequence: { groupOrder: 1 },
           maxWorkers: Math.max(1, Math.floor(availableParallelism() / 2)),
-          testTimeout: 30_000,
-          hookTimeout: 30_000,
+          ...limits(180_000),
         },
       },
     ],

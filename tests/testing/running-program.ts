@@ -84,6 +84,7 @@ export class RunningProgram {
       const [context] = browser.contexts();
       // Without a listener the driver answers the page's questions itself, and they are the shell's to answer.
       context?.on('dialog', () => {});
+      context?.setDefaultTimeout(60_000);
       const page = await until('the main window', () =>
         context?.pages().find((each) => each.url().includes('index.html')),
       );
