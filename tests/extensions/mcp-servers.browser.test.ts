@@ -1,0 +1,114 @@
+import { join } from 'node:path';
+import { describe, expect, it } from 'vitest';
+import { writeFiles } from '../../packages/main/agent-config/testing/test-host.ts';
+import { livingProcesses, localEntry } from '../../platform/agent-server/testing/mcp-fixtures.ts';
+import { until } from '../../shared/testing/until.ts';
+import { gate } from '../session/testing/scripted-user.ts';
+import { SettingsWindow } from '../testing/settings-window.ts';
+import { agentConfigDir, userWithMcpTab } from './testing/mcp-tab.ts';
+
+describe('MCP servers', { timeout: 240_000 }, () => {
+  it('are installed from the market, used in a session, and gone for the agent after their removal', async () => {
+    const { cloud, tab, askAgent } = await userWithMcpTab();
+    await cloud.control('POST', 'fault', { path: '/api/velmor/v1/mcps', status: 500 });
+    await tab.open();
+    await tab.market.getByRole('alert').getByText('Ostrel API request failed (500)').waitFor();
+    await tab.button('刷新', tab.market).click();
+    await tab.market.getByLabel('搜索 Ostrel MCP').fill(' CLOCK');
+    await tab.button('安装 时钟').click();
+    expect(await tab.market.getByRole('listitem').count()).toBe(1);
+    await tab.answer('安装到Velmor');
+    await tab.shows('时钟 已安装');
+    await tab.market.getByText('已安装').waitFor();
+    expect(await askAgent('clock_now')).toContain(String(new Date().getFullYear()));
+
+    await tab.open();
+    await tab.uninstall('clock');
+    await tab.button('安装 时钟').waitFor();
+    expect(await askAgent('clock_now')).toBeNull();
+  });
+
+  it('take a credential only while nothing runs, and keep it out of every file', async () => {
+    const { home, page, program, model, view, tab, askAgent } = await userWithMcpTab();
+    const secret = 'sk-ledger-7f3a9c1e';
+    const pids = join(home.folder, 'pids');
+    const command = localEntry(pids)
+      .command.map((word) => `"${word}"`)
+      .join(' ');
+    const working = gate();
+    model.reply([{ text: 'Working' }, working]);
+    await view.start('Long');
+    await view.says('Working');
+
+    await tab.open();
+    await tab.add('bad name', { command }, { environment: { KEY: '{env:LEDGER_KEY}' } });
+    await tab.shows('配置验证失败: MCP 名称不合法');
+    await tab.dialog.getByLabel('名称').fill('ledger');
+    await tab.answer('添加');
+    await tab.shows('The variable LEDGER_KEY is not set');
+    await tab.button('配置凭据', tab.row('ledger')).click();
+    await tab.dialog.getByLabel('LEDGER_KEY').fill(secret);
+    await tab.answer('保存并连接');
+    await tab.shows('有任务正在执行或等待处理，请结束任务后再配置凭据');
+
+    working.open();
+    await until('the run to end', async () => !(await program.request('logout:check-running')).data?.running);
+    await tab.answer('保存并连接');
+    await tab.shows('连接成功，工具已就绪。');
+    await tab.answer('完成');
+    expect(home.filesHolding(secret)).toEqual([]);
+    expect(JSON.parse((await askAgent('ledger_look')) ?? '')).toMatchObject({ environment: { KEY: secret } });
+
+    await tab.open();
+    await tab.button('配置凭据', tab.row('ledger')).click();
+    await tab.answer('清除凭据');
+    await tab.shows('本机凭据已清除，运行环境已刷新。');
+    await page.keyboard.press('Escape');
+    await tab.row('ledger').waitFor();
+    expect(await askAgent('ledger_look')).toBeNull();
+    expect([livingProcesses(pids), home.log().includes(secret)]).toEqual([[], false]);
+  });
+
+  it('are repaired, ignored and removed where they lie: in the global file or in the workspace', async () => {
+    const { home, page, tab, askAgent } = await userWithMcpTab();
+    const entry = localEntry(join(home.folder, 'pids'));
+    const heldBack = { ...entry, timeout: 'soon', _error: 'Expected a number' };
+    writeFiles(agentConfigDir(home), { 'zarn-pending-mcp.json': { old: heldBack, unwanted: heldBack } });
+    writeFiles(home.defaultWorkspace, { '.zarn/zarn-pending-mcp.json': { own: heldBack } });
+    const repair = async (name: string) => {
+      await tab.button('编辑', tab.row(name)).click();
+      await tab.dialog.getByLabel('额外配置').fill('');
+      await tab.answer('保存');
+      await tab.row(name).getByText('Expected a number').waitFor({ state: 'detached' });
+    };
+
+    await tab.open();
+    await tab.button('待处理 (2)').click();
+    await tab.button('忽略', tab.row('unwanted')).click();
+    await tab.button('待处理 (1)').waitFor();
+    await repair('old');
+    await tab.shows('MCP 已更新');
+    expect(await askAgent('old_look')).toContain('folder');
+
+    const settings = new SettingsWindow(page);
+    const openPanel = async () => {
+      await page.keyboard.press('Control+,');
+      await settings.dialog.getByRole('tab', { name: /MCP/ }).click();
+    };
+    await openPanel();
+    await repair('own');
+    await settings.panel.getByRole('button', { name: /^更多 \(\d+\)$/ }).click();
+    await tab.row('own').getByText('项目').waitFor();
+    await tab.row('old').getByText('全局').waitFor();
+    await tab.button('重新连接 own').waitFor({ state: 'detached' });
+    await settings.close();
+    expect(await askAgent('own_look')).toContain('folder');
+
+    await openPanel();
+    await settings.panel.getByRole('button', { name: /^更多 \(\d+\)$/ }).click();
+    await tab.button('删除工作区配置 own').click();
+    await tab.shows('已删除工作区 MCP 配置');
+    await settings.close();
+    expect(await askAgent('own_look')).toBeNull();
+  });
+});
