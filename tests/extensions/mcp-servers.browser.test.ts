@@ -57,7 +57,8 @@ describe('MCP servers', { timeout: 240_000 }, () => {
     await tab.shows('连接成功，工具已就绪。');
     await tab.answer('完成');
     expect(home.filesHolding(secret)).toEqual([]);
-    expect(JSON.parse((await askAgent('ledger_look')) ?? '')).toMatchObject({ environment: { KEY: secret } });
+    // The tool repeats its environment, and the agent server masks the secrets that it has handed out.
+    expect(JSON.parse((await askAgent('ledger_look')) ?? '')).toMatchObject({ environment: { KEY: '[secret]' } });
 
     await tab.open();
     await tab.button('配置凭据', tab.row('ledger')).click();
