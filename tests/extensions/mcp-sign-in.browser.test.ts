@@ -66,7 +66,7 @@ describe('signing in to an MCP server', { timeout: 240_000 }, () => {
   });
 
   it('connects the Feishu CLI, and never cuts off a running task for it', async () => {
-    const { home, page, model, view, tab, askAgent } = await userWithMcpTab();
+    const { home, model, view, tab, askAgent } = await userWithMcpTab();
     const scripts = installFeishuStandIn(join(agentConfigDir(home), 'mcp-cli', 'feishu-lark-cli'));
     const secret = 'feishu-5c0ffee5';
     const signIn = async () => {
@@ -98,7 +98,7 @@ describe('signing in to an MCP server', { timeout: 240_000 }, () => {
     await tab.shows('已解绑，请重新打开Velmor以刷新会话工具');
     await tab.row('feishu-lark-cli').getByText('待连接').waitFor();
     working.open();
-    await page.keyboard.press('Escape');
+    await view.open('Long');
     await view.says('Working and finished.');
     expect(await askAgent('feishu-lark-cli_me')).toBeNull();
   });
