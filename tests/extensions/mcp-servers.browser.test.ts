@@ -2,12 +2,14 @@ import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { writeFiles } from '../../packages/main/agent-config/testing/test-host.ts';
 import { livingProcesses, localEntry } from '../../platform/agent-server/testing/mcp-fixtures.ts';
+import { agentVersion } from '../../platform/cloud/hub/package-formats.ts';
+import { publication } from '../../platform/cloud/testing/invalid-packages.ts';
 import { until } from '../../shared/testing/until.ts';
 import { gate } from '../session/testing/scripted-user.ts';
 import { SettingsWindow } from '../testing/settings-window.ts';
 import { agentConfigDir, userWithMcpTab } from './testing/mcp-tab.ts';
 
-describe('MCP servers', { timeout: 240_000 }, () => {
+describe('MCP servers', { timeout: 300_000 }, () => {
   it('are installed from the market, used in a session, and gone for the agent after their removal', async () => {
     const { cloud, tab, askAgent } = await userWithMcpTab();
     await cloud.control('POST', 'fault', { path: '/api/velmor/v1/mcps', status: 500 });
@@ -26,6 +28,33 @@ describe('MCP servers', { timeout: 240_000 }, () => {
     await tab.uninstall('clock');
     await tab.button('安装 时钟').waitFor();
     expect(await askAgent('clock_now')).toBeNull();
+
+    await tab.open();
+    await tab.add('silent', { command: `"${process.execPath}" -e process.stdin.resume()` }, { timeout: 300 });
+    await tab.shows('MCP 连接未完成：MCP error -32001: Request timed out');
+    await tab.uninstall('silent');
+  });
+
+  it('are offered in the version that an agent team lacks, after which it can be summoned', async () => {
+    const { cloud, model, view, tab } = await userWithMcpTab();
+    const needs = [{ kind: 'mcp', slug: 'clock', versionRange: '^1.0.0', required: true } as const];
+    const agent = agentVersion('1.0.0', 'sample', '---\ndescription: Tells the time.\n---\nBe exact.\n', needs);
+    await cloud.control('POST', 'hub', publication('agent', agent));
+    model.otherwise = ({ tools }) => `Clock: ${tools.includes('clock_now')}`;
+    const summon = async () => {
+      await tab.button('专家').click();
+      await tab.row('sample').getByRole('button', { name: '召唤' }).click();
+      await view.editor.fill('Time?');
+      await view.editor.press('Enter');
+    };
+
+    await tab.open();
+    await summon();
+    await tab.button('管理 MCP 连接').click();
+    await tab.button('安装此版本', tab.row('clock · v1.0.0')).click();
+    await tab.shows('已连接，可以返回召唤');
+    await summon();
+    await view.says('Clock: true');
   });
 
   it('take a credential only while nothing runs, and keep it out of every file', async () => {

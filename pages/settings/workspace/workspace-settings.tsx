@@ -1,14 +1,10 @@
+import { WorkspaceMcpPanel } from '../../extensions/mcp/workspace-mcp-panel.tsx';
 import { WorkspaceSkillsPanel } from '../../extensions/skills/workspace-skills-panel.tsx';
 import { AgentsPage } from '../../extensions/teams/agents-page.tsx';
-import { lazyView } from '../../shell/kit/lazy-view.tsx';
 import { useHaldenApp } from '../../shell/state/work-page-state.tsx';
 import { SettingsFrame, type SettingsTab } from '../frame/settings-frame.tsx';
 import { ProjectConfigEditor } from './project-config-editor.tsx';
 import { ServerStatusPage } from './server-status-page.tsx';
-
-const WorkspaceMcpPanel = lazyView(
-  async () => (await import('../../extensions/mcp/workspace-mcp-panel.tsx')).WorkspaceMcpPanel,
-);
 
 const AGENTS_TAB: SettingsTab = { key: 'agents', label: 'halden.settingsNav.agents', Page: AgentsPage };
 

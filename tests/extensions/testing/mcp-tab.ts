@@ -6,6 +6,13 @@ import { userWithScriptedModel } from '../../session/testing/scripted-user.ts';
 import type { ProgramOptions } from '../../testing/running-program.ts';
 import type { TestHome } from '../../testing/test-home.ts';
 
+const RECORD_TEXTS = `globalThis.textsShown ??= (() => {
+  const texts = new Set();
+  const options = { subtree: true, childList: true, characterData: true };
+  new MutationObserver((changes) => changes.forEach(({ target }) => texts.add(target.textContent))).observe(document.body, options);
+  return texts;
+})()`;
+
 /** Drives the MCP tab of the extensions page, in Chinese. */
 export class McpTab {
   readonly market: Locator;
@@ -19,6 +26,7 @@ export class McpTab {
 
   /** With every installed entry in view. The app's own servers alone fill the folded list. */
   async open(): Promise<void> {
+    await this.page.evaluate(RECORD_TEXTS);
     await this.page.getByRole('complementary').first().getByRole('button', { name: '技能', exact: true }).click();
     await this.button('MCP 工具').click();
     await this.page.getByRole('button', { name: /^更多 \(\d+\)$/ }).click();
@@ -37,8 +45,9 @@ export class McpTab {
     return this.button(name, this.dialog).last().click();
   }
 
-  shows(text: string | RegExp): Promise<void> {
-    return this.page.getByText(text).first().waitFor();
+  /** Waits for a text that is on the page or was: on a loaded machine a toast can be gone before the test looks. */
+  async shows(text: string): Promise<void> {
+    await this.page.waitForFunction(`[...textsShown].some((shown) => shown.includes(${JSON.stringify(text)}))`);
   }
 
   async add(name: string, server: { command: string } | { url: string }, extra?: object): Promise<void> {
@@ -70,6 +79,8 @@ export async function giveHubKey(home: TestHome, cloud: RunningCloud): Promise<v
 export async function userWithMcpTab(options?: Partial<ProgramOptions>) {
   const user = await userWithScriptedModel(options);
   const { home, cloud, program, workspace, model, view, page, work } = user;
+  // Some steps wait for a restart of the agent server and of all its MCP servers.
+  page.setDefaultTimeout(90_000);
   await giveHubKey(home, cloud);
   await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'allow' });
   let sessions = 0;

@@ -73,7 +73,6 @@ export class PendingEntryFiles {
     }
   }
 
-  /** @public */
   listPendingMcp(folder: string): PendingConfigEntries {
     return this.listPendingByType(folder, 'mcp');
   }
@@ -87,7 +86,7 @@ export class PendingEntryFiles {
     this.removePendingByType(folder, 'mcp', name);
   }
 
-  /** Tells whether the entry is back in the configuration file, which must exist. @public */
+  /** Tells whether the entry is back in the configuration file, which must exist. */
   restorePendingMcp(folder: string, configFile: string, name: string, entry: object): boolean {
     try {
       const config = readEditableConfig(refuseAgentLink(configFile));

@@ -73,7 +73,7 @@ export class HaldenService {
     this.readyCondition = condition;
   }
 
-  /** A copy of the last environment built for the server. It holds secrets and must not be logged. @public */
+  /** A copy of the last environment built for the server. It holds secrets and must not be logged. */
   getOrchestratorEnv(): Environment | null {
     return this.launcher.getOrchestratorEnv();
   }

@@ -29,7 +29,7 @@ interface PreparedMcpInputs {
   rollback(): void;
 }
 
-export const MANAGED_PREFIX = 'VELMOR_MCP_INPUT_';
+const MANAGED_PREFIX = 'VELMOR_MCP_INPUT_';
 const MAX_FIELDS = 32;
 const RESERVED_NAMES = new Set([
   ...['HOME', 'USERPROFILE', 'PATH', 'TMPDIR', 'TMP', 'TEMP', 'SHELL'],

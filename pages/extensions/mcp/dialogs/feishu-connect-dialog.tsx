@@ -54,7 +54,7 @@ export function FeishuConnectDialog({ name, onSuccess, onClose }: FeishuConnectD
               {t('halden.mcp.feishu.introBefore')}
               <ExternalLink to={APP_CONSOLE}>{t('halden.mcp.feishu.console')}</ExternalLink>
               {t('halden.mcp.feishu.introAfter')}
-              <code className="select-all font-code text-cap text-ink-1">{REDIRECT_URL}</code>
+              <code className="select-all font-mono text-cap text-ink-1">{REDIRECT_URL}</code>
               {t('halden.mcp.feishu.introEnd')}
             </p>
             <Field label="App ID">

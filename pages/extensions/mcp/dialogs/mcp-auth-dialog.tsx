@@ -67,7 +67,6 @@ export function McpAuthDialog(props: McpAuthDialogProps) {
   return (
     <McpDialog
       title={t('halden.mcp.authTitle', { name: props.target.name })}
-      width={440}
       onDismiss={working ? undefined : props.onClose}
     >
       <Status {...views[phase]} />

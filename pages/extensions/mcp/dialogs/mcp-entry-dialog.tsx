@@ -25,7 +25,7 @@ const EXTRA_EXAMPLE = `{
   "environment": { "KEY": "VALUE" },
   "headers": { "Authorization": "Bearer {env:MY_MCP_TOKEN}" }
 }`;
-const CODE = { autoComplete: 'off', spellCheck: false, className: 'font-code text-row' };
+const CODE = { autoComplete: 'off', spellCheck: false, className: 'font-mono text-row [font-variant-ligatures:none]' };
 
 export function McpEntryDialog({ initial, onSave, onClose }: McpEntryDialogProps) {
   const { t } = useTranslation();

@@ -63,7 +63,7 @@ export function ExpandableRow({ heading, actions, config, error }: ExpandableRow
       {expanded && (
         <div className="grid grid-cols-1 gap-2 px-4 pb-4">
           <ErrorLine text={error} />
-          <pre className="max-h-72 select-text overflow-auto whitespace-pre-wrap rounded-8 bg-code p-3 font-code text-cap wrap-anywhere">
+          <pre className="max-h-72 select-text overflow-auto whitespace-pre-wrap rounded-8 bg-code p-3 font-mono text-cap wrap-anywhere">
             {JSON.stringify(config, null, 2)}
           </pre>
         </div>

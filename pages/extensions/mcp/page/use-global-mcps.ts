@@ -53,6 +53,11 @@ export function useGlobalMcps(onAdded: () => void) {
     return client && applyAndConnectMcp(client, workspaceId, name, 'config.global').finally(() => void reload());
   }
 
+  /** After a slow connection the user may be typing in another dialog. The row still offers the authorisation. */
+  function offerAuthorization(name: string): void {
+    setDialog((open) => open ?? { kind: 'auth', name });
+  }
+
   async function syncOrWarn(warning: string): Promise<void> {
     await client?.syncEngineConfig(workspaceId).then(loaded.reload, () => toast.warning(warning));
   }
@@ -66,16 +71,18 @@ export function useGlobalMcps(onAdded: () => void) {
     void reload();
     await pending.dropRepaired(name);
     if (isCli) return;
-    // Busy like a press of the row's button, since a server's first start can take a minute.
-    connecting.start(name, async () => {
-      if ((await apply(name)) === 'needs-auth') setDialog({ kind: 'auth', name });
+    const applySaved = async () => {
+      if ((await apply(name)) === 'needs-auth') offerAuthorization(name);
       else toast.success(t(edited ? 'halden.mcp.mcpUpdated' : 'halden.mcp.mcpAdded'), SAVED_TOAST_SECONDS);
-    });
+    };
+    // The row shows the progress, since a server's first start can take a minute.
+    if (connecting.runsFor(name)) await applySaved();
+    else connecting.start(name, applySaved);
   }
 
   async function connect(name: string): Promise<void> {
     const outcome = await apply(name);
-    if (outcome === 'needs-auth') setDialog({ kind: 'auth', name });
+    if (outcome === 'needs-auth') offerAuthorization(name);
     else toast.success(t(outcome === 'disabled' ? 'halden.mcp.entryDisabled' : 'halden.mcp.connected'));
   }
 

@@ -77,7 +77,7 @@ export function McpConfigEditor({ label, text, onChange, className }: McpConfigE
     <div
       ref={box}
       className={cn(
-        'h-64 select-text overflow-hidden rounded-6 border border-line-2 bg-code font-code text-row focus-within:border-accent',
+        'h-64 select-text overflow-hidden rounded-6 border border-line-2 bg-code font-mono text-row [font-variant-ligatures:none] focus-within:border-accent',
         className,
       )}
     />

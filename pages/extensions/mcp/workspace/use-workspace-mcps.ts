@@ -35,11 +35,16 @@ export function useWorkspaceMcps() {
     return { name: item.name, workspacePath, scope: originOf(item, loaded.names).inherited ? undefined : 'workspace' };
   }
 
+  /** After a slow connection the user may be typing in another dialog. The row still offers the authorisation. */
+  function offerAuthorization(target: McpInputTarget): void {
+    setDialog((open) => open ?? { kind: 'auth', target });
+  }
+
   async function reconnect(item: McpServerInfo): Promise<void> {
     if (!client) return;
     // Also after a failure: the attempt has changed the entry's state.
     const outcome = await applyAndConnectMcp(client, workspaceId, item.name).finally(() => void reload());
-    if (outcome === 'needs-auth') setDialog({ kind: 'auth', target: targetOf(item) });
+    if (outcome === 'needs-auth') offerAuthorization(targetOf(item));
   }
 
   async function remove(name: string): Promise<void> {
@@ -58,7 +63,7 @@ export function useWorkspaceMcps() {
     setDialog(null);
     await pending.dropRepaired(name);
     const outcome = client && (await applyAndConnectMcp(client, workspaceId, name).finally(() => void reload()));
-    if (outcome === 'needs-auth') setDialog({ kind: 'auth', target: { name, workspacePath, scope: 'workspace' } });
+    if (outcome === 'needs-auth') offerAuthorization({ name, workspacePath, scope: 'workspace' });
     else toast.success(t('halden.mcp.mcpUpdated'), SAVED_TOAST_SECONDS);
   }
 

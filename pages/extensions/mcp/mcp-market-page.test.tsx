@@ -1,0 +1,51 @@
+import { cleanup, render, screen, waitFor, within } from '@testing-library/react';
+import { userEvent } from '@testing-library/user-event';
+import { afterEach, expect, it, vi } from 'vitest';
+import { installTestHost, lateAnswer, success } from '../../shell/testing/test-host.ts';
+import { McpMarketPage } from './mcp-market-page.tsx';
+import { McpContext, McpProvider, useMcp } from './plaza/mcp-provider.tsx';
+
+afterEach(cleanup);
+
+const PATIENT = { timeout: 20_000 };
+const MAPS = { id: '1', name: 'Maps', author: 'Somebody' };
+
+/** The real provider, with the plaza that no service fills yet. */
+function FilledPlaza() {
+  const categoryList = [{ category: 'Travel', children: [MAPS] }];
+  return (
+    <McpContext value={{ ...useMcp(), mcpList: [MAPS], categoryList }}>
+      <McpMarketPage />
+    </McpContext>
+  );
+}
+
+it('installs from the plaza and uninstalls from the own list', { timeout: 60_000 }, async () => {
+  const installing = lateAnswer();
+  const lists = [[MAPS], []];
+  const host = installTestHost({
+    installMcp: installing.handler,
+    removeMcp: () => success(),
+    getMyMcpList: () => success(lists.shift()),
+  });
+  vi.stubGlobal(
+    'ResizeObserver',
+    class {
+      observe() {}
+      unobserve() {}
+      disconnect() {}
+    },
+  );
+  render(<FilledPlaza />, { wrapper: McpProvider });
+
+  await userEvent.click(screen.getByText('安装'));
+  await within(screen.getByRole('dialog')).findByText('正在安装MCP', {}, PATIENT);
+  installing.give(success());
+  await screen.findByText('卸载', {}, PATIENT);
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull(), PATIENT);
+
+  await userEvent.click(screen.getByText('我的MCP'));
+  await userEvent.click(screen.getByText('卸载'));
+  await screen.findByText('暂时没有安装MCP Server', {}, PATIENT);
+  expect([host.got('installMcp'), host.got('removeMcp')]).toEqual([[MAPS], [MAPS]]);
+});
