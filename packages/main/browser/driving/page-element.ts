@@ -1,6 +1,7 @@
 import { messageOf } from '../../core/base/error-message.ts';
-import { BrowserAutomationError } from './automation-errors.ts';
+import { BrowserAutomationError, invalidRequest } from './automation-errors.ts';
 import type { DebuggerLink } from './debugger-link.ts';
+import { AIM, CHOOSE_OPTION, FOCUS_AND_SELECT, SCROLL_TO_MIDDLE } from './element-scripts.ts';
 
 export interface Point {
   x: number;
@@ -11,15 +12,6 @@ export interface Point {
 const ELEMENT_GONE = /detached from document|No node (found|with given id)|does not belong to the document/i;
 const ELEMENT_HIDDEN = /does not have a layout object|Could not compute/i;
 
-const FOCUS_AND_SELECT = `function (clear) {
-  this.focus();
-  if (clear && 'value' in this) {
-    this.value = '';
-    this.dispatchEvent(new Event('input', { bubbles: true }));
-  }
-  if (typeof this.select === 'function') this.select();
-}`;
-
 /** A referenced element, for the time of one operation. */
 export class PageElement {
   constructor(
@@ -29,37 +21,59 @@ export class PageElement {
     private readonly signal: AbortSignal,
   ) {}
 
-  /** Scrolls the element into view and gives its centre in the viewport. */
+  /** Scrolls the element into view and gives the point of the viewport at which the mouse reaches it. */
   async centre(): Promise<Point> {
     await this.ask('DOM.scrollIntoViewIfNeeded');
-    const { model } = await this.ask<{ model?: { border?: number[]; content?: number[] } }>('DOM.getBoxModel');
-    const quad = model?.border ?? model?.content;
-    if (!quad || quad.length < 8) throw this.stale('has no visible box');
-    if (!quad.every(Number.isFinite)) throw this.stale('has an invalid box');
-    const mean = (axis: number) => quad.reduce((sum, value, at) => (at % 2 === axis ? sum + value : sum), 0) / 4;
-    return { x: mean(0), y: mean(1) };
+    let aim = await this.aim();
+    // An element under a fixed bar, or one that is only partly in view, counts as in view.
+    if (aim.obstacle) {
+      await this.call(SCROLL_TO_MIDDLE);
+      aim = await this.aim();
+    }
+    if (aim.obstacle) throw this.stale(aim.obstacle);
+    return { x: aim.x, y: aim.y };
   }
 
-  async focusAndSelect(clear: boolean): Promise<void> {
+  /** Chooses the element if it is an option of a drop-down list, and gives the list's centre; else null. */
+  async chooseOption(): Promise<Point | null> {
+    const chosen = await this.call<Point | 'disabled' | null>(CHOOSE_OPTION);
+    if (chosen === 'disabled') throw invalidRequest(`Element ${this.ref} is disabled`);
+    return chosen ?? null;
+  }
+
+  /** Gives the way in which the element takes text. */
+  async focusAndSelect(clear: boolean): Promise<'insert' | 'keys'> {
     await this.ask('DOM.scrollIntoViewIfNeeded');
-    await this.call(FOCUS_AND_SELECT, clear);
+    const way = await this.call<'insert' | 'keys' | null>(FOCUS_AND_SELECT, clear);
+    if (!way) throw invalidRequest(`Element ${this.ref} takes no text: it is disabled, read-only or not a text field`);
+    return way;
   }
 
   async setFiles(files: string[]): Promise<void> {
     await this.ask('DOM.setFileInputFiles', { files });
   }
 
-  private async call(functionDeclaration: string, argument?: unknown): Promise<unknown> {
-    const { object } = await this.ask<{ object?: { objectId?: string } }>('DOM.resolveNode');
-    if (!object?.objectId) throw this.stale('is no longer available');
-    const call = {
-      objectId: object.objectId,
-      functionDeclaration,
-      arguments: [{ value: argument }],
-      returnByValue: true,
-    };
-    return (await this.link.send<{ result: { value?: unknown } }>('Runtime.callFunctionOn', call, this.signal)).result
-      .value;
+  private async aim(): Promise<Point & { obstacle?: string }> {
+    const { model } = await this.ask<{ model?: { border?: number[]; content?: number[] } }>('DOM.getBoxModel');
+    const quad = model?.border ?? model?.content;
+    if (!quad || quad.length < 8) throw this.stale('has no visible box');
+    if (!quad.every(Number.isFinite)) throw this.stale('has an invalid box');
+    const mean = (axis: number) => quad.reduce((sum, value, at) => (at % 2 === axis ? sum + value : sum), 0) / 4;
+    const centre = { x: mean(0), y: mean(1) };
+    return (await this.call<Point & { obstacle?: string }>(AIM, centre.x, centre.y)) ?? centre;
+  }
+
+  /** Gives undefined when the script fails in the page. */
+  private async call<Result>(functionDeclaration: string, ...values: unknown[]): Promise<Result | undefined> {
+    const objectId = (await this.ask<{ object?: { objectId?: string } }>('DOM.resolveNode')).object?.objectId;
+    if (!objectId) throw this.stale('is no longer available');
+    const call = { objectId, functionDeclaration, arguments: values.map((value) => ({ value })), returnByValue: true };
+    const answer = await this.link.send<{ result: { value?: Result }; exceptionDetails?: object }>(
+      'Runtime.callFunctionOn',
+      call,
+      this.signal,
+    );
+    return answer.exceptionDetails ? undefined : answer.result.value;
   }
 
   private async ask<Result>(method: string, params = {}): Promise<Result> {

@@ -24,14 +24,22 @@ const KEY_TEXTS = new Map([
 
 export const KEY_NAMES = [...KEY_CODES.keys()];
 
-/** The protocol's events for one press of a key; null for an unknown name. */
-export function keyEventsOf(name: string): Record<string, unknown>[] | null {
+export type KeyEvent = Record<string, unknown>;
+
+/** The protocol's events for one press of a named key; null for an unknown name. */
+export function keyEventsOf(name: string): KeyEvent[] | null {
   const keyCode = KEY_CODES.get(name);
   if (keyCode === undefined) return null;
   const key = name === 'Space' ? ' ' : name;
-  const common = { key, code: name, windowsVirtualKeyCode: keyCode, nativeVirtualKeyCode: keyCode };
+  return pressOf(
+    { key, code: name, windowsVirtualKeyCode: keyCode, nativeVirtualKeyCode: keyCode },
+    KEY_TEXTS.get(name),
+  );
+}
+
+export function pressOf(key: KeyEvent, text?: string): KeyEvent[] {
   return [
-    { type: 'keyDown', ...common, text: KEY_TEXTS.get(name) },
-    { type: 'keyUp', ...common },
+    { type: 'keyDown', ...key, text },
+    { type: 'keyUp', ...key },
   ];
 }

@@ -3,7 +3,7 @@ import { type AxNode, type ElementReference, outlineOf, type PageSnapshot } from
 import { BrowserAutomationError, invalidRequest } from './automation-errors.ts';
 import { DebuggerLink } from './debugger-link.ts';
 import { PageElement, type Point, staleReference } from './page-element.ts';
-import { keyEventsOf } from './page-keys.ts';
+import { type KeyEvent, keyEventsOf, pressOf } from './page-keys.ts';
 import { type ConsoleEntry, type NetworkEntry, PageRecords } from './page-records.ts';
 
 const MAX_TYPED_LENGTH = 10_000;
@@ -53,6 +53,8 @@ export class BrowserPageSession {
   }
 
   async click(ref: string, signal: AbortSignal): Promise<Point> {
+    const chosen = this.references.get(ref)?.role === 'option' && (await this.elementOf(ref, signal).chooseOption());
+    if (chosen) return chosen;
     const point = await this.hover(ref, signal);
     for (const type of ['mousePressed', 'mouseReleased']) {
       await this.link.send('Input.dispatchMouseEvent', { type, ...point, button: 'left', clickCount: 1 }, signal);
@@ -68,15 +70,18 @@ export class BrowserPageSession {
 
   async type(ref: string, text: string, clear: boolean, submit: boolean, signal: AbortSignal): Promise<void> {
     if (text.length > MAX_TYPED_LENGTH) throw invalidRequest(`text must be at most ${MAX_TYPED_LENGTH} characters`);
-    await this.elementOf(ref, signal).focusAndSelect(clear);
-    await this.link.send('Input.insertText', { text }, signal);
+    if ((await this.elementOf(ref, signal).focusAndSelect(clear)) === 'insert') {
+      await this.link.send('Input.insertText', { text }, signal);
+    } else {
+      for (const key of text) await this.sendKeyEvents(pressOf({ key }, key), signal);
+    }
     if (submit) await this.pressKey('Enter', signal);
   }
 
   async pressKey(key: string, signal: AbortSignal): Promise<void> {
     const events = keyEventsOf(key);
     if (!events) throw invalidRequest(`Unsupported key: ${key}`);
-    for (const event of events) await this.link.send('Input.dispatchKeyEvent', event, signal);
+    await this.sendKeyEvents(events, signal);
   }
 
   async scroll(deltaX: number, deltaY: number, signal: AbortSignal): Promise<void> {
@@ -108,6 +113,10 @@ export class BrowserPageSession {
     throw new BrowserAutomationError('TAB_NOT_READY', 'Screenshot capture returned an empty frame', {
       suggestedAction: 'take_snapshot',
     });
+  }
+
+  private async sendKeyEvents(events: KeyEvent[], signal: AbortSignal): Promise<void> {
+    for (const event of events) await this.link.send('Input.dispatchKeyEvent', event, signal);
   }
 
   private async read<Entry>(record: Entry[], clear: boolean, signal: AbortSignal): Promise<{ entries: Entry[] }> {

@@ -452,6 +452,7 @@ export class BrowserViewManager {
   /** The preview blocks the user at the view. A block inside the page would stop the agent's clicks too. */
   private applyInteractionMode({ page }: BrowserTabRecord): void {
     const { interactionBlocked, visibleFlag, lastBounds } = this.state;
+    page?.setInteractive(!interactionBlocked);
     page?.setZoomFactor(interactionBlocked && visibleFlag && lastBounds ? floatingZoomOf(lastBounds) : 1);
   }
 

@@ -11,7 +11,7 @@ const ADVICE: Partial<Record<BrowserErrorCode, string>> = {
   LEASE_EXPIRED: OPEN_AGAIN,
   TAB_CLOSED: OPEN_AGAIN,
   RENDERER_GONE: 'The page has crashed or was replaced. Call open again.',
-  STALE_REF: 'The page has changed, or the element is hidden. Take a new snapshot and use its references.',
+  STALE_REF: 'The page has changed, or the element is hidden or covered. Take a new snapshot and use its references.',
   USER_ACTIVE: 'Wait until the user has stopped, then take a new snapshot. If it happens again, ask the user.',
   RUNTIME_NOT_FOUND: 'The browser is available only for a workspace that the user has opened in the app.',
   TIMEOUT: 'Take a snapshot to see where the page stands before you try again.',
