@@ -8,6 +8,7 @@ const WALK_MS = 150_000;
 
 const FORM = `<title>Form</title><form action="/done">
   <label>Name <input name="name" value="old"></label>
+  <label>Count <input type="number" name="count"></label>
   <label>Locked <input name="locked" value="kept" readonly></label>
   <label>Off <input value="kept" disabled></label>
   <label>City <select name="city"><option>Rome<option>Paris<option disabled>Oslo</select></label>
@@ -33,6 +34,7 @@ const OBSTACLES = `<title>Obstacles</title>
   <button onclick="say('under the bar')">Under the bar</button>
   <p style="width: 30ch; font-family: monospace">aaaaaaaaaaaaaaaaaaaaaaaa <a href="javascript:say('wrapped')">two lines</a></p>
   <span id="restless"><button onclick="say('redrawn')" onmouseover="redraw()">Redrawn</button></span>
+  <p><button onclick="say('moved')" onmouseover="style.marginLeft = '300px'">Moved</button></p>
   <button onclick="remove()">Once</button>
   <button onmouseover="say('hovered')">Hover</button>
   <div role="option" style="width: 0; height: 0; overflow: hidden">Unseen</div>
@@ -72,19 +74,26 @@ test(
     await page.type('textbox "Note"', 'new note');
     writeFileSync(join(workspacePath, '..report.txt'), 'report');
     await page.call('upload', { ref: page.ref('button "File'), files: ['..report.txt'] });
-    await page.type('textbox "In the shadow"', 'deep', { submit: true });
+    await page.type('textbox "In the shadow"', 'deep');
+    await page.type('spinbutton "Count"', '7', { submit: true });
     await page.waitFor('Thank "you"');
     const sent = new URL(site.requests.find((path) => path.startsWith('/done')) ?? '', site.origin).searchParams;
     expect(Object.fromEntries(sent)).toEqual({
       ...{ name: '王 & co', locked: 'kept', city: 'Paris', day: '2025-03-07', styled: 'on', plain: 'on' },
-      ...{ note: 'new note', shadow: 'deep', file: '..report.txt' },
+      ...{ note: 'new note', shadow: 'deep', count: '7', file: '..report.txt' },
     });
 
     await page.call('navigate', { url: `${site.origin}/obstacles` });
     await page.snapshot();
     await page.call('scroll', { deltaY: 100 });
     await page.waitFor('scrolled');
-    for (const element of ['button "Under the bar"', 'link "two lines"', 'button "Redrawn"', 'button "Once"']) {
+    for (const element of [
+      'button "Under the bar"',
+      'link "two lines"',
+      'button "Redrawn"',
+      'button "Moved"',
+      'button "Once"',
+    ]) {
       await page.click(element);
     }
     await expect(page.click('button "Once"')).rejects.toThrow(/^STALE_REF: .* is no longer available/);
@@ -93,7 +102,7 @@ test(
     await page.click('button "Veil"');
     await expect(page.click('button "Hover"')).rejects.toThrow(/^STALE_REF: .* is covered by div.veil/);
     const older = page.ref('button "Hover"');
-    await page.waitFor('said: scrolled; under the bar; wrapped; redrawn; hovered;');
+    await page.waitFor('said: scrolled; under the bar; wrapped; redrawn; moved; hovered;');
     await expect(page.call('click', { ref: older })).rejects.toThrow(`Element reference ${older} is stale or unknown`);
 
     const sizes = [];

@@ -8,12 +8,16 @@ export interface Point {
   y: number;
 }
 
+const MAX_MOUSE_MOVES = 5;
+
 /** How the engine says that an element has left the document, and that it is not drawn. */
 const ELEMENT_GONE = /detached from document|No node (found|with given id)|does not belong to the document/i;
 const ELEMENT_HIDDEN = /does not have a layout object|Could not compute/i;
 
 /** A referenced element, for the time of one operation. */
 export class PageElement {
+  private objectId: string | undefined;
+
   constructor(
     private readonly link: DebuggerLink,
     private readonly ref: string,
@@ -21,17 +25,20 @@ export class PageElement {
     private readonly signal: AbortSignal,
   ) {}
 
-  /** Scrolls the element into view and gives the point of the viewport at which the mouse reaches it. */
-  async centre(): Promise<Point> {
-    await this.ask('DOM.scrollIntoViewIfNeeded');
-    let aim = await this.aim();
-    // An element under a fixed bar, or one that is only partly in view, counts as in view.
-    if (aim.obstacle) {
-      await this.call(SCROLL_TO_MIDDLE);
-      aim = await this.aim();
+  /** Moves the mouse to the element, and after it when a resize or an animation moves it meanwhile. Gives the point. */
+  async moveMouseOver(): Promise<Point> {
+    let point = await this.centre();
+    for (let moves = 1; ; moves += 1) {
+      await this.link.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...point }, this.signal);
+      if (moves === MAX_MOUSE_MOVES) return point;
+      const next = await this.centre().catch((error: unknown) => {
+        // A page that redraws the element under the mouse has put its successor in the same place.
+        if (error instanceof BrowserAutomationError && error.code === 'STALE_REF') return point;
+        throw error;
+      });
+      if (Math.hypot(next.x - point.x, next.y - point.y) < 1) return point;
+      point = next;
     }
-    if (aim.obstacle) throw this.stale(aim.obstacle);
-    return { x: aim.x, y: aim.y };
   }
 
   /** Chooses the element if it is an option of a drop-down list, and gives the list's centre; else null. */
@@ -53,6 +60,19 @@ export class PageElement {
     await this.ask('DOM.setFileInputFiles', { files });
   }
 
+  /** Scrolls the element into view and gives the point of the viewport at which the mouse reaches it. */
+  private async centre(): Promise<Point> {
+    await this.ask('DOM.scrollIntoViewIfNeeded');
+    let aim = await this.aim();
+    // An element under a fixed bar, or one that is only partly in view, counts as in view.
+    if (aim.obstacle) {
+      await this.call(SCROLL_TO_MIDDLE);
+      aim = await this.aim();
+    }
+    if (aim.obstacle) throw this.stale(aim.obstacle);
+    return { x: aim.x, y: aim.y };
+  }
+
   private async aim(): Promise<Point & { obstacle?: string }> {
     const { model } = await this.ask<{ model?: { border?: number[]; content?: number[] } }>('DOM.getBoxModel');
     const quad = model?.border ?? model?.content;
@@ -65,7 +85,8 @@ export class PageElement {
 
   /** Gives undefined when the script fails in the page. */
   private async call<Result>(functionDeclaration: string, ...values: unknown[]): Promise<Result | undefined> {
-    const objectId = (await this.ask<{ object?: { objectId?: string } }>('DOM.resolveNode')).object?.objectId;
+    this.objectId ??= (await this.ask<{ object?: { objectId?: string } }>('DOM.resolveNode')).object?.objectId;
+    const { objectId } = this;
     if (!objectId) throw this.stale('is no longer available');
     const call = { objectId, functionDeclaration, arguments: values.map((value) => ({ value })), returnByValue: true };
     const answer = await this.link.send<{ result: { value?: Result }; exceptionDetails?: object }>(

@@ -19,10 +19,20 @@ export class BrowserPageSession {
   private references = new Map<string, ElementReference>();
 
   constructor(private readonly page: PageView) {
+    // The debugger tells of a new document in order with its answers. The view's event may come after its snapshot.
+    let isNavigationHandled = false;
     const subscriptions = [
-      page.on('did-navigate', () => this.invalidateReferences()),
+      page.on('did-navigate', () => {
+        if (!isNavigationHandled) this.invalidateReferences();
+        isNavigationHandled = false;
+      }),
       page.on('did-navigate-in-page', () => this.invalidateReferences()),
-      page.debugger.on('message', ({ method, params }) => this.records.add(method, params)),
+      page.debugger.on('message', ({ method, params }) => {
+        this.records.add(method, params);
+        if (method !== 'Runtime.executionContextsCleared') return;
+        isNavigationHandled = true;
+        this.invalidateReferences();
+      }),
     ];
     this.link = new DebuggerLink(page, () => {
       this.references.clear();
@@ -55,7 +65,7 @@ export class BrowserPageSession {
   async click(ref: string, signal: AbortSignal): Promise<Point> {
     const chosen = this.references.get(ref)?.role === 'option' && (await this.elementOf(ref, signal).chooseOption());
     if (chosen) return chosen;
-    const point = await this.hover(ref, signal);
+    const point = await this.elementOf(ref, signal).moveMouseOver();
     for (const type of ['mousePressed', 'mouseReleased']) {
       await this.link.send('Input.dispatchMouseEvent', { type, ...point, button: 'left', clickCount: 1 }, signal);
     }
@@ -63,9 +73,7 @@ export class BrowserPageSession {
   }
 
   async hover(ref: string, signal: AbortSignal): Promise<Point> {
-    const point = await this.elementOf(ref, signal).centre();
-    await this.link.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...point }, signal);
-    return point;
+    return this.elementOf(ref, signal).moveMouseOver();
   }
 
   async type(ref: string, text: string, clear: boolean, submit: boolean, signal: AbortSignal): Promise<void> {

@@ -296,8 +296,7 @@ export class BrowserViewManager {
     this.state.visibleFlag = visible;
     const tab = this.activeTab();
     this.surface.setVisible(visible, tab?.id ?? null);
-    if (tab) this.applyInteractionMode(tab);
-    else this.log.debug(`[BrowserViewManager] setVisible(${visible}) cached (no active tab)`);
+    if (!tab) this.log.debug(`[BrowserViewManager] setVisible(${visible}) cached (no active tab)`);
   }
 
   setInteractive(interactive: boolean, sessionId?: SessionArgument): void {
@@ -453,7 +452,8 @@ export class BrowserViewManager {
   private applyInteractionMode({ page }: BrowserTabRecord): void {
     const { interactionBlocked, visibleFlag, lastBounds } = this.state;
     page?.setInteractive(!interactionBlocked);
-    page?.setZoomFactor(interactionBlocked && visibleFlag && lastBounds ? floatingZoomOf(lastBounds) : 1);
+    // A hidden page keeps its zoom: at the preview's own size the agent would get the layout for a phone.
+    if (visibleFlag) page?.setZoomFactor(interactionBlocked && lastBounds ? floatingZoomOf(lastBounds) : 1);
   }
 
   /** The view of a session that is no longer shown must not move or hide the browser of the one that is. */

@@ -1,0 +1,165 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { testView } from '../testing/test-view.ts';
+import { BrowserAutomationCoordinator } from './automation-coordinator.ts';
+import { toBrowserErrorPayload } from './automation-errors.ts';
+import type { BrowserPageSession } from './page-session.ts';
+import { tabKeyOf } from './tab-key.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const never = () => new Promise<never>(() => {});
+
+function heldTab(coordinator = new BrowserAutomationCoordinator(), tabId = 'tab') {
+  const page = testView();
+  const lease = coordinator.claim('rt', tabId, 'client', page);
+  /** Gives the result, or the failure as a client sees it. */
+  const run = (
+    operation: (session: BrowserPageSession, signal: AbortSignal) => Promise<unknown>,
+    { timeoutMs = 8000, externalSignal = undefined as AbortSignal | undefined } = {},
+  ) => coordinator.run({ lease, webContents: page, timeoutMs, externalSignal, operation }).catch(toBrowserErrorPayload);
+  return { coordinator, page, lease, run };
+}
+
+const lasting =
+  (ms: number, then: () => unknown = () => 'done') =>
+  async () => {
+    await new Promise((resolve) => setTimeout(resolve, ms));
+    return then();
+  };
+
+test('a tab runs one operation at a time, also past its time-out, while another tab goes ahead', async () => {
+  const { coordinator, run } = heldTab();
+  const ended: string[] = [];
+  const cancel = new AbortController();
+  const slow = run(
+    lasting(5000, () => ended.push('slow')),
+    { timeoutMs: 1000 },
+  );
+  const cancelled = run(async () => ended.push('cancelled'), { externalSignal: cancel.signal });
+  void run(async () => ended.push('next'));
+  await heldTab(coordinator, 'other').run(async () => ended.push('other tab'));
+  cancel.abort();
+
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(await cancelled).toEqual({ code: 'CANCELLED', message: 'Browser operation was cancelled', retryable: false });
+  expect(await slow).toMatchObject({ code: 'TIMEOUT', retryable: true, suggestedAction: 'retry_operation' });
+  expect(ended).toEqual(['other tab']);
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(ended).toEqual(['other tab', 'slow', 'next']);
+});
+
+test('64 operations may wait beside the running one, and a refused one does not keep the lease alive', async () => {
+  const { coordinator, lease, run } = heldTab();
+  for (let count = 0; count < 65; count++) void run(lasting(1));
+  expect(await run(never)).toMatchObject({ code: 'QUEUE_FULL', retryAfterMs: 500 });
+  await vi.advanceTimersByTimeAsync(122_000);
+  expect(coordinator.leases.get(lease.pageHandle)).toBeNull();
+});
+
+test('a lease is renewed by its use, outlasts its operations, and then ends without any call', async () => {
+  const { coordinator, page, lease, run } = heldTab();
+  const lost = vi.fn();
+  coordinator.leases.onLost(lost);
+  await vi.advanceTimersByTimeAsync(100_000);
+  expect(() => coordinator.claim('rt', 'tab', 'client', page)).toThrow(
+    expect.objectContaining({ code: 'TAB_BUSY', retryAfterMs: 20_000 }),
+  );
+  expect(() => coordinator.validate(lease.pageHandle, 'stranger')).toThrow('belongs to another MCP client');
+  const long = run(lasting(130_000), { timeoutMs: 200_000 });
+  await vi.advanceTimersByTimeAsync(129_000);
+  expect(lost).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([await long, lost.mock.calls.length]).toEqual(['done', 1]);
+
+  const second = heldTab(coordinator);
+  await second.run((session, signal) => session.readConsole(false, signal));
+  await vi.advanceTimersByTimeAsync(119_000);
+  expect(coordinator.leases.heartbeat('client')).toBe(0);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(lost).toHaveBeenLastCalledWith(expect.objectContaining({ pageHandle: second.lease.pageHandle }));
+  expect([second.page.debugger.isAttached(), vi.getTimerCount()]).toEqual([false, 0]);
+  expect(await second.run(never)).toMatchObject({ code: 'LEASE_EXPIRED', suggestedAction: 'claim_tab' });
+});
+
+test('a client that started later takes the runtime over; one that is as old, or has no start time, does not', async () => {
+  const { coordinator, run } = heldTab();
+  coordinator.assertClient('rt', 'client', 100);
+  const running = run(never);
+  expect(() => coordinator.assertClient('rt', 'twin', 100)).toThrow('fenced by a newer process');
+  coordinator.assertClient('rt', 'timeless', undefined);
+  coordinator.assertClient('rt2', 'elsewhere', 300);
+  expect(coordinator.scheduler.runningCount).toBe(1);
+
+  coordinator.assertClient('rt', 'newer', 200);
+  expect(await running).toMatchObject({ code: 'TAB_CLOSED', retryable: true });
+  expect(await run(never)).toMatchObject({ code: 'LEASE_EXPIRED' });
+  expect(() => coordinator.assertClient('rt', 'client', 100)).toThrow('fenced by a newer process');
+  coordinator.releaseRuntime('rt', new Error('released'));
+  coordinator.assertClient('rt', 'client', 100);
+});
+
+test('an operation that waited checks the user and the page again', async () => {
+  const { coordinator, run } = heldTab();
+  void run(lasting(1000));
+  const duringQuietPeriod = run(never);
+  await vi.advanceTimersByTimeAsync(0);
+  coordinator.userActivity.record(tabKeyOf('rt', 'tab'));
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(await duringQuietPeriod).toMatchObject({ code: 'USER_ACTIVE', retryAfterMs: 500 });
+
+  void run(lasting(1000, () => coordinator.attachTab('rt', 'tab', testView())));
+  const forReplacedPage = run(never);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(await forReplacedPage).toMatchObject({ code: 'RENDERER_GONE' });
+});
+
+test.each(['Runtime.enable', 'Input.dispatchKeyEvent'])(
+  'a hanging %s fails after 7000 ms and detaches; the next operation attaches anew',
+  async (hanging) => {
+    const { page, run } = heldTab();
+    const press = () => run((session, signal) => session.pressKey('Enter', signal));
+    page.debugger.sendCommand.mockImplementation(async (method) => (method === hanging ? never() : {}));
+    const pressed = press();
+    await vi.advanceTimersByTimeAsync(7000);
+    expect(await pressed).toMatchObject({ code: 'TIMEOUT', message: `${hanging} timed out after 7000ms` });
+    expect(page.debugger.isAttached()).toBe(false);
+
+    page.debugger.sendCommand.mockResolvedValue({});
+    expect([await press(), page.debugger.isAttached()]).toEqual([undefined, true]);
+  },
+);
+
+test('a navigation ends the references, but its late report spares those of the new document', async () => {
+  const { page, run } = heldTab();
+  page.debugger.sendCommand.mockResolvedValue({
+    nodes: [{ nodeId: '1', role: { value: 'button' }, backendDOMNodeId: 1 }],
+  });
+  const referenceAfter = async (before: () => void, after: () => void) => {
+    before();
+    const { text } = (await run((session, signal) => session.snapshot(signal))) as { text: string };
+    after();
+    const failure = await run((session, signal) => session.upload(/e_\w+/.exec(text)?.[0] ?? '', [], signal));
+    return failure ? 'stale' : 'valid';
+  };
+  const nothing = () => {};
+  const commit = () => page.tell('message', { method: 'Runtime.executionContextsCleared' });
+  const report = () => page.tell('did-navigate');
+  expect(await referenceAfter(nothing, report)).toBe('stale');
+  expect(await referenceAfter(commit, report)).toBe('valid');
+  expect(await referenceAfter(nothing, () => page.tell('did-navigate-in-page'))).toBe('stale');
+  expect(await referenceAfter(nothing, commit)).toBe('stale');
+});
+
+test('the records keep the latest entries, cut to their limit', async () => {
+  const { page, run } = heldTab();
+  const read = () => run((session, signal) => session.readConsole(false, signal));
+  await read();
+  for (let count = 1; count <= 201; count++) {
+    const args = [{ value: count }, { description: 'x'.repeat(2000) }];
+    page.tell('message', { method: 'Runtime.consoleAPICalled', params: { args } });
+  }
+  const { entries } = (await read()) as { entries: unknown[] };
+  expect(entries).toHaveLength(200);
+  expect(entries[0]).toEqual({ timestamp: Date.now(), level: 'log', text: `2 ${'x'.repeat(1998)}...` });
+});

@@ -1,0 +1,123 @@
+import { expect, test } from 'vitest';
+import { testBrowser } from '../testing/test-browser.ts';
+import { testView } from '../testing/test-view.ts';
+import type { BrowserViewManager } from './browser-view-manager.ts';
+
+function setUp() {
+  const browser = testBrowser();
+  const { manager } = browser;
+  const create = async (options: Parameters<BrowserViewManager['createTab']>[0] = {}) =>
+    (await manager.createTab(options))?.tabId ?? '';
+  const ids = () => manager.listTabs().map(({ id }) => id);
+  return { ...browser, create, ids };
+}
+
+test('at the limit an agent tab replaces the oldest user tab, then a finished one, and then is refused', async () => {
+  const { manager, create, ids } = setUp();
+  const agentTab = () => create({ isAiTab: true, presentation: 'panel' });
+  const busy = await Promise.all(Array.from({ length: 6 }, agentTab));
+  const finished = await agentTab();
+  manager.markAgentTabDone(finished);
+  await create({ sessionId: 'other' });
+  expect(await create()).toBe('');
+
+  const first = await agentTab();
+  expect(ids()).toEqual([...busy, finished, first]);
+  const second = await agentTab();
+  expect(ids()).toEqual([...busy, first, second]);
+  expect(await agentTab()).toBe('');
+});
+
+test("a new agent tab closes its session's finished work tabs, except the newest", async () => {
+  const { manager, create, ids } = setUp();
+  manager.activateSession('a');
+  const [older, newer] = [await create({ isAiTab: true }), await create({ isAiTab: true })];
+  const kept = [
+    await create({ isAiTab: true, presentation: 'panel' }),
+    await create({ isAiTab: true, sessionId: 'b' }),
+  ];
+  for (const id of [older, newer, ...kept]) manager.markAgentTabDone(id);
+  const added = await create({ isAiTab: true });
+  expect(ids()).toEqual([newer, ...kept, added]);
+});
+
+test('each session gets its own last tab back, and cannot touch those of another', async () => {
+  const { manager, create, events } = setUp();
+  const [a1, a2] = [await create({ sessionId: ' a ' }), await create({ sessionId: 'a' })];
+  const b = await create({ sessionId: 'b', activate: true });
+  expect([manager.activateSession('a', 5), manager.activateSession('b', 3), manager.getActiveTabId()]).toEqual([
+    a1,
+    null,
+    a1,
+  ]);
+  expect([manager.switchTab(b, 'a'), manager.closeTab(b, { sessionId: 'a' })]).toEqual([false, false]);
+  manager.closeTab(a1, { sessionId: 'a' });
+  expect(events().at(-1)).toMatchObject({
+    workspaceId: 'ws_1',
+    sessionId: 'a',
+    type: 'tab-closed',
+    payload: { wasActive: true },
+  });
+  expect(manager.getActiveTabId()).toBe(a2);
+
+  const unbound = await create({ isAiTab: true, sessionId: null, activate: false });
+  const bind = (sessionId: string | null) => manager.bindTabToSession(unbound, sessionId);
+  expect([bind(null), bind('a'), bind('a'), bind('b'), bind(null)]).toEqual([true, true, true, false, false]);
+  expect([manager.getActiveTabId(), await manager.ensureAiTab('a')]).toEqual([unbound, { tabId: unbound }]);
+  expect([manager.activateSession('c', 5), manager.getActiveTabId()]).toEqual([null, null]);
+
+  manager.destroyAllTabs();
+  const fresh = await create({ sessionId: 'a' });
+  expect(manager.activateSession('a', 1)).toBe(fresh);
+});
+
+test('the first live page serves a tab and loads its address; after its end another may', async () => {
+  const { manager, create, events } = setUp();
+  const tabId = await create({ url: 'https://example.test/', isAiTab: true });
+  const [first, second] = [testView(), testView()];
+  const register = (page: typeof first) => manager.registerSurfaceWebContents(tabId, page);
+  expect([register(first), register(first), register(second)]).toEqual([true, true, false]);
+  expect(first.loadUrl.mock.calls).toEqual([['https://example.test/']]);
+  first.tell('did-fail-load', { code: -3, description: 'ERR_ABORTED', url: '' });
+  manager.markAgentTabActive(tabId);
+  first.destroy();
+  expect(events().map(({ type }) => type)).toEqual(['tab-created', 'agent-control-started', 'agent-control-ended']);
+  expect([register(second), await manager.waitForTabWebContents(tabId)]).toEqual([true, second]);
+});
+
+test.each([
+  ['https://a.test/', 'https://b.test/', true],
+  ['https://a.test/', 'about:blank', false],
+  ['https://a.test/', 'file:///etc/hosts', false],
+  ['https://a.test/', 'view-source:file:///etc/hosts', false],
+  ['file:///a.html', 'file:///b.html', true],
+])('a pop-up of %s for %s is loaded in its tab: %s', async (url, popup, loaded) => {
+  const { manager, create } = setUp();
+  const page = Object.assign(testView(), { url });
+  manager.registerSurfaceWebContents(await create(), page);
+  page.tell('new-window', { url: popup });
+  expect(page.loadUrl.mock.calls).toEqual(loaded ? [[popup]] : []);
+});
+
+test.each([
+  [640, 360, 0.5],
+  [200, 100, 0.25],
+  [1920, 1080, 1],
+])(
+  'a preview of %i by %i is read-only at the zoom %f, and only its own session ends that',
+  async (width, height, zoom) => {
+    const { manager, create } = setUp();
+    const page = testView();
+    manager.registerSurfaceWebContents(await create({ sessionId: 'a' }), page);
+    manager.activateSession('a');
+    const mode = () => [page.setZoomFactor.mock.lastCall?.[0], page.setInteractive.mock.lastCall?.[0]];
+    manager.setVisible(true, 'a');
+    manager.setBounds({ x: 0, y: 0, width, height }, 'a');
+    manager.setBounds({ x: 0, y: 0, width: 0, height }, 'a');
+    manager.setInteractive(false, 'a');
+    manager.setInteractive(true, 'b');
+    expect(mode()).toEqual([zoom, false]);
+    manager.setInteractive(true, 'a');
+    expect(mode()).toEqual([1, true]);
+  },
+);

@@ -1,0 +1,23 @@
+import type { BrowserEvent } from '@velmor/shared/actions/browser-tab';
+import { testLog } from '../../agent-config/testing/test-host.ts';
+import { TestWindow } from '../../core/testing/test-window.ts';
+import { BrowserAutomationCoordinator } from '../driving/automation-coordinator.ts';
+import { BrowserViewManager } from '../tabs/browser-view-manager.ts';
+import { BrowserRuntimeRegistry } from '../tabs/runtime-registry.ts';
+import { WebviewSurface } from '../tabs/web-view-surface.ts';
+
+/** A registry with the runtime of one folder, in a window without a screen. */
+export function testBrowser(directory = '/home/user/project') {
+  const log = testLog();
+  const coordinator = new BrowserAutomationCoordinator();
+  const registry = new BrowserRuntimeRegistry(
+    (identity) => new BrowserViewManager(identity, { surface: new WebviewSurface(), coordinator, log }),
+    log,
+    () => Date.now(),
+  );
+  const { runtimeId, viewManager: manager } = registry.ensure(directory, 'ws_1');
+  const window = new TestWindow();
+  registry.setParentWindow(window);
+  const events = () => window.page.sent.map(({ data }) => data as BrowserEvent);
+  return { log, coordinator, registry, runtimeId, manager, window, events };
+}

@@ -1,0 +1,46 @@
+import { EventEmitter } from 'node:events';
+import type { DebuggerChannel, PageView, PageViewEvents } from '@velmor/desktop-shell';
+import { vi } from 'vitest';
+
+let lastId = 0;
+
+/** A page view without a browser, for tests of the rules around it. Its debugger answers every command with `{}`. */
+export function testView() {
+  const events = new EventEmitter();
+  const on = (name: string, listener: (event: never) => void) => {
+    events.on(name, listener as () => void);
+    return () => void events.off(name, listener as () => void);
+  };
+  let attached = false;
+  let destroyed = false;
+  const channel = {
+    on,
+    isAttached: () => attached,
+    attach: async () => {
+      attached = true;
+    },
+    detach: () => {
+      attached = false;
+    },
+    sendCommand: vi.fn<DebuggerChannel['sendCommand']>(async () => ({})),
+  };
+  const view = {
+    id: ++lastId,
+    type: 'embedded' as const,
+    url: 'about:blank',
+    debugger: channel,
+    on,
+    tell: <Name extends keyof PageViewEvents | 'message'>(name: Name, event?: object) => events.emit(name, event),
+    isDestroyed: () => destroyed,
+    destroy() {
+      destroyed = true;
+      events.emit('destroyed');
+    },
+    isLoading: () => false,
+    loadUrl: vi.fn(async (_url: string) => {}),
+    setZoomFactor: vi.fn(),
+    setInteractive: vi.fn(),
+  };
+  // The tests that use it reach no other member.
+  return view as typeof view & PageView;
+}

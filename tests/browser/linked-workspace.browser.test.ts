@@ -1,0 +1,28 @@
+import { symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { expect, test } from 'vitest';
+import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
+
+test("the agent server's own tool server finds the browser of a workspace behind a link", async () => {
+  const { agent, home, model, program } = await userWithScriptedModel();
+  const workspacePath = join(home.folder, 'link');
+  symlinkSync(home.makeFolder('real'), workspacePath);
+  writeFileSync(join(workspacePath, 'index.html'), '<h1>Behind a link</h1>');
+  const workspace = await agent.addWorkspace(workspacePath, 'full');
+  await program.request('browser:listTabs', { workspacePath: workspace.path });
+
+  const url = pathToFileURL(join(workspacePath, 'index.html')).href;
+  model.reply(
+    [{ call: 'velmor-browser_open', input: { url, presentation: 'automation' } }],
+    ({ results }) => [{ call: 'velmor-browser_snapshot', input: { pageHandle: /pg_\w+/.exec(String(results))?.[0] } }],
+    'Done',
+  );
+  const session = await agent.openSession(workspace);
+  await session.prompt('Read the page');
+  await session.event('session.idle');
+  expect(model.calls.slice(1).flatMap(({ results }) => results)).toEqual([
+    expect.stringContaining('"agentControlled":true'),
+    expect.stringContaining('heading "Behind a link"'),
+  ]);
+}, 120_000);
