@@ -51,11 +51,8 @@ test(
   'the agent fills in a form and its clicks, keys and scrolling reach a page that nobody sees',
   async () => {
     const pages = { '/form': FORM, '/done': '<h1>Thank "you"</h1>', '/obstacles': OBSTACLES };
-    const { home, site, tools, workspacePath } = await userWithBrowserTools(pages);
-    const viewBrowsers = () => home.processes().filter(({ command }) => command.includes('view-profile'));
-    expect(viewBrowsers()).toEqual([]);
+    const { site, tools, workspacePath } = await userWithBrowserTools(pages);
     const page = await tools.open(`${site.origin}/form`);
-    expect(viewBrowsers()).not.toEqual([]);
 
     expect(await page.waitFor('In the shadow')).not.toContain('In a frame');
     await page.type('textbox "Name"', '王 & co');

@@ -2,7 +2,8 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { until } from '../../shared/testing/until.ts';
-import { userWithBrowserTools } from './testing/browsing-user.ts';
+import { userWithSite } from './testing/browsing-user.ts';
+import { startViewBrowser } from './testing/view-browser.ts';
 
 const WALK_MS = 150_000;
 const TAB_LIMIT = 8;
@@ -14,7 +15,12 @@ test.each(['webview', 'webcontents-view'])(
       '/': '<title>Home</title><iframe src="http://127.0.0.1:1/"></iframe>',
       '/next': '<title>Next</title>',
     };
-    const { program, site, tabs, events, tools, workspacePath } = await userWithBrowserTools(pages, surface);
+    const { home, program, site, tabs, events, startTools, workspacePath } = await userWithSite(pages, surface);
+    const viewBrowserRuns = () => home.processes().some(({ command }) => command.includes('view-profile'));
+    expect([await tabs(), viewBrowserRuns()]).toEqual([[], false]);
+    await startViewBrowser(program, workspacePath);
+    expect(viewBrowserRuns()).toBe(true);
+
     const create = (sessionId: string) =>
       program.request('browser:createTab', { workspacePath, sessionId, url: site.origin, activate: true });
     for (let count = 0; count < TAB_LIMIT; count++) await create(count % 2 ? 'b' : 'a');
@@ -71,7 +77,7 @@ test.each(['webview', 'webcontents-view'])(
     );
 
     // At the limit the agent's tab takes the place of the user's oldest, and the end of its task ends its handle.
-    const page = await tools.open(site.origin);
+    const page = await (await startTools()).open(site.origin);
     expect((await tabs()).map(({ id }) => id)).toEqual([...others, page.tabId]);
     expect(await events()).toContainEqual(
       expect.objectContaining({ type: 'tab-closed', tabId: oldest, sessionId: 'a' }),

@@ -8,11 +8,12 @@ import { TestHome } from '../testing/test-home.ts';
 import { WorkWindow } from '../testing/work-window.ts';
 import { BrowserTools } from './testing/browser-tools.ts';
 import { startLocalSite } from './testing/local-site.ts';
+import { startViewBrowser } from './testing/view-browser.ts';
 
 const ROUNDS = 41;
 const ROWS = 60;
 
-export const title = "The agent's browser tools";
+export const title = "The agent's browser tools, through the tool server";
 
 export async function* measure(): AsyncIterable<Figure> {
   const cloud = await RunningCloud.start();
@@ -25,19 +26,26 @@ export async function* measure(): AsyncIterable<Figure> {
     await new PageAgent(program).ensureStarted();
     await new WorkWindow(program).reload();
     const workspacePath = home.makeFolder('site');
-    await program.request('browser:listTabs', { workspacePath });
+    await startViewBrowser(program, workspacePath);
     const tools = await BrowserTools.start(home, workspacePath);
     const ours = await tools.open(site.origin);
     const bare = await bareBrowser.newPage({ viewport: { width: 1280, height: 720 } });
     await bare.goto(site.origin);
 
     yield await compare(
-      `snapshot of a table with ${ROWS} rows`,
+      `snapshot of a table with ${ROWS} rows, against playwright-core`,
       () => ours.snapshot(),
       () => bare.ariaSnapshot({ mode: 'ai' }),
     );
+    // Most of a snapshot's time is the engine's; playwright-core computes its outline in the page instead.
+    const session = await bare.context().newCDPSession(bare);
     yield await compare(
-      'click',
+      'snapshot, against the bare accessibility tree',
+      () => ours.snapshot(),
+      () => session.send('Accessibility.getFullAXTree'),
+    );
+    yield await compare(
+      'click, against playwright-core',
       () => ours.click('button "Count"'),
       () => bare.click('#count'),
     );
@@ -58,7 +66,7 @@ async function compare(name: string, ours: () => Promise<unknown>, bare: () => P
     times.bare.push(await timeOf(bare));
   }
   const pair = { ours: median(times.ours), bare: median(times.bare), unit: 'ms' };
-  return ratio(`${name}, through the tool server against playwright-core`, pair, { atMost: 1.5 });
+  return ratio(name, pair, { atMost: 1.5 });
 }
 
 async function timeOf(step: () => Promise<unknown>): Promise<number> {

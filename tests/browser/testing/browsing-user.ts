@@ -4,17 +4,18 @@ import { onTestFinished } from 'vitest';
 import { userAtWork } from '../../testing/work-window.ts';
 import { BrowserTools } from './browser-tools.ts';
 import { startLocalSite } from './local-site.ts';
+import { startViewBrowser } from './view-browser.ts';
 
-/** The running program, a local site, and a tool server for a workspace that the agent server does not serve. */
-export async function userWithBrowserTools(pages: Record<string, string | RequestListener>, surface = 'webview') {
+type Pages = Record<string, string | RequestListener>;
+
+/** The running program, a local site, and a workspace that the agent server does not serve. No tab has been open. */
+export async function userWithSite(pages: Pages, surface = 'webview') {
   const site = await startLocalSite(pages);
   onTestFinished(site.close);
   const user = await userAtWork({ environment: { VELMOR_BROWSER_SURFACE: surface } });
   const { home, program, page } = user;
   const workspacePath = home.makeFolder('my site');
   const tabs = async () => (await program.request('browser:listTabs', { workspacePath })).data ?? [];
-  // The first action that names the folder makes its runtime.
-  await tabs();
   await page.evaluate(
     `browserEvents = []; rawChannels.on('browser:event', (event) => browserEvents.push(event)); null`,
   );
@@ -25,5 +26,12 @@ export async function userWithBrowserTools(pages: Record<string, string | Reques
     onTestFinished(() => tools.client.close());
     return tools;
   }
-  return { ...user, site, workspacePath, tabs, events, startTools, tools: await startTools() };
+  return { ...user, site, workspacePath, tabs, events, startTools };
+}
+
+/** The same with a tool server for that workspace. */
+export async function userWithBrowserTools(pages: Pages, surface?: string) {
+  const user = await userWithSite(pages, surface);
+  await startViewBrowser(user.program, user.workspacePath);
+  return { ...user, tools: await user.startTools() };
 }
