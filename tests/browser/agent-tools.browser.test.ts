@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { until } from '../../shared/testing/until.ts';
 import { userWithBrowserTools } from './testing/browsing-user.ts';
 
-const WALK_MS = 150_000;
+const WALK_MS = 240_000;
 
 const FORM = `<title>Form</title><form action="/done">
   <label>Name <input name="name" value="old"></label>

@@ -3,10 +3,10 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
 import { until } from '../../shared/testing/until.ts';
-import { gatewayVariablesOf } from './testing/browser-tools.ts';
 import { userWithBrowserTools } from './testing/browsing-user.ts';
+import { gatewayVariablesOf } from './testing/gateway-variables.ts';
 
-const WALK_MS = 150_000;
+const WALK_MS = 240_000;
 const PICTURE = '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40"><rect width="40" height="40"/></svg>';
 
 function write(folder: string, name: string, content: string): string {

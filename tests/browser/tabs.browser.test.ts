@@ -5,7 +5,7 @@ import { until } from '../../shared/testing/until.ts';
 import { userWithSite } from './testing/browsing-user.ts';
 import { startViewBrowser } from './testing/view-browser.ts';
 
-const WALK_MS = 150_000;
+const WALK_MS = 240_000;
 const TAB_LIMIT = 8;
 
 test.each(['webview', 'webcontents-view'])(

@@ -1,4 +1,5 @@
 import { chromium } from 'playwright-core';
+import { BrowserTools } from '../../packages/main/browser/testing/browser-tools.ts';
 import { RunningCloud } from '../../platform/cloud/testing/running-cloud.ts';
 import { findChromium } from '../../platform/desktop-shell/chromium/chromium-process.ts';
 import { type Figure, median, ratio } from '../../scripts/figure.ts';
@@ -6,7 +7,7 @@ import { PageAgent } from '../testing/page-agent.ts';
 import { RunningProgram } from '../testing/running-program.ts';
 import { TestHome } from '../testing/test-home.ts';
 import { WorkWindow } from '../testing/work-window.ts';
-import { BrowserTools } from './testing/browser-tools.ts';
+import { gatewayVariablesOf } from './testing/gateway-variables.ts';
 import { startLocalSite } from './testing/local-site.ts';
 import { startViewBrowser } from './testing/view-browser.ts';
 
@@ -27,7 +28,7 @@ export async function* measure(): AsyncIterable<Figure> {
     await new WorkWindow(program).reload();
     const workspacePath = home.makeFolder('site');
     await startViewBrowser(program, workspacePath);
-    const tools = await BrowserTools.start(home, workspacePath);
+    const tools = await BrowserTools.start(gatewayVariablesOf(home), workspacePath);
     const ours = await tools.open(site.origin);
     const bare = await bareBrowser.newPage({ viewport: { width: 1280, height: 720 } });
     await bare.goto(site.origin);

@@ -1,8 +1,9 @@
 import type { RequestListener } from 'node:http';
 import type { BrowserEvent } from '@velmor/shared/actions/browser-tab';
 import { onTestFinished } from 'vitest';
+import { BrowserTools } from '../../../packages/main/browser/testing/browser-tools.ts';
 import { userAtWork } from '../../testing/work-window.ts';
-import { BrowserTools } from './browser-tools.ts';
+import { gatewayVariablesOf } from './gateway-variables.ts';
 import { startLocalSite } from './local-site.ts';
 import { startViewBrowser } from './view-browser.ts';
 
@@ -22,7 +23,7 @@ export async function userWithSite(pages: Pages, surface = 'webview') {
   const events = () => page.evaluate<BrowserEvent[]>('browserEvents');
 
   async function startTools(): Promise<BrowserTools> {
-    const tools = await BrowserTools.start(home, workspacePath);
+    const tools = await BrowserTools.start(gatewayVariablesOf(home), workspacePath);
     onTestFinished(() => tools.client.close());
     return tools;
   }

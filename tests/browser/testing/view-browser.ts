@@ -1,4 +1,3 @@
-import { until } from '../../../shared/testing/until.ts';
 import { ConversationView } from '../../session/testing/conversation-view.ts';
 import type { RunningProgram } from '../../testing/running-program.ts';
 
@@ -9,13 +8,10 @@ import type { RunningProgram } from '../../testing/running-program.ts';
 export async function startViewBrowser(program: RunningProgram, workspacePath: string): Promise<void> {
   // The session view makes the views of the tabs.
   await new ConversationView(program.page).editor.waitFor();
-  const { data } = await program.request('browser:createTab', {
-    workspacePath,
-    url: 'data:text/html,<title>Up</title>',
-  });
-  await until(
-    'the first tab',
-    async () => (await program.request('browser:listTabs', { workspacePath })).data?.[0]?.title === 'Up',
-  );
+  await program.page.evaluate(`firstTabLoaded = new Promise((resolve) => {
+    rawChannels.on('browser:event', ({ type }) => type === 'dom-ready' && resolve());
+  }); null`);
+  const { data } = await program.request('browser:createTab', { workspacePath, url: 'data:text/html,' });
+  await program.page.evaluate('firstTabLoaded');
   await program.request('browser:closeTab', { workspacePath, tabId: String(data?.tabId) });
 }

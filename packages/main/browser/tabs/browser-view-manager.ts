@@ -288,7 +288,7 @@ export class BrowserViewManager {
       return;
     }
     this.surface.setBounds(tab.id, rect);
-    this.applyInteractionMode(tab);
+    this.applyFloatingZoom(tab);
   }
 
   setVisible(visible: boolean, sessionId?: SessionArgument): void {
@@ -449,9 +449,13 @@ export class BrowserViewManager {
   }
 
   /** The preview blocks the user at the view. A block inside the page would stop the agent's clicks too. */
-  private applyInteractionMode({ page }: BrowserTabRecord): void {
+  private applyInteractionMode(tab: BrowserTabRecord): void {
+    tab.page?.setInteractive(!this.state.interactionBlocked);
+    this.applyFloatingZoom(tab);
+  }
+
+  private applyFloatingZoom({ page }: BrowserTabRecord): void {
     const { interactionBlocked, visibleFlag, lastBounds } = this.state;
-    page?.setInteractive(!interactionBlocked);
     // A hidden page keeps its zoom: at the preview's own size the agent would get the layout for a phone.
     if (visibleFlag) page?.setZoomFactor(interactionBlocked && lastBounds ? floatingZoomOf(lastBounds) : 1);
   }

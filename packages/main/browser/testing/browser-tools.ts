@@ -1,13 +1,9 @@
-import { readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
 import { CallToolResultSchema } from '@modelcontextprotocol/sdk/types.js';
-import type { TestHome } from '../../testing/test-home.ts';
 
-const TOOL_SERVER = fileURLToPath(
-  new URL('../../../packages/main/resouces/browser/velmor-browser-mcp', import.meta.url),
-);
+const TOOL_SERVER = fileURLToPath(new URL('../../resouces/browser/velmor-browser-mcp', import.meta.url));
 
 type Arguments = Record<string, unknown>;
 
@@ -18,8 +14,8 @@ export class BrowserTools {
     readonly pid: number,
   ) {}
 
-  static async start(home: TestHome, workspace: string): Promise<BrowserTools> {
-    const env = { ...gatewayVariablesOf(home), PWD: workspace };
+  static async start(gatewayVariables: Record<string, string>, workspace: string): Promise<BrowserTools> {
+    const env = { ...gatewayVariables, PWD: workspace };
     const transport = new StdioClientTransport({ command: process.execPath, args: [TOOL_SERVER], cwd: workspace, env });
     const client = new Client({ name: 'test', version: '1' });
     await client.connect(transport);
@@ -67,7 +63,12 @@ export class ToolPage {
   }
 
   ref(element: string): string {
-    return referenceIn(this.outline, element);
+    const line = this.outline
+      .split('\n')
+      .find((each) => each.trimStart().startsWith(element) && each.includes('[ref='));
+    const ref = /\[ref=(\w+)]$/.exec(line ?? '')?.[1];
+    if (!ref) throw new Error(`No ${element} in:\n${this.outline}`);
+    return ref;
   }
 
   click(element: string) {
@@ -77,19 +78,4 @@ export class ToolPage {
   type(element: string, text: string, options: Arguments = {}) {
     return this.call('type', { ref: this.ref(element), text, ...options });
   }
-}
-
-export function referenceIn(outline: string, element: string): string {
-  const line = outline.split('\n').find((each) => each.trimStart().startsWith(element) && each.includes('[ref='));
-  const ref = /\[ref=(\w+)]$/.exec(line ?? '')?.[1];
-  if (!ref) throw new Error(`No ${element} in:\n${outline}`);
-  return ref;
-}
-
-/** What the host of this test has handed to its agent server. */
-export function gatewayVariablesOf(home: TestHome): Record<string, string> {
-  const variables = readFileSync(`/proc/${home.recordedServer()}/environ`, 'utf8').split('\0');
-  return Object.fromEntries(
-    variables.filter((each) => each.startsWith('VELMOR_BROWSER_')).map((each) => each.split('=')),
-  );
 }
