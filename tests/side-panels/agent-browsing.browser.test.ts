@@ -90,7 +90,7 @@ it('lets the agent submit a form while its page floats, lies in the panel and is
 
   await panel.floating.getByRole('button', { name: '关闭悬浮窗' }).click();
   await panel.tabView.waitFor({ state: 'detached' });
-  await agent.submit('hidden', 480);
+  await agent.submit('hidden', DESKTOP_WIDTH);
   await agent.say('Ordered.');
   await view.idle();
 
