@@ -15,7 +15,7 @@ const FORM = `<title>Form</title><form action="/done">
   <label>Day <input type="date" name="day"></label>
   <label><input type="checkbox" name="styled" style="width: 0; height: 0; margin: 0"> Styled</label>
   <label><input type="checkbox" name="plain"> Plain</label>
-  <div contenteditable role="textbox" aria-label="Note" oninput="note.value = textContent">old note</div>
+  <div contenteditable role="textbox" aria-label="Note" oninput="document.forms[0].note.value = textContent">old note</div>
   <input type="hidden" name="note">
   <div id="host"></div><input type="hidden" name="shadow">
   <label>File <input type="file" name="file"></label>
@@ -35,9 +35,9 @@ const OBSTACLES = `<title>Obstacles</title>
   <p style="width: 30ch; font-family: monospace">aaaaaaaaaaaaaaaaaaaaaaaa <a href="javascript:say('wrapped')">two lines</a></p>
   <span id="restless"><button onclick="say('redrawn')" onmouseover="redraw()">Redrawn</button></span>
   <p><button onclick="say('moved')" onmouseover="style.marginLeft = '300px'">Moved</button></p>
-  <button onclick="remove()">Once</button>
+  <button onclick="this.remove()">Once</button>
   <button onmouseover="say('hovered')">Hover</button>
-  <div role="option" style="width: 0; height: 0; overflow: hidden">Unseen</div>
+  <div role="listbox" style="width: 0; height: 0; overflow: hidden"><div role="option">Unseen</div></div>
   <button onclick="veil.hidden = false">Veil</button>
 </main>
 <div id="veil" class="veil" style="position: fixed; inset: 0" hidden></div>
