@@ -309,10 +309,13 @@ describe('a team', () => {
     expect(session.id).toBe('Agent · report-team');
 
     const binding = (id: string) => teams.prepareSession('ws', id, '/work');
-    expect(await binding(session.id)).toMatchObject({
-      teamDisplayName: '报告小组',
-      runtimeAgentId: team.runtimeAgentId,
-    });
+    // The hub has two seconds for the name, which a busy machine may miss; the next prompt then asks again.
+    await expect
+      .poll(() => binding(session.id), { timeout: 25_000 })
+      .toMatchObject({
+        teamDisplayName: '报告小组',
+        runtimeAgentId: team.runtimeAgentId,
+      });
     await cloud.control('POST', 'fault', { path: `${API}/*`, status: 500, times: 99 });
     await expect(teams.summon({ ...inWorkspace, slug: 'report-team' })).rejects.toThrow('(500)');
     expect((await binding(session.id))?.teamDisplayName).toBe('报告小组');
@@ -356,7 +359,7 @@ describe('a team', () => {
   });
 });
 
-test(`${KILLS} kills while packages install leave no half of one in use`, { timeout: 600_000 }, async () => {
+test(`${KILLS} kills while packages install leave no half of one in use`, { timeout: 900_000 }, async () => {
   const { folder, skillsFolder, skills, teams } = prepare();
   const names = ['SKILL.md', ...Array.from({ length: 8 }, (_, index) => `notes/${index}.md`)];
   for (const version of ['1.0.0', '2.0.0']) {

@@ -1,5 +1,4 @@
 import { Download, FolderOpen, Sparkles, Star, Trash2 } from 'lucide-react';
-import type { ReactNode } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Badge } from '../../shell/kit/badge.tsx';
 import { Button } from '../../shell/kit/button.tsx';
@@ -70,7 +69,9 @@ export function MarketSkillCard({ item, installing, installed, onInstall, onDeta
           <Facts facts={[author, category && skillCategoryLabel(category), version && `v${version}`]} />
           {stars > 0 && <Stars count={stars} />}
           {installed ? (
-            <Badge tone="ok">{t('halden.skills.installed')}</Badge>
+            <span className="grid min-w-17 justify-center">
+              <Badge tone="ok">{t('halden.skills.installed')}</Badge>
+            </span>
           ) : (
             <Button size="small" busy={installing} icon={<Download size={14} />} onClick={onInstall}>
               {t('halden.skills.download')}
@@ -92,7 +93,7 @@ export function Stars({ count }: { count: number }) {
 }
 
 /** Narrow windows leave the room to the name. */
-function Facts({ facts }: { facts: (string | undefined)[] }): ReactNode {
+function Facts({ facts }: { facts: (string | undefined)[] }) {
   const text = facts.filter(Boolean).join(' · ');
   return (
     <span title={text} className="mr-1 max-w-48 truncate text-cap text-ink-3 tabular-nums max-sm:hidden">

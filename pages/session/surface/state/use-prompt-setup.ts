@@ -90,17 +90,20 @@ function useCatalogues({ client, workspaceId, workingDir, remote }: Selection) {
 
 /** The workspace's skills, by which mentions in prompts are recognised. */
 function useKnownSkills({ client, workspaceId }: Selection): WorkspaceSkill[] {
-  const [skills, setSkills] = useState(NO_SKILLS);
+  const [known, setKnown] = useState({ workspaceId, skills: NO_SKILLS });
+  // These two pages install and delete skills, so the list is read again when they close.
+  const { extensionsPageOpen, settingsOpen } = useHaldenApp();
+  const managing = extensionsPageOpen || settingsOpen;
   useEffect(() => {
+    if (managing) return;
     let wanted = true;
-    setSkills(NO_SKILLS);
     listSkills({ client, workspaceId }).then(
-      (loaded) => wanted && setSkills(loaded),
+      (skills) => wanted && setKnown({ workspaceId, skills }),
       (error) => rendererLogger.warn('[SessionSurface] Loading the skills failed', error),
     );
     return () => {
       wanted = false;
     };
-  }, [client, workspaceId]);
-  return skills;
+  }, [client, workspaceId, managing]);
+  return known.workspaceId === workspaceId ? known.skills : NO_SKILLS;
 }

@@ -1,0 +1,119 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { agentVersion } from '../../platform/cloud/hub/package-formats.ts';
+import { publication } from '../../platform/cloud/testing/invalid-packages.ts';
+import { HUB_API, userAtMarket } from './testing/market-user.ts';
+
+const SLOW = { timeout: 240_000 };
+
+async function userAtTeams() {
+  const user = await userAtMarket();
+  const teams = user.page.getByRole('region', { name: '专家' });
+  const summon = (name: string) =>
+    teams.getByRole('listitem').filter({ hasText: name }).getByRole('button', { name: '召唤' }).click();
+  return { ...user, teams, summon };
+}
+
+test(
+  'a team is summoned, uses its skill and its MCP server, and delegates; a changed cache is refused',
+  SLOW,
+  async () => {
+    const { page, program, cloud, home, model, view, openTab, teams, summon, work, workspace } = await userAtTeams();
+    await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'allow' });
+    await cloud.control('POST', 'fault', {
+      path: `${HUB_API}/agents`,
+      status: 500,
+      body: { error: { code: '市场维护中' } },
+    });
+    await openTab('专家');
+    await teams.getByRole('alert').getByText('市场维护中').waitFor();
+    await teams.getByRole('button', { name: '重试' }).click();
+    await summon('报告小组');
+
+    const skillOf = (system: string) => /读取技能入口：(.*SKILL\.md)/.exec(system)?.[1] ?? '';
+    model.reply(
+      ({ system }) => [{ call: 'read', input: { filePath: skillOf(system) } }],
+      ({ system }) => [{ call: 'write', input: { filePath: skillOf(system), content: 'mine' } }],
+      ({ tools }) => [{ call: tools.find((name) => name.endsWith('count_words')) ?? '', input: { text: '毛利三成' } }],
+      ({ system }) => [
+        {
+          call: 'subagent',
+          input: { agent: /velmor-employee-member-checker-\w+/.exec(system)?.[0], prompt: '核对毛利' },
+        },
+      ],
+      '数字一致。',
+      '报告已核对。',
+    );
+    await view.send('写一份报告');
+    await view.says('报告已核对。');
+    await view.idle();
+    const [first, afterRead, afterWrite, afterCount, member, last] = model.calls;
+    expect(first?.system).toContain('你负责这份报告');
+    expect(afterRead?.results[0]).toContain('报告提纲');
+    expect(afterWrite?.results[0]).toMatch(/^Error: /);
+    expect(afterCount?.results).toEqual(['4']);
+    expect(member?.system).toContain('你是核查员');
+    expect(member?.tools).not.toContain('write');
+    expect(last?.results[0]).toContain('数字一致。');
+
+    // The session stays with its team through a restart of the server, without the hub.
+    await cloud.control('POST', 'fault', { path: `${HUB_API}/*`, status: 500, times: 99 });
+    await program.request('halden:restartEngine');
+    await work.reload();
+    await work.sidebar.getByRole('button', { name: '任务', exact: true, expanded: false }).click();
+    await view.open('报告小组');
+    model.reply('改好了。');
+    await view.send('再改一改');
+    await view.says('改好了。');
+    await view.idle();
+    expect(model.calls.at(-1)?.system).toContain('你负责这份报告');
+
+    const versions = join(home.userData, 'velmor-data/agent-teams/teams/report-team');
+    const lead = join(versions, ...readdirSync(versions), 'package/agents/lead.md');
+    writeFileSync(lead, readFileSync(lead, 'utf8').replace('outline', 'outlinE'));
+    await view.editor.click();
+    await page.keyboard.insertText('继续');
+    await page.keyboard.press('Enter');
+    await page.getByText('Agent ZIP 无效：文件大小或摘要不匹配：agents/lead.md').first().waitFor();
+    expect(model.calls).toHaveLength(7);
+  },
+);
+
+test('a team that needs an MCP server starts once that is installed', SLOW, async () => {
+  const { page, program, cloud, model, view, openTab, teams, summon, workspace } = await userAtTeams();
+  const refusals = await Promise.all([
+    program.request('agentTeam:summon', { workspaceId: workspace.id, slug: ' ' }),
+    program.request('agentTeam:summon', { workspaceId: 'ws_none', slug: 'proofreader' }),
+    program.request('agentTeam:summon', { workspaceId: workspace.id, slug: '../proofreader' }),
+  ]);
+  expect(refusals.map(({ code, msg }) => `${code} ${msg}`)).toEqual([
+    '400 请选择工作区和助手',
+    '404 项目工作区不存在',
+    '500 专家资源标识不合法：../proofreader',
+  ]);
+
+  const clock = { kind: 'mcp', slug: 'clock', versionRange: '^1.0.0', required: true } as const;
+  const timekeeper = agentVersion('1.0.0', 'sample', '---\ndescription: 报时。\n---\n你是报时员。\n', [clock]);
+  await cloud.control('POST', 'hub', { ...publication('agent', timekeeper), name: '报时员' });
+
+  await openTab('专家');
+  await teams.getByRole('textbox', { name: '搜索专家' }).fill('没有这一位');
+  await teams.getByText('没有匹配的结果').waitFor();
+  await teams.getByRole('textbox', { name: '搜索专家' }).fill(' 报时 ');
+  await summon('报时员');
+  await view.editor.click();
+  await page.keyboard.insertText('几点了');
+  await page.keyboard.press('Enter');
+  await view.main.getByText('必需 MCP 未连接：clock@1.0.0').waitFor();
+
+  await view.button('管理 MCP 连接').click();
+  await view.button('安装此版本').click();
+  await view.main.getByText('已连接').first().waitFor();
+  await page.keyboard.press('Escape');
+  model.reply('九点整。');
+  await view.button('发送').click();
+  await view.says('九点整。');
+  expect(model.calls[0]?.system).toContain('你是报时员');
+  expect(model.calls[0]?.tools.join()).toContain('clock');
+});
