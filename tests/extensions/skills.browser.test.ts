@@ -75,8 +75,8 @@ test('a skill of the hub is installed, used in a session and removed', SLOW, asy
   model.reply('没有这个技能了。');
   await view.send('再写一份');
   await view.says('没有这个技能了。');
-  expect(model.calls[0]?.system).toContain('weekly-report');
-  expect(model.calls.at(-1)?.system).not.toContain('weekly-report');
+  expect(model.calls[0]?.system).toContain('- weekly-report:');
+  expect(model.calls.at(-1)?.system).not.toContain('- weekly-report:');
   expect(home.log()).not.toContain(apiKey);
 });
 

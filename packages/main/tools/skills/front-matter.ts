@@ -1,5 +1,5 @@
 /** A Markdown text in three pieces, which together are the whole text. */
-export interface FrontMatterPieces {
+export interface SkillFrontMatter {
   /** The line "---" with its line end. */
   opening: string;
   block: string;
@@ -12,7 +12,7 @@ export interface FrontMatterPieces {
 const FRONT_MATTER = /^(---\r?\n)([\s\S]*?)(\r?\n---(?:\r?\n|$))/;
 
 /** Null unless the text begins with a closed front-matter block. */
-export function splitFrontMatter(text: string): FrontMatterPieces | null {
+export function splitFrontMatter(text: string): SkillFrontMatter | null {
   const match = FRONT_MATTER.exec(text);
   if (!match) return null;
   const [whole, opening = '', block = ''] = match;

@@ -76,7 +76,7 @@ export async function verifySkillFiles(folder: string, manifest: FileList): Prom
 }
 
 /** The Unix file type of a zip entry; 0 when the archive does not say. */
-export function zipFileType(externalAttributes: number): number {
+function zipFileType(externalAttributes: number): number {
   return (externalAttributes >>> 16) & 0xf000;
 }
 

@@ -18,7 +18,7 @@ export function displayMetadataOf(paths: unknown): Record<string, SkillDisplayMe
 }
 
 /** What the pages show of a skill. A Chinese heading is written into the file as its display name, once. */
-export function readSkillFrontMatter(path: string): SkillDisplayMetadata {
+function readSkillFrontMatter(path: string): SkillDisplayMetadata {
   const bytes = readSkillFile(path);
   const pieces = splitFrontMatter(bytes.toString());
   if (!pieces) return {};

@@ -32,11 +32,14 @@ import { SkillPlacement } from './skill-placement.ts';
 
 const SKILL_SLUG = /^[a-z0-9]+([._-][a-z0-9]+)*$/i;
 
+/** "localSkills.json": one row for each skill that was downloaded. */
+type LocalSkillsFile = SkillItem[];
+
 /** The hub's skills, their installation, and the list of those that were downloaded. */
 export class SkillManager {
   readonly skillSettingDir: string;
   readonly localSkillsPath: string;
-  private localSkills: SkillItem[] = [];
+  private localSkills: LocalSkillsFile = [];
   private readonly placement: SkillPlacement;
 
   constructor(
@@ -173,7 +176,7 @@ export class SkillManager {
     return row;
   }
 
-  private saveLocalSkills(list: SkillItem[]): void {
+  private saveLocalSkills(list: LocalSkillsFile): void {
     this.localSkills = list;
     try {
       replaceFile(this.localSkillsPath, JSON.stringify(list, null, 2));

@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import { type FrontMatterPieces, isQuoted, rawValueOf, splitFrontMatter } from './front-matter.ts';
+import { isQuoted, rawValueOf, type SkillFrontMatter, splitFrontMatter } from './front-matter.ts';
 
 interface RefusedSkill {
   ok: false;
@@ -66,7 +66,7 @@ function unquoted(value: string | undefined): string | undefined {
   }
 }
 
-function withName({ opening, block, rest }: FrontMatterPieces, name: string): string {
+function withName({ opening, block, rest }: SkillFrontMatter, name: string): string {
   const nameLine = `name: ${JSON.stringify(name)}`;
   const lines = block.split(/\r?\n/);
   const index = lines.findIndex((line) => /^name\s*:/i.test(line));

@@ -20,7 +20,7 @@ const MANIFEST_KEYS = [
   'files',
 ] as const;
 
-export interface PackageAgent {
+interface PackageAgent {
   id: string;
   /** "agents/<name>.md" */
   entry: string;
