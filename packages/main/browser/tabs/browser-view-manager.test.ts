@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { preventable } from '../../core/testing/test-window.ts';
+import { tabKeyOf } from '../driving/tab-key.ts';
 import { testBrowser } from '../testing/test-browser.ts';
 import { testView } from '../testing/test-view.ts';
 import type { BrowserViewManager } from './browser-view-manager.ts';
@@ -121,3 +123,25 @@ test.each([
     expect(mode()).toEqual([1, true]);
   },
 );
+
+test("in the agent's tab only the user leads outside the workspace, and only that page reads files there", async () => {
+  const { manager, create, coordinator, runtimeId } = setUp();
+  const [inside, outside] = ['file:///home/user/project/a.html', 'file:///home/user/project2/b.html'];
+  const tabId = await create({ isAiTab: true });
+  const page = Object.assign(testView(), { url: inside });
+  manager.registerSurfaceWebContents(tabId, page);
+  const mayLoad = (event: 'will-navigate' | 'will-load-file', url: string) => {
+    const request = Object.assign(preventable(), { url });
+    page.tell(event, request);
+    return !request.defaultPrevented;
+  };
+  expect(mayLoad('will-navigate', outside)).toBe(false);
+  coordinator.userActivity.record(tabKeyOf(runtimeId, tabId));
+  expect([mayLoad('will-navigate', outside), mayLoad('will-load-file', outside)]).toEqual([true, false]);
+  page.url = outside;
+  expect(mayLoad('will-load-file', outside)).toBe(true);
+  // The agent leads back; the new document asks for its frames before the view knows its address.
+  expect([mayLoad('will-navigate', inside), mayLoad('will-load-file', outside)]).toEqual([true, false]);
+  manager.markAgentTabDone(tabId);
+  expect(mayLoad('will-load-file', outside)).toBe(true);
+});

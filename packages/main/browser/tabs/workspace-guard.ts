@@ -15,14 +15,19 @@ interface GuardNeeds {
  */
 export function confineToWorkspace(tab: BrowserTabRecord, page: PageView, needs: GuardNeeds): Unsubscribe[] {
   const isOutside = (url: string | null) => url !== null && fileOutside(needs.directory, url) !== null;
+  // The page's own address changes a moment after a new document's first requests, so it cannot decide alone.
+  let requestedUrl = page.url;
+  const showsUsersFile = () => isOutside(requestedUrl) && (isOutside(page.url) || isOutside(tab.typedUrl));
   const check = (request: Preventable & { url: string }) => {
-    // The page's own address changes a moment after its first requests, so the typed one counts too.
-    if (!tab.confined || !isOutside(request.url) || isOutside(tab.typedUrl) || isOutside(page.url)) return;
+    if (!tab.confined || !isOutside(request.url) || showsUsersFile()) return;
     request.preventDefault();
     needs.log.warn(`[BrowserViewManager] Refused a file outside the workspace tab=${tab.id} url=${request.url}`);
   };
   return [
-    page.on('will-navigate', (request) => needs.isUserActive() || check(request)),
+    page.on('will-navigate', (request) => {
+      if (!needs.isUserActive() && !isOutside(tab.typedUrl)) check(request);
+      if (!request.defaultPrevented) requestedUrl = request.url;
+    }),
     page.on('will-load-file', check),
   ];
 }
