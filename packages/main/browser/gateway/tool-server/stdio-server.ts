@@ -14,7 +14,7 @@ interface ToolServer {
 
 /**
  * Serves tools over MCP on the standard streams until the input ends. The server runs once for every workspace in use,
- * and the MCP library would double its start time and its memory for these five messages.
+ * and the MCP library would about double its start time for these five messages.
  */
 export function serveTools({ name, tools, callTool }: ToolServer): void {
   const calls = new Map<unknown, AbortController>();
