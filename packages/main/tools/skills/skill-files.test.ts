@@ -103,6 +103,7 @@ test('imports a folder over the installed skill, and repairs its name only when 
   const read = (path: string) => readFileSync(join(folder, path), 'utf8');
   const misnamed = skillText('name: Other\ndescription: d');
   write(join(folder, 'from/notes/SKILL.md'), misnamed);
+  symlinkSync('same.md', join(folder, 'from/notes/link.md'));
 
   expect([(await run('nowhere')).code, (await run('empty')).code]).toEqual([404, 422]);
   expect(await run('from/notes')).toMatchObject({ code: 409, data: { canRepair: true, frontmatterName: 'Other' } });
@@ -115,6 +116,7 @@ test('imports a folder over the installed skill, and repairs its name only when 
     skillText('name: "notes"\ndescription: d'),
   ]);
   expect(read('from/notes/SKILL.md')).toBe(misnamed);
+  expect((await run('from/notes', true)).code).toBe(0);
 
   write(join(folder, 'skills/notes/SKILL.md'), misnamed);
   expect((await run('skills/notes', true)).msg).toBe('Skill imported and repaired');

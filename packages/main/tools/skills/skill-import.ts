@@ -1,8 +1,9 @@
-import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import { existsSync, lstatSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { cp } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { ActionResult } from '@velmor/shared/action-message';
 import type { ImportedSkill, SkillImportRefusal } from '@velmor/shared/actions/skill';
+import { isTaken } from '../../agent-config/files/agent-folder.ts';
 import { writeIfChanged } from '../../agent-config/files/config-file.ts';
 import { SKILL_FILE } from './skill-folders.ts';
 import type { SkillPlacement } from './skill-placement.ts';
@@ -34,17 +35,25 @@ export async function importSkill(
   }
 
   const targetPath = join(skillsFolder, folderName);
-  const installed = existsSync(targetPath) ? [realpathSync(targetPath)] : [];
+  const installed = existsSync(targetPath) ? realpathSync(targetPath) : null;
   const repairIn = (folder: string) => repaired && writeIfChanged(join(folder, SKILL_FILE), skill.repairedContent);
-  if (installed.includes(realpathSync(source))) repairIn(targetPath);
+  if (installed === realpathSync(source)) repairIn(targetPath);
   else {
     await placement.place(skillsFolder, folderName, async (folder) => {
-      for (const layer of [...installed, realpathSync(source)]) await cp(layer, folder, { recursive: true });
+      await cp(realpathSync(source), folder, { recursive: true });
+      if (installed) await copyMissingFiles(installed, folder);
       repairIn(folder);
     });
   }
   const msg = repaired ? 'Skill imported and repaired' : 'Skill imported';
   return { code: 0, msg, data: { name: folderName, targetPath, repaired } };
+}
+
+/** Replaces nothing, and follows no link on either side. */
+function copyMissingFiles(from: string, to: string): Promise<void> {
+  const filter = (source: string, target: string) =>
+    !isTaken(target) || [source, target].every((path) => lstatSync(path).isDirectory());
+  return cp(from, to, { recursive: true, verbatimSymlinks: true, filter });
 }
 
 function statOf(path: string) {
