@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { writeFiles } from '../../packages/main/agent-config/testing/test-host.ts';
 import { livingProcesses, localEntry } from '../../platform/agent-server/testing/mcp-fixtures.ts';
-import { agentVersion } from '../../platform/cloud/hub/package-formats.ts';
+import { agentVersion, mcpVersion } from '../../platform/cloud/hub/package-formats.ts';
 import { publication } from '../../platform/cloud/testing/invalid-packages.ts';
 import { until } from '../../shared/testing/until.ts';
 import { gate } from '../session/testing/scripted-user.ts';
@@ -12,13 +12,24 @@ import { agentConfigDir, userWithMcpTab } from './testing/mcp-tab.ts';
 describe('MCP servers', { timeout: 300_000 }, () => {
   it('are installed from the market, used in a session, and gone for the agent after their removal', async () => {
     const { cloud, tab, askAgent } = await userWithMcpTab();
+    for (let number = 0; number < 60; number++) {
+      const slug = `other-${number}`;
+      await cloud.control('POST', 'hub', { ...publication('mcp', mcpVersion('1.0.0', slug, {})), slug });
+    }
     await cloud.control('POST', 'fault', { path: '/api/velmor/v1/mcps', status: 500 });
     await tab.open();
     await tab.market.getByRole('alert').getByText('Ostrel API request failed (500)').waitFor();
     await tab.button('刷新', tab.market).click();
+    // By keyboard: new rows push the button away while the mouse scrolls to it.
+    await tab.button('加载更多').press('Enter');
+    const rows = tab.market.getByRole('listitem');
+    await until('the rows of both pages', async () => {
+      await rows.last().scrollIntoViewIfNeeded();
+      return (await rows.count()) > 60;
+    });
     await tab.market.getByLabel('搜索 Ostrel MCP').fill(' CLOCK');
     await tab.button('安装 时钟').click();
-    expect(await tab.market.getByRole('listitem').count()).toBe(1);
+    expect(await rows.count()).toBe(1);
     await tab.answer('安装到Velmor');
     await tab.shows('时钟 已安装');
     await tab.market.getByText('已安装').waitFor();
@@ -26,6 +37,7 @@ describe('MCP servers', { timeout: 300_000 }, () => {
 
     await tab.open();
     await tab.uninstall('clock');
+    await tab.market.getByLabel('搜索 Ostrel MCP').fill('时钟');
     await tab.button('安装 时钟').waitFor();
     expect(await askAgent('clock_now')).toBeNull();
 

@@ -54,7 +54,7 @@ export function McpEntryDialog({ initial, onSave, onClose }: McpEntryDialogProps
   }
 
   return (
-    <McpDialog title={t(editing ? 'halden.mcp.editMcp' : 'halden.mcp.addMcp')} width={540} onDismiss={onClose}>
+    <McpDialog title={t(editing ? 'halden.mcp.editMcp' : 'halden.mcp.addMcp')} width={580} onDismiss={onClose}>
       <form onSubmit={(event) => void save(event)}>
         <Field label={t('halden.mcp.name')}>
           {(id) => (

@@ -23,7 +23,7 @@ interface MarketSectionProps {
 }
 
 /** Rows are drawn as the user scrolls to them: a key press costs the same with ten items as with a thousand. */
-const ROWS_PER_STEP = 20;
+const ROWS_PER_STEP = 12;
 
 export function MarketSection({ market, installed, installing, onOpen }: MarketSectionProps) {
   const { t } = useTranslation();
