@@ -45,12 +45,13 @@ async function timeKeys(program: RunningProgram): Promise<Figure> {
   await tab.open();
   const search = tab.market.getByLabel('搜索 Ostrel MCP');
   const refresh = tab.button('刷新', tab.market);
+  // With a short list the button for the next page stays where it is.
+  await search.fill(`server-${ENTRIES - 1}`);
   await refresh.click({ trial: true });
   while (await tab.button('加载更多').isVisible()) {
     await tab.button('加载更多').click();
     await refresh.click({ trial: true });
   }
-  await search.fill(`server-${ENTRIES - 1}`);
   await tab.button(`安装 服务 ${ENTRIES - 1}`).waitFor();
   await search.fill('');
 
