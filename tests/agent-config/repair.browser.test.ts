@@ -65,6 +65,8 @@ describe('a broken agent configuration', { timeout: 120_000 }, () => {
     await next.signIn();
     await new WorkWindow(next).reload();
     await next.page.getByRole('dialog').getByText('检测到1条MCP配置').waitFor();
+    await choose(next.page, /立即查看/);
+    await next.page.getByRole('listitem').filter({ hasText: 'bad' }).getByRole('button', { name: '忽略' }).waitFor();
 
     expect(readJson(configOf(folder)).mcp).toEqual({ good: GOOD });
     expect(readJson(folder, 'zarn-pending-mcp.json')).toEqual({
