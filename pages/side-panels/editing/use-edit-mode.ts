@@ -38,22 +38,24 @@ export function useEditMode(surroundings: EditSurroundings, refreshBrowserTabs: 
 }
 
 function useCanEdit({ scope, browserVisible, activeTab }: EditSurroundings): boolean {
-  const [canEdit, setCanEdit] = useState(false);
+  /** The page for which the host last said yes. */
+  const [editablePage, setEditablePage] = useState<string | null>(null);
   const { workspacePath, workspaceId, sessionId } = scope;
   const tabId = browserVisible && workspacePath && !activeTab?.agentControlled ? activeTab?.id : undefined;
-  const url = activeTab?.url;
+  const page = JSON.stringify([workspacePath, sessionId, tabId, activeTab?.url]);
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: while a tab loads, the host may still see the page before.
   useEffect(() => {
-    if (!tabId || url === undefined) return;
+    if (!tabId) return;
     let isCurrent = true;
+    const answer = (editable: boolean) => isCurrent && setEditablePage(editable ? page : null);
     callHost('browser:editEligibility', { workspacePath, workspaceId, sessionId, tabId }, SILENT).then(
-      ({ code, data }) => isCurrent && setCanEdit(code === 0 && data?.editable === true),
-      () => isCurrent && setCanEdit(false),
+      ({ code, data }) => answer(code === 0 && data?.editable === true),
+      () => answer(false),
     );
     return () => {
       isCurrent = false;
-      setCanEdit(false);
     };
-  }, [tabId, url, workspacePath, workspaceId, sessionId]);
-  return canEdit;
+  }, [page, tabId, workspacePath, workspaceId, sessionId, activeTab?.isLoading]);
+  return editablePage === page;
 }

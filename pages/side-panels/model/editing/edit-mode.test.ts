@@ -4,7 +4,7 @@ import { failure, installTestHost, lateAnswer, success, toasts } from '../../../
 import { EditMode } from './edit-mode.ts';
 
 const SCOPE = { workspacePath: '/work', workspaceId: 'w', sessionId: 's' };
-const TAB = { id: 'tab', url: 'file:///work/a.html', agentControlled: false };
+const TAB = { id: 'tab', url: 'file:///work/a.html', isLoading: false, agentControlled: false };
 const SHOWN = { scope: SCOPE, browserVisible: true, activeTab: TAB, browserTabs: [TAB] };
 const PICKED = { selector: 'button', kind: 'container', outerHtml: '<button></button>', style: {} };
 

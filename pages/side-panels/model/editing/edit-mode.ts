@@ -20,7 +20,7 @@ interface EditView {
 export interface EditSurroundings {
   scope: PanelScope;
   browserVisible: boolean;
-  activeTab: { id: string; url: string; agentControlled: boolean } | undefined;
+  activeTab: { id: string; url: string; isLoading: boolean; agentControlled: boolean } | undefined;
   browserTabs: readonly { id: string }[];
 }
 

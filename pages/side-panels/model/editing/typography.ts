@@ -100,6 +100,6 @@ function parsePxValue(text: string, fallback: number): number {
   return /^-?\d*\.?\d+px$/i.test(text.trim()) ? Math.round(Number.parseFloat(text)) : fallback;
 }
 
-export function within(number: number, least: number, most: number): number {
+function within(number: number, least: number, most: number): number {
   return Math.max(least, Math.min(number, most));
 }

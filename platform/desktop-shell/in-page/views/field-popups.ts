@@ -24,6 +24,8 @@ export class FieldPopups {
     if (twin.type === 'color') twin.oninput = () => this.onChoice({ value: twin.value, final: false });
     twin.onchange = () => this.onChoice({ value: twin.value, final: true });
     this.element.append(twin);
+    // Forces a layout, without which the date picker opens in the window's corner.
+    twin.getBoundingClientRect();
     // Without a recent act of the user the browser refuses, and the page has then opened its field by itself.
     if (navigator.userActivation.isActive) twin.showPicker();
   }
