@@ -21,11 +21,14 @@ it('saves every letter that is typed into a page, and never writes over a change
   const button = (name: string) => panel.getByRole('button', { name, exact: true });
   const shows = (title: string) => panel.locator('[aria-current="page"]').getByText(title, { exact: true }).waitFor();
   async function pickText(): Promise<void> {
-    await button('编辑').click();
-    // A click counts once the picker has arrived in the page, which shows in the cursor.
     const canvas = page.locator('page-view canvas');
-    const cursor = () =>
-      canvas.hover({ position: { x: 20 + Math.random() * 9, y: 20 } }).then(() => canvas.getAttribute('style'));
+    const cursor = async () => {
+      await canvas.hover({ position: { x: 20 + Math.random() * 9, y: 20 } });
+      return canvas.getAttribute('style');
+    };
+    // A click counts once the picker has arrived in the page, which shows in the cursor.
+    await expect.poll(cursor, PATIENT).toContain('default');
+    await button('编辑').click();
     await expect.poll(cursor, PATIENT).toContain('crosshair');
     await canvas.click({ position: { x: 20, y: 20 } });
     await editPanel.waitFor();
@@ -78,10 +81,14 @@ it('saves every letter that is typed into a page, and never writes over a change
   await shows('third');
   await page.keyboard.type('mine');
   await expect.poll(saved, PATIENT).toBe(pageOf('third').replace('third</p>', 'mine</p>'));
+  await page.evaluate(`new MutationObserver(() => {
+    window.toast ??= document.querySelector('.hud-toast')?.textContent;
+  }).observe(document.body, { childList: true })`);
   writeFileSync(file, pageOf('fourth'));
   await button('退出').click();
-  await page.locator('.hud-toast').getByText(CHANGED_OUTSIDE).waitFor();
-  await button('退出').click();
-  await button('编辑').waitFor();
+  await expect.poll(() => page.evaluate('window.toast'), PATIENT).toBe(CHANGED_OUTSIDE);
+  // A press counts as the second once the first has been refused, which nothing shows.
+  const pressAgain = () => button('退出').evaluateAll((toggles) => toggles.map((toggle) => toggle.click()).length);
+  await expect.poll(pressAgain, PATIENT).toBe(0);
   expect(saved()).toBe(pageOf('fourth'));
 });

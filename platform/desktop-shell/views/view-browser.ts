@@ -35,6 +35,8 @@ export class ViewBrowser {
       // A headless browser tells its pages that there is no mouse, and that a program is in control.
       '--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4',
       '--disable-blink-features=AutomationControlled',
+      // The browser would repeat a failed load by itself, and report the failure again each time.
+      '--disable-auto-reload',
       // A request for a window must arise, to be reported.
       '--disable-popup-blocking',
       '--disable-background-timer-throttling',

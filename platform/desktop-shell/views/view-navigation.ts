@@ -67,7 +67,8 @@ export class ViewNavigation {
    * be ended first: once a navigation has begun, no command reaches the old document.
    */
   private async endStuckScript(): Promise<void> {
-    if (!this.canAnswer) return;
+    // The empty page that a view begins with has no scripts.
+    if (!this.canAnswer || this.url === BLANK) return;
     const { session } = this.target;
     const answers = (question: Promise<unknown>) =>
       Promise.race([Promise.allSettled([question]).then(() => true), pause(STUCK_AFTER_MS, false, { ref: false })]);

@@ -27,7 +27,8 @@ export class ViewScreen extends Emitter<{ effect: ViewEffect }> {
   private size: Size = FIRST_SIZE;
   private zoom = 1;
   private lastUserAct = 0;
-  private clickCount = 0;
+  /** Counts the user's clicks and Tabs. */
+  private focusMoves = 0;
   private lastTyping: Promise<unknown> = Promise.resolve();
   /** The document whose field the user is choosing for. */
   private popupOwner: FrameScript | null = null;
@@ -70,7 +71,7 @@ export class ViewScreen extends Emitter<{ effect: ViewEffect }> {
     this.pictures.raiseRate();
     if ('mouse' in input) {
       const { mouse } = input;
-      if (mouse.type === 'mousePressed') this.clickCount += 1;
+      if (mouse.type === 'mousePressed') this.focusMoves += 1;
       if (mouse.type === 'mousePressed' || mouse.type === 'mouseReleased') this.lastUserAct = Date.now();
       session.post('Input.dispatchMouseEvent', { ...mouse, x: mouse.x / this.zoom, y: mouse.y / this.zoom });
       return;
@@ -123,12 +124,12 @@ export class ViewScreen extends Emitter<{ effect: ViewEffect }> {
 
   private async pressTab(key: KeyInput): Promise<void> {
     const { session } = this.needs.target;
-    const { clickCount } = this;
+    const move = ++this.focusMoves;
     // It fails when the page has gone, which the question after it answers with null.
     await session.send('Input.dispatchKeyEvent', key).catch(() => undefined);
     const hasLeft = (await askPage(session, 'hasFocusLeft')) === 'true';
-    // A click on the page's background takes the focus from its elements too.
-    if (!hasLeft || clickCount !== this.clickCount) return;
+    // After a later Tab or click, the answer is about that one.
+    if (!hasLeft || move !== this.focusMoves) return;
     this.emit('effect', { leave: (key.modifiers ?? 0) & SHIFT ? 'backward' : 'forward' });
   }
 

@@ -89,7 +89,7 @@ export class EditModeController {
   }
 
   async finishCurrentElement(webContents: EditedPage): Promise<void> {
-    await callDocument(webContents, 'finishInlineEdit');
+    await callDocument(webContents, 'finishInlineEditScript');
   }
 
   async applyStyle(webContents: EditedPage, selector: string, property: unknown, value: string): Promise<void> {

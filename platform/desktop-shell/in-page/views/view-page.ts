@@ -1,7 +1,7 @@
 /* What the shell asks the foreign page of a view. */
 
 /** How long a frame in another process may take to pass the focus on. */
-const FOCUS_WAIT_MS = 1000;
+const FOCUS_WAIT_MS = 3000;
 const FOCUS_LOOK_MS = 20;
 
 export function cursorAt(x: number, y: number): string {

@@ -34,7 +34,7 @@ export function noteSave(hash: string, manual: boolean): void {
   if (manual) endInlineEditing();
 }
 
-export function finishInlineEdit(): true {
+export function finishInlineEditScript(): true {
   endInlineEditing();
   page.__velmorBrowserEditUndo = [];
   page.__velmorBrowserEditDirty = false;
