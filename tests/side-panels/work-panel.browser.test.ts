@@ -61,8 +61,13 @@ it('opens a link, a file, an artifact and a new board; only the link outlasts a 
   await expect.poll(leftEdges, PATIENT).toEqual([650, 651]);
   expect(await page.evaluate(`localStorage.getItem('halden.filesPanel.width')`)).toBe('800');
 
+  // A window without room for both shows one at a time.
+  await work.resize(400, 600);
+  await expect.poll(leftEdges, PATIENT).toEqual([0, 0]);
+  await view.editor.waitFor({ state: 'hidden' });
   await panel.button('关闭 Page one').click();
   await panel.region.waitFor({ state: 'hidden' });
+  await view.editor.waitFor();
   await page.locator('page-view').waitFor({ state: 'detached' });
 });
 

@@ -62,7 +62,7 @@ export function SessionSurface({ visible = true }: { visible?: boolean }) {
     }
     if (showsSession) {
       const parts = { selection, runtime, setup, sending, deleteAllowed, sidePanel };
-      return <SessionView key={selection.key} {...parts} visible={visible && !panel.fullscreen} />;
+      return <SessionView key={selection.key} {...parts} visible={visible && !panel.covering} />;
     }
     if (runtime.loading || !runtime.error) return <CenteredSpinner />;
     return (
@@ -80,11 +80,7 @@ export function SessionSurface({ visible = true }: { visible?: boolean }) {
         outerRef={browser.outerRef}
         content={
           <>
-            <div
-              ref={browser.sessionAreaRef}
-              hidden={panel.fullscreen}
-              className="relative flex min-w-0 flex-1 flex-col"
-            >
+            <div ref={browser.sessionAreaRef} hidden={panel.covering} className="relative flex min-w-0 flex-1 flex-col">
               {content()}
             </div>
             {selection.sessionId && <LazyWorkPanel state={panel} browserSlotRef={browser.browserSlotRef} />}

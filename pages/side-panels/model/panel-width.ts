@@ -14,6 +14,11 @@ export function clampSidePanelWidth(width: number, windowWidth: number): number 
   return Math.max(sidePanelMinWidth, Math.min(widest, Math.round(width)));
 }
 
+/** Whether the panel would leave the conversation too little room to be used. It then takes the whole window. */
+export function isTooNarrowForBoth(windowWidth: number): boolean {
+  return windowWidth < 2 * sidePanelMinWidth;
+}
+
 export function readStoredWidth(): number {
   try {
     const stored: unknown = JSON.parse(localStorage.getItem(WIDTH_KEY) ?? 'null');

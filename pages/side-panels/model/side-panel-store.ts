@@ -358,7 +358,12 @@ export class SidePanelStore {
 }
 
 /** What `useSidePanelTabs` returns. The operations keep their identities. */
-export type SidePanelState = PanelValues & SidePanelStore['operations'] & { tab: 'browser' | 'files' };
+export type SidePanelState = PanelValues &
+  SidePanelStore['operations'] & {
+    tab: 'browser' | 'files';
+    /** The panel is open in the conversation's place: in full screen, or for lack of room. */
+    covering: boolean;
+  };
 
 function snapshotOf(open: boolean, all: readonly SidePanelPage[], activeId: string | null): PanelScopeSnapshot {
   const pages = all.filter(({ type }) => type === 'browser');

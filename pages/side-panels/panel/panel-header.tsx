@@ -11,7 +11,7 @@ import { PageStrip } from './page-strip.tsx';
 
 export function PanelHeader({ state, shownId }: { state: SidePanelState; shownId: string | undefined }) {
   const { t } = useTranslation();
-  const { fullscreen } = state;
+  const { fullscreen, covering } = state;
   const inset = useTitleBarInset();
 
   function activate({ id, browserTabId }: SidePanelPage): void {
@@ -31,15 +31,16 @@ export function PanelHeader({ state, shownId }: { state: SidePanelState; shownId
       <header
         className={cn(
           'drag flex h-14 shrink-0 items-center gap-0.5 border-line border-b pr-2.5 pl-3',
-          fullscreen && !isWindowsPlatform && inset,
+          covering && !isWindowsPlatform && inset,
         )}
       >
         <PageStrip pages={state.pages} shownId={shownId} onActivate={activate} onClose={close} />
         <AddPageButton state={state} />
+        <div className="flex-1" />
         <IconButton
           size={28}
+          hidden={covering && !fullscreen}
           title={t(fullscreen ? 'halden.filesPanel.exitFullscreen' : 'halden.filesPanel.enterFullscreen')}
-          className="ml-auto"
           onClick={state.toggleFullscreen}
         >
           {fullscreen ? <Minimize2 size={14} /> : <Maximize2 size={14} />}

@@ -1,8 +1,9 @@
-import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { useStore } from 'zustand';
 import { onBrowserEvent } from '../model/browser/panel-tabs.ts';
 import { activePageOf } from '../model/page-list.ts';
 import { panelScopeKey } from '../model/panel-scope.ts';
+import { isTooNarrowForBoth } from '../model/panel-width.ts';
 import { type SidePanelState, SidePanelStore } from '../model/side-panel-store.ts';
 
 /** The side panel of the selected session. The result keeps its identity until the panel changes. */
@@ -21,15 +22,22 @@ export function useSidePanelTabs(
   useEffect(() => onBrowserEvent((event) => store.applyBrowserEvent(event)), [store]);
 
   // For one render after a switch the values are still those of the session that was left.
-  const current = panelScopeKey(values.scope) === panelScopeKey(scope);
+  const open = values.open && panelScopeKey(values.scope) === panelScopeKey(scope);
+  const narrow = useSyncExternalStore(followWindowSize, () => isTooNarrowForBoth(window.innerWidth));
   return useMemo(
     () => ({
       ...values,
       ...store.operations,
       scope,
-      open: values.open && current,
+      open,
+      covering: open && (values.fullscreen || narrow),
       tab: activePageOf(values)?.type === 'browser' ? 'browser' : 'files',
     }),
-    [store, values, scope, current],
+    [store, values, scope, open, narrow],
   );
+}
+
+function followWindowSize(onChange: () => void): () => void {
+  window.addEventListener('resize', onChange);
+  return () => window.removeEventListener('resize', onChange);
 }

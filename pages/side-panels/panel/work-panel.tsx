@@ -28,7 +28,7 @@ export interface WorkPanelProps {
 /** The panel beside the conversation. The browser area and the file tree keep their state while it is closed. */
 export const WorkPanel = memo(function WorkPanel({ state, browserSlotRef }: WorkPanelProps) {
   const { t } = useTranslation();
-  const { open, fullscreen, pages } = state;
+  const { open, covering, pages } = state;
   const shown = open ? (activePageOf(state) ?? pages[0]) : undefined;
   useArtifactFocus(state);
 
@@ -37,11 +37,8 @@ export const WorkPanel = memo(function WorkPanel({ state, browserSlotRef }: Work
       data-side-panel
       aria-label={t('halden.workPanel.title')}
       hidden={!open}
-      style={fullscreen ? undefined : { width: state.width, maxWidth: MAX_WIDTH }}
-      className={cn(
-        'relative flex flex-col bg-surface',
-        fullscreen ? 'min-w-0 flex-1' : 'shrink-0 border-line border-l',
-      )}
+      style={covering ? undefined : { width: state.width, maxWidth: MAX_WIDTH }}
+      className={cn('relative flex flex-col bg-surface', covering ? 'min-w-0 flex-1' : 'shrink-0 border-line border-l')}
     >
       {open && <PanelHeader state={state} shownId={shown?.id} />}
       <div className="min-h-0 flex-1">
@@ -50,7 +47,7 @@ export const WorkPanel = memo(function WorkPanel({ state, browserSlotRef }: Work
         {shown && <PageBody key={shown.id} page={shown} state={state} />}
         {open && !shown && <EmptyState icon={PanelRight} title={t('halden.workPanel.emptyPage')} />}
       </div>
-      {open && !fullscreen && <PanelResizeHandle width={state.width} onResize={state.setWidth} />}
+      {open && !covering && <PanelResizeHandle width={state.width} onResize={state.setWidth} />}
     </section>
   );
 });
