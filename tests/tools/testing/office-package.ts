@@ -23,7 +23,8 @@ require('node:readline').createInterface(process.stdin).on('line', (line) => {
 });
 `;
 
-const EMPTY_SYSTEM = `for folder in /opt /etc/apt /var/lib /var/cache /var/log; do mount -t tmpfs empty "$folder" || exit 1; done
+// Not all of /var/cache: without the font cache, the browser takes long to start.
+const EMPTY_SYSTEM = `for folder in /opt /etc/apt /var/lib/dpkg /var/lib/apt /var/cache/apt /var/log; do mount -t tmpfs empty "$folder" || exit 1; done
 mkdir -p /var/lib/dpkg/updates /var/lib/dpkg/info /var/lib/apt/lists/partial /var/cache/apt/archives/partial /var/log/apt &&
 touch /var/lib/dpkg/status && echo 'APT::Sandbox::User "root";' > /etc/apt/apt.conf &&
 export PATH="$PATH:/usr/sbin:/sbin" && exec "$@"`;
