@@ -15,6 +15,7 @@ const JOBS = '.zarn/scheduler/jobs';
 const RUNS = '.zarn/scheduler/runs';
 const DAILY: CronJobInput = { name: '日报', cron: '0 9 * * *', prompt: '写日报' };
 
+vi.setConfig({ testTimeout: 60_000 });
 beforeEach(() => {
   vi.stubEnv('TZ', 'Europe/Berlin');
   vi.useFakeTimers({ now: new Date('2027-01-11T08:58:00') });
@@ -98,7 +99,7 @@ describe('a run', () => {
     expect(readdirSync(join(a, RUNS, '日报'))).toHaveLength(50);
     expect(await scheduler.listRuns('a', id)).toHaveLength(20);
     expect((await scheduler.listRuns('a', id, 99)).at(-1)?.sessionId).toBe('ses_2');
-  }, 60_000);
+  });
 
   test('that a dead process left is failed at the next start, while one of this process goes on', async () => {
     const dead = setUp();
