@@ -7,6 +7,9 @@ import { ClosingLine } from './scripts/closing-line.ts';
 const processTests = ['**/*.process.test.ts', '**/*.browser.test.ts'];
 const outputs = ['**/node_modules/**', '**/dist/**', '**/build/**', '**/build-dev/**'];
 
+/** A project's own number of workers would win over the one on the command line. */
+const workersAreGiven = process.argv.some((argument) => argument.startsWith('--maxWorkers'));
+
 /** Time limits only end a test that hangs. They leave room for a machine that is several times overloaded. */
 const limits = (ms: number) => ({ testTimeout: ms, hookTimeout: ms, expect: { poll: { timeout: ms / 3 } } });
 
@@ -39,7 +42,7 @@ export default defineConfig({
           include: processTests,
           exclude: outputs,
           sequence: { groupOrder: 1 },
-          maxWorkers: Math.max(1, Math.floor(availableParallelism() / 2)),
+          ...(!workersAreGiven && { maxWorkers: Math.max(1, Math.floor(availableParallelism() / 2)) }),
           ...limits(180_000),
         },
       },
