@@ -1,5 +1,6 @@
 import type { PageTarget } from '../chromium/page-target.ts';
 import type { ProtocolSession } from '../chromium/protocol-client.ts';
+import { reportFailure } from '../report-failure.ts';
 import {
   type ArgumentOf,
   BINDING,
@@ -21,6 +22,8 @@ type AnyHandler = (argument: never) => unknown;
 const RECEIVE = `(text) => ${LINK}.receive(text)`;
 /** The debugging pipe carries a few megabytes in a second, the page server many times as much. */
 const LONG_NOTICE_CHARACTERS = 1_000_000;
+/** The page stands still while it takes a long notice, and host and page each hold several copies of it. */
+const MAX_NOTICE_CHARACTERS = 100_000_000;
 
 /** The text that runs a page script's `start` before the scripts of a document. The arguments are source text. */
 export function startScript(script: string, ...startArguments: string[]): string {
@@ -92,20 +95,13 @@ export class PageLink {
     this.documentListeners.add(listener);
   }
 
-  /** Does nothing while the page has no document. */
+  /** Does nothing while the page has no document. A notice that cannot be sent is reported and dropped. */
   tell<Name extends keyof PageNotices>(name: Name, notice: PageNotices[Name]): void {
-    if (!this.document) return;
-    const text = JSON.stringify([name, notice]);
-    if (text.length > LONG_NOTICE_CHARACTERS) {
-      this.longNotices.set(++this.lastLongNotice, text);
-      this.tell('longNotice', this.lastLongNotice);
-      return;
+    try {
+      this.deliver(name, notice);
+    } catch (error) {
+      reportFailure('A message to a page was dropped', error);
     }
-    this.document.session.post('Runtime.callFunctionOn', {
-      functionDeclaration: RECEIVE,
-      executionContextId: this.document.contextId,
-      arguments: [{ value: text }],
-    });
   }
 
   async answerBlocking(name: string, argument: unknown): Promise<unknown> {
@@ -141,11 +137,29 @@ export class PageLink {
     try {
       const result = await handler?.(argument as never);
       // The next document counts its calls anew, and would take this answer for one of its own.
-      if (asker === this.document) this.tell('answer', { id, result });
+      if (asker === this.document) this.deliver('answer', { id, result });
     } catch (error) {
       const message = error instanceof Error ? error.message : String(error);
       if (asker === this.document) this.tell('answer', { id, error: message });
     }
+  }
+
+  private deliver<Name extends keyof PageNotices>(name: Name, notice: PageNotices[Name]): void {
+    if (!this.document) return;
+    const text = JSON.stringify([name, notice]);
+    if (text.length > MAX_NOTICE_CHARACTERS) {
+      throw new Error(`The message is too large for the page: ${text.length} characters.`);
+    }
+    if (text.length > LONG_NOTICE_CHARACTERS) {
+      this.longNotices.set(++this.lastLongNotice, text);
+      this.deliver('longNotice', this.lastLongNotice);
+      return;
+    }
+    this.document.session.post('Runtime.callFunctionOn', {
+      functionDeclaration: RECEIVE,
+      executionContextId: this.document.contextId,
+      arguments: [{ value: text }],
+    });
   }
 
   private dropDocument(): void {
