@@ -16,6 +16,8 @@ const TOO_LARGE = '文件过大，无法预览';
 const FONT = readFileSync(join(import.meta.dirname, '../../node_modules/katex/dist/fonts/KaTeX_Main-Regular.ttf'));
 const MASTER_SHAPE = `<p:sp><p:nvSpPr><p:cNvPr id="9" name="logo"/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm><a:off x="0" y="0"/>
   <a:ext cx="2000000" cy="500000"/></a:xfrm></p:spPr><p:txBody><a:p><a:r><a:t>公司标志</a:t></a:r></a:p></p:txBody></p:sp>`;
+const TEXT_BOX = `<w:p><w:r><w:pict><v:shape xmlns:v="urn:schemas-microsoft-com:vml" style="width:200pt;height:60pt">
+  <v:textbox><w:txbxContent><w:p><w:r><w:t>文本框里的字</w:t></w:r></w:p></w:txbxContent></v:textbox></v:shape></w:pict></w:r></w:p>`;
 
 const isDrawn = (picture: Locator) =>
   until('the picture', () => picture.evaluate((image) => Reflect.get(image, 'naturalWidth') > 0));
@@ -29,7 +31,9 @@ it('shows every family of files, and loads a reader only with its first file', {
   const row = (text: string) => page.getByRole('row').filter({ hasText: text }).getByRole('cell');
   expect(await loadedReaders()).toEqual([]);
 
-  await show('报告.docx', fixture('report.docx'));
+  const withTextBox = { 'word/document.xml': (xml: string) => xml.replace('<w:body>', `$&${TEXT_BOX}`) };
+  await show('报告.docx', edited(fixture('report.docx'), withTextBox));
+  await frame.getByText('文本框里的字').waitFor();
   await frame.getByText('三季度区域毛利报告').waitFor();
   await isDrawn(frame.locator('img'));
   expect(await loadedReaders()).toEqual(['word']);
@@ -155,6 +159,9 @@ it('says why a file cannot be shown, and offers another program', { timeout: LIM
     await refused(`lying.${extension}`, lyingBomb, DAMAGED);
   }
   await refused('bomb.epub', zipOf([['META-INF/container.xml', blanks(3072)]]), TOO_LARGE);
+  const megabyte = Buffer.alloc(2 ** 20).toString('base64');
+  const repeating = mailOf('<img src="cid:chart">'.repeat(5000)).replace(/(?<=base64\n\n).+/, megabyte);
+  await refused('bomb.eml', repeating, TOO_LARGE);
   await show('bomb.zip', zipOf([[inGbk('{east}.txt'), blanks(3072)]]));
   await page.getByText('华东.txt').waitFor();
   await page.getByText('1 个文件，解压后 3 GB').waitFor();
@@ -185,7 +192,8 @@ it('runs no script of a document and lets none make a request', { timeout: LIMIT
   const html = `<script>${script}</script><img src="x" onerror="${script}"/><img src="${remote}/img" srcset="${remote}/srcset 2x"/>
     <link rel="stylesheet" href="${remote}/link"/><meta http-equiv="refresh" content="0;url=${remote}/refresh"/>
     <style>@import url(${remote}/import); p { background: url(${remote}/css) }</style><iframe src="${remote}/frame"></iframe>
-    <video poster="${remote}/poster"></video><svg xmlns="http://www.w3.org/2000/svg"><image href="${remote}/svg"/></svg>
+    <video poster="${remote}/poster"></video><svg xmlns="http://www.w3.org/2000/svg"><image href="${remote}/svg"/>
+    <foreignObject><img src="${remote}/nested" onerror="${script}"/><iframe src="${remote}/nested"></iframe></foreignObject></svg>
     <p style="border-image: url(${remote}/inline)"><a href="javascript:${script}">正文</a></p>`;
   const escaped = html.replaceAll('<', '&lt;');
   const { page, frame, show } = await previewWindow();
@@ -218,8 +226,10 @@ it('runs no script of a document and lets none make a request', { timeout: LIMIT
     expect(await page.title()).toBe(name);
   }
 
-  await show('a.md', `![图](${remote}/markdown) ![共享](//127.0.0.1/share.png)\n\n${html}`);
-  await page.getByText('[图] [共享]').waitFor();
+  await show('a.md', `![图](${remote}/markdown) ![共享](//nas/a.png) ![绕路](file:///a/..//nas/a.png)\n\n${html}`);
+  await page.getByText('[图] [共享] [绕路]').waitFor();
+  await show('a.mp4', `#EXTM3U\n#EXT-X-TARGETDURATION:10\n#EXTINF:10,\n${remote}/segment.ts\n#EXT-X-ENDLIST\n`);
+  await page.getByText('暂不支持预览此类文件').waitFor();
   await show('a.csv', html);
   await page.getByRole('cell', { name: /^<script>/ }).waitFor();
   await show('a.svg', `<svg xmlns="http://www.w3.org/2000/svg" onload="${script}"><image href="${remote}/svg"/></svg>`);

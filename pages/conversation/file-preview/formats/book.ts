@@ -1,7 +1,7 @@
 import { mimeTypeOf } from '../../../session/model/artifacts/artifact-kinds.ts';
 import { pathBaseName } from '../../../shell/base/local-paths.ts';
 import { percentDecoded } from '../../markdown/local-address.ts';
-import { dataAddressOf } from './data-address.ts';
+import { EmbeddedPictures } from './embedded-pictures.ts';
 import { parseForeignHtml, takeAddress } from './foreign-html.ts';
 import { decodeText } from './text-encoding.ts';
 import type { ZipArchive } from './zip-archive.ts';
@@ -33,11 +33,12 @@ export async function chapterBodyOf(archive: ZipArchive, path: string): Promise<
   const page = new DOMParser().parseFromString(text, 'application/xhtml+xml');
   // As HTML, a tag such as <title/> would swallow the rest. But many books are not well-formed.
   const body = (!page.querySelector('parsererror') && page.querySelector('body')) || parseForeignHtml(text);
+  const pictures = new EmbeddedPictures();
   for (const picture of body.querySelectorAll('img, image')) {
     let address = takeAddress(picture);
     const name = resolveInBook(address, path);
     const entry = archive.entries.find((each) => each.name === name);
-    if (entry) address = await dataAddressOf(new Blob([await archive.unpack(entry)], { type: mimeTypeOf(name) }));
+    if (entry) address = await pictures.addressOf(new Blob([await archive.unpack(entry)], { type: mimeTypeOf(name) }));
     picture.setAttribute(picture.localName === 'img' ? 'src' : 'href', address);
   }
   return body;

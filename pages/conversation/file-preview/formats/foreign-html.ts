@@ -3,6 +3,9 @@ import DOMPurify from 'dompurify';
 const EMBEDDED = /^data:/i;
 const SETTINGS = {
   RETURN_DOM_FRAGMENT: true,
+  // The text boxes of a Word document are HTML inside an SVG.
+  ADD_TAGS: ['foreignObject'],
+  HTML_INTEGRATION_POINTS: { foreignobject: true },
   FORBID_TAGS: ['form', 'input', 'button', 'select', 'textarea', 'audio', 'video', 'source', 'track', 'area'],
   FORBID_ATTR: ['srcset', 'background', 'data-link'],
 } satisfies Parameters<typeof DOMPurify.sanitize>[1];

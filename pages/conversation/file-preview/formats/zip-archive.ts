@@ -33,16 +33,14 @@ export interface ZipEntry {
  */
 export class ZipArchive {
   readonly entries: ZipEntry[];
+  readonly unpackedSize: number;
   private readonly view: DataView;
 
   /** Throws for anything but a whole archive. */
   constructor(private readonly bytes: Uint8Array<ArrayBuffer>) {
     this.view = new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
     this.entries = this.readDirectory();
-  }
-
-  get unpackedSize(): number {
-    return this.entries.reduce((sum, { size }) => sum + size, 0);
+    this.unpackedSize = this.entries.reduce((sum, { size }) => sum + size, 0);
   }
 
   async unpack({ name, size, packedSize, offset, method, encrypted }: ZipEntry): Promise<Uint8Array<ArrayBuffer>> {

@@ -1,6 +1,6 @@
 import { Fragment } from 'react';
 import { useTranslation } from '../../../shell/base/translation.ts';
-import { dataAddressOf } from '../formats/data-address.ts';
+import { EmbeddedPictures } from '../formats/embedded-pictures.ts';
 import { parseForeignHtml } from '../formats/foreign-html.ts';
 import type { Mail } from '../formats/mail.ts';
 import { DocumentFrame, FLOWING_STYLES } from '../parts/document-frame.tsx';
@@ -16,10 +16,11 @@ export async function read(source: PreviewSource) {
 
   const body = mail.html ? parseForeignHtml(mail.html) : undefined;
   const listed = new Set(mail.attachments);
+  const pictures = new EmbeddedPictures();
   for (const picture of body?.querySelectorAll('img') ?? []) {
     const inline = mail.attachments.find(({ contentId }) => picture.getAttribute('src') === `cid:${contentId}`);
     if (!inline) continue;
-    picture.src = await dataAddressOf(inline.content);
+    picture.src = await pictures.addressOf(inline.content);
     listed.delete(inline);
   }
   return <MailView mail={{ ...mail, attachments: [...listed] }} body={body} />;

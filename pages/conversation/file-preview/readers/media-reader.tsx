@@ -1,16 +1,26 @@
 import { Music } from 'lucide-react';
 import { useState } from 'react';
 import { cn } from '../../../shell/base/class-names.ts';
+import { PreviewFailure } from '../formats/preview-failure.ts';
 import type { PreviewSource } from '../preview-source.ts';
 
+const PLAYLIST_MARK = '#EXTM3U';
+const SNIFFED_BYTES = 8192;
+
 export async function read(source: PreviewSource) {
+  // Whatever the file is called, the browser plays a streaming playlist and requests the addresses in it.
+  // A web address is a request already, and usually cannot be read from here.
+  if (!/^https?:/i.test(source.address)) {
+    const { bytes } = await source.head(SNIFFED_BYTES);
+    if (new TextDecoder().decode(bytes).includes(PLAYLIST_MARK)) throw new PreviewFailure('unsupported');
+  }
   return <MediaPlayer source={source} />;
 }
 
 /** The browser streams the file by byte ranges. Only its metadata tells whether it has a picture. */
 function MediaPlayer({ source }: { source: PreviewSource }) {
   const [soundOnly, setSoundOnly] = useState(false);
-  // Reading the file tells a missing or empty one from a damaged one.
+  // Reading the file tells one that has gone, or a web address that cannot be reached, from a damaged one.
   const explainFailure = (error: MediaError | null) =>
     source.head(1).then(() => source.fail(error?.message), source.fail);
   const player = { src: source.address, controls: true, controlsList: 'nodownload', 'aria-label': source.name };

@@ -1,10 +1,7 @@
 import type { MarkdownIt, RendererRule } from 'markdown-it';
-import { toFileUrl } from '../../../shell/base/local-paths.ts';
+import { fileUrlToPath, toFileUrl } from '../../../shell/base/local-paths.ts';
 import { localPathOf } from '../local-address.ts';
 import { settingsOf } from './render-settings.ts';
-
-/** A second slash or a backslash at the start of the path would name a network share. */
-const ON_THIS_MACHINE = /^(?:data:|file:\/\/\/(?![\\/]|%2f|%5c))/i;
 
 /** Gives pictures of this machine a "file://" address, which the view then loads through the host. */
 export function pictures(parser: MarkdownIt): void {
@@ -14,10 +11,16 @@ export function pictures(parser: MarkdownIt): void {
     const path = localPathOf(String(token?.attrGet('src') ?? ''), settingsOf(env).workingDir);
     if (path) token?.attrSet('src', toFileUrl(path));
     const address = String(token?.attrGet('src') ?? '');
-    if (settingsOf(env).blockRemotePictures && !ON_THIS_MACHINE.test(address)) {
+    if (settingsOf(env).blockRemotePictures && !isOnThisMachine(address)) {
       return parser.utils.escapeHtml(`[${token?.content || address}]`);
     }
     return renderDefault?.(tokens, index, options, env, renderer) ?? '';
   };
   parser.renderer.rules.image = renderImage;
+}
+
+/** A path that begins with two slashes names a network share. ".." segments can produce one, so the parsed path counts. */
+function isOnThisMachine(address: string): boolean {
+  const path = fileUrlToPath(address);
+  return /^data:/i.test(address) || (path !== '' && !/^[\\/]{2}/.test(path));
 }
