@@ -127,6 +127,15 @@ it('lets the user and the agent draw on one board, and loses nothing of either',
   expect(
     requests.filter((url) => !/^(?:data:|blob:|app|http:\/\/(?:velmor\.localhost|127\.0\.0\.1))/.test(url)),
   ).toEqual([]);
+
+  // A stroke that could not be saved outlasts the page.
+  const earlier = copies();
+  renameSync(path, inWorkspace('away.vboard'));
+  await board.stroke(0.8);
+  await board.reaches('error');
+  await page.reload();
+  const lastCopy = await until('one more copy', () => copies().find((each) => !earlier.includes(each)));
+  expect(strokesOf(lastCopy)).toHaveLength(strokesOf(inWorkspace('away.vboard')).length + 1);
 });
 
 it('opens a delivered board from its card, exports a picture and a scene file, and renames it', SLOW, async () => {
@@ -216,6 +225,22 @@ it('says why a damaged board cannot be opened, and lets a hostile one run and fe
     0,
     [],
   ]);
+
+  // Neither does one that is pasted, and a dropped scene file does not replace the drawing.
+  const pasted = element('iframe', 0, { customData: { generationData: { status: 'done', html } } });
+  const scene = { type: 'excalidraw', version: 2, elements: [element('ellipse', 0, {})] };
+  await board.canvas.click({ force: true, position: { x: 200, y: 200 } });
+  await page.evaluate(`{
+    const [dataTransfer, clipboardData] = [new DataTransfer(), new DataTransfer()];
+    dataTransfer.items.add(new File([JSON.stringify(${JSON.stringify(scene)})], 'other.excalidraw'));
+    document.querySelector('canvas.interactive').dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true }));
+    clipboardData.setData('text/plain', JSON.stringify(${JSON.stringify({ type: 'excalidraw/clipboard', elements: [pasted] })}));
+    document.dispatchEvent(new ClipboardEvent('paste', { clipboardData }));
+  }`);
+  await until('the pasted element', () => read(inWorkspace('hostile.vboard')).revision > 1);
+  const types = elementsOf(inWorkspace('hostile.vboard')).map(({ type }) => type);
+  expect(types).toEqual(['rectangle', 'image', 'embeddable', 'embeddable', 'embeddable']);
+  expect(await board.editor.locator('iframe').count()).toBe(0);
 
   Object.assign(hostile.canvas.document, { elements: [element('arrow', 0, { points: [null, null] })] });
   writeFileSync(inWorkspace('undrawable.vboard'), JSON.stringify(hostile));

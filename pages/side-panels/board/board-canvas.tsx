@@ -3,11 +3,11 @@ import '@excalidraw/excalidraw/index.css';
 import type { ImportedDataState } from '@excalidraw/excalidraw/data/types';
 import type { AppState, ExcalidrawImperativeAPI, ExcalidrawProps } from '@excalidraw/excalidraw/types';
 import type { BoardDocument } from '@velmor/shared/board-document';
-import { useMemo, useRef, useState } from 'react';
+import { type DragEvent, useMemo, useRef, useState } from 'react';
 import { useDarkMode } from '../../shell/base/dark-mode.ts';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
-import { boardScene, type CanvasContent } from '../model/board/board-scene.ts';
+import { boardScene, type CanvasContent, inertElement } from '../model/board/board-scene.ts';
 import type { BoardSession } from '../model/board/board-session.ts';
 import './board-canvas.css';
 
@@ -50,7 +50,7 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
   });
   const report = useStableCallback(() => {
     const canvas = api.current;
-    if (!canvas) return;
+    if (!canvas || replaceActiveElements(canvas)) return;
     if (attached.current) return session.canvasChanged(contentOf(canvas));
     // The first notification says that the initial scene is in place.
     attached.current = true;
@@ -64,7 +64,7 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
   });
 
   return (
-    <div className="board-canvas @container isolate h-full">
+    <div className="board-canvas @container isolate h-full" onDropCapture={acceptOnlyPictures}>
       <Excalidraw
         initialData={initialData}
         excalidrawAPI={keepApi}
@@ -98,6 +98,25 @@ export function renderPng(scene: CanvasContent): Promise<Blob> {
       scale: PNG_SCALE,
     }),
   });
+}
+
+/** The canvas would replace the whole drawing with a dropped scene file, and the editor would save that. */
+function acceptOnlyPictures(event: DragEvent): void {
+  const [file] = event.dataTransfer.files;
+  if (!file || file.type.startsWith('image/')) return;
+  event.preventDefault();
+  event.stopPropagation();
+}
+
+/**
+ * Elements also come from the clipboard and from shape libraries. The canvas reports them in the turn in which it draws
+ * them, so a frame is gone again before it loads. Answers whether the scene was changed, which is reported in turn.
+ */
+function replaceActiveElements(canvas: ExcalidrawImperativeAPI): boolean {
+  const elements = canvas.getSceneElementsIncludingDeleted();
+  if (elements.every((element) => inertElement(element) === element)) return false;
+  canvas.updateScene({ elements: elements.map(inertElement), captureUpdate: CaptureUpdateAction.NEVER });
+  return true;
 }
 
 function replaceScene(canvas: ExcalidrawImperativeAPI, scene: CanvasContent): void {

@@ -101,10 +101,13 @@ function useBoardSession(path: string): BoardSession {
       event.preventDefault();
       void session.saveBoard();
     };
+    const listening = new AbortController();
+    const { signal } = listening;
     session.open();
-    window.addEventListener('keydown', saveOnShortcut, true);
+    window.addEventListener('keydown', saveOnShortcut, { capture: true, signal });
+    window.addEventListener('beforeunload', () => void session.saveBeforeUnload(), { signal });
     return () => {
-      window.removeEventListener('keydown', saveOnShortcut, true);
+      listening.abort();
       void session.close();
     };
   }, [session]);

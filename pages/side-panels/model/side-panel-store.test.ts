@@ -69,6 +69,7 @@ test('a board has one page; only on Windows are names that differ in case the sa
   const panel = await panelWithHost();
   for (const path of ['C:\\Work\\Plan.vboard', 'c:/work/plan.vboard', 'Plan.vboard']) panel.openBoardPage(path);
   panel.setSelectedPath('plan.vboard');
+  await panel.openFile({ path: `${panel.state().scope.workspacePath}/plan.vboard` });
   expect(panel.ids()).toEqual(['board:c:/work/plan.vboard', 'board:Plan.vboard', 'board:plan.vboard']);
   panel.renameBoardPage('board:plan.vboard', 'next.vboard');
   expect(panel.state()).toMatchObject({ activePageId: 'board:next.vboard', selectedPath: null });

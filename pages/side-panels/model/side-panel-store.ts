@@ -1,5 +1,6 @@
 import type { BrowserEvent, BrowserSurfaceMode } from '@velmor/shared/actions/browser-tab';
 import { createStore } from 'zustand/vanilla';
+import { relativeToRoot } from '../../shell/base/local-paths.ts';
 import type { OpenTarget } from '../../shell/base/window-events.ts';
 import { callHost } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
@@ -96,7 +97,7 @@ export class SidePanelStore {
     openFilesPage: () => this.show(newFilesPage()),
     openArtifactPage: (path: string) => this.show(newArtifactPage(path)),
     openArtifactListPage: () => this.show(ARTIFACT_LIST_PAGE),
-    openBoardPage: (path: string) => this.show(boardPage(path)),
+    openBoardPage: (path: string) => this.show(this.pageOfBoard(path)),
     createBoardPage: this.createBoardPage.bind(this),
     renameBoardPage: (pageId: string, newPath: string) => this.set(withRenamedBoard(this.state, pageId, newPath)),
     openBrowserPage: this.openBrowserPage.bind(this),
@@ -226,12 +227,12 @@ export class SidePanelStore {
   private async createBoardPage(): Promise<void> {
     const { key } = this;
     const path = await createBoard(this.state.scope);
-    if (path && this.key === key) this.show(boardPage(path));
+    if (path && this.key === key) this.show(this.pageOfBoard(path));
   }
 
   private setSelectedPath(path: string | null): void {
     if (path && isBoardPath(path)) {
-      this.show(boardPage(path));
+      this.show(this.pageOfBoard(path));
       return;
     }
     remember(this.selectedPaths, this.key, path);
@@ -245,7 +246,7 @@ export class SidePanelStore {
     if (route.in === 'web-tab') return this.openTab({ url: route.url }, route.title);
     if (route.in === 'file-tab') return this.openTab({ filePath: route.filePath }, route.title);
     if (route.in === 'preview') this.show(newFilesPage(route.preview));
-    else this.show(route.in === 'board' ? boardPage(route.path) : newArtifactPage(route.path));
+    else this.show(route.in === 'board' ? this.pageOfBoard(route.path) : newArtifactPage(route.path));
     return true;
   }
 
@@ -258,6 +259,11 @@ export class SidePanelStore {
     if (this.openBrowserPage(tabId, title)) return true;
     await this.closeBrowserTab(tabId);
     return false;
+  }
+
+  /** A card names a board by its absolute path, the tree and the menu by its relative one. */
+  private pageOfBoard(path: string): SidePanelPage {
+    return boardPage(relativeToRoot(path, this.state.scope.workspacePath) || path);
   }
 
   private pageOfTab(tabId: string | null, title?: string): SidePanelPage {

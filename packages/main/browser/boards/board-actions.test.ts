@@ -243,3 +243,10 @@ test('an exported scene can be imported as a new board; any other format is a su
   expect((await importing(scene)).board).toMatchObject({ revision: 1, canvas: stored().canvas });
   expect(await importing(scene)).toMatchObject({ code: 'BOARD_EXISTS' });
 });
+
+test('a board whose name is nearly as long as a name may be is saved and gets its recovery copy', async () => {
+  const { ask, apply, stored } = await newBoard(`${'图'.repeat(70)}.vboard`);
+  await apply([{ type: 'set_title', title: 'Long' }]);
+  expect(stored().metadata.title).toBe('Long');
+  expect(await ask('board:writeRecoverySnapshot', { board: stored() })).toMatchObject({ code: 0 });
+});

@@ -6,6 +6,9 @@ import { fieldsOf } from '@velmor/shared/is-record';
 import { validateBoard } from './board-document.ts';
 import { BoardServiceError, VboardFormatError } from './board-errors.ts';
 
+/** A file name holds 255 bytes, and a temporary name adds up to 53. */
+const MAX_NAME_BYTES = 200;
+
 export function assertBoardPath(path: string): void {
   if (extname(path).toLowerCase() === '.vboard') return;
   throw new BoardServiceError('INVALID_VBOARD', 'board path must use the .vboard extension');
@@ -26,7 +29,7 @@ export async function readBoardFile(path: string): Promise<BoardDocument> {
 
 /** Readers see the old content or the new. The temporary name is unique, because several processes write here. */
 export async function writeFileAtomic(path: string, text: string): Promise<void> {
-  const temporary = join(dirname(path), `.${basename(path)}.${process.pid}.${randomUUID()}.tmp`);
+  const temporary = join(dirname(path), `.${shortNameOf(path)}.${process.pid}.${randomUUID()}.tmp`);
   await mkdir(dirname(path), { recursive: true });
   const file = await open(temporary, 'wx', 0o600);
   try {
@@ -48,4 +51,9 @@ export function recoveryPathOf(path: string): string {
   const extension = extname(path);
   const time = new Date().toISOString().replace(/[:.]/g, '-');
   return `${path.slice(0, path.length - extension.length)}.recovery-${time}${extension}`;
+}
+
+function shortNameOf(path: string): string {
+  // As a stream, so that a character that the limit cuts in two is left out.
+  return new TextDecoder().decode(Buffer.from(basename(path)).subarray(0, MAX_NAME_BYTES), { stream: true });
 }

@@ -3,7 +3,11 @@ import type { BoardErrorPayload } from '@velmor/shared/actions/board';
 import type { BoardDocument } from '@velmor/shared/board-document';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { i18n } from '../../../shell/base/translation.ts';
+import { fileOpsClient } from '../../../shell/host/file-ops-client.ts';
 import { callHost, SILENT } from '../../../shell/host/page-bridge.ts';
+
+/** Some file systems keep times in steps of two seconds, so a second write may leave a recent time as it is. */
+const SETTLED_AFTER_MS = 3000;
 
 /** A request that the host refused. `payload` is the answer's data: for a board action, a `BoardErrorPayload`. */
 export class BoardRequestError extends Error {
@@ -21,6 +25,12 @@ export const boardClient = {
     const board = dataOf(await callHost('board:read', { path }, SILENT));
     if (!isBoardDocument(board)) throw new Error(i18n.t('halden.board.invalid'));
     return { ...board, extensions: { ...board.extensions, webpages: board.extensions.webpages ?? [] } };
+  },
+
+  /** A text that changes whenever the file does, or null when the file has changed too recently to tell. */
+  async fileStamp(path: string): Promise<string | null> {
+    const { size, modified } = dataOf(await fileOpsClient.info(path, SILENT));
+    return Date.now() - Date.parse(modified) > SETTLED_AFTER_MS ? `${size}:${modified}` : null;
   },
 
   /** Stores the board as the revision after its own, and answers what was stored. */

@@ -47,13 +47,15 @@ export function boardFingerprint(elements: CanvasContent['elements'], files: Can
 export function boardScene(board: BoardDocument): CanvasContent {
   const { elements, appState, files } = board.canvas.document;
   return {
-    // The canvas runs the HTML of an "iframe" element. It draws an "embeddable" as a box with a link.
-    elements: elements
-      .filter(isRecord)
-      .map((each) => (each.type === 'iframe' ? { ...each, type: 'embeddable' } : each)),
+    elements: elements.filter(isRecord).map(inertElement),
     appState: pick(appState, (key) => RESTORED_APP_STATE.test(key)),
     files: pick(files, (_id, file) => String(fieldsOf(file).dataURL).startsWith('data:')),
   };
+}
+
+/** The canvas runs the HTML of an "iframe" element. It draws an "embeddable" as a box with a link. */
+export function inertElement<Element extends { type: string }>(element: Element): Element {
+  return element.type === 'iframe' ? { ...element, type: 'embeddable' } : element;
 }
 
 /** The scene of a newer revision, with only those settings that it changed: the user's view and pen stay as they are. */

@@ -147,3 +147,23 @@ test('the canvas does not get back a gesture that was under way during a save', 
   board.canvas.document.appState = { viewBackgroundColor: '#eee', newElement: shape('a'), contextMenu: {}, width: 9 };
   expect(boardScene(board).appState).toEqual({ viewBackgroundColor: '#eee' });
 });
+
+test('a poll reads the board only when its file may have changed', async () => {
+  const { disk, handlers, working, shown } = await openTestBoard();
+  let modified = new Date().toISOString();
+  const read = vi.fn(working['board:read']);
+  Object.assign(handlers, { 'board:read': read, 'fileOps:info': () => success({ size: 1, modified }) });
+
+  // A second write within one step of the file system's clock.
+  await vi.advanceTimersByTimeAsync(1500);
+  disk.board = testBoard(2, ['a']);
+  await vi.advanceTimersByTimeAsync(6000);
+  expect(shown()).toEqual(['a']);
+
+  read.mockClear();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(read).not.toHaveBeenCalled();
+  [disk.board, modified] = [testBoard(3, ['b']), new Date().toISOString()];
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(shown()).toEqual(['b']);
+});

@@ -49,7 +49,10 @@ export class BoardSession {
   private applyingScene = false;
   private pendingExternalBoard: BoardDocument | null = null;
   private inflightSave: Promise<BoardDocument | null> | null = null;
+  private lastSaveFailed = false;
   private polling = false;
+  /** Of the file as the last poll read it. */
+  private polledStamp: string | null = null;
   /** Undefined while the session is not open. */
   private pollTimer: ReturnType<typeof setInterval> | undefined;
 
@@ -71,14 +74,12 @@ export class BoardSession {
     this.pollTimer = undefined;
     this.scheduler.cancel();
     await this.saveAll();
-    const pendingBoard = this.pendingBoard();
-    if (!pendingBoard) return;
-    try {
-      const path = await boardClient.writeRecoverySnapshot(this.path, pendingBoard);
-      showHudToast(i18n.t('halden.board.recoveryCreated', { path }));
-    } catch (error) {
-      showHudToast(`${i18n.t('halden.board.status.error')}: ${messageOf(error)}`);
-    }
+    await this.keepCopy();
+  }
+
+  /** The page may be gone before any answer arrives, so edits whose save is likely to fail go straight to a copy. */
+  async saveBeforeUnload(): Promise<void> {
+    await (this.lastSaveFailed || this.pendingExternalBoard ? this.keepCopy() : this.saveBoard());
   }
 
   setMessage(message: string | null): void {
@@ -152,6 +153,17 @@ export class BoardSession {
     return this.baseBoard && this.unsaved && buildPendingBoard(this.baseBoard, this.unsaved);
   }
 
+  private async keepCopy(): Promise<void> {
+    const pendingBoard = this.pendingBoard();
+    if (!pendingBoard) return;
+    try {
+      const path = await boardClient.writeRecoverySnapshot(this.path, pendingBoard);
+      showHudToast(i18n.t('halden.board.recoveryCreated', { path }));
+    } catch (error) {
+      showHudToast(`${i18n.t('halden.board.status.error')}: ${messageOf(error)}`);
+    }
+  }
+
   private scheduleSave(): void {
     if (this.pollTimer !== undefined) this.scheduler.markDirty();
   }
@@ -161,6 +173,7 @@ export class BoardSession {
     this.view.setState({ status: 'saving' });
     try {
       const stored = await boardClient.write(this.path, pendingBoard);
+      this.lastSaveFailed = false;
       if (generation === this.editGeneration) {
         this.markSaved(stored);
       } else {
@@ -169,6 +182,7 @@ export class BoardSession {
       }
       return stored;
     } catch (error) {
+      this.lastSaveFailed = true;
       this.showSaveFailure(error);
       return null;
     }
@@ -195,9 +209,13 @@ export class BoardSession {
     if (!base || this.inflightSave || this.polling) return;
     this.polling = true;
     try {
+      // A board with pictures has many megabytes, and the page stands still while it takes them in.
+      const stamp = await boardClient.fileStamp(this.path);
+      if (stamp !== null && stamp === this.polledStamp) return;
       const board = await boardClient.read(this.path);
       // After a save in between, the answer may be that very save. The next poll tells.
       if (this.pollTimer === undefined || this.inflightSave || this.baseBoard !== base) return;
+      this.polledStamp = stamp;
       if (!isNewer(board, this.pendingExternalBoard ?? base)) return;
       if (this.unsaved) {
         this.pendingExternalBoard = board;
@@ -222,6 +240,7 @@ export class BoardSession {
 
   private markSaved(baseBoard: BoardDocument): void {
     this.unsaved = null;
+    this.lastSaveFailed = false;
     this.pendingExternalBoard = null;
     this.view.setState({ baseBoard, status: 'saved', message: null, inConflict: false });
   }

@@ -47,6 +47,7 @@ export async function openTestBoard(board = testBoard(1)) {
     return success({ board: disk.board });
   };
   const working = {
+    'fileOps:info': () => success({ size: 1, modified: new Date().toISOString() }),
     'board:read': () => success(disk.board),
     'board:write': write,
     'board:writeRecoverySnapshot': (params: unknown) => {
