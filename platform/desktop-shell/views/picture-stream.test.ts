@@ -2,10 +2,8 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { ProtocolSession } from '../chromium/protocol-client.ts';
 import { PictureStream } from './picture-stream.ts';
 
-const FRAME_MS = 20;
-
-/** A stream that is watched without pause, of a page that paints fifty frames a second while it moves. */
-function watchedPage() {
+/** A stream that is watched without pause, of a page that paints a frame every `frameMs` while it moves. */
+function watchedPage(frameMs = 20) {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const page = { moving: false, betweenDocuments: false, picture: 0, casting: false, captures: 0, shown: '' };
@@ -25,7 +23,7 @@ function watchedPage() {
     owesFrame = false;
     page.captures += 1;
     session.tell('Page.screencastFrame', { data: `picture ${page.picture}`, sessionId: 1 });
-  }, FRAME_MS);
+  }, frameMs);
 
   const stream = new PictureStream(session);
   async function watch(): Promise<void> {
@@ -54,6 +52,14 @@ test('a page that keeps moving is captured a few times a second, but fully after
   expect([page.shown, await capturesIn(5000)]).toEqual([`picture ${page.picture}`, 0]);
   page.moving = true;
   expect(await capturesIn(500)).toBe(25);
+});
+
+test('late frames on a busy machine do not pass for a page that stood still', async () => {
+  const { page, watch, capturesIn } = watchedPage(500);
+  void watch();
+  page.moving = true;
+  await capturesIn(5050);
+  expect(page.casting).toBe(false);
 });
 
 test('a start or a stop that the browser refuses between two documents is made up for', async () => {

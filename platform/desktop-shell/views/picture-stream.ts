@@ -31,6 +31,8 @@ export class PictureStream {
   private lastFetch = 0;
   private lastFrame = 0;
   private fullRateUntil = 0;
+  /** On a busy machine every frame comes late, so a pause counts as standing still only once. */
+  private trustsPause = true;
   private restTimer: NodeJS.Timeout | undefined;
 
   constructor(private readonly session: ProtocolSession) {
@@ -61,6 +63,7 @@ export class PictureStream {
   /** For the next moment, every frame counts. */
   raiseRate(): void {
     this.fullRateUntil = Date.now() + FULL_RATE_MS;
+    this.trustsPause = true;
     if (this.state === 'resting') this.start();
   }
 
@@ -96,7 +99,11 @@ export class PictureStream {
     const now = Date.now();
     const isFirst = this.state === 'starting';
     const isNew = picture !== this.lastPicture;
-    if (!isFirst && now - this.lastFrame > STILL_MS) this.raiseRate();
+    if (isFirst && !isNew) this.trustsPause = true;
+    if (!isFirst && this.trustsPause && now - this.lastFrame > STILL_MS) {
+      this.raiseRate();
+      this.trustsPause = false;
+    }
     this.state = 'running';
     this.lastFrame = now;
     this.lastPicture = picture;
