@@ -1,9 +1,11 @@
-import { existsSync, mkdirSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { stripVTControlCharacters } from 'node:util';
 import type { StoredMcpEntry } from '@velmor/shared/actions/mcp';
 import { FEISHU_CLI_NAME } from '@velmor/shared/mcp-entry';
 import type { Environment } from '../../agent-config/programs/sidecar-env.ts';
+import { replaceFile } from '../../core/storage/atomic-write.ts';
 import { readFieldsOrNone } from '../../core/storage/json-document.ts';
 import { withoutSecrets } from '../mcp/mcp-environment.ts';
 import { type CliOptions, findExecutableOnPath, runCliProcess } from './cli-process.ts';
@@ -14,6 +16,8 @@ const MIN_NODE_VERSION = 20;
 const INSTALL_LIMIT_MS = 240_000;
 const LOGIN_LIMIT_MS = 90_000;
 export const FEISHU_REQUEST_LIMIT_MS = 30_000;
+/** Lies in the install folder until npm has finished, which may unpack the CLI long before its dependencies. */
+const UNFINISHED_MARK = '.installing';
 const ACCOUNT_HOSTS = 'accounts.feishu.cn,accounts.larksuite.com';
 
 /** The published Feishu CLI in its folder below the agent's configuration, run by the user's own Node.js. */
@@ -45,11 +49,15 @@ export class FeishuCli {
 
   async install(npm: string): Promise<void> {
     const folder = feishuCliDir(this.configDir);
-    mkdirSync(folder, { recursive: true });
+    const mark = join(folder, UNFINISHED_MARK);
+    // npm would take a half-unpacked package for a whole one.
+    if (existsSync(mark)) await rm(join(folder, 'node_modules'), { recursive: true, force: true });
+    replaceFile(mark, '');
     const flags = ['--no-audit', '--no-fund', '--no-package-lock', '--save-exact'];
     await this.runNode([npm, 'install', '--prefix', folder, ...flags, `${PACKAGE}@${VERSION}`], {
       timeoutMs: INSTALL_LIMIT_MS,
     });
+    rmSync(mark);
     if (!isFeishuCliInstalled(this.configDir)) throw new Error('CLI 安装不完整，请重试');
   }
 
@@ -84,6 +92,7 @@ export class FeishuCli {
 }
 
 export function isFeishuCliInstalled(configDir: string): boolean {
+  if (existsSync(join(feishuCliDir(configDir), UNFINISHED_MARK))) return false;
   const { name, version } = readFieldsOrNone(join(packageFolder(configDir), 'package.json'));
   return name === PACKAGE && version === VERSION && existsSync(feishuCliScript(configDir));
 }

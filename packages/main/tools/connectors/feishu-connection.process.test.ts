@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, symlinkSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { until } from '@velmor/shared/testing/until';
 import { expect, it, vi } from 'vitest';
@@ -97,6 +97,22 @@ it.each([
   expect(await call('mcp:connectCli', { name, credentials: given })).toMatchObject({ code: -1, data: { message } });
   expect(globalEntries()[name].enabled).toBe(false);
 });
+
+it('installs anew after npm was killed halfway, and not again once it has finished', async () => {
+  const npm = `const first = !fs.existsSync('runs');
+    fs.appendFileSync('runs', '+');
+    fs.cpSync(source, args[2], { recursive: true });
+    if (first) { fs.mkdirSync(args[2] + '/node_modules/half-unpacked'); process.kill(process.pid, 'SIGKILL'); }`;
+  const { call, configDir, folder } = await setUp({ npm });
+  const connect = async () => (await call('mcp:connectCli', { name })).data?.phase;
+  expect([await connect(), await connect(), await connect()]).toEqual([
+    'failed',
+    'needs-credentials',
+    'needs-credentials',
+  ]);
+  expect(readFileSync(join(configDir, 'runs'), 'utf8')).toBe('++');
+  expect(readdirSync(join(folder, 'node_modules'))).toEqual(['@larksuiteoapi']);
+}, 90_000);
 
 it('removes a remote entry that only has the name of the CLI', async () => {
   const { call, globalEntries } = mcpTestHost();
