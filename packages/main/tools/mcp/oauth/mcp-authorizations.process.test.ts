@@ -102,6 +102,14 @@ it.each([process.execPath, '/no/such/zarn'])('fails when the agent program %s ta
   expect([await visit(remote.callbackFor(address)), await answer]).toMatchObject([[502, '授权未完成'], FAILED]);
 });
 
+it('sends the secret of a registered client in the token request, and does not register again', async () => {
+  const { remote, begin } = await setUp({ clientId: 'desk', clientSecret: 'hunter2', scope: 'rooms' });
+  const { answer, address } = await begin();
+  await visit(remote.callbackFor(address));
+  expect([(await answer).code, new URL(address).searchParams.get('scope')]).toEqual([0, 'rooms']);
+  expect(remote).toMatchObject({ registrations: [], tokenRequests: [{ client_id: 'desk', client_secret: 'hunter2' }] });
+}, 90_000);
+
 it('ends on a cancel, and can start again', async () => {
   const { call, target, begin } = await setUp();
   for (const { workspacePath, name } of [target, { ...target, name: ' calendar ' }]) {

@@ -48,8 +48,7 @@ export async function runOAuthFlow(flow: OAuthFlow): Promise<'authorized' | 'den
   const { serverUrl, signal } = flow;
   checkOAuthUrl(serverUrl);
   const settings = settingsOf(flow.oauth);
-  const { clientId, clientSecret } = settings;
-  const memory: FlowMemory = { client: clientId ? { client_id: clientId, client_secret: clientSecret } : undefined };
+  const memory: FlowMemory = { client: registeredClientOf(settings) };
   const server = new OAuthCallbackServer(settings);
   try {
     const provider = providerOf(memory, settings, await server.listen(), server.state);
@@ -91,6 +90,13 @@ function settingsOf(oauth: unknown) {
     clientSecret: text(clientSecret),
     scope: text(scope),
   };
+}
+
+/** Without an id the client registers itself. Unless the method is named, the library sends a secret in a header. */
+function registeredClientOf({ clientId, clientSecret }: OAuthSettings) {
+  if (!clientId) return undefined;
+  const secret = clientSecret && { client_secret: clientSecret, token_endpoint_auth_method: 'client_secret_post' };
+  return { client_id: clientId, ...secret };
 }
 
 function providerOf(

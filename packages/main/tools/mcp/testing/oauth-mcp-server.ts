@@ -18,6 +18,7 @@ export class OAuthMcpServer {
   /** Answers as the one provider does: metadata without `resource`, and none at the address that it names. */
   incompleteMetadata = false;
   readonly registrations: unknown[] = [];
+  readonly tokenRequests: Record<string, string>[] = [];
   private challenge = '';
   private readonly server = createServer((request, response) => void this.answer(request, response));
 
@@ -76,6 +77,7 @@ export class OAuthMcpServer {
           <a href="${this.callbackFor(url.href, { error: 'access_denied' })}">Deny</a>`);
       case '/tokens': {
         const form = new URLSearchParams(await text(request));
+        this.tokenRequests.push(Object.fromEntries(form));
         const proof = createHash('sha256').update(form.get('code_verifier') ?? '');
         if (this.refusesCode || form.get('code') !== this.code || proof.digest('base64url') !== this.challenge) {
           return send({ error: 'invalid_grant', error_description: `Refused: ${form}` }, 400);
