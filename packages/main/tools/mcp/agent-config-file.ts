@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, lstatSync, mkdirSync, realpathSync } from 'node:fs';
-import { isAbsolute, join } from 'node:path';
+import { existsSync, lstatSync, mkdirSync, readdirSync, realpathSync, rmSync } from 'node:fs';
+import { basename, isAbsolute, join } from 'node:path';
 import type { StoredMcpEntry } from '@velmor/shared/actions/mcp';
 import { fieldsOf, isRecord } from '@velmor/shared/is-record';
 import { AGENT_FOLDER } from '../../agent-config/files/agent-folder.ts';
@@ -20,6 +20,7 @@ interface McpSection {
   mcp: Record<string, unknown>;
 }
 
+const TEMPORARY_NAME = /^(.+)\.[0-9a-f-]{36}\.tmp$/;
 const NO_SUCH_ENTRY = 'MCP 配置不存在';
 const BROKEN_DOCUMENT = '现有 Zarn 配置无效，请先修复配置';
 
@@ -93,6 +94,15 @@ export function writeAgentConfigAtomic(dir: string, file: string, document: obje
   if (link) throw new Error(`配置路径不能是符号链接：${link}`);
   if (!existsSync(dir)) mkdirSync(dir, { recursive: true, mode: 0o700 });
   replaceFile(file, jsonWithLineBreak(document), 0o600, `${file}.${randomUUID()}.tmp`);
+  removeInterruptedWrites(dir, basename(file));
+}
+
+/** The copy that a killed host has left would keep an entry's keys long after the entry is gone. */
+function removeInterruptedWrites(dir: string, fileName: string): void {
+  for (const entry of readdirSync(dir, { withFileTypes: true })) {
+    const isLeftOver = entry.isFile() && TEMPORARY_NAME.exec(entry.name)?.[1] === fileName;
+    if (isLeftOver) rmSync(join(dir, entry.name), { force: true });
+  }
 }
 
 /** The parser's own message is not passed on: it quotes the file, and failures are logged. */
