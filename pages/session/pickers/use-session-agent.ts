@@ -1,7 +1,7 @@
 import { fieldsOf } from '@velmor/shared/is-record';
 import { useCallback, useEffect, useMemo, useState } from 'react';
+import { getAgentTeamSessionBinding } from '../../extensions/model/teams/team-client.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
-import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
 import { defaultAgent, isEmployeeAgent, type LockedAgent } from '../model/prompt/agent-choice.ts';
 
 interface SessionAgentOptions {
@@ -52,7 +52,7 @@ function useTeamAgent(workspaceId: string | null | undefined, sessionId: string 
   useEffect(() => {
     if (!workspaceId || !sessionId) return;
     let current = true;
-    callHost('agentTeam:getSessionBinding', { workspaceId, sessionId }, SILENT).then(
+    getAgentTeamSessionBinding(workspaceId, sessionId).then(
       ({ code, data }) => current && setBinding(code === 0 && data ? fieldsOf(data) : null),
       // Every send asks for the binding again, and reports its failure.
       () => {},

@@ -34,8 +34,13 @@ export async function fetchSessions(
     return await read();
   } catch (error) {
     if (!isRetriableSessionReadError(error) || !folder) throw error;
-    const { data } = await callHost('halden:diagnoseWorkspace', { workspacePath: folder }, SILENT);
-    if (data?.wasFixed !== true) throw error;
+    if (!(await diagnoseWorkspace(folder))) throw error;
     return read();
   }
+}
+
+/** Tells whether the host has repaired something. */
+async function diagnoseWorkspace(workspacePath: string): Promise<boolean> {
+  const { data } = await callHost('halden:diagnoseWorkspace', { workspacePath }, SILENT);
+  return data?.wasFixed === true;
 }

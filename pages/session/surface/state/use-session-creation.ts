@@ -2,11 +2,11 @@ import type { RequiredTeamMcp } from '@velmor/shared/actions/agent-team';
 import type { PromptBody } from '@velmor/shared/agent-server/prompt';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { setRequiredTeamMcps } from '../../../extensions/model/mcp/required-team-mcps.ts';
+import { summonAgentTeam } from '../../../extensions/model/teams/team-client.ts';
 import type { AgentServerClient } from '../../../shell/agent-server/agent-server-client.ts';
 import { ApiError } from '../../../shell/agent-server/api-error.ts';
 import { newMessageId } from '../../../shell/agent-server/message-id.ts';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
-import { callHost, SILENT } from '../../../shell/host/page-bridge.ts';
 import { useHaldenStore } from '../../../shell/state/halden-context.ts';
 import { type AgentTeamDraft, useHaldenApp } from '../../../shell/state/work-page-state.tsx';
 import type { EditorPart } from '../../model/prompt/editor-parts.ts';
@@ -146,7 +146,7 @@ function useTeamDraft({ workspaceId, sessionId }: Selection) {
     async summon(wanted: AgentTeamDraft): Promise<NewSession | null> {
       setIssue(null);
       if (summoned.current?.draft === wanted) return summoned.current.session;
-      const { code, data, msg } = await callHost('agentTeam:summon', wanted, SILENT);
+      const { code, data, msg } = await summonAgentTeam(wanted);
       if (code === 0 && data && 'session' in data) {
         const session = { id: data.session.id, agent: data.team.runtimeAgentId, messageId: newMessageId() };
         summoned.current = { draft: wanted, session };

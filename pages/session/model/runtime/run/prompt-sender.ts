@@ -1,9 +1,9 @@
 import type { PromptBody } from '@velmor/shared/agent-server/prompt';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { digitalEmployeeClient } from '../../../../digital-employee/model/digital-employee-client.ts';
+import { getAgentTeamSessionBinding } from '../../../../extensions/model/teams/team-client.ts';
 import { newMessageId } from '../../../../shell/agent-server/message-id.ts';
 import { messageOf } from '../../../../shell/base/error-message.ts';
-import { callHost, SILENT } from '../../../../shell/host/page-bridge.ts';
 import { rendererLogger as log } from '../../../../shell/host/page-logger.ts';
 import { isRunningStatus, type MessagePart } from '../message-model.ts';
 import { dropErrorParts } from '../messages/message-cards.ts';
@@ -98,7 +98,7 @@ export class PromptSender {
   /** A session that is bound to an agent team runs every prompt under the team's agent. */
   private async withTeamAgent(body: PromptBody): Promise<PromptBody> {
     const { workspaceId, sessionId } = this.store;
-    const { code, msg, data } = await callHost('agentTeam:getSessionBinding', { workspaceId, sessionId }, SILENT);
+    const { code, msg, data } = await getAgentTeamSessionBinding(workspaceId, sessionId);
     // A host without agent teams has no bindings.
     if (code !== 0 && code !== NOT_REGISTERED) throw new Error(msg || '无法恢复 Agent 会话版本');
     const { runtimeAgentId } = fieldsOf(data);
