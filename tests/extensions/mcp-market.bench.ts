@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core';
 import { mcpVersion } from '../../platform/cloud/hub/package-formats.ts';
 import { publication } from '../../platform/cloud/testing/invalid-packages.ts';
 import { RunningCloud } from '../../platform/cloud/testing/running-cloud.ts';
@@ -6,7 +7,8 @@ import { PageAgent } from '../testing/page-agent.ts';
 import { RunningProgram } from '../testing/running-program.ts';
 import { TestHome } from '../testing/test-home.ts';
 import { WorkWindow } from '../testing/work-window.ts';
-import { giveHubKey, McpTab } from './testing/mcp-tab.ts';
+import { giveHubKey } from './testing/market-user.ts';
+import { McpTab } from './testing/mcp-tab.ts';
 
 const ENTRIES = 1000;
 const TWO_FRAMES_MS = 2000 / 60;
@@ -55,18 +57,34 @@ async function timeKeys(program: RunningProgram): Promise<Figure> {
   await tab.button(`安装 服务 ${ENTRIES - 1}`).waitFor();
   await search.fill('');
 
+  const processorTime = await pageProcessorClock(page);
   const times: number[] = [];
+  const work: number[] = [];
   for (const key of KEYS) {
     const timing = await page.evaluateHandle<{ done: Promise<number> }>(TIME_NEXT_KEY);
+    const before = await processorTime();
     await page.keyboard.press(key);
     times.push(await timing.evaluate(({ done }) => done));
+    work.push((await processorTime()) - before);
   }
   const slowest = percentile(times, 100);
   return {
     name: 'a key in the search, until the filtered list is drawn',
     result: `${slowest.toFixed(0)} ms`,
-    detail: `the slowest of ${times.length}; median ${median(times).toFixed(0)} ms`,
+    detail:
+      `the slowest of ${times.length}; median ${median(times).toFixed(0)} ms; ` +
+      `the page's processor time at most ${percentile(work, 100).toFixed(0)} ms, median ${median(work).toFixed(0)} ms`,
     goal: { text: 'at most two frames', met: slowest <= TWO_FRAMES_MS },
+  };
+}
+
+/** The milliseconds that the page's main thread has worked. Other programs on the machine hardly change them. */
+async function pageProcessorClock(page: Page): Promise<() => Promise<number>> {
+  const session = await page.context().newCDPSession(page);
+  await session.send('Performance.enable');
+  return async () => {
+    const { metrics } = await session.send('Performance.getMetrics');
+    return (metrics.find(({ name }) => name === 'ThreadTime')?.value ?? Number.NaN) * 1000;
   };
 }
 

@@ -1,10 +1,8 @@
-import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
-import type { RunningCloud } from '../../../platform/cloud/testing/running-cloud.ts';
-import { userWithScriptedModel } from '../../session/testing/scripted-user.ts';
 import type { ProgramOptions } from '../../testing/running-program.ts';
 import type { TestHome } from '../../testing/test-home.ts';
+import { userAtMarket } from './market-user.ts';
 
 const RECORD_TEXTS = `globalThis.textsShown ??= (() => {
   const texts = new Set();
@@ -70,18 +68,12 @@ export function agentConfigDir(home: TestHome): string {
   return join(home.userData, 'velmor-data', 'velmor-dev-data', 'config', 'zarn');
 }
 
-export async function giveHubKey(home: TestHome, cloud: RunningCloud): Promise<void> {
-  const { apiKey } = await cloud.control<{ apiKey: string }>('GET', 'hub-key');
-  writeFileSync(join(home.makeFolder('.config', 'Velmor'), 'ostrel-api-key.txt'), apiKey);
-}
-
 /** A user with the hub's key and a scripted model that may call any tool without asking. */
 export async function userWithMcpTab(options?: Partial<ProgramOptions>) {
-  const user = await userWithScriptedModel(options);
-  const { home, cloud, program, workspace, model, view, page, work } = user;
+  const user = await userAtMarket(options);
+  const { program, workspace, model, view, page, work } = user;
   // Some steps wait for a restart of the agent server and of all its MCP servers.
   page.setDefaultTimeout(90_000);
-  await giveHubKey(home, cloud);
   await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'allow' });
   let sessions = 0;
 
