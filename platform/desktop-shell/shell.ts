@@ -370,6 +370,8 @@ export interface PageViews {
   create(options: { partition: string; background?: string }): PageView;
   /** Finds a view by its id, embedded ones included. */
   find(id: number): PageView | null;
+  /** Whether any view still waits for its page. The first one also waits for the start of the views' browser. */
+  isOpening(): boolean;
 }
 
 // --------------------------------------------------------------------------------------------------------- dialogs

@@ -146,7 +146,7 @@ test(
     await page.waitFor('Next');
     await page.click('link "Next"');
     await page.waitFor('The next page');
-    expect(await tabs()).toMatchObject([{ url: `${site.origin}/next` }]);
+    await expect.poll(tabs).toMatchObject([{ url: `${site.origin}/next` }]);
     expect((await page.call('network')).text).toContain(`"type":"response","status":200,"url":"${site.origin}/next"`);
     expect(readdirSync(home.folder, { recursive: true }).filter((name) => name.includes('got.bin'))).toEqual([]);
 

@@ -25,7 +25,7 @@ test.each(['webview', 'webcontents-view'])(
     const secret = write(
       outside,
       'secret.html',
-      `<title>LEAK</title><img src="secret.svg" onload="document.title = 'whole'">`,
+      `<title>LEAK</title><img src="secret.svg" onload="console.log('LEAK'); document.title = 'whole'">`,
     );
     symlinkSync(outside, join(workspacePath, 'link'));
     write(workspacePath, 'own.svg', PICTURE);
@@ -85,6 +85,7 @@ test.each(['webview', 'webcontents-view'])(
     }
     await page.call('navigate', { url: index });
     expect(await page.waitFor('loaded')).not.toContain('LEAK');
+    expect((await page.call('console')).text).not.toContain('LEAK');
   },
   WALK_MS,
 );

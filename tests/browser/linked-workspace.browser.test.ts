@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
 import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
-import { startViewBrowser } from './testing/view-browser.ts';
+import { makeBrowserRuntime } from './testing/browser-runtime.ts';
 
 test("the agent server's own tool server finds the browser of a workspace behind a link", async () => {
   const { agent, home, model, program } = await userWithScriptedModel();
@@ -11,7 +11,7 @@ test("the agent server's own tool server finds the browser of a workspace behind
   symlinkSync(home.makeFolder('real'), workspacePath);
   writeFileSync(join(workspacePath, 'index.html'), '<h1>Behind a link</h1>');
   const workspace = await agent.addWorkspace(workspacePath, 'allow');
-  await startViewBrowser(program, workspace.path);
+  await makeBrowserRuntime(program, workspace.path);
 
   const url = pathToFileURL(join(workspacePath, 'index.html')).href;
   model.reply(

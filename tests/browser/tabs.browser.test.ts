@@ -2,8 +2,8 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { until } from '../../shared/testing/until.ts';
+import { makeBrowserRuntime } from './testing/browser-runtime.ts';
 import { userWithSite } from './testing/browsing-user.ts';
-import { startViewBrowser } from './testing/view-browser.ts';
 
 const WALK_MS = 240_000;
 const TAB_LIMIT = 8;
@@ -17,15 +17,15 @@ test.each(['webview', 'webcontents-view'])(
     };
     const { home, program, site, tabs, events, startTools, workspacePath } = await userWithSite(pages, surface);
     const viewBrowserRuns = () => home.processes().some(({ command }) => command.includes('view-profile'));
+    await makeBrowserRuntime(program, workspacePath);
     expect([await tabs(), viewBrowserRuns()]).toEqual([[], false]);
-    await startViewBrowser(program, workspacePath);
-    expect(viewBrowserRuns()).toBe(true);
 
     const create = (sessionId: string) =>
       program.request('browser:createTab', { workspacePath, sessionId, url: site.origin, activate: true });
     for (let count = 0; count < TAB_LIMIT; count++) await create(count % 2 ? 'b' : 'a');
     expect(await create('a')).toMatchObject({ code: -1, msg: expect.stringContaining('limit reached') });
     await until('all tabs to load', async () => (await tabs()).every((tab) => tab.title === 'Home' && !tab.isLoading));
+    expect(viewBrowserRuns()).toBe(true);
     const [oldest, ...others] = (await tabs()).map(({ id }) => id);
     const tabId = String(others.at(-1));
     // The failed frame does not count as a failure of its page.
@@ -38,9 +38,7 @@ test.each(['webview', 'webcontents-view'])(
       const matchers = wanted.map(([type, payload]) =>
         expect.objectContaining({ tabId, sessionId: 'b', type, payload: expect.objectContaining(payload) }),
       );
-      await expect
-        .poll(async () => (await events()).slice(before), { timeout: 20_000 })
-        .toEqual(expect.arrayContaining(matchers));
+      await expect.poll(async () => (await events()).slice(before)).toEqual(expect.arrayContaining(matchers));
     }
     const load = (url: string) => () => program.request('browser:loadURL', { workspacePath, url });
     const next = `${site.origin}/next`;

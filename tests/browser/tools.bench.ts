@@ -7,9 +7,9 @@ import { PageAgent } from '../testing/page-agent.ts';
 import { RunningProgram } from '../testing/running-program.ts';
 import { TestHome } from '../testing/test-home.ts';
 import { WorkWindow } from '../testing/work-window.ts';
+import { makeBrowserRuntime } from './testing/browser-runtime.ts';
 import { gatewayVariablesOf } from './testing/gateway-variables.ts';
 import { startLocalSite } from './testing/local-site.ts';
-import { startViewBrowser } from './testing/view-browser.ts';
 
 const ROUNDS = 41;
 const ROWS = 60;
@@ -27,7 +27,7 @@ export async function* measure(): AsyncIterable<Figure> {
     await new PageAgent(program).ensureStarted();
     await new WorkWindow(program).reload();
     const workspacePath = home.makeFolder('site');
-    await startViewBrowser(program, workspacePath);
+    await makeBrowserRuntime(program, workspacePath);
     const tools = await BrowserTools.start(gatewayVariablesOf(home), workspacePath);
     const ours = await tools.open(site.origin);
     const bare = await bareBrowser.newPage({ viewport: { width: 1280, height: 720 } });

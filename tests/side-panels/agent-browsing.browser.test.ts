@@ -1,6 +1,5 @@
 import { expect, it } from 'vitest';
 import type { Script } from '../../platform/agent-server/testing/scripted-provider.ts';
-import { startViewBrowser } from '../browser/testing/view-browser.ts';
 import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
 import { formSite } from './testing/form-site.ts';
 import { PanelView } from './testing/panel-view.ts';
@@ -16,7 +15,6 @@ async function userWithBrowsingAgent() {
   const user = await userWithScriptedModel();
   const { program, workspace, model } = user;
   await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'allow' });
-  await startViewBrowser(program, workspace.path);
   const site = await formSite();
   let pageHandle = '';
   let waiting: ((script: Script) => void) | undefined;

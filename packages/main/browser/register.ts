@@ -23,7 +23,7 @@ export function registerBrowser(core: CoreServices, server: AgentServerServices)
   const createViewManager = (identity: RuntimeIdentity) => {
     const isNative = process.env.VELMOR_BROWSER_SURFACE === 'webcontents-view';
     const surface = isNative ? new WebContentsViewSurface(shell.views, log) : new WebviewSurface();
-    return new BrowserViewManager(identity, { surface, coordinator, log });
+    return new BrowserViewManager(identity, { surface, coordinator, views: shell.views, log });
   };
   const browserViewManager = createViewManager({ runtimeId: DEFAULT_RUNTIME_ID });
   const browserRuntimeRegistry = new BrowserRuntimeRegistry(createViewManager, log);

@@ -18,6 +18,7 @@ export class ViewRegistry implements PageViews {
   private readonly views = new Map<number, BrowserView>();
   private browser: Promise<ViewBrowser> | null = null;
   private lastId = 0;
+  private viewsBeingOpened = 0;
 
   constructor(
     private readonly windows: AppWindows,
@@ -42,6 +43,10 @@ export class ViewRegistry implements PageViews {
     return this.views.get(id) ?? null;
   }
 
+  isOpening(): boolean {
+    return this.viewsBeingOpened > 0;
+  }
+
   stop(): void {
     // One that did not start needs no stopping.
     this.browser?.then(({ chromium }) => chromium.client.close()).catch(() => undefined);
@@ -52,6 +57,8 @@ export class ViewRegistry implements PageViews {
       openPage: async (mayLoad) => (await this.startedBrowser()).openPage(partition, mayLoad),
       chooseFiles: this.needs.chooseFiles,
     });
+    this.viewsBeingOpened += 1;
+    void view.screen().then(() => (this.viewsBeingOpened -= 1));
     view.setTheme(this.windows.theme);
     this.views.set(view.id, view);
     view.on('destroyed', () => this.views.delete(view.id));

@@ -3,9 +3,9 @@ import type { BrowserEvent } from '@velmor/shared/actions/browser-tab';
 import { onTestFinished } from 'vitest';
 import { BrowserTools } from '../../../packages/main/browser/testing/browser-tools.ts';
 import { userAtWork } from '../../testing/work-window.ts';
+import { makeBrowserRuntime } from './browser-runtime.ts';
 import { gatewayVariablesOf } from './gateway-variables.ts';
 import { startLocalSite } from './local-site.ts';
-import { startViewBrowser } from './view-browser.ts';
 
 type Pages = Record<string, string | RequestListener>;
 
@@ -33,6 +33,6 @@ export async function userWithSite(pages: Pages, surface = 'webview') {
 /** The same with a tool server for that workspace. */
 export async function userWithBrowserTools(pages: Pages, surface?: string) {
   const user = await userWithSite(pages, surface);
-  await startViewBrowser(user.program, user.workspacePath);
+  await makeBrowserRuntime(user.program, user.workspacePath);
   return { ...user, tools: await user.startTools() };
 }

@@ -29,24 +29,30 @@ export class DebuggerLink {
   }
 
   /** The caller names the result's type, which is the one that the protocol publishes for the method. */
-  async send<Result = unknown>(method: string, params: Record<string, unknown>, signal: AbortSignal): Promise<Result> {
-    await this.attach(signal);
+  async send<Result = unknown>(
+    method: string,
+    params: Record<string, unknown>,
+    signal: AbortSignal,
+    timeoutMs = COMMAND_TIMEOUT_MS,
+  ): Promise<Result> {
+    await this.attach(signal, timeoutMs);
     try {
-      return (await this.race(method, () => this.page.debugger.sendCommand(method, params), signal)) as Result;
+      const command = () => this.page.debugger.sendCommand(method, params);
+      return (await this.race(method, command, signal, timeoutMs)) as Result;
     } catch (error) {
       if (error instanceof BrowserAutomationError && error.code === 'TIMEOUT') this.close(true);
       throw error;
     }
   }
 
-  async attach(signal: AbortSignal): Promise<void> {
+  async attach(signal: AbortSignal, timeoutMs = COMMAND_TIMEOUT_MS): Promise<void> {
     if (this.closed) throw rendererGone('Browser page session is closed');
     if (this.page.isDestroyed()) {
       this.close(false);
       throw rendererGone('Browser renderer is no longer available');
     }
     if (this.state === 'attached') return;
-    this.attaching ??= this.attachOnce(signal).finally(() => {
+    this.attaching ??= this.attachOnce(signal, timeoutMs).finally(() => {
       this.attaching = null;
     });
     return this.attaching;
@@ -61,13 +67,13 @@ export class DebuggerLink {
     if (detach && wasAttached && !this.page.isDestroyed()) this.page.debugger.detach();
   }
 
-  private async attachOnce(signal: AbortSignal): Promise<void> {
+  private async attachOnce(signal: AbortSignal, timeoutMs: number): Promise<void> {
     const channel = this.page.debugger;
     const isOurs = !channel.isAttached();
     const enable = (method: string, params = {}) =>
-      this.race(method, () => channel.sendCommand(method, params), signal);
+      this.race(method, () => channel.sendCommand(method, params), signal, timeoutMs);
     try {
-      if (isOurs) await this.race('Debugger.attach', () => channel.attach('1.3'), signal);
+      if (isOurs) await this.race('Debugger.attach', () => channel.attach('1.3'), signal, timeoutMs);
       this.assertOpen();
       await Promise.all([enable('Runtime.enable'), enable('Log.enable'), enable('Network.enable', NETWORK_BUFFERS)]);
       this.assertOpen();
@@ -82,7 +88,12 @@ export class DebuggerLink {
     if (this.closed || this.page.isDestroyed()) throw rendererGone('Browser renderer closed during debugger attach');
   }
 
-  private async race(label: string, command: () => Promise<unknown>, signal: AbortSignal): Promise<unknown> {
+  private async race(
+    label: string,
+    command: () => Promise<unknown>,
+    signal: AbortSignal,
+    timeoutMs: number,
+  ): Promise<unknown> {
     const abort = () => {
       this.close(true);
       return abortedError(label);
@@ -90,8 +101,8 @@ export class DebuggerLink {
     if (signal.aborted) throw abort();
     let timer: NodeJS.Timeout | undefined;
     const timeout = new Promise((_, reject) => {
-      const message = `${label} timed out after ${COMMAND_TIMEOUT_MS}ms`;
-      timer = setTimeout(() => reject(new BrowserAutomationError('TIMEOUT', message)), COMMAND_TIMEOUT_MS);
+      const message = `${label} timed out after ${timeoutMs}ms`;
+      timer = setTimeout(() => reject(new BrowserAutomationError('TIMEOUT', message)), timeoutMs);
     });
     try {
       return await raceWithAbort(Promise.race([command(), timeout]), signal, abort);

@@ -54,8 +54,9 @@ export class BrowserPageSession {
     this.link.close(detach);
   }
 
-  async snapshot(signal: AbortSignal): Promise<PageSnapshot> {
-    const { nodes } = await this.link.send<{ nodes: AxNode[] }>('Accessibility.getFullAXTree', {}, signal);
+  /** @param timeoutMs In place of the usual limit of a command. */
+  async snapshot(signal: AbortSignal, timeoutMs?: number): Promise<PageSnapshot> {
+    const { nodes } = await this.link.send<{ nodes: AxNode[] }>('Accessibility.getFullAXTree', {}, signal, timeoutMs);
     this.snapshotVersion += 1;
     const { snapshot, references } = outlineOf(nodes, this.snapshotVersion);
     this.references = references;

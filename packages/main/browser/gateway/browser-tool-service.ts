@@ -198,6 +198,10 @@ export class BrowserAutomationService {
     assertUserIdle();
     const { viewManager, directory } = this.runtimeOf(lease.runtimeId);
     const page = this.livePageOf(viewManager, lease);
+    const assertAllowed = () => {
+      assertUserIdle();
+      checkShownUrl(page.url, directory);
+    };
     return this.coordinator.run({
       lease,
       webContents: page,
@@ -205,7 +209,7 @@ export class BrowserAutomationService {
       externalSignal: context.signal,
       operation: async (session, signal) => {
         if (!operation.leavesPage) checkShownUrl(page.url, directory);
-        const result = await operation.run({ page, session, signal, assertUserIdle });
+        const result = await operation.run({ page, session, signal, assertAllowed });
         // The user may have typed an address meanwhile.
         checkShownUrl(page.url, directory);
         return result;

@@ -24,8 +24,8 @@ interface PageAccess {
   page: PageView;
   session: BrowserPageSession;
   signal: AbortSignal;
-  /** Fails while the user is active in the tab. */
-  assertUserIdle(): void;
+  /** Fails while the user is active in the tab, and when they have led it to a file outside the workspace. */
+  assertAllowed(): void;
 }
 
 /** A tool call whose arguments have been checked, ready for its turn on the tab. */
@@ -145,10 +145,11 @@ function waitFor(args: Arguments): PageOperation {
   if (!text && !urlContains) throw invalidRequest('wait_for requires text or urlContains');
   // The outline writes the page's texts as JSON strings, so a quotation mark stands escaped in it.
   const forms = text ? [text, JSON.stringify(text).slice(1, -1)] : [];
-  return operation(async ({ page, session, signal, assertUserIdle }) => {
+  return operation(async ({ page, session, signal, assertAllowed }) => {
     while (!signal.aborted) {
-      assertUserIdle();
-      const snapshot = text ? await session.snapshot(signal) : undefined;
+      assertAllowed();
+      // The engine holds every command back until a slow server has sent the next document.
+      const snapshot = text ? await session.snapshot(signal, timeoutMs) : undefined;
       const url = page.url || BLANK_URL;
       const hasText = !snapshot || forms.some((form) => snapshot.text.includes(form));
       if (hasText && url.includes(urlContains ?? '')) return { matched: true, url, snapshot };

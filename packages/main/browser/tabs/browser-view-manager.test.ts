@@ -1,3 +1,4 @@
+import { until } from '@velmor/shared/testing/until';
 import { expect, test } from 'vitest';
 import { preventable } from '../../core/testing/test-window.ts';
 import { tabKeyOf } from '../driving/tab-key.ts';
@@ -85,6 +86,19 @@ test('the first live page serves a tab and loads its address; after its end anot
   first.destroy();
   expect(events().map(({ type }) => type)).toEqual(['tab-created', 'agent-control-started', 'agent-control-ended']);
   expect([register(second), await manager.waitForTabWebContents(tabId)]).toEqual([true, second]);
+});
+
+test('the time for a page runs out when no view comes, but not while the shell opens one', async () => {
+  const { manager, create, views } = setUp();
+  const tabId = await create();
+  expect(await manager.waitForTabWebContents(tabId, 0)).toBeNull();
+
+  views.isOpening.mockClear().mockReturnValue(true);
+  const waiting = manager.waitForTabWebContents(tabId, 0);
+  await until('some looks past the limit', () => views.isOpening.mock.calls.length > 2);
+  const page = testView();
+  manager.registerSurfaceWebContents(tabId, page);
+  expect(await waiting).toBe(page);
 });
 
 test.each([

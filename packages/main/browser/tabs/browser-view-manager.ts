@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { PageView, Rectangle, ShellWindow } from '@velmor/desktop-shell';
+import type { PageView, PageViews, Rectangle, ShellWindow } from '@velmor/desktop-shell';
 import type { BoardCapture, CreatedBrowserTab } from '@velmor/shared/actions/browser';
 import {
   BROWSER_EVENT_CHANNEL,
@@ -34,6 +34,7 @@ export interface RuntimeIdentity {
 interface ViewManagerNeeds {
   surface: TabSurface;
   coordinator: BrowserAutomationCoordinator;
+  views: Pick<PageViews, 'isOpening'>;
   log: Logger;
 }
 
@@ -50,6 +51,7 @@ export class BrowserViewManager {
   readonly runtimeId: string;
   private readonly surface: TabSurface;
   private readonly coordinator: BrowserAutomationCoordinator;
+  private readonly views: ViewManagerNeeds['views'];
   private readonly log: Logger;
   private readonly pages: TabPages;
   private workspaceId: string | null = null;
@@ -60,10 +62,11 @@ export class BrowserViewManager {
   private readonly tabs = new Map<string, BrowserTabRecord>();
   private state = initialState();
 
-  constructor({ runtimeId, directory }: RuntimeIdentity, { surface, coordinator, log }: ViewManagerNeeds) {
+  constructor({ runtimeId, directory }: RuntimeIdentity, { surface, coordinator, views, log }: ViewManagerNeeds) {
     this.runtimeId = runtimeId;
     this.surface = surface;
     this.coordinator = coordinator;
+    this.views = views;
     this.log = log;
     this.pages = new TabPages({
       runtimeId,
@@ -378,10 +381,17 @@ export class BrowserViewManager {
     return this.getTabWebContents(this.state.aiCurrentTabId ?? '');
   }
 
-  /** The tab's page, once it has one and its first document is ready; null when the tab goes or the time is up. */
+  /**
+   * The tab's page, once it has one and its first document is ready; null when the tab goes or the time is up. The
+   * limit is for a main page that makes no view, so it does not run while the shell opens one, however slowly.
+   */
   async waitForTabWebContents(tabId: string, timeoutMs = PAGE_WAIT_MS): Promise<PageView | null> {
-    const deadline = Date.now() + timeoutMs;
-    while (this.tabs.has(tabId) && !this.getTabWebContents(tabId) && Date.now() < deadline) await sleep(PAGE_POLL_MS);
+    let deadline = Date.now() + timeoutMs;
+    while (this.tabs.has(tabId) && !this.getTabWebContents(tabId)) {
+      if (this.views.isOpening()) deadline = Date.now() + timeoutMs;
+      else if (Date.now() >= deadline) break;
+      await sleep(PAGE_POLL_MS);
+    }
     await this.tabs.get(tabId)?.firstDocument;
     return this.getTabWebContents(tabId);
   }

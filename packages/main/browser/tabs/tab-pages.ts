@@ -30,13 +30,15 @@ export class TabPages {
 
   adopt(tab: BrowserTabRecord, page: PageView): void {
     const { runtimeId, directory, coordinator, send, log } = this.needs;
-    const isUserActive = () => coordinator.userActivity.pauseErrorOf(tabKeyOf(runtimeId, tab.id)) !== null;
+    const tabKey = tabKeyOf(runtimeId, tab.id);
+    const isUserActive = () => coordinator.userActivity.pauseErrorOf(tabKey) !== null;
+    const endRecords = () => coordinator.sessions.invalidate(tabKey);
     tab.releasePage();
     tab.webContents = page;
     tab.crashedPage = null;
     tab.eventBindings = [
       configureWebContents(page),
-      ...confineToWorkspace(tab, page, { directory, isUserActive, log }),
+      ...confineToWorkspace(tab, page, { directory, isUserActive, endRecords, log }),
       ...bindWebContentsEvents(tab, page, {
         send,
         log,

@@ -6,6 +6,8 @@ import { fileOutside } from './local-file-check.ts';
 interface GuardNeeds {
   directory: string | undefined;
   isUserActive(): boolean;
+  /** Ends the agent's record of the console and the network, which it could read after it has left the page. */
+  endRecords(): void;
   log: Logger;
 }
 
@@ -29,5 +31,6 @@ export function confineToWorkspace(tab: BrowserTabRecord, page: PageView, needs:
       if (!request.defaultPrevented) requestedUrl = request.url;
     }),
     page.on('will-load-file', check),
+    page.on('did-navigate', ({ url }) => isOutside(url) && needs.endRecords()),
   ];
 }

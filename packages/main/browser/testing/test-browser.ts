@@ -1,4 +1,5 @@
 import type { BrowserEvent } from '@velmor/shared/actions/browser-tab';
+import { vi } from 'vitest';
 import { testLog } from '../../agent-config/testing/test-host.ts';
 import { TestWindow } from '../../core/testing/test-window.ts';
 import { BrowserAutomationCoordinator } from '../driving/automation-coordinator.ts';
@@ -10,8 +11,9 @@ import { WebviewSurface } from '../tabs/web-view-surface.ts';
 export function testBrowser(directory = '/home/user/project') {
   const log = testLog();
   const coordinator = new BrowserAutomationCoordinator();
+  const views = { isOpening: vi.fn(() => false) };
   const registry = new BrowserRuntimeRegistry(
-    (identity) => new BrowserViewManager(identity, { surface: new WebviewSurface(), coordinator, log }),
+    (identity) => new BrowserViewManager(identity, { surface: new WebviewSurface(), coordinator, views, log }),
     log,
     () => Date.now(),
   );
@@ -19,5 +21,5 @@ export function testBrowser(directory = '/home/user/project') {
   const window = new TestWindow();
   registry.setParentWindow(window);
   const events = () => window.page.sent.map(({ data }) => data as BrowserEvent);
-  return { log, coordinator, registry, runtimeId, manager, window, events };
+  return { log, coordinator, registry, runtimeId, manager, window, views, events };
 }
