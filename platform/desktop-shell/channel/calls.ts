@@ -62,8 +62,8 @@ export interface BlockingCalls {
   /** True when the host has consumed the key. */
   offerKey(key: PressedKey): boolean;
   showBox(box: { kind: 'alert' | 'confirm'; text: string }): boolean;
-  /** The text of a long notice, once. */
-  takeNotice(id: number): string | undefined;
+  /** A long notice, once. */
+  takeNotice(id: number): [name: string, notice: unknown] | null;
 }
 
 /** What the host tells a page. */

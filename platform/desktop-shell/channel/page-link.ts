@@ -41,16 +41,6 @@ export class PageLink {
   private readonly longNotices = new Map<number, string>();
   private lastLongNotice = 0;
 
-  constructor() {
-    this.serveBlocking({
-      takeNotice: (id) => {
-        const text = this.longNotices.get(id);
-        this.longNotices.delete(id);
-        return text;
-      },
-    });
-  }
-
   /** A call without a handler is answered with nothing. */
   serve(handlers: Handlers<HostCalls>): void {
     for (const [name, handler] of Object.entries(handlers)) this.handlers.set(name, handler);
@@ -104,10 +94,12 @@ export class PageLink {
     }
   }
 
-  async answerBlocking(name: string, argument: unknown): Promise<unknown> {
+  /** Resolves to the answer as JSON, which a long notice is already. */
+  async answerBlocking(name: string, argument: unknown): Promise<string | undefined> {
+    if (name === 'takeNotice') return this.takeNotice(Number(argument));
     this.blockingCalls += 1;
     try {
-      return await this.blockingHandlers.get(name)?.(argument as never);
+      return JSON.stringify(await this.blockingHandlers.get(name)?.(argument as never));
     } finally {
       this.blockingCalls -= 1;
     }
@@ -160,6 +152,12 @@ export class PageLink {
       executionContextId: this.document.contextId,
       arguments: [{ value: text }],
     });
+  }
+
+  private takeNotice(id: number): string | undefined {
+    const text = this.longNotices.get(id);
+    this.longNotices.delete(id);
+    return text;
   }
 
   private dropDocument(): void {

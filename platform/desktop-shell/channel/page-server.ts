@@ -36,7 +36,8 @@ interface PageServerNeeds {
   pagesUrl: string | undefined;
   /** The file behind an `appfile://` address; throws when there is none. */
   resolveFile(address: string): string;
-  answerBlocking(pageId: number, name: string, argument: unknown): Promise<unknown>;
+  /** Resolves to JSON. */
+  answerBlocking(pageId: number, name: string, argument: unknown): Promise<string | undefined>;
 }
 
 /** Serves the pages and the user's files to the app's browser, which it knows by a secret that is new at every start. */
@@ -68,7 +69,7 @@ export class PageServer {
       response.writeHead(200, { ...DOCUMENT_HEADERS, 'Content-Type': 'text/html' }).end(DIALOG_HTML);
     } else if (pathname === BLOCKING_CALL_PATH) {
       const [pageId, name, argument] = (await json(request)) as [number, string, unknown];
-      response.end(JSON.stringify((await this.needs.answerBlocking(pageId, name, argument)) ?? null));
+      response.end((await this.needs.answerBlocking(pageId, name, argument)) ?? 'null');
     } else if (pathname === FILE_PATH) {
       await sendFile(request, response, this.needs.resolveFile(searchParams.get('address') ?? ''), USER_FILE_HEADERS);
     } else if (this.needs.pagesUrl && pathname !== ICON_PATH) {

@@ -29,8 +29,8 @@ export class HostLink {
       this.waiting.delete(id);
     });
     this.on('longNotice', (id) => {
-      const text = this.askBlocking('takeNotice', id);
-      if (text) this.receive(text);
+      const taken = this.askBlocking('takeNotice', id);
+      if (taken) this.dispatch(taken);
     });
   }
 
@@ -90,8 +90,11 @@ export class HostLink {
 
   /** For the host. */
   receive(text: string): void {
-    const [name, notice] = JSON.parse(text) as [string, never];
-    this.listeners.get(name)?.(notice);
+    this.dispatch(JSON.parse(text));
+  }
+
+  private dispatch([name, notice]: [string, unknown]): void {
+    this.listeners.get(name)?.(notice as never);
   }
 
   private post(id: number, name: string, argument: unknown): void {
