@@ -26,6 +26,7 @@ export async function read(source: PreviewSource) {
   for (const style of content.querySelectorAll('style')) {
     style.textContent = style.textContent.replace(/[\uF000-\uF0FF]/g, (symbol) => BULLETS[symbol] ?? '•');
   }
+  for (const box of content.querySelectorAll('foreignObject')) liftTextBox(box);
   for (const page of pages) page.style.width ||= `${A4_WIDTH_POINTS}pt`;
   const width = Math.max(...pages.map((page) => Number.parseFloat(page.style.width))) * PX_PER_POINT;
   return (
@@ -33,4 +34,12 @@ export async function read(source: PreviewSource) {
       {(scale) => <DocumentFrame title={source.name} content={content} styles={STYLES} scale={scale} />}
     </ZoomArea>
   );
+}
+
+/** The library puts a text box inside its shape, where SVG draws nothing, and leaves a shape without a colour black. */
+function liftTextBox(box: SVGForeignObjectElement): void {
+  const shape = box.parentElement;
+  if (!shape?.matches('rect, ellipse')) return;
+  if (!shape.hasAttribute('fill')) shape.setAttribute('fill', 'none');
+  shape.after(box);
 }
