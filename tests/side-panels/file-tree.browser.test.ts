@@ -54,6 +54,8 @@ it('shows odd names and a link loop, and follows what the agent writes and delet
   for (const key of ['ArrowDown', 'ArrowRight', 'ArrowRight', 'Enter']) await page.keyboard.press(key);
   await panel.shows('new.txt');
   await panel.region.getByText('fresh').waitFor();
+  await run('echo rewritten > out/deep/new.txt');
+  await panel.region.getByText('rewritten').waitFor();
 
   model.reply([{ call: 'write', input: { filePath: '.gitignore', content: '*.log\n' } }], 'Ignored.');
   await view.send('Ignore');

@@ -36,6 +36,9 @@ it('opens a link, a file, an artifact and a new board; only the link outlasts a 
   await panel.shows('产物');
   await panel.button('report.md').click();
   await panel.region.getByRole('heading', { name: 'Margins' }).waitFor();
+  await panel.button('关闭 report.md').click();
+  await page.evaluate(`dispatchEvent(new CustomEvent('artifact:focus', { detail: { path: 'report.md' } }))`);
+  await panel.region.getByRole('heading', { name: 'Margins' }).waitFor();
   await panel.add('画板');
   await panel.shows('新画板.vboard');
   expect(existsSync(join(home.defaultWorkspace, '新画板.vboard'))).toBe(true);

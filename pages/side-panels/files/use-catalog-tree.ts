@@ -1,5 +1,4 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { workspaceFileListeners } from '../../session/model/runtime/events/workspace-file-events.ts';
 import { messageOf } from '../../shell/base/error-message.ts';
 import { i18n } from '../../shell/base/translation.ts';
 import { callHost } from '../../shell/host/page-bridge.ts';
@@ -10,10 +9,9 @@ import {
   type CatalogNode,
   type FileChangeEvent,
 } from '../model/files/catalog-tree.ts';
+import { onFileChanges } from '../model/files/file-changes.ts';
 
 const KEPT_EVENTS = 200;
-/** A command may write a thousand files at once. The changes of this span are drawn together. */
-const CHANGE_BATCH_MS = 50;
 
 interface Catalog {
   tree: CatalogNode | null;
@@ -62,20 +60,4 @@ async function listFolder(path: string): Promise<Partial<Catalog>> {
   } catch (error) {
     return { error: messageOf(error) || i18n.t('halden.catalog.loadFailed') };
   }
-}
-
-/** Returns the function that ends the subscription. */
-function onFileChanges(workspaceId: string, onBatch: (changes: FileChangeEvent[]) => void): () => void {
-  const batch: FileChangeEvent[] = [];
-  let timer: number | undefined;
-  const listener = (event: FileChangeEvent) => {
-    if (batch.push(event) === 1) timer = window.setTimeout(() => onBatch(batch.splice(0)), CHANGE_BATCH_MS);
-  };
-  const listeners = workspaceFileListeners.get(workspaceId) ?? new Set();
-  workspaceFileListeners.set(workspaceId, listeners.add(listener));
-  return () => {
-    clearTimeout(timer);
-    listeners.delete(listener);
-    if (listeners.size === 0) workspaceFileListeners.delete(workspaceId);
-  };
 }

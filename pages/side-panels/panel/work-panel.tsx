@@ -70,6 +70,7 @@ function PageBody({ page, state }: { page: SidePanelPage; state: SidePanelState 
   if (page.type !== 'artifact-list') return null;
   return (
     <ArtifactsPanel
+      workspaceRoot={root}
       onReveal={(path) => reveal(resolveAgainstBase(path, root))}
       onPreview={(path) => void state.openFile({ path, workspaceRoot: root })}
     />

@@ -37,14 +37,15 @@ const KIND_ICONS: Record<ArtifactKind, LucideIcon> = {
 };
 
 interface ArtifactsPanelProps {
+  /** The folder that the session works in. */
+  workspaceRoot: string;
   onReveal(path: string): void;
   onPreview(path: string): void;
 }
 
 /** Lists the files that the selected session delivered. */
-export function ArtifactsPanel({ onReveal, onPreview }: ArtifactsPanelProps) {
+export function ArtifactsPanel({ workspaceRoot, onReveal, onPreview }: ArtifactsPanelProps) {
   const sessionId = useHalden((halden) => halden.selectedSessionId);
-  const folder = useHalden(({ workspaces, selectedWsId }) => workspaces.find(({ id }) => id === selectedWsId)?.path);
   const { artifacts } = useSessionArtifacts(sessionId);
   const listed = useMemo(() => panelArtifacts(artifacts), [artifacts]);
   const [firstKeys] = useState(() => new Set(listed.map(keyOf)));
@@ -52,7 +53,7 @@ export function ArtifactsPanel({ onReveal, onPreview }: ArtifactsPanelProps) {
   const visible = chosen ? listed.filter(({ kind }) => kind === chosen) : listed;
 
   function open({ kind, path }: SessionArtifact): void {
-    if (kind === 'website') accountClient.openInBuiltInBrowser({ path: resolveAgainstBase(path, folder) });
+    if (kind === 'website') accountClient.openInBuiltInBrowser({ path: resolveAgainstBase(path, workspaceRoot) });
     else onPreview(path);
   }
 

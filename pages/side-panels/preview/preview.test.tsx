@@ -19,11 +19,11 @@ vi.mock('../../conversation/file-preview/file-preview.tsx', () => ({
 afterEach(cleanup);
 
 function showList(selectedSessionId: string | null) {
-  const state = { selectedSessionId, selectedWsId: 'w', workspaces: [{ id: 'w', path: '/work' }] };
+  const state = { selectedSessionId };
   const handlers = { onReveal: vi.fn(), onPreview: vi.fn() };
   render(
     <HaldenContext value={createStore(() => state as HaldenValue)}>
-      <ArtifactsPanel {...handlers} />
+      <ArtifactsPanel workspaceRoot="/work" {...handlers} />
     </HaldenContext>,
   );
   return handlers;
