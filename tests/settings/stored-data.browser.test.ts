@@ -21,7 +21,13 @@ it('uploads the logs with the feedback, and none of their secrets', SLOW, async 
   const { page, program, home, cloud, sessionToken, agent } = await userAtWork();
   const secrets = JSON.stringify({ apiKey: 'PLANTED', headers: { Authorization: 'Bearer PLANTED' } });
   const paths = JSON.stringify({ path: 'C:\\Users\\PLANTED\\a.txt', body: secrets });
-  for (const message of ['Authorization: Bearer PLANTED', 'password="PLANTED"', secrets, paths, 'the last line']) {
+  const plain = [
+    'Authorization: Bearer PLANTED',
+    'Authorization: Basic PLANTED',
+    'password="PLANTED"',
+    '?api_key=PLANTED',
+  ];
+  for (const message of [...plain, secrets, paths, 'the last line']) {
     await program.send('log:write', { level: 'error', source: 'renderer', category: 'general', message });
   }
   plant(home.userData, `${AGENT}/xdg/data/zarn/log/planted.log`, secrets);

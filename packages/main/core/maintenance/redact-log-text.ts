@@ -1,20 +1,29 @@
+const SECRET_KEY = '(?:api[-_]?key|token|password|secret)';
+/** One word, and the scheme before it. An escaped line break ends it: the next line may begin with another key. */
+const BARE_VALUE = /(?:(?:Bearer|Basic|Token)\s+)?(?:[^\s,;{}"'\\]|\\+[^\s"'\\nrt])+/.source;
+
 // A log line is JSON whose message often holds JSON again, so any number of backslashes may stand before a quote or
 // at a path separator.
 const WINDOWS_ACCOUNT = /([a-z]:\\+Users\\+)[^\\\s]+/gi;
-const AUTHORIZATION = /(Authorization(?:\\*")?\s*[:=]\s*(?:\\*")?)(?:Bearer\s+)?[^\s,;}"']*[^\s,;}"'\\]/gi;
+const AUTHORIZATION = new RegExp(String.raw`(Authorization(?:\\*["'])?\s*[:=]\s*(?:\\*["'])?)${BARE_VALUE}`, 'gi');
 const SERVER_TOKEN = /((?:server|host)[-_ ]?token\s*(?:[:=]\s*)?)[0-9a-f-]{16,}/gi;
-const SECRET_VALUE_START = /(?:api[-_]?key|token|password|secret)(?:\\*")?\s*[:=]\s*(\\*)"/gi;
+const SECRET_VALUE_START = new RegExp(String.raw`${SECRET_KEY}(?:\\*")?\s*[:=]\s*(\\*)"`, 'gi');
+/** As a console prints an object. */
+const SINGLE_QUOTED_SECRET = new RegExp(String.raw`(${SECRET_KEY}'? *[:=] *')[^'\n]+`, 'gi');
+/** In an address, a header or an environment. */
+const UNQUOTED_SECRET = new RegExp(`(${SECRET_KEY} *[:=] *)${BARE_VALUE}`, 'gi');
 
 const REDACTED = '<redacted>';
 
 /** Masks credentials and the Windows account name. */
 export function redactLogText(text: string): string {
-  return redactQuotedSecrets(
-    text
-      .replace(WINDOWS_ACCOUNT, '$1<user>')
-      .replace(AUTHORIZATION, `$1${REDACTED}`)
-      .replace(SERVER_TOKEN, `$1${REDACTED}`),
-  );
+  const masked = text
+    .replace(WINDOWS_ACCOUNT, '$1<user>')
+    .replace(AUTHORIZATION, `$1${REDACTED}`)
+    .replace(SERVER_TOKEN, `$1${REDACTED}`);
+  return redactQuotedSecrets(masked)
+    .replace(SINGLE_QUOTED_SECRET, `$1${REDACTED}`)
+    .replace(UNQUOTED_SECRET, `$1${REDACTED}`);
 }
 
 function redactQuotedSecrets(text: string): string {
