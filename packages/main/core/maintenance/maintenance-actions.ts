@@ -22,6 +22,8 @@ export function registerCleanupActions(actions: ActionDispatcher, needs: Cleanup
   async function resetAndQuit(targets: string[]) {
     await stopServices();
     const results = await appData.reset(targets);
+    // The page has no time left to show them.
+    for (const { name, error } of results) if (error) log.error(`[AppCleanup] reset left ${name}:`, error);
     setTimeout(quit, QUIT_DELAY_MS);
     return results;
   }
