@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { until } from '../../shared/testing/until.ts';
 import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
@@ -43,6 +45,36 @@ it('edits the profile, and stores no picture for a user without one', SLOW, asyn
 
   await settings.open('系统设置');
   await settings.panel.getByText('始终退出应用').waitFor();
+});
+
+it('uploads a picture, says when that fails, and shows it after a reload', SLOW, async () => {
+  const { page, program, home, cloud, work } = await userAtWork();
+  const settings = new SettingsWindow(page);
+  const profile = page.getByRole('dialog', { name: '个人信息' });
+  const file = join(home.folder, '头像.svg');
+  writeFileSync(file, '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>');
+  async function upload() {
+    await profile.locator('button[aria-busy="false"]', { has: page.locator('img') }).click();
+    const picker = await program.dialog();
+    await picker.getByLabel('路径').fill(file);
+    // Later, because the picker may be gone before the driver has seen the end of its click.
+    await picker
+      .getByRole('button', { name: /^(打开|选择)$/ })
+      .evaluate((button) => void setTimeout(() => button.click()));
+    await until('the picker to close', () => picker.isClosed());
+  }
+  await settings.open('账户管理');
+  await settings.panel.getByRole('button', { name: '编辑' }).click();
+
+  await cloud.control('POST', 'fault', { path: '/api/v1/account/upload-avatar', cut: true });
+  await Promise.all([page.getByText('请求失败').waitFor(), upload()]);
+  await upload();
+  await profile.locator('img[src*="/avatars/"]').waitFor();
+  await profile.getByRole('button', { name: '确定' }).click();
+  const shown = settings.entry.locator('img[src*="/avatars/"]');
+  await shown.waitFor();
+  await work.reload();
+  await until('the picture to load', () => shown.evaluate((image) => Reflect.get(image, 'naturalWidth') === 7));
 });
 
 it('stores the image routing, and closes one layer at each Escape', SLOW, async () => {

@@ -3,7 +3,7 @@ import { Camera } from 'lucide-react';
 import { useId, useState } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { isComposing } from '../../shell/base/composition.ts';
-import { useTranslation } from '../../shell/base/translation.ts';
+import { i18n, useTranslation } from '../../shell/base/translation.ts';
 import { accountClient } from '../../shell/host/account-client.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { Dialog, DialogActions } from '../../shell/kit/dialog.tsx';
@@ -33,14 +33,10 @@ export function ProfileModal({ handleCancel }: { handleCancel(): void }) {
     setSaving(true);
     const reply = await loggedAttempt('[ProfileModal] save failed:', accountClient.editUserInfo({ username, avatar }));
     setSaving(false);
-    if (reply?.code === 0) {
-      const stored = reply.data;
-      setUserInfo({ ...userInfo, phone, username: stored?.username ?? username, avatar: stored?.avatar ?? avatar });
-      handleCancel();
-    } else if (!reply?.msg) {
-      // The bridge shows the cloud's own words. A network failure has none.
-      toast.error(t('common.requestFailed'));
-    }
+    if (reply?.code !== 0) return reportFailure(reply);
+    const stored = reply.data;
+    setUserInfo({ ...userInfo, phone, username: stored?.username ?? username, avatar: stored?.avatar ?? avatar });
+    handleCancel();
   }
 
   return (
@@ -84,7 +80,8 @@ function AvatarPicker({ avatar, onUploaded }: { avatar: string; onUploaded(avata
     setUploading(true);
     const reply = await loggedAttempt('[ProfileModal] avatar upload failed:', accountClient.uploadAvatar());
     setUploading(false);
-    if (reply?.code === 0 && reply.data) onUploaded(reply.data.avatar_url);
+    if (reply?.code !== 0) reportFailure(reply);
+    else if (reply.data) onUploaded(reply.data.avatar_url);
   }
 
   return (
@@ -107,4 +104,9 @@ function AvatarPicker({ avatar, onUploaded }: { avatar: string; onUploaded(avata
       </span>
     </button>
   );
+}
+
+/** The bridge shows the cloud's own words. A network failure has none. */
+function reportFailure(reply: { msg?: string } | undefined): void {
+  if (!reply?.msg) toast.error(i18n.t('common.requestFailed'));
 }
