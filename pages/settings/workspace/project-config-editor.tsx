@@ -121,9 +121,10 @@ function useProjectConfig(workspaceId: string) {
     setSaving(false);
   }
 
-  // A restart of the server brings a new client, and must not discard what the user has typed.
+  // A restart of the server brings a new client, and must not discard what the user has typed. But a text typed before
+  // the first load would be saved over a file that the user has never seen.
   const loadUnlessEdited = useStableCallback(() => {
-    if (!dirty) void load();
+    if (!dirty || latestLoad.current === 0) void load();
   });
   useEffect(() => {
     if (client) loadUnlessEdited();
