@@ -102,6 +102,7 @@ it('installs nothing from a spoiled feed, then updates and starts again with the
   await button('重试').waitFor({ state: 'hidden' });
   await button('重试').waitFor({ timeout: LIMIT_MS });
   await program.hears('updater:download-paused', ({ reason }) => /^stall-\d+s$/.test(reason));
+  expect(await button('重试').getAttribute('title')).toBe('下载停滞或网络连接已中断');
   await expect.poll(versions, { timeout: LIMIT_MS }).toEqual([OLDER]);
   expect(await program.request('installUpdate')).toEqual({ code: -1, message: '安装更新失败' });
   expect(await program.heard('updater:install-progress')).toEqual([]);

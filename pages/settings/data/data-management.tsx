@@ -92,7 +92,7 @@ function Section({
   children: ReactNode;
 }) {
   return (
-    <section>
+    <section className="mt-4">
       <div className="flex items-center justify-between gap-3 tabular-nums">
         <h3 className="font-semibold">{title}</h3>
         {size}
