@@ -29,7 +29,7 @@ export default [
     'packages/main/resouces/browser/velmor-browser-mcp',
   ),
   program('platform/cloud/cloud.ts', 'platform/cloud/build/velmor-cloud'),
-];
+] satisfies RolldownOptions[];
 
 function bundle(input: string, file: string): RolldownOptions {
   return {
