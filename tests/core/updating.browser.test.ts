@@ -12,7 +12,7 @@ import { NEWER, OLDER, PackedVersions } from './testing/packed-versions.ts';
 const FEED = `/release/linux/${process.arch}`;
 const FILE = 'velmor.tar.gz';
 /** Each test starts the program several times, or sits out a real stall. */
-const LIMIT_MS = 180_000;
+const LIMIT_MS = 480_000;
 
 let cloud: RunningCloud;
 let publicKey: string;

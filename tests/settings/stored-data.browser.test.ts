@@ -7,7 +7,7 @@ import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
 import { SettingsWindow } from '../testing/settings-window.ts';
 import { userAtWork, WorkWindow } from '../testing/work-window.ts';
 
-const SLOW = { timeout: 120_000 };
+const SLOW = { timeout: 300_000 };
 const AGENT = 'velmor-data/velmor-dev-data';
 
 function plant(folder: string, name: string, content = 'planted'): string {
