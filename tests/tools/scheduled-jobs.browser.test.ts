@@ -147,7 +147,7 @@ test("the agent's proposals become jobs, which a copy of the folder does not run
   await sidebar.workspace(copyId).getByRole('button', { name: '周报' }).waitFor();
 }, 300_000);
 
-test('the job of a workspace that is added later fires, and a run cut off by a kill is failed at the next start', async () => {
+test('an added folder fires only the jobs switched on here, and a run cut off by a kill is failed at the next start', async () => {
   const { model, program, agent, home, start } = await userWithScriptedModel();
   model.otherwise = ['silence'];
   await expect.poll(() => home.log(), NEXT_MINUTE).toContain('[CronScheduler] started, 0 job(s) scheduled');
@@ -156,6 +156,10 @@ test('the job of a workspace that is added later fires, and a run cut off by a k
   const job = { id: 'j', slug: 'j', workspaceId, name: 'j', cron: '*/3 * * * * *', prompt: '工作', enabled: true };
   writeFiles(folder, { '.zarn/scheduler/jobs/j.json': job });
   await agent.addWorkspace(folder, 'allow');
+  expect((await program.request('cron:listJobs', { workspaceId })).data?.items).toMatchObject([{ enabled: false }]);
+  expect((await program.request('cron:runNow', { workspaceId, id: 'j' })).data).toEqual({ sessionId: '' });
+
+  await program.request('cron:toggleJob', { workspaceId, id: 'j', enabled: true });
   const { run } = await program.hears('cron:runStarted');
   await program.request('cron:toggleJob', { workspaceId, id: 'j', enabled: false });
   await program.stop('SIGKILL');

@@ -1,6 +1,6 @@
 import type { CronJob } from '@velmor/shared/actions/cron';
 import { CalendarClock, ChevronRight, CircleCheck, CirclePause, Clock, TriangleAlert } from 'lucide-react';
-import { type ReactNode, useReducer, useState } from 'react';
+import { type ReactNode, useMemo, useReducer, useState } from 'react';
 import type { AutomationPreset } from '../../extensions/model/cron/job-form.ts';
 import { cronClient } from '../../extensions/model/cron-client.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
@@ -41,7 +41,8 @@ export function AutomationProposalCard({ proposal }: { proposal: AutomationPropo
   // Also for a plan that can no longer be created: a one-time plan whose time has passed may have its job.
   const { jobs } = useCronJobs(isListed ? workspaceId : undefined);
   const [createdJob, setCreatedJob] = useState<CronJob>();
-  const [dismissedId, setDismissedId] = useState(() => dismissedProposalIds().find((id) => id === proposalId));
+  const [dismissedId, setDismissedId] = useState<string>();
+  const wasDismissed = useMemo(() => dismissedProposalIds().includes(proposalId), [proposalId]);
 
   const schedule = describeProposalSchedule(proposal.schedule, i18n.language, t);
   const job = [...jobs, createdJob].find((each) => each?.automationProposalId === proposalId);
@@ -51,7 +52,7 @@ export function AutomationProposalCard({ proposal }: { proposal: AutomationPropo
       <JobLink name={name} schedule={isAdjusted ? <CronText cron={job.cron} /> : schedule} enabled={job.enabled} />
     );
   }
-  if (dismissedId === proposalId) return null;
+  if (wasDismissed || dismissedId === proposalId) return null;
 
   const convert = (): ProposalConversion => {
     const conversion = proposalToJobDraft(proposal, workspaceId);

@@ -21,7 +21,7 @@ function consoleWith(env: NodeJS.ProcessEnv = {}) {
   return {
     users,
     log,
-    list: async () => (await actions.emitWithReturn('brantle:listPublishedApps', {}))[0],
+    list: async (ssoToken?: string) => (await actions.emitWithReturn('brantle:listPublishedApps', { ssoToken }))[0],
     addressOf: async (appId = '', mode?: string) =>
       (await actions.emitWithReturn('brantle:getWebAppUrl', { appId, mode }))[0],
   };
@@ -52,4 +52,25 @@ test('a configured account signs in by password, and a refused token is replaced
   await cloud.control('POST', 'fault', { path: '/console/api/apps/*', status: 401, times: 2 });
   expect((await addressOf(id))?.msg).toContain(`GET /console/api/apps/${id} -> HTTP 401`);
   expect((await consoleWith({ ...ACCOUNT, BRANTLE_PASSWORD: 'x' }).list())?.msg).toBe('密码登录失败 HTTP 401');
+});
+
+test('a faulty console address does not bring the session token into the log', async () => {
+  const { list, log } = consoleWith({ BRANTLE_BASE_URL: 'console.example' });
+  await list('the-session');
+  expect(log.text).toContain('SSO login failed');
+  expect(log.text).not.toContain('the-session');
+});
+
+test('the refresh token replaces a refused token when the other ways in are closed', async () => {
+  const env: NodeJS.ProcessEnv = { ...ACCOUNT };
+  const { list } = consoleWith(env);
+  await list();
+  env.BRANTLE_PASSWORD = '';
+  const refuseToken = () => cloud.control('POST', 'fault', { path: '/console/api/apps', status: 401, times: 1 });
+  await refuseToken();
+  expect((await list())?.code).toBe(0);
+
+  await refuseToken();
+  await cloud.control('POST', 'fault', { path: '/console/api/refresh-token', status: 500, times: 1 });
+  expect((await list())?.msg).toBe(SIGN_IN_FIRST);
 });

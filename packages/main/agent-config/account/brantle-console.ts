@@ -128,7 +128,12 @@ export class BrantleConsole {
 }
 
 async function brantleRequest(url: string, request?: RequestInit): Promise<ConsoleResponse> {
-  const response = await fetch(url, { ...request, redirect: 'manual', signal: AbortSignal.timeout(REQUEST_LIMIT_MS) });
+  // Parsed here, since `fetch` would quote a faulty address in its error, and with it the session token.
+  const response = await fetch(new URL(url), {
+    ...request,
+    redirect: 'manual',
+    signal: AbortSignal.timeout(REQUEST_LIMIT_MS),
+  });
   const cookies = response.headers.getSetCookie().flatMap((header): [string, string][] => {
     const [, name, value = ''] = /^([^=;]+)=([^;]*)/.exec(header.trim()) ?? [];
     return name ? [[name.trim(), value.trim()]] : [];

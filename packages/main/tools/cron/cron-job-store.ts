@@ -111,14 +111,6 @@ export function patchedJob(job: CronJob, patch: CronJobPatch): CronJob {
   return jobOf({ ...job, ...patch, id, slug, workspaceId, createdAt, updatedAt: Date.now() });
 }
 
-/**
- * A job as its folder's workspace sees it. One that was written for another workspace came with a cloned, copied or
- * moved folder, and is off until the user switches it on here.
- */
-export function asJobOf(workspaceId: string, job: CronJob): CronJob {
-  return job.workspaceId === workspaceId ? job : { ...job, workspaceId, enabled: false };
-}
-
 export function makeJobSlug(name: string, takenSlugs: string[]): string {
   const cleaned = name
     .trim()

@@ -3,7 +3,7 @@ import type { SessionApiClient } from '../../agent-server/sessions/session-api-c
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { PageAddressing } from '../../core/channel/page-addressing.ts';
-import { asJobOf, type CronJobStore } from './cron-job-store.ts';
+import type { CronJobStore } from './cron-job-store.ts';
 import type { CronRunHistory, RunOutcome } from './cron-run-history.ts';
 
 const ABANDONED: RunOutcome = { status: 'failed', error: '程序在任务完成前已退出' };
@@ -64,16 +64,13 @@ export class CronRunner {
     for (const active of this.activeRunsOf(from, jobId)) active.jobDirectory = to;
   }
 
-  /** Marks as failed what an earlier process has left running. */
-  recoverJob(directory: string, workspaceId: string, job: CronJob): void {
-    if (job.lastRunStatus !== 'running') return;
+  /** Marks as failed what an earlier process has left running. Gives the job if its file has changed. */
+  recoverJob(directory: string, job: CronJob): CronJob | undefined {
+    if (job.lastRunStatus !== 'running') return undefined;
     const runs = this.listRuns(directory, job, Number.POSITIVE_INFINITY);
-    if (this.activeRunsOf(directory, job.id).length > 0) return;
+    if (this.activeRunsOf(directory, job.id).length > 0) return undefined;
     const lastRunStatus = runs.find(({ sessionId }) => sessionId === job.lastRunSessionId)?.status ?? 'failed';
-    const settled = this.needs.jobs.patchCronJob(directory, job.id, { lastRunStatus });
-    if (!settled) return;
-    const change = { workspaceId, kind: 'updated', job: asJobOf(workspaceId, settled) } as const;
-    this.needs.pages.broadcastToWindows('cron:jobChanged', change);
+    return this.needs.jobs.patchCronJob(directory, job.id, { lastRunStatus });
   }
 
   /** Newest first. Runs that an earlier process has left running are settled on the way. */

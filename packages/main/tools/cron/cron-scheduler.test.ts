@@ -193,6 +193,33 @@ describe('workspaces', () => {
     expect(seen.sessions.map(({ workspaceId }) => workspaceId)).toEqual(['a', 'a', 'b', 'b']);
   });
 
+  test("a cloned job that has guessed its workspace's id is off too, until the user switches it on", async () => {
+    const folders = { a: testFolder() };
+    const consentStore = new Map();
+    writeFiles(folders.a, { [`${JOBS}/guess.json`]: storedJob('guess') });
+    const first = testScheduler(folders, testLog(), { consentStore });
+    first.scheduler.addWorkspace('a', folders.a);
+    await first.scheduler.createJob('a', DAILY);
+    expect(await first.scheduler.runNow('a', 'guess')).toBe('');
+    await pass(2 * MINUTE);
+    first.scheduler.stop();
+
+    const { scheduler, seen } = testScheduler(folders, testLog(), { consentStore });
+    await scheduler.start();
+    expect(await scheduler.listJobs('a')).toMatchObject([{ enabled: true }, { id: 'guess', enabled: false }]);
+    await pass(24 * HOUR);
+    await scheduler.toggleJob('a', 'guess', true);
+    scheduler.unregisterWorkspace('a');
+    scheduler.addWorkspace('a', folders.a);
+    await pass(24 * HOUR);
+    const fired = [...first.seen.sessions, ...seen.sessions].map(({ title }) => title.slice(4));
+    expect(fired).toEqual(['日报', '日报', '日报', 'guess']);
+
+    await scheduler.deleteJob('a', 'guess');
+    writeFiles(folders.a, { [`${JOBS}/guess.json`]: storedJob('guess') });
+    expect(await scheduler.runNow('a', 'guess')).toBe('');
+  });
+
   test("a cloned folder's slugs and links lead to no file outside", async () => {
     const { scheduler, a, b } = setUp();
     writeFiles(a, {

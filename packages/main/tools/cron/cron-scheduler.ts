@@ -3,8 +3,9 @@ import type { CronJob, CronJobInput, CronJobPatch, CronMessages, CronRun } from 
 import type { HaldenService } from '../../agent-server/service/halden-service.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { trimmedText } from '../../core/base/json-texts.ts';
+import { type ConsentStore, CronConsents } from './cron-consents.ts';
 import { assertNameIsFree, assertRunnable, newJob } from './cron-job-rules.ts';
-import { asJobOf, CronJobStore, isSlugTaken, makeJobSlug, patchedJob } from './cron-job-store.ts';
+import { CronJobStore, isSlugTaken, makeJobSlug, patchedJob } from './cron-job-store.ts';
 import { CronRunHistory } from './cron-run-history.ts';
 import { CronRunner, type RunnerNeeds } from './cron-runner.ts';
 import { CronTimetable } from './cron-timetable.ts';
@@ -21,6 +22,7 @@ export interface SchedulerNeeds extends Pick<RunnerNeeds, 'sessions' | 'pages' |
   >;
   /** The agent server may still list a workspace that the user has just removed. */
   isListed(workspaceId: string): boolean;
+  consentStore: ConsentStore;
   pause(ms: number): Promise<unknown>;
   log: Logger;
 }
@@ -30,6 +32,7 @@ export class CronScheduler {
   private readonly handles = new CronTimetable();
   private readonly registered = new Set<string>();
   private readonly jobs: CronJobStore;
+  private readonly consents: CronConsents;
   private readonly runner: CronRunner;
   private starting = false;
   private shutdownRequested = false;
@@ -37,6 +40,7 @@ export class CronScheduler {
   constructor(private readonly needs: SchedulerNeeds) {
     const { service, sessions, pages, notifyFailure, log } = needs;
     this.jobs = new CronJobStore(log);
+    this.consents = new CronConsents(needs.consentStore);
     this.runner = new CronRunner({
       jobs: this.jobs,
       history: new CronRunHistory(log),
@@ -73,7 +77,7 @@ export class CronScheduler {
   async listJobs(workspaceId: string): Promise<CronJob[]> {
     const directory = await this.resolveWorkspaceDirectory(workspaceId);
     if (!directory) throw new Error(`工作区尚未就绪，请重试加载计划任务：${workspaceId}`);
-    return this.jobs.loadCronJobs(directory).map((job) => asJobOf(workspaceId, job));
+    return this.jobs.loadCronJobs(directory).map(this.consents.viewOf(workspaceId));
   }
 
   async listRuns(workspaceId: string, id: string, limit?: number): Promise<CronRun[]> {
@@ -89,7 +93,7 @@ export class CronScheduler {
     const others = this.jobs.loadCronJobs(directory);
     const proposalId = job.automationProposalId;
     const existing = proposalId && others.find((other) => other.automationProposalId === proposalId);
-    if (existing) return asJobOf(workspaceId, existing);
+    if (existing) return this.consents.viewOf(workspaceId)(existing);
     assertNameIsFree(job, others);
     this.save(directory, job);
     this.announce({ workspaceId, kind: 'created', job });
@@ -124,6 +128,7 @@ export class CronScheduler {
   async deleteJob(workspaceId: string, id: string): Promise<void> {
     const job = this.jobs.deleteCronJobFile(await this.requireDirectory(workspaceId), id);
     this.removeHandle(workspaceId, id);
+    this.consents.revoke(workspaceId, id);
     if (job) this.announce({ workspaceId, kind: 'deleted', id, job });
   }
 
@@ -133,21 +138,25 @@ export class CronScheduler {
     return this.fireJob(directory, this.requireJob(directory, workspaceId, id));
   }
 
+  /** For a folder that the user has just put on the list. Never throws. */
+  addWorkspace(workspaceId: string, directory: string): void {
+    this.attempt(`add workspace ${workspaceId}`, () => {
+      this.consents.require(workspaceId);
+      this.registerWorkspace(workspaceId, directory);
+    });
+  }
+
   /** Never throws. A job that cannot be scheduled does not keep the others from running. */
   registerWorkspace(workspaceId: string, directory: string): void {
-    const { log } = this.needs;
     if (this.shutdownRequested) return;
-    const attempt = (what: string, step: () => void) => {
-      try {
-        step();
-      } catch (error) {
-        log.error(`[CronScheduler] ${what} failed:`, error);
-      }
-    };
-    attempt(`register workspace ${workspaceId}`, () => {
+    this.attempt(`register workspace ${workspaceId}`, () => {
+      const view = this.consents.viewOf(workspaceId);
       for (const job of this.jobs.loadCronJobs(directory)) {
-        attempt(`recover job ${job.id}`, () => this.runner.recoverJob(directory, workspaceId, job));
-        attempt(`schedule job ${job.id}`, () => this.scheduleHandle(directory, asJobOf(workspaceId, job)));
+        this.attempt(`recover job ${job.id}`, () => {
+          const settled = this.runner.recoverJob(directory, job);
+          if (settled) this.announce({ workspaceId, kind: 'updated', job: view(settled) });
+        });
+        this.attempt(`schedule job ${job.id}`, () => this.scheduleHandle(directory, view(job)));
       }
       this.registered.add(workspaceId);
     });
@@ -197,12 +206,14 @@ export class CronScheduler {
     this.jobs.deleteCronJobFile(from, id);
     this.removeHandle(workspaceId, id);
     this.runner.followMove(id, from, to);
+    this.consents.revoke(workspaceId, id);
     this.announce({ workspaceId, kind: 'deleted', id });
     this.announce({ workspaceId: job.workspaceId, kind: 'created', job });
     return job;
   }
 
   private save(directory: string, job: CronJob): void {
+    this.consents.grant(job);
     this.jobs.writeCronJob(directory, job);
     this.scheduleHandle(directory, job);
   }
@@ -226,7 +237,9 @@ export class CronScheduler {
 
   private async fireJob(directory: string, scheduled: CronJob): Promise<string> {
     const { log } = this.needs;
-    const job = asJobOf(scheduled.workspaceId, this.jobs.findCronJob(directory, scheduled.id) ?? scheduled);
+    const job = this.consents.viewOf(scheduled.workspaceId)(
+      this.jobs.findCronJob(directory, scheduled.id) ?? scheduled,
+    );
     const now = Date.now();
     if (!job.enabled) log.info(`[CronScheduler] skip disabled job ${job.id}`);
     else if (job.validFrom && now < job.validFrom) log.info(`[CronScheduler] skip not-yet-effective job ${job.id}`);
@@ -262,7 +275,15 @@ export class CronScheduler {
   private requireJob(directory: string, workspaceId: string, id: string): CronJob {
     const job = this.jobs.findCronJob(directory, id);
     if (!job) throw new Error(`任务不存在: ${id}`);
-    return asJobOf(workspaceId, job);
+    return this.consents.viewOf(workspaceId)(job);
+  }
+
+  private attempt(what: string, step: () => void): void {
+    try {
+      step();
+    } catch (error) {
+      this.needs.log.error(`[CronScheduler] ${what} failed:`, error);
+    }
   }
 
   private announce(change: CronMessages['cron:jobChanged']): void {

@@ -3,6 +3,7 @@ import type { AgentConfigServices } from '../../agent-config/register.ts';
 import type { AgentServerServices } from '../../agent-server/register.ts';
 import { SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
 import type { CoreServices } from '../../core/register.ts';
+import { KeyValueStore } from '../../core/storage/key-value-store.ts';
 import { registerCronActions } from './cron-actions.ts';
 import { notifyCronFailure } from './cron-failure-notice.ts';
 import { CronScheduler } from './cron-scheduler.ts';
@@ -17,6 +18,7 @@ export function registerCron(
     service,
     sessions: new SessionApiClient(service, settings),
     isListed: (id) => workspaces().getWorkspace(id) !== undefined,
+    consentStore: new KeyValueStore(shell.paths.userData, 'job-consents', log),
     pages,
     notifyFailure: (job, text) => notifyCronFailure({ shell, taskNotifier, log }, job, text),
     pause: sleep,
@@ -34,7 +36,7 @@ export function registerCron(
   });
   ready.add('workspaces', () =>
     workspaces().addListListener({
-      onAdded: ({ id, path }) => scheduler.registerWorkspace(id, path),
+      onAdded: ({ id, path }) => scheduler.addWorkspace(id, path),
       onRemoved: (id) => scheduler.unregisterWorkspace(id),
     }),
   );

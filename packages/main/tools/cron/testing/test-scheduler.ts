@@ -37,6 +37,7 @@ export function testScheduler(folders: Record<string, string>, log: Logger, over
       getSession: async (_workspace, id) => ({ id, error: agent.error }) as AgentSession,
     },
     isListed: () => true,
+    consentStore: new Map(),
     pages: { broadcastToWindows: (action, params) => void seen.events.push({ action, params }) },
     notifyFailure: (job, text) => void seen.notices.push(`${job.name}: ${text}`),
     pause: async () => {},

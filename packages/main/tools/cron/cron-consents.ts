@@ -1,0 +1,47 @@
+import type { CronJob } from '@velmor/shared/actions/cron';
+
+export interface ConsentStore {
+  get(workspaceId: string): unknown;
+  set(workspaceId: string, jobIds: string[]): void;
+}
+
+/**
+ * Decides which job files may run. One that came with a cloned, copied or moved folder is off until the user switches
+ * it on here. Mostly it names another workspace. But a workspace's id follows from its path, which the author of a
+ * repository can guess, so for the folders that the user adds we also keep, outside them, the jobs saved in this program.
+ */
+export class CronConsents {
+  constructor(private readonly store: ConsentStore) {}
+
+  /** From now on the workspace's jobs need consent. One that is added a second time keeps what it had. */
+  require(workspaceId: string): void {
+    if (!this.consentedIn(workspaceId)) this.store.set(workspaceId, []);
+  }
+
+  grant({ workspaceId, id }: CronJob): void {
+    const ids = this.consentedIn(workspaceId);
+    if (ids && !ids.includes(id)) this.store.set(workspaceId, [...ids, id]);
+  }
+
+  revoke(workspaceId: string, id: string): void {
+    const ids = this.consentedIn(workspaceId);
+    if (ids?.includes(id))
+      this.store.set(
+        workspaceId,
+        ids.filter((other) => other !== id),
+      );
+  }
+
+  /** Gives a job file as the workspace of its folder sees it. */
+  viewOf(workspaceId: string): (job: CronJob) => CronJob {
+    const ids = this.consentedIn(workspaceId);
+    const isOwn = (job: CronJob) => job.workspaceId === workspaceId && (!ids || ids.includes(job.id));
+    return (job) => (isOwn(job) ? job : { ...job, workspaceId, enabled: false });
+  }
+
+  /** Nothing for a workspace that an earlier version or a recovery tool has put on the list. */
+  private consentedIn(workspaceId: string): string[] | undefined {
+    const ids = this.store.get(workspaceId);
+    return Array.isArray(ids) ? ids : undefined;
+  }
+}
