@@ -3,6 +3,7 @@ import { chmodSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeFiles } from '../../../packages/main/agent-config/testing/test-host.ts';
 import { testFolder } from '../../../packages/main/core/testing/test-folder.ts';
+import { ENTRY_SCRIPT } from '../../testing/running-program.ts';
 
 const PROGRAM = 'opt/quenby/usr/bin/fennor-cli';
 
@@ -46,12 +47,8 @@ export function installableOfficePackage(): string | undefined {
   for (const path of ['', 'DEBIAN', PROGRAM]) chmodSync(join(tree, path), 0o755);
   const file = join(testFolder(), 'fennor.deb');
   execFileSync('dpkg-deb', ['--root-owner-group', '--build', tree, file]);
-  const trial = [
-    'sh',
-    '-c',
-    '/usr/bin/apt-get install -y "$0" && "$1" --version && chromium --version',
-    file,
-    process.execPath,
-  ];
+  // The empty system hides /opt, where Node.js, the checkout or the browser may lie.
+  const script = '/usr/bin/apt-get install -y "$0" && "$1" --check "$2" && chromium --version';
+  const trial = ['sh', '-c', script, file, process.execPath, ENTRY_SCRIPT];
   return spawnSync('unshare', [...IN_EMPTY_SYSTEM, ...trial]).status === 0 ? file : undefined;
 }

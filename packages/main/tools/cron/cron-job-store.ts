@@ -43,9 +43,16 @@ export class CronJobStore {
   loadCronJobs(directory: string): CronJob[] {
     const folder = this.readableFolder(directory);
     if (!folder) return [];
-    return jsonStems(folder)
+    const jobs = jsonStems(folder)
       .flatMap((slug) => this.readJob(folder, slug) ?? [])
       .sort((a, b) => b.createdAt - a.createdAt);
+    // Jobs are addressed by id. Listed beside the first, a second one would have a switch that starts the other.
+    const byId = new Map<string, CronJob>();
+    for (const job of jobs) {
+      if (byId.has(job.id)) this.log.warn(`[cron/jobStore] skip job file with another's id: ${job.slug}.json`);
+      else byId.set(job.id, job);
+    }
+    return [...byId.values()];
   }
 
   findCronJob(directory: string, id: string): CronJob | undefined {

@@ -168,11 +168,13 @@ describe('workspaces', () => {
     writeFiles(a, {
       [`${JOBS}/bad.json`]: storedJob('bad', { cron: 'never', createdAt: 2, prompt: { not: 'text' } }),
       [`${JOBS}/good.json`]: storedJob('good', { createdAt: 1 }),
+      [`${JOBS}/twin.json`]: storedJob('good', { name: 'twin', enabled: false }),
       [`${JOBS}/日报.json`]: '{"broken',
     });
     await scheduler.start();
     await pass(2 * MINUTE);
     expect(seen.sessions).toMatchObject([{ title: '定时: good' }]);
+    expect((await scheduler.listJobs('a')).map(({ name }) => name)).toEqual(['bad', 'good']);
     expect((await scheduler.createJob('a', DAILY)).slug).toBe('日报-2');
     expect(await scheduler.toggleJob('a', 'bad', false)).toMatchObject({ enabled: false, prompt: '' });
     await expect(scheduler.toggleJob('a', 'bad', true)).rejects.toThrow('无效的 cron 表达式');
