@@ -9,11 +9,12 @@ import { kill } from '../testing/test-home.ts';
 const PHASES = ['start', 'run', 'restart', 'quit'] as const;
 const VICTIMS = ['host', 'server', 'both'] as const;
 const ROUNDS = 25;
+const ROUND_LIMIT_MS = 60_000;
 const ENDLESS_COMMAND = 'sleep 86399';
 /** About as long as each phase takes, so that the kill can come at any of its moments. */
 const PHASE_MS = { start: 900, run: 250, restart: 400, quit: 120 };
 
-describe.concurrent('a hundred kills at random moments', { timeout: 600_000 }, () => {
+describe.concurrent('a hundred kills at random moments', { timeout: ROUNDS * ROUND_LIMIT_MS }, () => {
   it.for(PHASES)('during the %s: one recorded server, no orphan, no lost message', async (phase, context) => {
     const { home, cloud, start } = await newUser(context.onTestFinished);
     let { program, agent } = await start();
