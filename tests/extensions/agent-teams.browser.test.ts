@@ -1,7 +1,8 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { fieldsOf } from '@velmor/shared/is-record';
 import { expect, test } from 'vitest';
-import { agentVersion } from '../../platform/cloud/hub/package-formats.ts';
+import { agentVersion, teamVersion } from '../../platform/cloud/hub/package-formats.ts';
 import { publication } from '../../platform/cloud/testing/invalid-packages.ts';
 import { HUB_API, userAtMarket } from './testing/market-user.ts';
 
@@ -16,7 +17,7 @@ async function userAtTeams() {
 }
 
 test(
-  'a team is summoned, uses its skill and its MCP server, and delegates; a changed cache is refused',
+  'a team is summoned, uses its skill and its MCP server, and delegates; a changed cache is refused until the next summon',
   SLOW,
   async () => {
     const { page, program, cloud, home, model, view, openTab, teams, summon, work, workspace } = await userAtTeams();
@@ -77,6 +78,13 @@ test(
     await page.keyboard.press('Enter');
     await page.getByText('Agent ZIP 无效：文件大小或摘要不匹配：agents/lead.md').first().waitFor();
     expect(model.calls).toHaveLength(7);
+
+    await cloud.control('DELETE', 'fault');
+    const again = { workspaceId: workspace.id, slug: 'report-team', displayName: '第二份' };
+    expect(await program.request('agentTeam:summon', again)).toMatchObject({ code: 0 });
+    model.reply('接着写完了。');
+    await view.send('请继续');
+    await view.says('接着写完了。');
   },
 );
 
@@ -116,4 +124,43 @@ test('a team that needs an MCP server starts once that is installed', SLOW, asyn
   await view.says('九点整。');
   expect(model.calls[0]?.system).toContain('你是报时员');
   expect(model.calls[0]?.tools.join()).toContain('clock');
+});
+
+test("two versions of a team take turns with their MCP entry, and the user's own stays", SLOW, async () => {
+  const { program, agent, cloud, workspace } = await userAtTeams();
+  const workspaceId = workspace.id;
+  const sample = '../../platform/cloud/published/hub/agents/report-team/1.0.0/';
+  const read = (path: string) => readFileSync(new URL(sample + path, import.meta.url), 'utf8');
+  const paths = ['agents/lead.md', 'agents/checker.md', 'mcps/word-count.json'];
+  const files = [...paths, 'skills/outline/SKILL.md', 'skills/outline/word-count.mjs'].map((path) => [
+    path,
+    read(path),
+  ]);
+  const newer = teamVersion('2.0.0', 'report-team', JSON.parse(read('team.json')), Object.fromEntries(files));
+  await cloud.control('POST', 'hub', { ...publication('agent', newer), slug: 'report-team', version: '2.0.0' });
+
+  const summon = (version: string) =>
+    program.request('agentTeam:summon', { workspaceId, slug: 'report-team', version });
+  async function entry() {
+    type Item = { name: string; status: string; config: { type: 'local'; command: string[] } };
+    const { items } = await agent.call<{ items: Item[] }>(`/workspace/${workspaceId}/mcp`);
+    return items.find(({ name }) => name === 'word-count');
+  }
+
+  const { data } = await summon('1.0.0');
+  const sessionId = String(fieldsOf(fieldsOf(data).session).id);
+  const first = await entry();
+  expect(await summon('2.0.0')).toMatchObject({ code: 0 });
+  const second = await entry();
+  expect([first?.status, second?.status]).toEqual(['connected', 'connected']);
+  expect(second?.config.command).not.toEqual(first?.config.command);
+  expect(await program.request('agentTeam:getSessionBinding', { workspaceId, sessionId })).toMatchObject({ code: 0 });
+  expect(await entry()).toEqual(first);
+
+  for (const change of [{ timeout: 60_000 }, { enabled: false }]) {
+    const config = { ...first?.config, ...change };
+    await program.request('mcp:installWorkspace', { workspacePath: workspace.path, name: 'word-count', config });
+    expect((await summon('2.0.0')).msg).toContain('当前项目存在不同的同名 MCP：word-count');
+    expect((await entry())?.config).toMatchObject(config);
+  }
 });

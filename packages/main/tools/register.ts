@@ -64,6 +64,7 @@ function registerTeams(
       scriptRuntime: resolveSidecarExecutable(shell),
       market: hub.agentMarketClient,
       runtime: agentTeamRuntime(service, new SessionApiClient(service, settings)),
+      log,
     });
     return teams;
   };

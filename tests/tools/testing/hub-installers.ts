@@ -26,6 +26,7 @@ export function hubInstallers(folder: string, origin: string, apiKey: string, ru
     scriptRuntime: process.execPath,
     market: hub.agentMarketClient,
     runtime: { ...AGREEING_RUNTIME, ...runtime },
+    log: hostLogger,
   });
-  return { teams, skills: new SkillManager(hub, paths, hostLogger) };
+  return { hub, teams, skills: new SkillManager(hub, paths, hostLogger) };
 }

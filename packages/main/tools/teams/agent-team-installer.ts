@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AgentTeamVersion } from '@velmor/shared/hub';
 import { jsonWithLineBreak } from '../../agent-config/files/config-file.ts';
+import type { Logger } from '../../core/base/host-logger.ts';
 import { sha256 } from '../hub/digest.ts';
 import type { AgentMarketClient } from '../hub/hub-client.ts';
 import { SKILL_FILE } from '../skills/skill-folders.ts';
@@ -47,7 +48,7 @@ interface NamedAgent {
   definition: TeamAgent;
 }
 
-/** Brings a version of a team from the hub into the cache, and verifies it there. */
+/** Brings a version of a team from the hub into the cache, and verifies it there. A changed copy is replaced. */
 export class AgentTeamInstaller {
   private readonly installations = new Map<string, Promise<AgentTeamRecord>>();
   private readonly resolver: AgentTeamResolver;
@@ -55,6 +56,7 @@ export class AgentTeamInstaller {
   constructor(
     private readonly cache: TeamCache,
     private readonly market: AgentMarketClient,
+    private readonly log: Logger,
   ) {
     this.resolver = new AgentTeamResolver(market);
   }
@@ -81,11 +83,7 @@ export class AgentTeamInstaller {
     }
     if (!record) throw new Error(`agent:${slug}@${version} 清单不可用：${reasonOf(answer, '无法读取版本清单')}`);
     if (record.version !== version) throw new Error('Agent 返回版本与请求不一致');
-    const team = await (record.format === 'zip'
-      ? this.installZip(slug, record, source)
-      : this.installNative(slug, version, source));
-    await verifyTeam(team);
-    return team;
+    return record.format === 'zip' ? this.installZip(slug, record, source) : this.installNative(slug, version, source);
   }
 
   private async installNative(slug: string, version: string, source: Source): Promise<AgentTeamRecord> {
@@ -103,16 +101,18 @@ export class AgentTeamInstaller {
         return { slug: agent.slug, version: agent.version, agentId, definition };
       });
 
-    if (!existsSync(folder))
+    const identity = { slug, version, fingerprint, entryAgentId: slug, cacheDirectory: folder };
+    const team = teamRecord(identity, agents, resources);
+    const cached = await this.verifiedCopy(folder, () => {
+      if (!isSameJson(readManagedJson(join(folder, AGENTS_FILE)), agentsFileOf(agents))) {
+        throw new Error('Agent 缓存配置与版本清单不符');
+      }
+      return team;
+    });
+    if (!cached) {
       await this.cache.build(folder, 'native', (build) => writeContent(build, agents, resources));
-    if (!isSameJson(readManagedJson(join(folder, AGENTS_FILE)), agentsFileOf(agents))) {
-      throw new Error('Agent 缓存配置与版本清单不符');
+      await verifyTeam(team);
     }
-    const team = teamRecord(
-      { slug, version, fingerprint, entryAgentId: slug, cacheDirectory: folder },
-      agents,
-      resources,
-    );
     writeManagedJson(join(folder, TEAM_FILE), team);
     return team;
   }
@@ -124,12 +124,13 @@ export class AgentTeamInstaller {
     }
     const fingerprint = packageFingerprint(slug, version, archive.sha256);
     const folder = this.cache.versionFolder(slug, fingerprint);
-    const stored = readManagedJson<AgentTeamRecord>(join(folder, TEAM_FILE));
-    if (stored) {
-      const same = stored.packageFormat === 'zip' && stored.packageManifest?.archive?.sha256 === archive.sha256;
+    const cached = await this.verifiedCopy(folder, () => {
+      const stored = readManagedJson<AgentTeamRecord>(join(folder, TEAM_FILE));
+      const same = stored?.packageFormat === 'zip' && stored.packageManifest?.archive?.sha256 === archive.sha256;
       if (!same || stored.cacheDirectory !== folder) throw new Error('Agent ZIP 缓存版本不匹配');
       return stored;
-    }
+    });
+    if (cached) return cached;
 
     const files = await this.downloadPackage(slug, record, source);
     const manifest = verifyTeamPackage(files, record, slug);
@@ -155,7 +156,22 @@ export class AgentTeamInstaller {
       await writeContent(build, agents, mcps);
       writeManagedJson(join(build, TEAM_FILE), team);
     });
+    await verifyTeam(team);
     return team;
+  }
+
+  /** Null when the folder has to be built. A copy that fails a check is deleted whole. */
+  private async verifiedCopy(folder: string, readRecord: () => AgentTeamRecord): Promise<AgentTeamRecord | null> {
+    if (!existsSync(folder)) return null;
+    try {
+      const team = readRecord();
+      await verifyTeam(team);
+      return team;
+    } catch (error) {
+      this.log.warn(`[AgentTeam] ${folder} has changed and is installed again:`, error);
+      this.cache.discard(folder);
+      return null;
+    }
   }
 
   private async downloadPackage(slug: string, record: AgentTeamVersion, source: Source): Promise<PackageFiles> {

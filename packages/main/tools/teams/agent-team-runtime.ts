@@ -12,8 +12,17 @@ const MCP_STATUS_TIMEOUT_MS = 15_000;
 
 /** What a team needs of the agent server. */
 export interface AgentTeamRuntime {
-  /** Gives the workspace this MCP entry, connected. One of that name is never overwritten or switched on. */
-  ensureMcp(workspaceId: string, workspacePath: string, name: string, entry: StoredMcpEntry): Promise<void>;
+  /**
+   * Gives the workspace this MCP entry, connected. One of that name is never switched on, and is overwritten only when
+   * it equals one of `replaceable`.
+   */
+  ensureMcp(
+    workspaceId: string,
+    workspacePath: string,
+    name: string,
+    entry: StoredMcpEntry,
+    replaceable: StoredMcpEntry[],
+  ): Promise<void>;
   ensureAgent(workspaceId: string, workspacePath: string, agentId: string): Promise<void>;
   createSession(
     workspaceId: string,
@@ -41,7 +50,7 @@ export function agentTeamRuntime(
     return running;
   };
   return {
-    ensureMcp: async (workspaceId, _workspacePath, name, entry) => ensureMcp(server(), workspaceId, name, entry),
+    ensureMcp: async (workspaceId, _workspacePath, ...mcp) => ensureMcp(server(), workspaceId, ...mcp),
     ensureAgent: (workspaceId, workspacePath, agentId) =>
       sessions.ensureSessionAgent(workspaceId, workspacePath, agentId),
     createSession: (...request) => sessions.createSession(...request),
@@ -50,7 +59,13 @@ export function agentTeamRuntime(
   };
 }
 
-async function ensureMcp(server: ServerAccess, workspaceId: string, name: string, entry: StoredMcpEntry) {
+async function ensureMcp(
+  server: ServerAccess,
+  workspaceId: string,
+  name: string,
+  entry: StoredMcpEntry,
+  replaceable: StoredMcpEntry[],
+) {
   const ask = async (path: string, body?: object) => {
     const request = { body, signal: AbortSignal.timeout(MCP_SETUP_TIMEOUT_MS) };
     const { ok, status, text } = await requestServer(server, route`/workspace/${workspaceId}` + path, request);
@@ -61,11 +76,12 @@ async function ensureMcp(server: ServerAccess, workspaceId: string, name: string
   const { items } = await ask('/mcp');
   if (!Array.isArray(items)) throw new Error('无法读取当前项目 MCP 配置');
   const existing = items.map(fieldsOf).find((item) => item.name === name);
-  if (existing && !isSameJson(comparable(existing.config), comparable(entry))) {
+  const isThere = (wanted: StoredMcpEntry) => existing && isSameJson(comparable(existing.config), comparable(wanted));
+  if (existing && ![entry, ...replaceable].some(isThere)) {
     throw new Error(`当前项目存在不同的同名 MCP：${name}，请在项目设置中检查；专家不会覆盖已有连接`);
   }
-  if (existing?.status === 'connected') return;
-  if (!existing) await ask('/mcp', { name, config: { ...entry, codemode: false } });
+  if (!isThere(entry)) await ask('/mcp', { name, config: { ...entry, codemode: false } });
+  else if (existing?.status === 'connected') return;
   if (entry.enabled === false) throw new Error(`专家配套 MCP ${name} 已禁用，请在当前项目启用`);
   await ask(route`/zarn2/mcp/${name}/connect`, {});
   await ask('/zarn2/api/rpc/halden.mcp-readiness/waitForTools', { input: { server: name } });

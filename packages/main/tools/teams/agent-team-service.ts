@@ -1,8 +1,10 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AgentTeamSessionBinding, TeamSummons } from '@velmor/shared/actions/agent-team';
+import type { StoredMcpEntry } from '@velmor/shared/actions/mcp';
 import type { AgentSession } from '@velmor/shared/agent-server/session';
 import type { HubAgentFilter, HubAgentItem, OstrelResult } from '@velmor/shared/hub';
+import type { Logger } from '../../core/base/host-logger.ts';
 import { trimmedText } from '../../core/base/json-texts.ts';
 import type { AgentMarketClient } from '../hub/hub-client.ts';
 import { resourcePermissions, writeTeamAgentsConfig } from './agent-team-config.ts';
@@ -10,7 +12,7 @@ import { AgentTeamInstaller } from './agent-team-installer.ts';
 import type { AgentTeamRuntime } from './agent-team-runtime.ts';
 import { readManagedJson, writeManagedJson } from './managed-json.ts';
 import { MissingRequiredMcpsError } from './missing-mcps-error.ts';
-import { checkPackageMcpConfig, resolvePackageMcpCommand } from './package-mcp.ts';
+import { AGENT_DIR, checkPackageMcpConfig, resolvePackageMcpCommand } from './package-mcp.ts';
 import { decodePackageText, isLowerSha256, isSlug } from './package-rules.ts';
 import { PACKAGE_FOLDER, TEAM_FILE, TeamCache, verifyTeam } from './team-cache.ts';
 import { verifyCachedTeamPackage } from './team-package.ts';
@@ -26,6 +28,7 @@ interface AgentTeamNeeds {
   scriptRuntime: string;
   market: AgentMarketClient;
   runtime: AgentTeamRuntime;
+  log: Logger;
 }
 
 /** Starts sessions with the hub's agent teams, and keeps each session on the version that it began with. */
@@ -37,7 +40,7 @@ export class AgentTeamService {
   constructor(private readonly needs: AgentTeamNeeds) {
     this.sessionsFile = join(needs.cacheRoot, 'session-bindings.json');
     this.cache = new TeamCache(needs.cacheRoot);
-    this.installer = new AgentTeamInstaller(this.cache, needs.market);
+    this.installer = new AgentTeamInstaller(this.cache, needs.market, needs.log);
   }
 
   async list(filter?: HubAgentFilter): Promise<OstrelResult<HubAgentItem[]>> {
@@ -101,14 +104,32 @@ export class AgentTeamService {
 
   private async ensurePackageMcps(workspaceId: string, workspacePath: string, team: AgentTeamRecord): Promise<void> {
     if (team.packageFormat !== 'zip' || !team.packageManifest) return;
-    const { runtime, scriptRuntime } = this.needs;
     const folder = join(team.cacheDirectory, PACKAGE_FOLDER);
     for (const { slug, path } of verifyCachedTeamPackage(folder, team.packageManifest, team.slug).dependencies) {
       if (!path) continue;
-      const carried = checkPackageMcpConfig(decodePackageText(readFileSync(join(folder, path)), path), slug);
-      const entry = resolvePackageMcpCommand(carried, folder, workspacePath, scriptRuntime);
-      await runtime.ensureMcp(workspaceId, workspacePath, slug, entry);
+      const entry = resolvePackageMcpCommand(carriedMcp(folder, slug), folder, workspacePath, this.needs.scriptRuntime);
+      const replaceable = this.entriesOfOtherVersions(team, slug, workspacePath);
+      await this.needs.runtime.ensureMcp(workspaceId, workspacePath, slug, entry, replaceable);
     }
+  }
+
+  /**
+   * An entry that names its package's folder differs from version to version, and a workspace has one entry per name.
+   * Only these entries are certain to be the team's own and not the user's.
+   */
+  private entriesOfOtherVersions(team: AgentTeamRecord, name: string, workspacePath: string): StoredMcpEntry[] {
+    const others = this.cache.versionFolders(team.slug).filter((folder) => folder !== team.cacheDirectory);
+    return others.flatMap((versionFolder) => {
+      const folder = join(versionFolder, PACKAGE_FOLDER);
+      try {
+        const carried = carriedMcp(folder, name);
+        if (!JSON.stringify(carried).includes(AGENT_DIR)) return [];
+        return [resolvePackageMcpCommand(carried, folder, workspacePath, this.needs.scriptRuntime)];
+      } catch {
+        // That version carries no such server, or its copy is damaged.
+        return [];
+      }
+    });
   }
 
   private async assertRequiredMcps(workspaceId: string, workspacePath: string, team: AgentTeamRecord): Promise<void> {
@@ -153,4 +174,9 @@ export class AgentTeamService {
   private sessionBinding(workspaceId: string, sessionId: string): AgentTeamSessionBinding | null {
     return readManagedJson<Bindings>(this.sessionsFile)?.[`${workspaceId}:${sessionId}`] ?? null;
   }
+}
+
+function carriedMcp(packageFolder: string, name: string): StoredMcpEntry {
+  const path = `mcps/${name}.json`;
+  return checkPackageMcpConfig(decodePackageText(readFileSync(join(packageFolder, path)), path), name);
 }

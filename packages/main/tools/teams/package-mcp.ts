@@ -13,7 +13,7 @@ import { demand, exactFields, invalidPackage } from './package-rules.ts';
 const LATER_KEYS = ['disabled', 'codemode', 'protocol', 'transport', 'args', 'env'];
 const SECRET_KEY = /token|secret|password|api[-_]?key|authorization/i;
 const RUNTIME = '{node}';
-const AGENT_DIR = '{agentDir}';
+export const AGENT_DIR = '{agentDir}';
 const WORKSPACE_DIR = '{workspaceDir}';
 
 /** The entry of an MCP configuration that a team package carries. */

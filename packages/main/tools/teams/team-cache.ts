@@ -15,7 +15,7 @@ import { sha256 } from '../hub/digest.ts';
 import { extractSkillZip, verifySkillFiles } from '../skills/skill-archive.ts';
 import { readManagedJson, refuseLinks, writeManagedJson } from './managed-json.ts';
 import { checkDigest, checkSlug, checkVersion } from './native-resource.ts';
-import { MANIFEST_FILE } from './package-rules.ts';
+import { isLowerSha256, MANIFEST_FILE } from './package-rules.ts';
 import { verifyCachedTeamPackage } from './team-package.ts';
 import type { AgentTeamRecord, ResolvedResource, ResourceRef } from './team-record.ts';
 
@@ -50,6 +50,19 @@ export class TeamCache {
       this.activeBuilds.delete(build);
       rmSync(build, { recursive: true, force: true });
     }
+  }
+
+  /** The folders of all installed versions of a team. */
+  versionFolders(slug: string): string[] {
+    const parent = join(this.cacheRoot, 'teams', slug);
+    return readdirSync(parent)
+      .filter(isLowerSha256)
+      .map((fingerprint) => join(parent, fingerprint));
+  }
+
+  /** For a version that has failed its check. What a crash leaves of it fails the check too. */
+  discard(folder: string): void {
+    rmSync(folder, { recursive: true, force: true });
   }
 
   private removeInterruptedBuilds(parent: string): void {
