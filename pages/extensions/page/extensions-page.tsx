@@ -32,6 +32,8 @@ interface ExtensionsPageProps {
   /** The page also follows a later change of it. */
   initialSubTab?: ExtensionSubTab;
   onSubTabChange?(key: ExtensionSubTab): void;
+  /** @public The page has no control of its own that calls it. */
+  onClose?(): void;
 }
 
 /** What the agent can use, as a full page of the work mode. The work shell closes it. */

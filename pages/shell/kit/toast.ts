@@ -11,10 +11,12 @@ export function registerKitMessages(messages: MessageInstance): () => void {
   };
 }
 
-const show = (kind: 'success' | 'info' | 'warning' | 'error') => (text: string, seconds?: number) => {
-  if (kitMessages) void kitMessages[kind](text, seconds);
-  else showHudToast(text);
-};
+const show =
+  (kind: 'success' | 'info' | 'warning' | 'error') => (text: string, seconds?: number, className?: string) => {
+    if (kitMessages)
+      void kitMessages[kind]({ content: text, ...(seconds !== undefined && { duration: seconds }), className });
+    else showHudToast(text);
+  };
 
 /** The kit's toasts, in the page's theme, for any code. Before the kit is loaded, the plain toast takes their place. */
 export const toast = { success: show('success'), info: show('info'), warning: show('warning'), error: show('error') };

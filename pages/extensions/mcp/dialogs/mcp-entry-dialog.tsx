@@ -17,7 +17,6 @@ interface McpEntryDialogProps {
   onClose(): void;
 }
 
-export const SAVED_TOAST_SECONDS = 2;
 /** A refusal carries a suggestion, which takes time to read. */
 const FAILURE_TOAST_SECONDS = 6;
 

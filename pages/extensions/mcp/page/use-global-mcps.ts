@@ -9,7 +9,7 @@ import { dataOf, mcpClient } from '../../model/mcp/mcp-client.ts';
 import type { McpForm } from '../../model/mcp/mcp-config-form.ts';
 import { applyAndConnectMcp } from '../../model/mcp/mcp-connect.ts';
 import { requiredTeamMcpRegistry } from '../../model/mcp/required-team-mcps.ts';
-import { SAVED_TOAST_SECONDS } from '../dialogs/mcp-entry-dialog.tsx';
+import { showSavedToast } from '../dialogs/saved-toast.ts';
 import { useEntryTasks } from '../entries/use-entry-tasks.ts';
 import { useMcpWorkspace } from '../entries/use-mcp-workspace.ts';
 import { usePendingEntries } from '../entries/use-pending-entries.ts';
@@ -73,7 +73,7 @@ export function useGlobalMcps(onAdded: () => void) {
     if (isCli) return;
     const applySaved = async () => {
       if ((await apply(name)) === 'needs-auth') offerAuthorization(name);
-      else toast.success(t(edited ? 'halden.mcp.mcpUpdated' : 'halden.mcp.mcpAdded'), SAVED_TOAST_SECONDS);
+      else showSavedToast(t(edited ? 'halden.mcp.mcpUpdated' : 'halden.mcp.mcpAdded'));
     };
     // The row shows the progress, since a server's first start can take a minute.
     if (connecting.runsFor(name)) await applySaved();

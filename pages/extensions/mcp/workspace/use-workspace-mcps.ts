@@ -7,7 +7,7 @@ import { dataOf, mcpClient } from '../../model/mcp/mcp-client.ts';
 import type { McpForm } from '../../model/mcp/mcp-config-form.ts';
 import { applyAndConnectMcp } from '../../model/mcp/mcp-connect.ts';
 import { originOf } from '../../model/mcp/mcp-entry-rules.ts';
-import { SAVED_TOAST_SECONDS } from '../dialogs/mcp-entry-dialog.tsx';
+import { showSavedToast } from '../dialogs/saved-toast.ts';
 import { useEntryTasks } from '../entries/use-entry-tasks.ts';
 import { useMcpWorkspace } from '../entries/use-mcp-workspace.ts';
 import { usePendingEntries } from '../entries/use-pending-entries.ts';
@@ -64,7 +64,7 @@ export function useWorkspaceMcps() {
     await pending.dropRepaired(name);
     const outcome = client && (await applyAndConnectMcp(client, workspaceId, name).finally(() => void reload()));
     if (outcome === 'needs-auth') offerAuthorization({ name, workspacePath, scope: 'workspace' });
-    else toast.success(t('halden.mcp.mcpUpdated'), SAVED_TOAST_SECONDS);
+    else showSavedToast(t('halden.mcp.mcpUpdated'));
   }
 
   async function connectWithCredentials({ name, scope }: McpInputTarget): Promise<void> {

@@ -71,7 +71,11 @@ function WorkArea({ visible }: { visible: boolean }) {
         <SessionSurface visible={visible && !replaced && !pages.settingsOpen} />
       </div>
       {pages.extensionsPageOpen && (
-        <ExtensionsPage initialSubTab={pages.extensionSubTab} onSubTabChange={pages.setExtensionSubTab} />
+        <ExtensionsPage
+          initialSubTab={pages.extensionSubTab}
+          onSubTabChange={pages.setExtensionSubTab}
+          onClose={pages.closeExtensionsPage}
+        />
       )}
       {pages.automationsPageOpen && <AutomationsPage />}
       <SettingsDialog />
