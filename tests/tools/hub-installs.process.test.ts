@@ -13,12 +13,14 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { serialize } from 'node:v8';
 import { build } from 'rolldown';
 import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { testFolder } from '../../packages/main/core/testing/test-folder.ts';
 import type { AgentTeamRuntime } from '../../packages/main/tools/teams/agent-team-runtime.ts';
+import { verifyTeam } from '../../packages/main/tools/teams/team-cache.ts';
 import {
   agentVersion,
   type Dependency,
@@ -351,37 +353,51 @@ describe('a team', () => {
       at('resources/skill/weekly-report/1.1.0/files/template.md', flipByte),
     ],
     ['writing-team', '解压内容缺少清单中的文件', at('resources/skill/weekly-report/1.1.0/files/template.md', rmSync)],
-  ])('%s with a changed cache is refused before the next prompt: %s', async (slug, refusal, change) => {
+  ])('%s with a changed cache is refused until it is summoned again: %s', async (slug, refusal, change) => {
     const { teams } = prepare(connected);
     const { team, session } = await teams.summon({ ...inWorkspace, slug });
     change(team.cacheDirectory);
     await expect(teams.prepareSession('ws', session.id, '/work')).rejects.toThrow(refusal);
+    await teams.summon({ ...inWorkspace, slug, displayName: 'another session' });
+    expect(await teams.prepareSession('ws', session.id, '/work')).toMatchObject({ fingerprint: team.fingerprint });
   });
 });
 
 test(`${KILLS} kills while packages install leave no half of one in use`, { timeout: 900_000 }, async () => {
-  const { folder, skillsFolder, skills, teams } = prepare();
+  const { folder, skillsFolder, hub, skills, teams } = prepare();
+  const request = vi.spyOn(hub, 'ostrelRequest');
   const names = ['SKILL.md', ...Array.from({ length: 8 }, (_, index) => `notes/${index}.md`)];
   for (const version of ['1.0.0', '2.0.0']) {
     await publish('skill', skillVersion(version, Object.fromEntries(names.map((name) => [name, version]))));
+    await skills.downloadSkill('sample', undefined, version);
   }
-  const program = join(testFolder(), 'installer.mjs');
-  const input = fileURLToPath(new URL('./testing/package-installer.ts', import.meta.url));
-  await build({ input, platform: 'node', output: { file: program, codeSplitting: false } });
   const slugs = ['report-team', 'writing-team'];
-  const hiddenIn = (path: string) => (existsSync(path) ? readdirSync(path).filter((name) => name.startsWith('.')) : []);
-  const leftovers = () =>
-    [skillsFolder, ...slugs.map((slug) => join(folder, 'agent-teams/teams', slug))].flatMap(hiddenIn);
+  const installTeams = () => Promise.all(slugs.map((slug) => teams.install(slug)));
+  const records = await installTeams();
 
-  const interrupted = new Set<string>();
-  for (let kill = 0; kill < KILLS; kill++) {
-    const child = spawn(process.execPath, [program, folder, cloud.origin, apiKey, ...slugs], {
+  const [program, answersFile] = [join(folder, 'installer.mjs'), join(folder, 'answers')];
+  const { calls, settledResults } = request.mock;
+  const answers = new Map(calls.map(([asked], index) => [JSON.stringify(asked), settledResults[index]?.value]));
+  writeFileSync(answersFile, serialize(answers));
+  const input = fileURLToPath(new URL('./testing/package-installer.ts', import.meta.url));
+  await build({ input, platform: 'node', external: ['undici'], output: { file: program, codeSplitting: false } });
+
+  const parents = [skillsFolder, ...records.map(({ cacheDirectory }) => dirname(cacheDirectory))];
+  const hasLeftovers = (parent: string) => readdirSync(parent).some((name) => name.startsWith('.'));
+  // The kills go on until the skill and each team have been hit in the middle of an install.
+  let notInterrupted = parents;
+  for (let kill = 0; kill < KILLS || notInterrupted.length > 0; kill++) {
+    // The skill, which has no slug here, and the teams take turns.
+    const teamSlug = ['', ...slugs][kill % parents.length] ?? '';
+    const child = spawn(process.execPath, [program, folder, answersFile, teamSlug], {
+      env: {},
       stdio: ['ignore', 'pipe', 'inherit'],
     });
     onTestFinished(() => void child.kill('SIGKILL'));
-    child.stdout.once('data', () => setTimeout(() => child.kill('SIGKILL'), randomInt(80)));
+    // Any moment of the next install, however fast the machine is.
+    child.stdout.once('data', (ms) => setTimeout(() => child.kill('SIGKILL'), randomInt(Number.parseInt(ms, 10) + 1)));
     expect(await once(child, 'close')).toEqual([null, 'SIGKILL']);
-    for (const name of leftovers()) interrupted.add(name);
+    notInterrupted = notInterrupted.filter((parent) => !hasLeftovers(parent));
 
     // What the next start of the program does.
     await skills.recoverInterruptedInstalls();
@@ -390,9 +406,14 @@ test(`${KILLS} kills while packages install leave no half of one in use`, { time
       names.map(() => version),
     );
     expect(readJson(folder, 'skillSetting/localSkills.json')).toHaveLength(1);
-    // An install verifies a version that is there, and never repairs one.
-    for (const slug of slugs) rmSync((await teams.install(slug)).cacheDirectory, { recursive: true });
-    expect(leftovers()).toEqual([]);
+    expect(Object.keys(readJson(folder, 'config/zarn.jsonc').agents)).toEqual(
+      expect.arrayContaining(records.map(({ runtimeAgentId }) => runtimeAgentId)),
+    );
+    // Checked directly, because an install would replace a damaged version.
+    for (const record of records) if (existsSync(record.cacheDirectory)) await verifyTeam(record);
   }
-  expect(interrupted.size).toBeGreaterThan(0);
+
+  for (const { cacheDirectory } of records) rmSync(cacheDirectory, { recursive: true, force: true });
+  await installTeams();
+  expect(parents.filter(hasLeftovers)).toEqual([]);
 });

@@ -1,26 +1,31 @@
-// A program that installs a skill and teams without end, to be killed in the middle.
-import { renameSync, rmSync } from 'node:fs';
+// A program that installs one package without end, to be killed in the middle. It prints how long an install takes.
+import { readFileSync, renameSync, rmSync } from 'node:fs';
+import { setImmediate } from 'node:timers/promises';
+import { deserialize } from 'node:v8';
 import { hubInstallers } from './hub-installers.ts';
 
-const [folder = '', origin = '', apiKey = '', ...teamSlugs] = process.argv.slice(2);
-const { skills, teams } = hubInstallers(folder, origin, apiKey);
+const [folder = '', answersFile = '', teamSlug] = process.argv.slice(2);
+const { hub, skills, teams } = hubInstallers(folder, '', '');
 
-async function installSkills(): Promise<never> {
-  for (let round = 0; ; round++) {
-    const { code, msg } = await skills.downloadSkill('sample', undefined, `${(round % 2) + 1}.0.0`);
-    if (code !== 0) throw new Error(msg);
-    console.log('installed');
-  }
+// The hub's recorded answers, by the JSON of their requests. Loading the HTTP client would take most of each start.
+const answers = deserialize(readFileSync(answersFile));
+hub.ostrelRequest = (request: object) => setImmediate(answers.get(JSON.stringify(request)));
+
+async function installSkill(round: number): Promise<void> {
+  const { code, msg } = await skills.downloadSkill('sample', undefined, `${(round % 2) + 1}.0.0`);
+  if (code !== 0) throw new Error(msg);
 }
 
-/** Each version is moved out of the cache again, so that the next install has to build it. */
-async function installTeam(slug: string): Promise<never> {
-  for (;;) {
-    const { cacheDirectory } = await teams.install(slug);
-    const discarded = `${folder}/discarded-${slug}`;
-    rmSync(discarded, { recursive: true, force: true });
-    renameSync(cacheDirectory, discarded);
-  }
+/** The version is moved out of the cache again, so that the next install has to build it. */
+async function installTeam(slug: string): Promise<void> {
+  const { cacheDirectory } = await teams.install(slug);
+  const discarded = `${folder}/discarded`;
+  rmSync(discarded, { recursive: true, force: true });
+  renameSync(cacheDirectory, discarded);
 }
 
-await Promise.all([installSkills(), ...teamSlugs.map(installTeam)]);
+for (let round = 0; ; round++) {
+  const start = Date.now();
+  await (teamSlug ? installTeam(teamSlug) : installSkill(round));
+  console.log(Date.now() - start);
+}
