@@ -56,6 +56,8 @@ async function timeKeys(program: RunningProgram): Promise<Figure> {
   }
   await tab.button(`安装 服务 ${ENTRIES - 1}`).waitFor();
   await search.fill('');
+  // Drawing the full list again is not the first key's work.
+  await refresh.click({ trial: true });
 
   const processorTime = await pageProcessorClock(page);
   const times: number[] = [];

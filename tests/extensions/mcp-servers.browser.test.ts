@@ -11,7 +11,7 @@ import { agentConfigDir, userWithMcpTab } from './testing/mcp-tab.ts';
 
 describe('MCP servers', { timeout: 300_000 }, () => {
   it('are installed from the market, used in a session, and gone for the agent after their removal', async () => {
-    const { cloud, view, tab, askAgent } = await userWithMcpTab();
+    const { cloud, model, view, tab, askAgent } = await userWithMcpTab();
     for (let number = 0; number < 60; number++) {
       const slug = `other-${number}`;
       await cloud.control('POST', 'hub', { ...publication('mcp', mcpVersion('1.0.0', slug, {})), slug });
@@ -34,11 +34,12 @@ describe('MCP servers', { timeout: 300_000 }, () => {
     await tab.shows('时钟 已安装');
     await tab.market.getByText('已安装').waitFor();
     expect(await askAgent('clock_now')).toContain(String(new Date().getFullYear()));
+    model.otherwise = () => 'A minute later.';
     await view.button('添加内容或能力').click();
     await view.button('clock').click();
     await view.send('And now?');
     await view.items.filter({ hasText: 'And now?' }).getByText('clock').waitFor();
-    await view.idle();
+    await view.says('A minute later.');
 
     await tab.open();
     await tab.uninstall('clock');

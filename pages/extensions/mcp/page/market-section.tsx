@@ -18,7 +18,7 @@ interface MarketSectionProps {
   market: McpMarket;
   installed: McpServerListing[];
   installing: boolean;
-  /** Must keep its identity, so that a key press redraws only the rows that are new. */
+  /** Must keep its identity, so that a key press redraws only the rows that change. */
   onOpen(item: HubMcpItem): void;
 }
 
@@ -60,9 +60,10 @@ export function MarketSection({ market, installed, installing, onOpen }: MarketS
       <ErrorLine text={error} />
       {matches.length > 0 ? (
         <ExtensionList>
-          {matches.slice(0, rows).map((item) => (
+          {matches.slice(0, rows).map((item, place) => (
             <MarketRow
-              key={item.slug}
+              // biome-ignore lint/suspicious/noArrayIndexKey: rows hold no state, and new texts cost less than new elements
+              key={place}
               item={item}
               installed={installed.some(({ name }) => name === item.slug)}
               installing={installing}
