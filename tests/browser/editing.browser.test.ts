@@ -13,7 +13,7 @@ const pageOf = (title: string) =>
 it('saves every letter that is typed into a page, and never writes over a change from outside', {
   timeout: 240_000,
 }, async () => {
-  const { page, view, model, workspace } = await userWithScriptedModel();
+  const { program, page, view, model, workspace } = await userWithScriptedModel();
   const file = join(workspace.path, 'report.html');
   const saved = () => readFileSync(file, 'utf8');
   const panel = page.getByRole('region', { name: '侧边面板' });
@@ -63,6 +63,16 @@ it('saves every letter that is typed into a page, and never writes over a change
     /<p.*<\/p>/,
     `<p style="margin: 0px; height: 60px; font-size: 12px; letter-spacing: 6px;">${typed}</p>`,
   );
+  expect(saved()).toBe(edited);
+
+  // A crash ends edit mode, and the toolbar brings the page back.
+  await pickText();
+  await program.request('browser:loadURL', { workspacePath: workspace.path, url: 'chrome://crash' });
+  await panel.getByText('Browser renderer stopped').waitFor();
+  await editPanel.waitFor({ state: 'detached' });
+  await button('编辑').waitFor({ state: 'detached' });
+  await button('刷新').click();
+  await button('编辑').waitFor();
   expect(saved()).toBe(edited);
 
   // The agent rewrites the file while the user is editing it.

@@ -115,3 +115,28 @@ it('browses by the toolbar, and says why a page cannot be reached', SLOW, async 
   await failure.waitFor({ state: 'detached' });
   expect(await panel.address.inputValue()).toBe(`${site.url}/two`);
 });
+
+it('has the host lay its own view over the panel, only while the session shows its browser', SLOW, async () => {
+  const environment = { VELMOR_BROWSER_SURFACE: 'webcontents-view' };
+  const { page, model, view, work } = await userWithScriptedModel({ environment });
+  const site = await formSite();
+  const panel = new PanelView(page);
+  const hostView = page.locator('html > div:has(canvas)');
+  const liesAt = (box: object) => expect.poll(() => hostView.boundingBox(), PATIENT).toEqual(box);
+  model.otherwise = `See [the site](${site.url}/one).`;
+  await view.start('Other');
+  await view.says('the site');
+  await view.start('Report');
+  await view.idle();
+  await view.main.getByRole('link', { name: 'the site' }).click();
+  await panel.shows('Page one');
+  await liesAt({ x: 681, y: 100, width: 419, height: 700 });
+
+  await view.open('Other');
+  await hostView.waitFor({ state: 'detached' });
+  await view.open('Report');
+  await work.resize(1300, 700);
+  await liesAt({ x: 881, y: 100, width: 419, height: 600 });
+  await panel.button('关闭面板').click();
+  await hostView.waitFor({ state: 'detached' });
+});

@@ -41,7 +41,8 @@ function useCanEdit({ scope, browserVisible, activeTab }: EditSurroundings): boo
   /** The page for which the host last said yes. */
   const [editablePage, setEditablePage] = useState<string | null>(null);
   const { workspacePath, workspaceId, sessionId } = scope;
-  const tabId = browserVisible && workspacePath && !activeTab?.agentControlled ? activeTab?.id : undefined;
+  const isUsable = browserVisible && !activeTab?.agentControlled && !activeTab?.error;
+  const tabId = isUsable && workspacePath ? activeTab?.id : undefined;
   const page = JSON.stringify([workspacePath, sessionId, tabId, activeTab?.url]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: while a tab loads, the host may still see the page before.

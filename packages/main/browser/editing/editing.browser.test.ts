@@ -74,9 +74,9 @@ async function editing(content: string | Buffer) {
       return (await answer).data as EditElementSelection;
     },
     type: (text: string) => view.debugger.sendCommand('Input.insertText', { text }),
-    async press(key: string, code: string, windowsVirtualKeyCode: number) {
+    async press(key: string, code: string, windowsVirtualKeyCode: number, text?: string) {
       for (const type of ['keyDown', 'keyUp']) {
-        await view.debugger.sendCommand('Input.dispatchKeyEvent', { type, key, code, windowsVirtualKeyCode });
+        await view.debugger.sendCommand('Input.dispatchKeyEvent', { type, key, code, windowsVirtualKeyCode, text });
       }
     },
   };
@@ -122,6 +122,28 @@ test('picked text is typed over and saved with none of the marks, and the page h
   await click('h1');
   await press('Escape', 'Escape', 27);
   expect(await answer).toEqual({ code: 0, data: null, msg: 'ok' });
+});
+
+test('typed and pasted lines stay in their paragraph, which can be picked again', async () => {
+  const { ask, pick, type, press, saved } = await editing(documentOf('<p>text</p><h1>Title</h1>'));
+  await pick('p');
+  await type('one');
+  await press('Enter', 'Enter', 13, '\r');
+  await type('two\nthree');
+  await pick('h1');
+  await ask('AutoSaveHtml');
+  expect(saved()).toBe(documentOf('<p>one<br>two<br>three</p><h1>Title</h1>'));
+  expect(await pick('p')).toMatchObject({ tagName: 'p' });
+});
+
+test('a click in the edited text places the caret, and neither follows its link nor runs the page’s handler', async () => {
+  const link = '<a href="#away" onclick="document.title = 1"><span>Word</span></a>';
+  const { view, pick, click } = await editing(documentOf(link));
+  await pick('span');
+  // The text is selected once more at the frame after the pick.
+  await view.runScript('new Promise(requestAnimationFrame)');
+  await click('span');
+  expect(await view.runScript('[location.hash, document.title, getSelection().type]')).toEqual(['', '', 'Caret']);
 });
 
 test('what is typed while a save runs is written by the next, and a failed save is tried again', async () => {

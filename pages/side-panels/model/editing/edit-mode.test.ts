@@ -63,6 +63,21 @@ test('leaving does not rely on a save that began before the last letters', async
   expect(sent).toEqual(['AutoSaveHtml', 'AutoSaveHtml', 'FinishElement', 'CancelPicker']);
 });
 
+test('a quick return to edit mode waits until the host has ended the stay before it', async () => {
+  const { mode, host, sent, answers } = await editing();
+  const finish = lateAnswer();
+  answers.FinishElement = finish.handler;
+  void mode.exitEditMode({ discard: true });
+  mode.start(TAB, SCOPE);
+  const picks = () => host.got('browser:editPickElement').length;
+  const before = picks();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([sent, picks()]).toEqual([['FinishElement'], before]);
+  finish.give(success());
+  await vi.advanceTimersByTimeAsync(0);
+  expect([sent[1], picks()]).toEqual(['CancelPicker', before + 1]);
+});
+
 test('a failure that can pass keeps edit mode on, however often the user tries to leave', async () => {
   const { mode, answers, view } = await editing();
   answers.AutoSaveHtml = () => failure('ENOSPC');
@@ -93,6 +108,7 @@ test.each([
   ['the browser is hidden', { browserVisible: false }, ['AutoSaveHtml', 'FinishElement', 'CancelPicker']],
   ['the address changes', { activeTab: { ...TAB, url: 'x' } }, ['AutoSaveHtml', 'FinishElement', 'CancelPicker']],
   ['the session changes', { scope: { ...SCOPE, sessionId: 'next' } }, ['FinishElement', 'CancelPicker']],
+  ['the page crashes', { browserTabs: [{ ...TAB, error: 'crashed' }] }, ['FinishElement', 'CancelPicker']],
   ['the tab is closed', { browserTabs: [] }, []],
 ])('edit mode ends when %s', async (_, change, requests) => {
   const { mode, host, sent, view } = await editing();

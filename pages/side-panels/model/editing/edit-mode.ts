@@ -20,8 +20,8 @@ interface EditView {
 export interface EditSurroundings {
   scope: PanelScope;
   browserVisible: boolean;
-  activeTab: { id: string; url: string; isLoading: boolean; agentControlled: boolean } | undefined;
-  browserTabs: readonly { id: string }[];
+  activeTab: { id: string; url: string; isLoading: boolean; agentControlled: boolean; error?: string } | undefined;
+  browserTabs: readonly { id: string; error?: string }[];
 }
 
 interface ExitOptions {
@@ -52,6 +52,8 @@ const OFF: EditView = { isEditing: false, target: null, editError: null };
 export class EditMode {
   readonly view = createStore<EditView>(() => OFF);
   private context: EditContext | null = null;
+  /** The requests that end the last stay. They would end the next one too, if it began before them. */
+  private leaving: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly onTabGone: () => void) {}
 
@@ -62,7 +64,7 @@ export class EditMode {
       url: tab.url,
       scope,
       timer: setInterval(() => void this.autoSaveEdits(context), AUTO_SAVE_INTERVAL_MS),
-      queue: Promise.resolve(),
+      queue: this.leaving,
       pendingSave: null,
       pickFailure: null,
       cannotSave: false,
@@ -71,7 +73,7 @@ export class EditMode {
     };
     this.context = context;
     this.view.setState({ ...OFF, isEditing: true });
-    void this.pickNextElement(context);
+    void this.leaving.then(() => this.pickNextElement(context));
   }
 
   hideTarget(): void {
@@ -105,8 +107,9 @@ export class EditMode {
     if (!discard && !(await this.saveAll(context))) return this.context !== context;
     if (!this.endEditContext(context) || !notifyMain) return true;
     // Edit mode is over whatever the page answers.
-    await Promise.allSettled([callHost('browser:editFinishElement', addressOf(context), SILENT)]);
-    await cancelPicker(context);
+    const finished = Promise.allSettled([callHost('browser:editFinishElement', addressOf(context), SILENT)]);
+    this.leaving = finished.then(() => cancelPicker(context));
+    await this.leaving;
     return true;
   }
 
@@ -127,10 +130,11 @@ export class EditMode {
     const { context } = this;
     if (!context) return;
     const isShown = browserVisible && activeTab?.id === context.tabId && activeTab.url === context.url;
-    if (!isSameScope(scope, context.scope)) void this.exitEditMode({ discard: true });
-    else if (!browserTabs.some(({ id }) => id === context.tabId)) {
-      void this.exitEditMode({ discard: true, notifyMain: false });
-    } else if (!isShown || activeTab.agentControlled) void this.exitEditMode();
+    const tab = browserTabs.find(({ id }) => id === context.tabId);
+    // After a crash or a failed load the edited document is gone, and no save can succeed.
+    if (!isSameScope(scope, context.scope) || tab?.error) void this.exitEditMode({ discard: true });
+    else if (!tab) void this.exitEditMode({ discard: true, notifyMain: false });
+    else if (!isShown || activeTab.agentControlled) void this.exitEditMode();
   }
 
   dispose(): void {
@@ -139,6 +143,7 @@ export class EditMode {
   }
 
   private async pickNextElement(context: EditContext): Promise<void> {
+    if (this.context !== context) return;
     this.view.setState({ editError: null });
     const params = { ...addressOf(context), hint: i18n.t('halden.browser.editor.pickHint') };
     try {

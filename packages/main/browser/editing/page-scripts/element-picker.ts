@@ -91,11 +91,11 @@ class Picker {
   }
 
   private click(event: MouseEvent): void {
-    const { editing } = this;
-    // It places the caret, also after a line break has given the element children.
-    if (editing && isInlineEdited(editing) && event.target instanceof Node && editing.contains(event.target)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
+    const { editing } = this;
+    // In the edited text the press has placed the caret, and nothing more is to happen.
+    if (editing && isInlineEdited(editing) && event.target instanceof Node && editing.contains(event.target)) return;
     endInlineEditing();
     this.editing = textElementOf(event.target);
     if (this.editing) beginInlineEdit(this.editing);
@@ -115,7 +115,9 @@ function textElementOf(target: EventTarget | null): HTMLElement | null {
   ) {
     // The parts of a drawing are no HTML elements; what stands in its foreign objects is.
     if (!(element instanceof HTMLElement) || NEVER_PICKED.has(element.localName)) continue;
-    if ((element.childElementCount > 0 && element.localName !== 'button') || !element.textContent?.trim()) continue;
+    // Text stays editable after the user has broken it into lines.
+    const isLeaf = [...element.children].every(({ localName }) => localName === 'br');
+    if (!(isLeaf || element.localName === 'button') || !element.textContent?.trim()) continue;
     const { width, height } = element.getBoundingClientRect();
     if (width > 0 && height > 0) return element;
   }
@@ -144,12 +146,26 @@ function keepTypingFromPage(element: HTMLElement): void {
     if (!isInlineEdited(element)) return;
     if (KEY_EVENTS.includes(event.type)) event.stopImmediatePropagation();
     else event.stopPropagation();
-    // A save has made the saved text the new base for undo.
-    if (event.type === 'beforeinput') captureText(element);
+    if (event instanceof InputEvent && event.type === 'beforeinput') {
+      // A save has made the saved text the new base for undo.
+      captureText(element);
+      typeLineBreaks(event);
+    }
     if (event.type === 'input') page.__velmorBrowserEditDirty = true;
     if (event instanceof KeyboardEvent && event.key === ' ' && element.closest('button, summary')) typeSpace(event);
   };
   for (const type of [...KEY_EVENTS, ...TEXT_EVENTS]) element.addEventListener(type, intercept, true);
+}
+
+/** The browser would put each new line into a `div`, which ends a `p` around it when the file is read again. */
+function typeLineBreaks(event: InputEvent): void {
+  const lines = event.inputType === 'insertParagraph' ? ['', ''] : (event.data ?? '').split('\n');
+  if (lines.length === 1) return;
+  event.preventDefault();
+  for (const [index, line] of lines.entries()) {
+    if (index > 0) document.execCommand('insertLineBreak');
+    if (line) document.execCommand('insertText', false, line);
+  }
 }
 
 /** In a button the space bar would press the button. */
