@@ -276,3 +276,15 @@ test('edits are refused without a session, in another session, under the agent a
   await view.loadUrl('about:blank');
   expect((await ask('PickElement')).msg).toBe('Only workspace HTML files can be edited');
 });
+
+test('the copy of the document that a save makes does not play the page’s sound', async () => {
+  // Eight samples of silence.
+  const sound = 'data:audio/wav;base64,UklGRiwAAABXQVZFZm10IBAAAAABAAEAQB8AAEAfAAABAAgAZGF0YQgAAACAgICAgICAgA==';
+  const note = `this.isConnected || (window.copy = this.paused ? 'silent' : 'playing')`;
+  const { view, ask, pick } = await editing(
+    documentOf(`<p>text</p><audio autoplay loop src="${sound}" oncanplaythrough="${note}"></audio>`),
+  );
+  await pick('p');
+  await ask('SaveHtml');
+  expect(await eventually(() => view.runScript('window.copy'))).toBe('silent');
+});

@@ -83,6 +83,8 @@ export function removeHover(element: Element): void {
 export function cleanClone(element: Element): Element {
   // A copy is of the same kind as its original.
   const clone = element.cloneNode(true) as Element;
+  // One with "autoplay" would play although it is in no document, once more for every save.
+  for (const media of clone.querySelectorAll('[autoplay]')) if (media instanceof HTMLMediaElement) media.pause();
   for (const node of clone.querySelectorAll(FOREIGN_NODES)) node.remove();
   for (const hovered of [clone, ...clone.querySelectorAll(`.${HOVER_CLASS}`)]) removeHover(hovered);
   return clone;
