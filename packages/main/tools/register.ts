@@ -7,7 +7,7 @@ import { resolveSidecarExecutable } from '../core/base/resource-folders.ts';
 import type { CoreServices } from '../core/register.ts';
 import { registerCron } from './cron/register-cron.ts';
 import { OstrelClient } from './hub/hub-client.ts';
-import { registerMcp } from './mcp-services.ts';
+import { registerMcp } from './register-mcp.ts';
 import { registerOffice } from './register-office.ts';
 import { registerSkillActions } from './skills/skill-actions.ts';
 import { SkillManager } from './skills/skill-manager.ts';

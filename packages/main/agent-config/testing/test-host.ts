@@ -1,14 +1,13 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import type { ActionsOf, ParamsOf, ReplyOf } from '@velmor/shared/actions/action';
-import type { HostActions } from '@velmor/shared/actions/host-actions';
 import { vi } from 'vitest';
 import { type Logger, serializeLogValue } from '../../core/base/host-logger.ts';
 import { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
 import { PageAddressing } from '../../core/channel/page-addressing.ts';
 import { AppSettings } from '../../core/storage/app-settings.ts';
 import { KeyValueStore } from '../../core/storage/key-value-store.ts';
+import { actionCaller } from '../../core/testing/action-caller.ts';
 import { testFolder } from '../../core/testing/test-folder.ts';
 import { TestWindow } from '../../core/testing/test-window.ts';
 import { createAccount } from '../account-services.ts';
@@ -48,15 +47,7 @@ export function testHost({ home = testFolder(), cloud = NO_NETWORK, app = APP_FO
   registerPlexaActions(actions, account.plexaAccount);
   actions.on('user:loggedIn', () => routerKey.autoProvisionPlexaKey());
 
-  /** Asks as a page does. */
-  async function call<Name extends ActionsOf<HostActions, 'request'>>(
-    action: Name,
-    ...params: ParamsOf<HostActions[Name]>
-  ): Promise<ReplyOf<HostActions[Name]>> {
-    const [reply] = await actions.emitWithReturn(action, ...params);
-    if (reply === undefined) throw new Error(`Nobody serves ${action}`);
-    return reply;
-  }
+  const call = actionCaller(actions);
   const messages = () => window.page.sent.map(({ data }) => data);
   return { ...stores, home, userDataFolder, cloudApi, routerKey, users, injector, server, window, call, messages };
 }

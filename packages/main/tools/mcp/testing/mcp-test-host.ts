@@ -1,13 +1,12 @@
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import type { ActionsOf, ParamsOf, ReplyOf } from '@velmor/shared/actions/action';
-import type { HostActions } from '@velmor/shared/actions/host-actions';
 import { vi } from 'vitest';
 import { PendingEntryFiles } from '../../../agent-config/repair/pending-config-entries.ts';
 import { readJson, testLog, writeFiles } from '../../../agent-config/testing/test-host.ts';
 import { ServerEnvironment } from '../../../agent-server/service/server-environment.ts';
 import { ActionDispatcher } from '../../../core/channel/action-dispatcher.ts';
 import { openSecureStorage } from '../../../core/storage/secure-storage.ts';
+import { actionCaller } from '../../../core/testing/action-caller.ts';
 import { testFolder } from '../../../core/testing/test-folder.ts';
 import { FeishuConnection } from '../../connectors/feishu-connection.ts';
 import { registerMcpActions } from '../actions/mcp-actions.ts';
@@ -39,14 +38,7 @@ export function mcpTestHost(serverVariables: Record<string, string> = {}) {
   registerMcpInputActions(actions, { configDir, inputs, service, log });
   registerMcpPendingActions(actions, { configDir, pendingEntries: new PendingEntryFiles(log), log });
 
-  async function call<Name extends ActionsOf<HostActions, 'request'>>(
-    action: Name,
-    ...params: ParamsOf<HostActions[Name]>
-  ): Promise<ReplyOf<HostActions[Name]>> {
-    const [reply] = await actions.emitWithReturn(action, ...params);
-    if (reply === undefined) throw new Error(`Nobody serves ${action}`);
-    return reply;
-  }
+  const call = actionCaller(actions);
   const globalEntries = () => readJson(configDir, 'zarn.jsonc').mcp;
   return { home, workspacePath, configDir, actions, environment, log, call, globalEntries };
 }

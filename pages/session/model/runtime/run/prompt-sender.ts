@@ -13,9 +13,6 @@ import type { SessionStore } from '../session-store.ts';
 import { employeeFollowUpBody, prepareFollowUp } from './employee-follow-up.ts';
 import type { RunStatus } from './run-status.ts';
 
-/** The code with which `callHost` answers an action that has no handler. */
-const NOT_REGISTERED = -1;
-
 /** Starts and stops the runs of one session. What has begun goes on to that session, also after a switch. */
 export class PromptSender {
   /** Settles when the last prompt has been accepted or refused. */
@@ -99,8 +96,7 @@ export class PromptSender {
   private async withTeamAgent(body: PromptBody): Promise<PromptBody> {
     const { workspaceId, sessionId } = this.store;
     const { code, msg, data } = await getAgentTeamSessionBinding(workspaceId, sessionId);
-    // A host without agent teams has no bindings.
-    if (code !== 0 && code !== NOT_REGISTERED) throw new Error(msg || '无法恢复 Agent 会话版本');
+    if (code !== 0) throw new Error(msg || '无法恢复 Agent 会话版本');
     const { runtimeAgentId } = fieldsOf(data);
     return typeof runtimeAgentId === 'string' ? { ...body, agent: runtimeAgentId } : body;
   }

@@ -1,7 +1,7 @@
 import { fieldsOf } from '@velmor/shared/is-record';
 import { onTestFinished, vi } from 'vitest';
 import type { AgentServerClient } from '../../../../shell/agent-server/agent-server-client.ts';
-import { installTestHost } from '../../../../shell/testing/test-host.ts';
+import { installTestHost, success } from '../../../../shell/testing/test-host.ts';
 import { SessionRuntime } from '../session-runtime.ts';
 import { testInputs } from './test-inputs.ts';
 
@@ -33,7 +33,7 @@ export const settle = (ms = 20) => vi.advanceTimersByTimeAsync(ms);
 /** A runtime on fake timers, with a client and a host that answer as the test says. No session is selected yet. */
 export function scriptedRuntime(handlers?: Parameters<typeof installTestHost>[0]) {
   vi.useFakeTimers();
-  const host = installTestHost(handlers);
+  const host = installTestHost({ 'agentTeam:getSessionBinding': () => success(), ...handlers });
   const call = (result?: unknown) => vi.fn(async (..._parameters: unknown[]) => result);
   const client = {
     getSessionSnapshot: call(snapshot('idle')),
