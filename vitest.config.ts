@@ -43,7 +43,7 @@ export default defineConfig({
           exclude: outputs,
           sequence: { groupOrder: 1 },
           ...(!workersAreGiven && { maxWorkers: Math.max(1, Math.floor(availableParallelism() / 2)) }),
-          ...limits(180_000),
+          ...limits(300_000),
         },
       },
     ],

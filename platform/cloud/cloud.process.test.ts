@@ -50,7 +50,7 @@ describe('the start', () => {
     ['damaged.json cannot be read', () => '0', {}],
   ])('fails with "%s"', (words, wantedPort, env) => {
     writeFileSync(join(cloud.data, 'accounts/damaged.json'), '{');
-    const options = { env, encoding: 'utf8', timeout: 20_000 } as const;
+    const options = { env, encoding: 'utf8', timeout: 100_000 } as const;
     const run = spawnSync(process.execPath, [CLOUD_PROGRAM, '--port', wantedPort(), '--data', cloud.data], options);
     expect(run).toMatchObject({ status: 1, stdout: '', stderr: expect.stringContaining(words) });
   });

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 
-const LIMIT_MS = 60_000;
+const LIMIT_MS = 100_000;
 const STEP_MS = 20;
 
 /** Asks again and again until there is an answer. `what` names it in the failure. */

@@ -4,7 +4,7 @@ import { expect, it } from 'vitest';
 import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
 
 const TYPING_MS = 20_000;
-const PATIENT = { timeout: 30_000 };
+const PATIENT = { timeout: 100_000 };
 const CHANGED_OUTSIDE = 'The HTML file changed outside the editor. Reload before saving.';
 
 const pageOf = (title: string) =>

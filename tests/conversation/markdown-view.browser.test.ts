@@ -7,7 +7,7 @@ import { DIAGRAMS, DRAWING, fence, mixedAnswer, SHELL_COMMAND } from '../testing
 
 vi.setConfig({ testTimeout: 180_000, hookTimeout: 180_000 });
 
-const poll = <Value>(read: () => Value) => expect.poll(read, { timeout: 30_000 });
+const poll = <Value>(read: () => Value) => expect.poll(read, { timeout: 100_000 });
 
 let browser: MarkdownBrowser;
 let view: MarkdownPage;

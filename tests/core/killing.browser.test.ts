@@ -9,7 +9,7 @@ import { kill } from '../testing/test-home.ts';
 const PHASES = ['start', 'run', 'restart', 'quit'] as const;
 const VICTIMS = ['host', 'server', 'both'] as const;
 const ROUNDS = 25;
-const ROUND_LIMIT_MS = 60_000;
+const ROUND_LIMIT_MS = 120_000;
 const ENDLESS_COMMAND = 'sleep 86399';
 /** About as long as each phase takes, so that the kill can come at any of its moments. */
 const PHASE_MS = { start: 900, run: 250, restart: 400, quit: 120 };

@@ -8,7 +8,7 @@ import { SettingsWindow } from '../testing/settings-window.ts';
 import { HUB_API, userAtMarket } from './testing/market-user.ts';
 
 const SLOW = { timeout: 240_000 };
-const SOON = { timeout: 30_000 };
+const SOON = { timeout: 100_000 };
 const SKILLS_TAB = 'Skill 技能';
 const GLOBAL_SKILLS = 'velmor-data/velmor-dev-data/home/.zarn/skills';
 

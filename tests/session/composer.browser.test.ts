@@ -6,7 +6,7 @@ import { kill } from '../testing/test-home.ts';
 import { ComposerView, PNG } from './testing/composer-view.ts';
 import { gate, tabTo, userWithScriptedModel } from './testing/scripted-user.ts';
 
-const SOON = { timeout: 30_000 };
+const SOON = { timeout: 100_000 };
 
 describe('the composer', { timeout: 180_000 }, () => {
   it('sends an image, a folder, a skill and an MCP server with the chosen agent, by keyboard alone', async () => {

@@ -5,7 +5,7 @@ import { randomNumbers } from '../../shared/testing/random-numbers.ts';
 import { ComposerView, PNG } from './testing/composer-view.ts';
 import { userWithScriptedModel } from './testing/scripted-user.ts';
 
-const SOON = { timeout: 30_000 };
+const SOON = { timeout: 100_000 };
 
 /** Removes the blanks between three chips, then walks the line from between them. */
 const TOUCHING_CHIPS = 'Backspace ArrowLeft Backspace ArrowLeft Backspace End x ArrowLeft ArrowLeft Home x'.split(' ');

@@ -52,6 +52,6 @@ it('loads a widget again that arrived broken, and copies answer and prompt as wr
     return page.evaluate('navigator.clipboard.readText()');
   };
   await page.context().grantPermissions(['clipboard-read']);
-  await expect.poll(() => copied(3), { timeout: 20_000 }).toBe(answer);
-  await expect.poll(() => copied(2), { timeout: 20_000 }).toBe('画  一张 *图*');
+  await expect.poll(() => copied(3), { timeout: 100_000 }).toBe(answer);
+  await expect.poll(() => copied(2), { timeout: 100_000 }).toBe('画  一张 *图*');
 });

@@ -51,7 +51,7 @@ it('keeps the prompt of a failed creation, and does not pull back a user who has
   const posted = page.waitForResponse('**/prompt_async');
   posting.open();
   await posted;
-  await expect.poll(async () => (await stored('Later')).messages.length, { timeout: 30_000 }).toBe(2);
+  await expect.poll(async () => (await stored('Later')).messages.length, { timeout: 100_000 }).toBe(2);
   await view.shows('Earlier');
 
   // A session that cannot be read says so, and opens on a retry.

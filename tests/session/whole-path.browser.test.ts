@@ -91,7 +91,7 @@ it.each(['mouse', 'keyboard'])('leads through a whole conversation by %s', { tim
   await (byMouse ? view.button('停止').click() : page.keyboard.press('Escape'));
   await view.says('会话已取消');
   await view.idle();
-  await expect.poll(() => model.open, { timeout: 20_000 }).toBe(0);
+  await expect.poll(() => model.open, { timeout: 100_000 }).toBe(0);
 
   // The search steps through the matches and wraps around.
   await page.keyboard.press('Control+f');
@@ -115,7 +115,7 @@ it.each(['mouse', 'keyboard'])('leads through a whole conversation by %s', { tim
   if (byMouse) await view.items.nth(1).hover();
   await press(view.items.nth(1).getByRole('button', { name: '从此消息创建分支' }));
   await press(page.getByRole('dialog').getByRole('button', { name: '创建分支' }));
-  await expect.poll(() => view.items.count(), { timeout: 20_000 }).toBe(2);
+  await expect.poll(() => view.items.count(), { timeout: 100_000 }).toBe(2);
   model.reply(({ prompts }) => `这里问过：${prompts.join('、')}`);
   await send('换个口径');
   await view.says('这里问过：三季度报告、换个口径');

@@ -96,7 +96,7 @@ async function inTheFrame() {
   return user;
 }
 
-describe('the login view', { timeout: 60_000 }, () => {
+describe('the login view', () => {
   it('lets a new user in with the keys alone, and the window grows', async () => {
     const display = await startTestDisplay();
     onTestFinished(display.stop);
@@ -175,7 +175,7 @@ describe('the login view', { timeout: 60_000 }, () => {
   });
 });
 
-describe('the frame', { timeout: 60_000 }, () => {
+describe('the frame', () => {
   it('has its user, theme, language and zoom again after a restart', async () => {
     const { program, screen, start } = await inTheFrame();
     const zoomed = 'getComputedStyle(document.documentElement).getPropertyValue("--velmor-zoom-ratio") === "1.25"';

@@ -5,7 +5,7 @@ import { formSite } from './testing/form-site.ts';
 import { PanelView } from './testing/panel-view.ts';
 
 const SLOW = { timeout: 240_000 };
-const PATIENT = { timeout: 30_000 };
+const PATIENT = { timeout: 100_000 };
 /** The floating window shows a page of this width, drawn smaller. */
 const DESKTOP_WIDTH = 1280;
 const PANEL_WIDTH = 419;

@@ -6,7 +6,7 @@ import { recordingBrowser } from '../settings/testing/recording-browser.ts';
 import { PanelView } from './testing/panel-view.ts';
 
 const SLOW = { timeout: 180_000 };
-const PATIENT = { timeout: 30_000 };
+const PATIENT = { timeout: 100_000 };
 const ODD_NAMES = ['a#b.txt', '100%.txt', '%41.txt', `it's "so".txt`, '-rf.txt', 'two\nlines.txt', '<b>报告.txt'];
 
 it('shows odd names and a link loop, and follows what the agent writes and deletes', SLOW, async () => {

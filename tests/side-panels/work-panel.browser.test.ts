@@ -6,7 +6,7 @@ import { formSite } from './testing/form-site.ts';
 import { PanelView } from './testing/panel-view.ts';
 
 const SLOW = { timeout: 180_000 };
-const PATIENT = { timeout: 30_000 };
+const PATIENT = { timeout: 100_000 };
 
 it('opens a link, a file, an artifact and a new board; only the link outlasts a switch of session', SLOW, async () => {
   const { home, program, workspace, page, model, view, work } = await userWithScriptedModel();

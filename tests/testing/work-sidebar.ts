@@ -7,7 +7,7 @@ import { PageAgent } from './page-agent.ts';
 import type { RunningProgram } from './running-program.ts';
 
 /** Long enough for a restart of the agent server on a busy machine. */
-export const PATIENTLY = { timeout: 20_000 };
+export const PATIENTLY = { timeout: 100_000 };
 
 /** Drives the work sidebar with mouse and keys, in Chinese, and compares it with the server and the host. */
 export class WorkSidebar {

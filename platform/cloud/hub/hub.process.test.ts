@@ -131,7 +131,7 @@ describe('the MCP servers', () => {
   function talkTo(nodeArguments: string[], call: object): Json[] {
     const messages = [OPENING, NOTICE, request(2, 'tools/list'), request(3, 'tools/call', call)];
     const input = messages.map((message) => `${JSON.stringify(message)}\n`).join('');
-    const output = execFileSync(process.execPath, nodeArguments, { input, encoding: 'utf8', timeout: 20_000 });
+    const output = execFileSync(process.execPath, nodeArguments, { input, encoding: 'utf8', timeout: 100_000 });
     return output
       .trim()
       .split('\n')

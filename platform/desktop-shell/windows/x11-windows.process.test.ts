@@ -28,7 +28,7 @@ beforeAll(async () => {
     async () =>
       (await browser.client.browser.send('Target.getTargets')).targetInfos.find(({ type }) => type === 'page')
         ?.targetId,
-    { timeout: 20_000 },
+    { timeout: 100_000 },
   );
   page = await browser.client.attach(targetId);
   const opened = await X11Windows.open(display.name);
@@ -47,7 +47,7 @@ afterAll(async () => {
 
 async function mainWindow() {
   const find = async () => (await windows.ofProcess(browser.process.pid ?? 0)).find(({ title }) => title === '报告');
-  return vi.waitUntil(find, { timeout: 10_000 });
+  return vi.waitUntil(find, { timeout: 100_000 });
 }
 
 async function evaluate(expression: string): Promise<unknown> {

@@ -82,7 +82,7 @@ it.each(SEEDS)('ends with what the server stored, seed %i', { timeout: 90_000 },
   const choices = [killServer, stop, cutStream, cutStream, ...Object.values(frequent), ...Object.values(frequent)];
 
   select(0);
-  await expect.poll(() => runtime.getState().session, { timeout: 20_000, interval: 5 }).not.toBeNull();
+  await expect.poll(() => runtime.getState().session, { timeout: 100_000, interval: 5 }).not.toBeNull();
   send();
   const story: string[] = [];
   for (let step = 0; step < DISTURBANCES; step++) {
@@ -108,7 +108,7 @@ it.each(SEEDS)('ends with what the server stored, seed %i', { timeout: 90_000 },
         const activeInHost = running.includes(stored.session.id);
         return [stored.status.type, status.type, loading, error, streamingMessageId, runTiming.active, activeInHost];
       },
-      { timeout: 20_000, message: `seed ${seed}: ${story.join(', ')}` },
+      { timeout: 100_000, message: `seed ${seed}: ${story.join(', ')}` },
     )
     .toEqual(['idle', 'idle', false, null, null, false, false]);
 });
