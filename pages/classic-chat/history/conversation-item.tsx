@@ -1,3 +1,4 @@
+import type { ConversationSummary } from '@velmor/shared/actions/cloud-chat';
 import { Ellipsis, Pencil, Trash2 } from 'lucide-react';
 import { type MouseEvent, useState } from 'react';
 import { Link, useMatch, useNavigate } from 'react-router';
@@ -10,7 +11,7 @@ import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { DropdownMenu } from '../../shell/kit/menus/dropdown-menu.tsx';
 import { InlineRename } from '../../shell/kit/rows/inline-rename.tsx';
 import { ListRow, ROW_TARGET, RowControls, RowTitle } from '../../shell/kit/rows/list-row.tsx';
-import type { ConversationSummary } from '../model/history-groups.ts';
+import { confirmLeaveWhileRecording } from '../dictation/active-recorder.ts';
 
 const DELETE = 1;
 const RENAME = 3;
@@ -19,12 +20,10 @@ interface ConversationItemProps {
   item: ConversationSummary;
   clickCallback?(): void;
   onDelete(): void;
-  /** Asked before another conversation opens. Resolves to false when the user keeps a voice recording running instead. */
-  confirmLeaveWhileRecording?(): Promise<boolean>;
 }
 
 /** One conversation of the cloud chat in the sidebar. */
-export function ConversationItem({ item, clickCallback, onDelete, confirmLeaveWhileRecording }: ConversationItemProps) {
+export function ConversationItem({ item, clickCallback, onDelete }: ConversationItemProps) {
   const { conversationId } = item;
   const { t } = useTranslation();
   const navigate = useNavigate();
@@ -40,7 +39,7 @@ export function ConversationItem({ item, clickCallback, onDelete, confirmLeaveWh
   const open = async (event: MouseEvent) => {
     event.preventDefault();
     if (!isOpen) {
-      if (confirmLeaveWhileRecording && !(await confirmLeaveWhileRecording())) return;
+      if (!(await confirmLeaveWhileRecording())) return;
       await navigate(path);
     }
     clickCallback?.();

@@ -1,11 +1,10 @@
-import { ListChecks, MessageCircle, Settings } from 'lucide-react';
+import { ListChecks, Settings } from 'lucide-react';
 import { Navigate, type RouteObject } from 'react-router';
 import { extensionRoutes } from '../../extensions/routes.tsx';
 import { openPlatformRoute } from '../../settings/routes.tsx';
 import { FailedPage, MissingPage, PlannedPage } from './frame/vacant-pages.tsx';
 import { RootLayout } from './root-layout.tsx';
 
-const chat = <PlannedPage icon={MessageCircle} title="nav.chat" />;
 const tasks = <PlannedPage icon={ListChecks} title="work.allTasks" />;
 
 /** A page that is built takes its place by `lazy`, so that a window reads only the code of what it shows. */
@@ -14,8 +13,16 @@ export const appRoutes: RouteObject[] = [
     Component: RootLayout,
     ErrorBoundary: FailedPage,
     children: [
-      { path: '/', element: chat },
-      { path: '/chat/:id', element: chat },
+      {
+        path: '/',
+        lazy: {
+          Component: async () => (await import('../../classic-chat/conversation/chat-home-page.tsx')).ChatHomePage,
+        },
+      },
+      {
+        path: '/chat/:id',
+        lazy: { Component: async () => (await import('../../classic-chat/conversation/chat-page.tsx')).ChatPage },
+      },
       ...extensionRoutes,
       {
         path: '/update',

@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest';
+import { AnswerHolder } from './answer-holder.ts';
+import { formatDuration } from './duration-text.ts';
+import { parseToolTags } from './tool-tags.ts';
+
+const text = (content: string, partial = false) => ({ type: 'text', name: '', params: {}, content, partial });
+const tool = (name: string, params: object, partial = false) => ({ type: 'tool_use', name, params, partial });
+
+test.each([
+  ['', []],
+  [' plain ', [text('plain', true)]],
+  ['<answer> A </answer>', [text(''), tool('answer', { content: ' A ' })]],
+  ['Why? <thinking>half <b>', [text('Why?'), tool('thinking', { content: 'half <b>' }, true)]],
+  [
+    'Run <execute_command>\n<command> ls </command><requires_approval>true</requires_approval></execute_command>\nthen',
+    [text('Run'), tool('execute_command', { command: 'ls', requires_approval: 'true' }), text('then', true)],
+  ],
+  ['<read_file><path>/a', [text(''), tool('read_file', { path: '/a' }, true)]],
+  [
+    '<write_to_file><path>a</path><content>\n1</content>2</content></write_to_file>',
+    [text(''), tool('write_to_file', { path: 'a', content: '1</content>2' })],
+  ],
+])('splits %j into text and tools', (source, parts) => {
+  expect(parseToolTags(source)).toEqual(parts);
+});
+
+test.each([
+  [3_725_000, '1小时2分钟5秒'],
+  [65_000, '1分钟5秒'],
+  [999, '0秒'],
+])('shows %i ms as %s', (ms, shown) => {
+  expect(formatDuration(0, ms)).toBe(shown);
+});
+
+test('builds an answer from text, steps, pictures and sources', () => {
+  const holder = new AnswerHolder({});
+  const source = ' ID: 7th\nname: A: b\nsiteName: S\n\n: none\nother: x';
+  for (const event of [
+    { type: 'agent' },
+    { type: 'thinking', message: 'Hm' },
+    { type: 'tool', extra: { name: 'search_result', search_result: source } },
+    { type: 'tool', extra: { name: 'search_result', search_result: '' } },
+    { type: 'tool', message: '', extra: { name: 'generate_image_result', imageUrl: 'https://a/b.png' } },
+    { type: 'stream', message: 'One<a:b>note</a:c> two <a:b>' },
+    { type: 'unknown', message: 'x' },
+    { choices: [{}] },
+  ])
+    holder.parseAgentAnswer(event);
+  expect(holder.answer).toMatchObject({
+    answerType: 'agent',
+    content: 'One two <a:b>',
+    answerExtendList: [
+      { type: 'thinking', message: 'Hm' },
+      { type: 'image', name: 'generate_image_result', message: '图片已生成', url: 'https://a/b.png' },
+    ],
+  });
+  expect(holder.searchList).toEqual([{ id: 7, name: 'A: b', siteName: 'S' }]);
+});
