@@ -25,7 +25,7 @@ export function AnswerActionBar({ entry }: { entry: ParsedEntry }) {
     void classicChatApi.fetchUpOrDown({ questionId: itemId, upOrDown });
   };
   return (
-    <div className="-ml-1.5 flex items-center gap-0.5 text-ink-2">
+    <div className="-mt-1.5 -ml-1.5 flex items-center gap-0.5 text-ink-2">
       <CopyAnswer text={text} />
       {vote !== 'down' && (
         <IconButton

@@ -1,7 +1,7 @@
 import type { ChatPart } from '@velmor/shared/actions/cloud-chat';
 import type { SearchResult } from '@velmor/shared/search-result';
 import { Lightbulb } from 'lucide-react';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { MarkdownView } from '../../conversation/markdown/markdown-view.tsx';
 import { Chevron } from '../../conversation/parts/disclosure.tsx';
 import { useTranslation } from '../../shell/base/translation.ts';
@@ -33,8 +33,8 @@ export function AnswerTextPart({ part, searchResultList, streaming }: AnswerText
   );
 }
 
-function ThinkingHeader({ timeRange, children }: { timeRange?: string; children: React.ReactNode }) {
-  const { t } = useTranslation();
+function ThinkingHeader({ timeRange, children }: { timeRange?: string; children: ReactNode }) {
+  const { t, i18n } = useTranslation();
   const [open, setOpen] = useState(false);
   return (
     <div className="mb-2">
@@ -45,10 +45,17 @@ function ThinkingHeader({ timeRange, children }: { timeRange?: string; children:
         className="flex h-7 w-fit items-center gap-1.5 rounded-6 text-ink-2 text-row transition-colors hover:text-ink-1"
       >
         <Lightbulb size={14} className="text-ink-3" />
-        {timeRange ? t('chat.thoughtComplete', { time: timeRange }) : t('chat.thinkingProcess')}
+        {timeRange
+          ? t('chat.thoughtComplete', { time: i18n.language === 'en' ? inEnglish(timeRange) : timeRange })
+          : t('chat.thinkingProcess')}
         <Chevron open={open} />
       </button>
       {open && <div className="mt-2">{children}</div>}
     </div>
   );
+}
+
+/** The cloud stores times as Chinese text: "1小时2分钟5秒". */
+function inEnglish(timeRange: string): string {
+  return timeRange.replace('小时', 'h ').replace('分钟', 'm ').replace('秒', 's');
 }

@@ -40,22 +40,26 @@ export function ChatPage() {
   const ask = (question: string, questionType?: number) =>
     id === 0 ? saveChat(question, { questionType }) : addChat(question, { questionType });
   const empty = parsedList.length === 0 && !isTyping;
-  const margins = cn('mx-auto w-full max-w-240', smallScreen ? 'px-4' : 'px-11');
+  const isNew = empty && phase === 'ready';
+  // The scroll bar's room on both sides of a conversation is part of them.
+  const margins = cn(
+    'mx-auto w-full max-w-240',
+    smallScreen ? 'px-4' : 'px-11',
+    !isNew && (smallScreen ? 'px-1.5' : 'px-8.5'),
+  );
   return (
     <div className="relative flex h-full">
-      <div className="flex min-w-0 flex-1 flex-col">
-        {empty && phase === 'loading' ? (
-          <CenteredSpinner />
-        ) : empty && phase === 'ready' ? (
-          <div className="min-h-8 flex-1" />
-        ) : (
-          <MessageColumn className={margins} />
-        )}
-        <div className={cn(margins, 'pb-5')}>
-          {phase === 'failed' && <LoadFailure />}
-          <ChatComposer initialText={draft} showWelcome={empty && phase === 'ready'} onAsk={ask} />
+      <div className={cn('flex min-w-0 flex-1 flex-col', isNew && 'justify-center pb-19')}>
+        {empty && phase === 'loading' && <CenteredSpinner />}
+        {!empty && <MessageColumn className={margins} />}
+        {empty && phase === 'failed' && <div className="flex-1" />}
+        {/* As wide as the column above, whose scroll bar takes room. */}
+        <div className={cn(!isNew && 'overflow-hidden pt-1 [scrollbar-gutter:stable_both-edges]')}>
+          <div className={cn(margins, 'pb-5')}>
+            {phase === 'failed' && <LoadFailure />}
+            <ChatComposer initialText={draft} showWelcome={isNew} onAsk={ask} />
+          </div>
         </div>
-        {empty && phase === 'ready' && <div className="flex-[1.5]" />}
       </div>
       <AttachmentPreviewPanel showPreview={showPreview} />
     </div>
@@ -74,7 +78,7 @@ function MessageColumn({ className }: { className: string }) {
     void handleFeedback({ ...entry, ...feedback });
   });
   return (
-    <div ref={list} className="min-h-0 flex-1 overflow-y-auto">
+    <div ref={list} className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable_both-edges]">
       <div role="log" className={cn(className, 'flex flex-col gap-5 pb-8')}>
         {parsedList.map((entry, index) => (
           <ChatEntryView

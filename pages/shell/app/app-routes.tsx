@@ -1,5 +1,6 @@
 import { ListChecks, Settings } from 'lucide-react';
 import { Navigate, type RouteObject } from 'react-router';
+import { chatRoutes } from '../../classic-chat/routes.tsx';
 import { extensionRoutes } from '../../extensions/routes.tsx';
 import { openPlatformRoute } from '../../settings/routes.tsx';
 import { FailedPage, MissingPage, PlannedPage } from './frame/vacant-pages.tsx';
@@ -13,16 +14,7 @@ export const appRoutes: RouteObject[] = [
     Component: RootLayout,
     ErrorBoundary: FailedPage,
     children: [
-      {
-        path: '/',
-        lazy: {
-          Component: async () => (await import('../../classic-chat/conversation/chat-home-page.tsx')).ChatHomePage,
-        },
-      },
-      {
-        path: '/chat/:id',
-        lazy: { Component: async () => (await import('../../classic-chat/conversation/chat-page.tsx')).ChatPage },
-      },
+      ...chatRoutes,
       ...extensionRoutes,
       {
         path: '/update',

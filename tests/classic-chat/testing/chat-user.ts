@@ -27,12 +27,14 @@ export class ChatView {
     return this.page.getByRole('textbox', { name: '尽管来问我～' });
   }
 
+  /** The open conversation. */
   get log(): Locator {
     return this.page.getByRole('log');
   }
 
-  get stopButton(): Locator {
-    return this.page.locator('main').getByRole('button', { name: '停止', exact: true });
+  /** A button of the page, without the sidebar. */
+  button(name: string | RegExp): Locator {
+    return this.page.locator('main').getByRole('button', { name, exact: typeof name === 'string' });
   }
 
   async enter(): Promise<void> {
@@ -40,13 +42,18 @@ export class ChatView {
     await this.field.waitFor();
   }
 
+  /** Sends a question by the keyboard, and waits until it stands in the conversation. */
   async ask(question: string): Promise<void> {
     await this.field.fill(question);
     await this.field.press('Enter');
     await this.log.getByText(question, { exact: true }).waitFor();
   }
 
-  /** A conversation in the sidebar. */
+  says(text: string): Promise<void> {
+    return this.log.getByText(text, { exact: true }).waitFor();
+  }
+
+  /** A row of the sidebar. */
   conversation(title: string): Locator {
     return this.page.getByRole('complementary').first().getByRole('link', { name: title });
   }

@@ -36,6 +36,8 @@ export function MainFrame({ children }: { children: ReactNode }) {
 
   const [workMounted, setWorkMounted] = useState(inWorkMode);
   if (inWorkMode && !workMounted) setWorkMounted(true);
+  const [chatMounted, setChatMounted] = useState(!inWorkMode);
+  if (!inWorkMode && !chatMounted) setChatMounted(true);
   useEffect(() => {
     if (!inWorkMode) dispatchWindowEvent('halden:gotoSession');
   }, [inWorkMode]);
@@ -87,7 +89,7 @@ export function MainFrame({ children }: { children: ReactNode }) {
       <main inert={covered} className="relative isolate min-w-0 flex-1">
         <div hidden={inWorkMode} className={cn('h-full', !pageHasOwnTopBar && 'pt-14')}>
           {!pageHasOwnTopBar && <div className="drag absolute inset-x-0 top-0 h-14" />}
-          {children}
+          {chatMounted && children}
         </div>
         {workMounted && (
           // Percentages are not zoomed, so the box still fills the area.
