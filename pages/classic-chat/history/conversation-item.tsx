@@ -4,7 +4,6 @@ import { type MouseEvent, useState } from 'react';
 import { Link, useMatch, useNavigate } from 'react-router';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
-import { callHost } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { useConfirm } from '../../shell/kit/confirm.tsx';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
@@ -12,6 +11,7 @@ import { DropdownMenu } from '../../shell/kit/menus/dropdown-menu.tsx';
 import { InlineRename } from '../../shell/kit/rows/inline-rename.tsx';
 import { ListRow, ROW_TARGET, RowControls, RowTitle } from '../../shell/kit/rows/list-row.tsx';
 import { confirmLeaveWhileRecording } from '../dictation/active-recorder.ts';
+import { classicConversationApi } from '../model/classic-chat-api.ts';
 
 const DELETE = 1;
 const RENAME = 3;
@@ -45,12 +45,12 @@ export function ConversationItem({ item, clickCallback, onDelete }: Conversation
     clickCallback?.();
   };
   const rename = async (question: string) => {
-    if ((await callHost('renameConversation', { conversationId, question })).code !== 0) return;
+    if ((await classicConversationApi.renameConversation({ conversationId, question })).code !== 0) return;
     setRenamed({ item, title: question });
     setRenaming(false);
   };
   const remove = async () => {
-    const { code, msg } = await callHost('deleteConversation', { conversationId });
+    const { code, msg } = await classicConversationApi.deleteConversation({ conversationId });
     if (code !== 0) {
       rendererLogger.error('[ConversationItem] delete failed:', msg);
       return false;

@@ -27,6 +27,8 @@ export const classicChatApi = {
     callHost('fetchFileMeta', params, options),
   cfileDownload: (params: ParamsFor<'cfileDownload'>, options?: CallOptions) =>
     callHost('cfileDownload', params, options),
+  writePastedFile: (params: ParamsFor<'writePastedFile'>) => callHost('writePastedFile', params),
+  deletePastedFile: (params: ParamsFor<'deletePastedFile'>) => callHost('deletePastedFile', params),
 };
 
 type Answer = AsyncIterable<ChatAnswerChunk>;
