@@ -102,3 +102,17 @@ it('lists the sources of an answer, and opens only web pages', SLOW, async () =>
   await chat.conversation('Is it?').click();
   await panel.waitFor({ state: 'detached' });
 });
+
+it('offers the options of an answer, and answers the one that is chosen', SLOW, async () => {
+  const { chat, model } = await userInChat();
+  const markup = (name: string, content: string) => `<${name}>${content}</${name}>`;
+  const options = markup('question', 'Which **colour**?') + markup('options', '["Red","Blue"]');
+  model.reply(`One thing. ${markup('ask_followup_question', options)}`, 'Blue it is.');
+  await chat.ask('Paint it');
+  await chat.says('Which colour?');
+  await chat.button('Blue').click();
+  await chat.says('Blue it is.');
+  await until('the choice', () => chat.button('Blue').isDisabled());
+  expect(await chat.button('Blue').getAttribute('aria-pressed')).toBe('true');
+  expect(model.calls[1]?.body).toMatchObject({ messages: [{}, {}, { role: 'user', content: 'Blue' }] });
+});

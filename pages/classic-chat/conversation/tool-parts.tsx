@@ -134,18 +134,27 @@ function BrowserActionPart({ params }: ToolPartProps) {
 }
 
 function FollowupQuestionPart({ params, nextEntry, onFeedback }: ToolPartProps) {
-  const answer = nextEntry?.list.find(({ name }) => name === 'answer')?.params.content?.trim();
+  const options = readOptions(params.options);
+  const answer = answerIn(nextEntry, options);
   return (
     <div>
       <MarkdownView source={params.question} />
       <Options
-        options={readOptions(params.options)}
+        options={options}
         chosen={answer}
         disabled={answer !== undefined}
         onChoose={(value) => onFeedback({ value, type: 'ask_followup_question' })}
       />
     </div>
   );
+}
+
+/** The choice comes back as a part of its own, or as the question that the host has made of it. */
+function answerIn(entry: ParsedEntry | undefined, options: readonly { value: string }[]): string | undefined {
+  const marked = entry?.list.find(({ name }) => name === 'answer')?.params.content?.trim();
+  if (marked !== undefined || entry?.role !== 'user') return marked;
+  const asked = entry.list[0]?.content?.trim();
+  return options.find(({ value }) => value.trim() === asked)?.value;
 }
 
 function PlanPart({ params, onFeedback }: ToolPartProps) {

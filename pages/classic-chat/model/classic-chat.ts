@@ -7,6 +7,7 @@ import {
   QuestionType,
 } from '@velmor/shared/actions/cloud-chat';
 import type { SearchResult } from '@velmor/shared/search-result';
+import { partsOfWholeText } from '@velmor/shared/tool-tags';
 import { createStore } from 'zustand/vanilla';
 import { showHudToast } from '../../shell/base/hud-toast.ts';
 import { i18n } from '../../shell/base/translation.ts';
@@ -281,7 +282,7 @@ export class ClassicChat {
     { model = '', questionType = QuestionType.text }: Partial<ChatItem> = {},
   ): void {
     const entry = entryOf({ model, questionType, conversationId, itemId, status: 1 });
-    this.addEntry({ ...entry, role: 'assistant', list: parts, searchResultList, outline });
+    this.addEntry({ ...entry, role: 'assistant', list: withTools(parts), searchResultList, outline });
   }
 
   private addEntry(entry: ParsedEntry): void {
@@ -314,6 +315,14 @@ function entryOf({
   status,
 }: Pick<ChatItem, 'itemId' | 'conversationId' | 'questionType' | 'model' | 'status'>) {
   return { itemId, conversationId, questionType, model, status, searchResultList: [], outline: '' };
+}
+
+/** The tools that an answer calls stand in its text as tags. */
+function withTools(parts: ChatPart[]): ChatPart[] {
+  return parts.flatMap((part) => {
+    const [first, ...tools] = partsOfWholeText(part.content ?? '');
+    return first ? [{ ...part, content: first.content }, ...tools] : part;
+  });
 }
 
 function textPart(content: string): ChatPart {

@@ -1,5 +1,6 @@
 import type { CloudResult } from '@velmor/shared/actions/account';
 import { type ChatItem, type ChatUpdate, type ParsedEntry, QuestionType } from '@velmor/shared/actions/cloud-chat';
+import { partsOfWholeText } from '@velmor/shared/tool-tags';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { CloudApi } from '../cloud/cloud-api.ts';
@@ -7,7 +8,6 @@ import type { GlobalManager } from '../cloud/global-manager.ts';
 import { AnswerHolder, type ParsedAnswer } from './answer-holder.ts';
 import { formatDuration } from './duration-text.ts';
 import { fetchAsk } from './fetch-ask.ts';
-import { parseToolTags } from './tool-tags.ts';
 
 /** A question as the cloud lists it. What is not needed to answer it may be missing. */
 export type ChatQuestion = Partial<ChatItem> & Pick<ChatItem, 'itemId' | 'question' | 'status'>;
@@ -163,9 +163,9 @@ export function parseQuestions(questions: ChatQuestion[]): ParsedEntry[] {
     const { itemId, status, questionType = 0, conversationId = 0, model = '' } = item;
     const entry = { status, questionType, conversationId, itemId, model };
     const question = { ...entry, role: 'user' as const, searchResultList: [], outline: '' };
-    const asked: ParsedEntry = { ...question, list: parseToolTags(textOf(item)) };
+    const asked: ParsedEntry = { ...question, list: partsOfWholeText(textOf(item)) };
     if (index === questions.length - 1 && status === 0) return [asked];
-    const list = parseToolTags(item.answer ?? '');
+    const list = partsOfWholeText(item.answer ?? '');
     const [first] = list;
     if (first) {
       if (item.answerExtendList?.length) first.answerExtendList = item.answerExtendList;

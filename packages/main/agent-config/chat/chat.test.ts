@@ -1,7 +1,7 @@
+import { parseToolTags, partsOfWholeText } from '@velmor/shared/tool-tags';
 import { expect, test } from 'vitest';
 import { AnswerHolder } from './answer-holder.ts';
 import { formatDuration } from './duration-text.ts';
-import { parseToolTags } from './tool-tags.ts';
 
 const text = (content: string, partial = false) => ({ type: 'text', name: '', params: {}, content, partial });
 const tool = (name: string, params: object, partial = false) => ({ type: 'tool_use', name, params, partial });
@@ -22,6 +22,16 @@ test.each([
   ],
 ])('splits %j into text and tools', (source, parts) => {
   expect(parseToolTags(source)).toEqual(parts);
+});
+
+test('shows a tag that is only mentioned', () => {
+  const prompt = 'Use `<answer>`:\n```\n<thinking>x</thinking>\n```\nor <answer> alone';
+  expect(partsOfWholeText(prompt)).toEqual([text(prompt, true)]);
+  expect(partsOfWholeText('<answer>A</answer> and <think> too')).toEqual([
+    text(''),
+    tool('answer', { content: 'A' }),
+    text('and <think> too', true),
+  ]);
 });
 
 test.each([

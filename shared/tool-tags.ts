@@ -1,4 +1,4 @@
-import type { ChatPart } from '@velmor/shared/actions/cloud-chat';
+import type { ChatPart } from './actions/cloud-chat.ts';
 
 const TOOLS = [
   'execute_command',
@@ -48,26 +48,49 @@ const CONTENT_TOOLS = new Set(['search_result', 'thinking', 'think', 'answer']);
 /** These show their text even before their closing tag has come. */
 const OPEN_CONTENT_TOOLS = new Set(['search_result', 'thinking', 'think']);
 
-const TOOL_START = new RegExp(`<(${TOOLS.join('|')})>`, 'g');
+/** A tool's opening tag, or code, in which a tag is only an example. */
+const CODE_OR_TOOL = new RegExp(`\`\`\`[\\s\\S]*?(?:\`\`\`|$)|\`[^\`\\n]+\`|<(${TOOLS.join('|')})>`, 'g');
 
 /**
  * Splits a text of the cloud chat into plain text and the tool calls that are written in it as tags. Before each call
  * stands a text part, even an empty one. The last part is partial: more text may follow.
  */
 export function parseToolTags(text: string): ChatPart[] {
+  return split(text).parts;
+}
+
+/** The same for a text to which nothing is added any more: a call without its end is text that mentions the tag. */
+export function partsOfWholeText(text: string): ChatPart[] {
+  const { parts, unclosedFrom } = split(text);
+  return unclosedFrom < 0 ? parts : [...parts.slice(0, -2), textPart(text.slice(unclosedFrom), true)];
+}
+
+/** `unclosedFrom` is where the text before a call without an end begins; -1 when there is none. */
+function split(text: string): { parts: ChatPart[]; unclosedFrom: number } {
   const parts: ChatPart[] = [];
   let position = 0;
   while (position < text.length) {
-    TOOL_START.lastIndex = position;
-    const start = TOOL_START.exec(text);
-    const before = text.slice(position, start?.index).trim();
-    parts.push({ type: 'text', name: '', params: {}, content: before, partial: !start });
+    const start = findTool(text, position);
+    parts.push(textPart(text.slice(position, start?.index), !start));
     if (!start) break;
-    const call = readToolCall(text, start[1] as string, TOOL_START.lastIndex);
+    const call = readToolCall(text, start.name, start.end);
     parts.push(call.part);
+    if (call.part.partial) return { parts, unclosedFrom: position };
     position = call.end;
   }
-  return parts;
+  return { parts, unclosedFrom: -1 };
+}
+
+function textPart(content: string, partial: boolean): ChatPart {
+  return { type: 'text', name: '', params: {}, content: content.trim(), partial };
+}
+
+function findTool(text: string, from: number): { name: string; index: number; end: number } | null {
+  CODE_OR_TOOL.lastIndex = from;
+  for (let match = CODE_OR_TOOL.exec(text); match; match = CODE_OR_TOOL.exec(text)) {
+    if (match[1]) return { name: match[1], index: match.index, end: CODE_OR_TOOL.lastIndex };
+  }
+  return null;
 }
 
 /** @param start Where the tool's opening tag ends. */
