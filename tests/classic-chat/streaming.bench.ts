@@ -13,6 +13,7 @@ const TOKENS_PER_SECOND = 100;
 const TOKENS = 1000;
 const ANSWER_LENGTH = 50_000;
 const GOAL_MS = 33;
+const SETTLE_MS = 5000;
 
 /** Also drops the messages that the test driver would keep: each holds the whole answer. */
 const WATCH_FRAMES = `{
@@ -49,7 +50,13 @@ export async function* measure(): AsyncIterable<Figure> {
     const inTime = () => pause(startedAt + (1000 * sent++) / TOKENS_PER_SECOND - Date.now());
     model.reply([
       { text: answer.slice(0, -4 * TOKENS) },
-      { wait: () => pause(3000) },
+      {
+        async wait() {
+          // Code and formulas get their looks, and their size, a moment later.
+          for (const part of ['.hljs', '.katex']) await program.page.locator(`.markdown-view ${part}`).last().waitFor();
+          await pause(SETTLE_MS);
+        },
+      },
       {
         async wait() {
           cpuBefore = await cpuSeconds();

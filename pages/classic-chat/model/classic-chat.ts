@@ -104,6 +104,7 @@ export class ClassicChat {
     reload: () => this.open(this.openId),
   }));
   private openId = 0;
+  private nextFrame: number | undefined;
   private loading: Promise<void> = Promise.resolve();
   private readonly entries = new Map<number, ParsedEntry[]>();
   /** By conversation: never more than one at a time. */
@@ -260,10 +261,12 @@ export class ClassicChat {
         }
         if (finish && entries.has(conversationId)) this.addAnswer(conversationId, running, item);
         if (!isCurrent()) continue;
-        if (finish) {
-          this.answers.delete(conversationId);
-          this.answered.add(conversationId);
+        if (!finish) {
+          this.publishWithNextFrame();
+          continue;
         }
+        this.answers.delete(conversationId);
+        this.answered.add(conversationId);
         this.publish();
       }
     } catch (error) {
@@ -288,6 +291,14 @@ export class ClassicChat {
   private addEntry(entry: ParsedEntry): void {
     this.entries.set(entry.conversationId, appendParsedEntry(this.entries.get(entry.conversationId) ?? [], entry));
     this.publish();
+  }
+
+  /** Updates may come faster than frames, and each holds the whole answer. */
+  private publishWithNextFrame(): void {
+    this.nextFrame ??= requestAnimationFrame(() => {
+      this.nextFrame = undefined;
+      this.publish();
+    });
   }
 
   /** Brings the views up to date with the open conversation. */

@@ -3,6 +3,7 @@ import type { ChatAnswerChunk, ChatUpdate } from '@velmor/shared/actions/cloud-c
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { ActionDispatcher, ActionEvent } from '../../core/channel/action-dispatcher.ts';
 import type { CloudApi } from '../cloud/cloud-api.ts';
+import { AnswerSender } from './answer-sender.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import { audioToText, chatUploadFile, chooseChatFile } from './chat-files.ts';
 import type { ConversationApi } from './conversation-api.ts';
@@ -37,13 +38,14 @@ export function registerChatActions(actions: ActionDispatcher, needs: ChatAction
   actions.on('fetchUpOrDown', (params) => conversation.changeUpOrDown(params));
   actions.on('addNewChat', (params) => conversation.addNewChat(params));
 
-  /** Every update of the answer goes to the page that asked, under the name of its action. */
+  /** The updates of the answer go to the page that asked, under the name of its action. */
   async function answer(
     action: 'askQuestion' | 'feedbackChat',
     labels: Omit<ChatAnswerChunk, keyof ChatUpdate> & { timestamp: number },
     event: ActionEvent,
   ): Promise<void> {
-    for await (const update of chat.processAgentAsk(labels.itemId)) event.reply(action, { ...update, ...labels });
+    const sender = new AnswerSender((update) => event.reply(action, { ...update, ...labels }));
+    for await (const update of chat.processAgentAsk(labels.itemId)) sender.push(update);
   }
   actions.on('askQuestion', ({ params, event }) => {
     const { questionType, conversationId, itemId, timestamp, status } = params;

@@ -1,6 +1,8 @@
+import type { ChatPart } from '@velmor/shared/actions/cloud-chat';
 import { parseToolTags, partsOfWholeText } from '@velmor/shared/tool-tags';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { AnswerHolder } from './answer-holder.ts';
+import { AnswerSender } from './answer-sender.ts';
 import { formatDuration } from './duration-text.ts';
 
 const text = (content: string, partial = false) => ({ type: 'text', name: '', params: {}, content, partial });
@@ -65,4 +67,23 @@ test('builds an answer from text, steps, pictures and sources', () => {
     ],
   });
   expect(holder.searchList).toEqual([{ id: 7, name: 'A: b', siteName: 'S' }]);
+});
+
+test('sends each update of a short answer, but of a long one only what the channel can carry', () => {
+  vi.useFakeTimers();
+  const send = vi.fn();
+  const sender = new AnswerSender(send);
+  const push = (content: string, finish = false) =>
+    sender.push({ res: [text(content) as ChatPart], finish, searchResultList: [], outline: '' });
+  const long = 'x'.repeat(50_000);
+  for (const content of ['a', 'ab', `${long}1`, `${long}2`, `${long}3`]) push(content);
+  expect(send).toHaveBeenCalledTimes(3);
+  vi.advanceTimersByTime(51);
+  expect(send).toHaveBeenCalledTimes(4);
+  expect(send.mock.lastCall?.[0].res[0].content).toBe(`${long}3`);
+  push(`${long}4`);
+  push(`${long}5`, true);
+  vi.runAllTimers();
+  expect(send).toHaveBeenCalledTimes(5);
+  vi.useRealTimers();
 });
