@@ -35,7 +35,7 @@ export function AttachmentFileCard<Item extends ChatAttachment | CloudFileMeta>(
         title={name}
         aria-busy={uploading}
         onClick={() => uploading || onFileClick(item)}
-        className="flex w-full items-center gap-2.5 rounded-8 border border-line bg-surface p-2 text-left transition-colors hover:bg-surface-2 dark:bg-surface-3"
+        className="flex w-full items-center gap-2.5 rounded-8 border border-line bg-surface p-2 text-left transition-colors hover:bg-surface-2 dark:bg-surface-2 dark:hover:bg-surface-3"
       >
         <span className={cn('grid size-8 shrink-0 place-items-center rounded-6', look)}>
           {uploading ? <Spinner /> : <Icon size={16} />}

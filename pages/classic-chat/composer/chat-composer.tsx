@@ -61,7 +61,7 @@ export function ChatComposer({ onAsk, showWelcome = false, initialText = '' }: C
           )}
         >
           {fileList.length > 0 && (
-            <div className="grid grid-cols-3 gap-2 px-4 pb-3 max-sm:grid-cols-1">
+            <div className="grid grid-cols-[repeat(auto-fill,minmax(max(10rem,calc((100%-1rem)/3)),1fr))] gap-2 px-4 pb-3">
               {fileList.map((file) => (
                 <AttachmentFileCard
                   key={file.filePath}

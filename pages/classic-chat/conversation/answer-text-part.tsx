@@ -19,6 +19,8 @@ export function AnswerTextPart({ part, searchResultList, streaming }: AnswerText
   const { answerExtendList: steps = [], timeRange } = part;
   const text = part.content || part.params.content || '';
   const hasText = text.trim() !== '';
+  // Between two tools stands a text, even an empty one.
+  if (!hasText && steps.length === 0) return null;
   return (
     <div>
       {steps.length > 0 && (hasText || timeRange) && (

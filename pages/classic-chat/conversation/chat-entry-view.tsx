@@ -17,9 +17,11 @@ interface AnswerPartListProps {
 /** One bubble of a conversation. */
 export const ChatEntryView = memo(function ChatEntryView(props: AnswerPartListProps) {
   const { t } = useTranslation();
-  const { role, status, questionType } = props.entry;
+  const { role, status, questionType, list } = props.entry;
   if (role === 'user') return <UserEntryView entry={props.entry} />;
   if (status !== 1) return <div className="h-4" />;
+  // Nobody answers a list of files.
+  if (list.length === 0) return null;
   if (questionType !== QuestionType.deepResearch) return <AnswerPartList {...props} />;
   return (
     <section className="rounded-12 border border-line p-4">

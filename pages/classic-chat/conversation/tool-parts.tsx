@@ -58,7 +58,7 @@ function CommandPart({ params, onFeedback }: ToolPartProps) {
   const runs = approval === 'false';
   return (
     <div>
-      <p className="mb-2">{t(runs ? 'chat.iAmExecuting' : 'chat.iNeedToExecute')}</p>
+      <p>{t(runs ? 'chat.iAmExecuting' : 'chat.iNeedToExecute')}</p>
       <CodeBlock language="shell" code={command} />
       {!runs && approval !== '' && (
         <ApprovalOptions onChoose={(value) => onFeedback({ value, type: 'execute_command' })} />
@@ -228,7 +228,7 @@ function Detail({ label, value = '' }: { label: MessageKey; value?: string }) {
 function CodeBlock({ language, code }: { language: string; code: string }) {
   const longest = Math.max(2, ...(code.match(/`+/g) ?? []).map(({ length }) => length));
   const fence = '`'.repeat(longest + 1);
-  return <MarkdownView source={`${fence}${language}\n${code}\n${fence}`} />;
+  return <MarkdownView className="not-first:mt-2" source={`${fence}${language}\n${code}\n${fence}`} />;
 }
 
 /** Options that are no JSON list show no buttons. */

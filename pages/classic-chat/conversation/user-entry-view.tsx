@@ -16,12 +16,12 @@ export function UserEntryView({ entry }: { entry: ParsedEntry }) {
   const { handleFileClick } = useFileContext();
   if (files.length > 0) {
     return (
-      <div className="flex flex-row-reverse flex-wrap gap-2">
-        {files.toReversed().map((file) => (
+      <div className="flex flex-wrap justify-end gap-2">
+        {files.map((file) => (
           <AttachmentFileCard
             key={file.fileKey}
             item={file}
-            className="w-[calc((100%-1rem)/3)] max-sm:w-full"
+            className="w-[calc((100%-1rem)/3)] min-w-40"
             onFileClick={(each) => void handleFileClick(each)}
           />
         ))}
