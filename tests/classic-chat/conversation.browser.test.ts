@@ -99,7 +99,6 @@ it('lists the sources of an answer, and opens only web pages', SLOW, async () =>
   expect(await browser.opened()).toBe('https://example.com/a');
   expect(await panel.getByRole('button', { name: 'Page 1' }).isDisabled()).toBe(true);
   await page.getByRole('button', { name: '新对话' }).first().click();
-  await chat.conversation('Is it?').click();
   await panel.waitFor({ state: 'detached' });
 });
 

@@ -7,6 +7,7 @@ import { AttachmentPreviewPanel } from '../attachments/attachment-preview-panel.
 import { useFileContext } from '../attachments/file-provider.tsx';
 import { ChatComposer } from '../composer/chat-composer.tsx';
 import { useChatContext } from '../state/chat-provider.tsx';
+import { useClosePanels } from './close-panels.ts';
 
 /** Where a conversation with the cloud chat begins. */
 export function ChatHomePage() {
@@ -15,6 +16,8 @@ export function ChatHomePage() {
   const { apps } = useAppLinkContext();
   const { showPreview } = useFileContext();
   const saveChat = useChatContext(({ saveChat }) => saveChat);
+
+  useClosePanels(0);
 
   const chosenType = () => {
     if (myMcpList.some(isEnabled)) return QuestionType.mcp;

@@ -1,6 +1,6 @@
 import type { ParsedEntry } from '@velmor/shared/actions/cloud-chat';
 import { TriangleAlert } from 'lucide-react';
-import { useEffect, useEffectEvent, useRef } from 'react';
+import { useRef } from 'react';
 import { useLocation, useParams } from 'react-router';
 import { cn } from '../../shell/base/class-names.ts';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
@@ -11,9 +11,9 @@ import { useLayout } from '../../shell/state/layout-state.tsx';
 import { AttachmentPreviewPanel } from '../attachments/attachment-preview-panel.tsx';
 import { useFileContext } from '../attachments/file-provider.tsx';
 import { ChatComposer } from '../composer/chat-composer.tsx';
-import { useResearchContext } from '../sources/research-provider.tsx';
 import { useChatContext } from '../state/chat-provider.tsx';
 import { ChatEntryView } from './chat-entry-view.tsx';
+import { useClosePanels } from './close-panels.ts';
 import { useFollowEnd } from './follow-end.ts';
 import type { PartFeedback } from './tool-parts.tsx';
 import { TypingAnswerView } from './typing-answer-view.tsx';
@@ -24,18 +24,12 @@ export function ChatPage() {
   // A question that could not be sent after its attachments.
   const { draft } = (useLocation().state ?? {}) as { draft?: string };
   const { smallScreen } = useLayout();
-  const { showPreview, handlePreviewClose } = useFileContext();
-  const { setIsOpenKeyPoints } = useResearchContext();
+  const { showPreview } = useFileContext();
   const { parsedList, isTyping, phase, saveChat, addChat } = useChatContext(
     ({ parsedList, isTyping, phase, saveChat, addChat }) => ({ parsedList, isTyping, phase, saveChat, addChat }),
   );
 
-  const closePanels = useEffectEvent(() => {
-    setIsOpenKeyPoints(false);
-    handlePreviewClose();
-  });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: both panels belong to the conversation that is left.
-  useEffect(() => closePanels(), [id]);
+  useClosePanels(id);
 
   const ask = (question: string, questionType?: number) =>
     id === 0 ? saveChat(question, { questionType }) : addChat(question, { questionType });
