@@ -25,7 +25,7 @@ export function TypingAnswerView() {
     outline: typingOutline,
   };
   return (
-    <div aria-busy="true">
+    <div aria-busy="true" className="typing-answer">
       {!first.content && <ThinkingLabel part={first} />}
       <AnswerPartList entry={entry} streaming />
     </div>
