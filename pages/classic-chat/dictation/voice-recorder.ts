@@ -70,6 +70,8 @@ export class VoiceRecorder {
   private record(microphone: MediaStream, recording: AbortController): void {
     const { signal } = recording;
     const recorder = new MediaRecorder(microphone);
+    // First, because it may fail, and nothing would then end the timers.
+    recorder.start();
     const pieces: Blob[] = [];
     const startedAt = Date.now();
     const ticker = setInterval(() => this.store.setState({ elapsedMs: Date.now() - startedAt }), TICK_MS);
@@ -91,7 +93,6 @@ export class VoiceRecorder {
       if (recorder.state !== 'inactive') recorder.stop();
       release(microphone);
     });
-    recorder.start();
     this.store.setState({ recording: true, elapsedMs: 0 });
   }
 
