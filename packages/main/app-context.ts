@@ -1,5 +1,6 @@
 import type { ShellWindow } from '@velmor/desktop-shell';
 import type { UserManager } from './agent-config/account/user-manager.ts';
+import type { ChatServices } from './agent-config/chat/chat-actions.ts';
 import type { GlobalManager } from './agent-config/cloud/global-manager.ts';
 import type { AgentConfigServices } from './agent-config/register.ts';
 import type { LogManager } from './core/log/log-manager.ts';
@@ -8,7 +9,7 @@ import type { ToolServices } from './tools/register.ts';
 import type { SkillManager } from './tools/skills/skill-manager.ts';
 
 /** What every host module may reach without being handed it. */
-interface AppContext {
+interface AppContext extends ChatServices {
   /** The main window of the moment; null while there is none. */
   readonly win: ShellWindow | null;
   readonly userManager: UserManager;
@@ -26,11 +27,12 @@ declare global {
 
 export function registerAppContext(
   core: CoreServices,
-  { userManager, globalManager }: AgentConfigServices,
+  { userManager, globalManager, chat }: AgentConfigServices,
   { skillManager }: ToolServices,
 ): void {
   core.ready.add('app-context', () => {
     globalThis.velmor = {
+      ...chat,
       userManager,
       globalManager,
       skillManager,

@@ -7,6 +7,7 @@ import { keyRoutes } from './accounts/key-routes.ts';
 import { SignedTokens } from './accounts/signed-tokens.ts';
 import { chatRoutes } from './chat/chat-routes.ts';
 import { Conversations } from './chat/conversations.ts';
+import { ModelAnswers } from './chat/model-answer.ts';
 import { type ConsoleLogin, consoleRoutes } from './console/console-routes.ts';
 import { fileRoutes } from './files/file-routes.ts';
 import { hostingRoutes } from './hosting/hosting-routes.ts';
@@ -24,6 +25,7 @@ import { remoteRoutes } from './remote/remote-routes.ts';
 import { ConnectedModel, type ModelServerSettings } from './router/connected-model.ts';
 import { routerRoutes } from './router/router-routes.ts';
 import { siteRoutes } from './site/site-routes.ts';
+import { FileStore } from './store/file-store.ts';
 import { ownSecrets } from './store/own-secrets.ts';
 import { TestControls } from './test-controls/test-controls.ts';
 
@@ -55,6 +57,8 @@ export async function startCloud(options: CloudOptions): Promise<StartedCloud> {
   const tokens = new SignedTokens(secrets.tokenKey);
   const registry = new Registry(data);
   const relay = new Relay(registry);
+  const files = new FileStore(join(data, 'files'));
+  const connectedModel = modelServer && new ConnectedModel(modelServer);
   const controls = testControls ? new TestControls() : undefined;
 
   const app = new Hono().onError(answerFailure);
@@ -63,9 +67,9 @@ export async function startCloud(options: CloudOptions): Promise<StartedCloud> {
     controls?.routes() ?? new Hono().all('/__dev/*', (c) => c.notFound()),
     accountRoutes(accounts, data, options.announceCode),
     keyRoutes(accounts, tokens),
-    fileRoutes(accounts, data),
-    chatRoutes(accounts, new Conversations(data)),
-    routerRoutes(accounts, modelServer && new ConnectedModel(modelServer)),
+    fileRoutes(accounts, files, data),
+    chatRoutes(accounts, new Conversations(data), connectedModel && new ModelAnswers(connectedModel, files)),
+    routerRoutes(accounts, connectedModel),
     hubRoutes(new Hub(join(published, 'hub')), secrets.hubKey),
     mcpServerRoutes(),
     remoteRoutes(accounts, registry, relay),

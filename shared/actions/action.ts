@@ -34,6 +34,3 @@ export type ParamsOf<Entry> = Entry extends { params: infer Params }
   : never;
 
 export type ReplyOf<Entry> = Entry extends { reply: infer Reply } ? Reply : never;
-
-/** Requests that nobody serves yet. Whoever builds one gives it its parameters and its data. */
-export type UntypedRequests<Name extends string> = Record<Name, Request<unknown, unknown>>;

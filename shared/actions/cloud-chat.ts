@@ -1,32 +1,162 @@
-import type { Send, UntypedRequests } from './action.ts';
+import type { SearchResult } from '../search-result.ts';
+import type { CloudResult, ImageFile } from './account.ts';
+import type { PlainRequest, Request, Send } from './action.ts';
 
-/** `timestamp` names a stream: every chunk of the answer carries it back, and the last one has `finish`. */
-type Streamed = { timestamp: number; [field: string]: unknown };
+/** What a question holds. The pages choose 2 while an MCP service is enabled, and 5 while a linked app is. */
+export const QuestionType = { text: 0, attachments: 1, mcp: 2, deepResearch: 3, linkedApp: 5 } as const;
 
-export interface CloudChatActions
-  extends UntypedRequests<
-    | 'getConversationList'
-    | 'loadMoreConversation'
-    | 'deleteConversation'
-    | 'renameConversation'
-    | 'createConversation'
-    | 'searchConversations'
-    | 'getChatList'
-    | 'fetchUpOrDown'
-    | 'addNewChat'
-    | 'chooseChatFile'
-    | 'chatUploadFile'
-    | 'audioToText'
-    | 'system:askForMicrophoneAccess'
-    | 'system:getMicrophoneAccessStatus'
-  > {
-  askQuestion: Send<Streamed>;
-  feedbackChat: Send<Streamed>;
+/** One step of an answer's thinking panel. */
+export interface AnswerStep {
+  /** "thinking", "image", or "tool" for a web search. The cloud may add others. */
+  type: string;
+  message: string;
+  name?: string;
+  url?: string;
+  createTime?: string;
+}
+
+/** A question of a cloud conversation with its answer, under the cloud's own names. */
+export interface ChatItem {
+  itemId: number;
+  /** For attachments: the keys of the uploaded files, joined with ",". */
+  question: string;
+  /** May hold tool markup. */
+  answer: string;
+  conversationType: number;
+  questionType: number;
+  /** The name of the chat model that answers. */
+  model: string;
+  search: number;
+  answerExtendList: AnswerStep[];
+  conversationId: number;
+  createTime: string;
+  flag: number;
+  generalOutline: string;
+  searchResult: string;
+  searchResultList: SearchResult[];
+  /** 0 unanswered, 1 answered. */
+  status: number;
+  /** How long the model thought before the first text of its answer. */
+  timeRange?: string;
+}
+
+/** A piece of a question or of an answer: text, or the call of a tool that was written into the text as markup. */
+export interface ChatPart {
+  type: 'text' | 'tool_use';
+  /** The tool's tag; "" for text. */
+  name: string;
+  /** The tool's parameters by their tags. */
+  params: Record<string, string>;
+  content?: string;
+  /** Its end is still to come. */
+  partial: boolean;
+  /** On the first part of an answer. */
+  answerExtendList?: AnswerStep[];
+  timeRange?: string;
+  /** "agent" once the cloud has announced an agent's answer. */
+  answerType?: string;
+}
+
+/** One bubble of a conversation. */
+export interface ParsedEntry {
+  role: 'user' | 'assistant';
+  list: ChatPart[];
+  status: number;
+  questionType: number;
+  conversationId: number;
+  itemId: number;
+  model: string;
+  searchResultList: SearchResult[];
+  outline: string;
+}
+
+/** A row of the conversation list. */
+export interface ConversationSummary {
+  conversationId: number;
+  /** The title. */
+  question: string;
+  createTime: string | number;
+}
+
+/** One state of an answer that is being streamed. Each holds the whole answer so far. */
+export interface ChatUpdate {
+  res: ChatPart[];
+  /** This is the last one. */
+  finish: boolean;
+  searchResultList: SearchResult[];
+  outline: string;
+}
+
+/** An update with the labels by which the page knows it. */
+export interface ChatAnswerChunk extends ChatUpdate {
+  conversationId: number;
+  itemId: number;
+  questionType: number;
+  /** Only of "askQuestion". */
+  status?: number;
+}
+
+/** `timestamp` names a stream: every chunk of the answer carries it back. */
+type Streamed<Params> = Params & { timestamp: number };
+
+/** A question as a page adds it. Without `conversationId` it opens a conversation. */
+export interface NewQuestion {
+  question: string;
+  answer: string;
+  conversationType: number;
+  questionType: number;
+  model: string;
+  search: number;
+  status?: number;
+  conversationId?: number;
+}
+
+/** A list of the cloud in pages. */
+export interface CloudPage<Item> {
+  items: Item[];
+  total: number;
+  hasMore: boolean;
+}
+
+interface Paging {
+  page: number;
+  pageSize: number;
+}
+
+/** A request that goes to the cloud as it is, and whose answer comes back as it is. */
+type CloudRequest<Params, Data = unknown> = PlainRequest<Params, CloudResult<Data>>;
+
+export interface CloudChatActions {
+  getConversationList: CloudRequest<{ data: Paging }, CloudPage<ConversationSummary>>;
+  loadMoreConversation: CloudRequest<{ data: Paging }, CloudPage<ConversationSummary>>;
+  deleteConversation: CloudRequest<{ conversationId: number }>;
+  /** `question` is the new title. */
+  renameConversation: CloudRequest<{ conversationId: number; question: string }>;
+  createConversation: CloudRequest<NewQuestion, { conversationId: number; questionId: number }>;
+  searchConversations: CloudRequest<Record<string, unknown>>;
+
+  getChatList: CloudRequest<
+    Paging & { conversationId: number },
+    Omit<CloudPage<ChatItem>, 'total'> & { parsedList: ParsedEntry[] }
+  >;
+  fetchUpOrDown: CloudRequest<{ questionId: number; upOrDown: 'up' | 'down' }>;
+  addNewChat: Request<NewQuestion, NewQuestion & { itemId: number }>;
+  /** Answers the last question of the conversation that was loaded last. The parameters only label the chunks. */
+  askQuestion: Send<Streamed<Pick<ChatItem, 'questionType' | 'conversationId' | 'itemId' | 'status'>>>;
+  /** Adds the user's choice as a question of its own, and answers that. */
+  feedbackChat: Send<Streamed<{ conversationId: number; value: string }>>;
   abortChat: Send;
+
+  /** Without a choice there is no data. */
+  chooseChatFile: Request<undefined, ImageFile>;
+  chatUploadFile: CloudRequest<{ filePath: string }, { fileKey: string }>;
+  audioToText: CloudRequest<{ buffer: Uint8Array; mimeType: string; fileName: string }, { text: string }>;
+  'system:askForMicrophoneAccess': Request<undefined, boolean>;
+  'system:getMicrophoneAccessStatus': Request<undefined, string>;
 }
 
 export interface CloudChatMessages {
-  askQuestion: Streamed;
-  feedbackChat: Streamed;
+  askQuestion: Streamed<ChatAnswerChunk>;
+  feedbackChat: Streamed<ChatAnswerChunk>;
   conversationListRecoveryRequested: Record<string, never>;
 }

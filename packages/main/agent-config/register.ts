@@ -6,6 +6,10 @@ import { registerBrantleActions } from './account/brantle-actions.ts';
 import { BrantleConsole } from './account/brantle-console.ts';
 import type { UserManager } from './account/user-manager.ts';
 import { createAccount } from './account-services.ts';
+import { type ChatServices, registerChatActions } from './chat/chat-actions.ts';
+import { ChatEngine } from './chat/chat-engine.ts';
+import { ConversationApi } from './chat/conversation-api.ts';
+import { ConversationHub } from './chat/conversation-hub.ts';
 import type { CloudApi } from './cloud/cloud-api.ts';
 import { GlobalManager } from './cloud/global-manager.ts';
 import { registerPlexaActions } from './cloud/plexa-account-api.ts';
@@ -30,6 +34,8 @@ export interface AgentConfigServices {
   cloudApi: CloudApi;
   userManager: UserManager;
   globalManager: GlobalManager;
+  /** The cloud chat. */
+  chat: ChatServices;
   getCurrentUserToken: () => string | null;
   secrets: SecureStorage;
   catalog: PlexaCatalog;
@@ -70,6 +76,19 @@ export function registerAgentConfig(core: CoreServices): AgentConfigServices {
   registerPlexaActions(actions, plexaAccount);
   const brantle = new BrantleConsole({ origin: origins.brantle, users: userManager, env: process.env, log });
   registerBrantleActions(actions, brantle, log);
+  const chat = new ChatEngine({
+    cloudApi,
+    models: globalManager,
+    accountOrigin: origins.account,
+    currentToken: getCurrentUserToken,
+    log,
+  });
+  const chatServices: ChatServices = {
+    conversationHub: new ConversationHub({ cloudApi, pages, recovery, log }),
+    conversation: new ConversationApi(cloudApi, chat),
+    chat,
+  };
+  registerChatActions(actions, { ...chatServices, cloudApi, shell, log });
   registerDiagnosticsReporter(core, cloudApi);
   ready.add('app-context', () => void userManager.loadUserInfo());
   ready.add('agent-config-schema', () => void injector.refreshSchemaCache());
@@ -78,6 +97,7 @@ export function registerAgentConfig(core: CoreServices): AgentConfigServices {
     cloudApi,
     userManager,
     globalManager,
+    chat: chatServices,
     getCurrentUserToken,
     secrets,
     catalog,

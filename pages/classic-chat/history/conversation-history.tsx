@@ -1,3 +1,4 @@
+import type { ConversationSummary } from '@velmor/shared/actions/cloud-chat';
 import { RefreshCw, SquarePen } from 'lucide-react';
 import { type UIEvent, useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
@@ -6,7 +7,8 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { useAnalyticsEvents } from '../../shell/host/analytics/analytics-events.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { NavigationRow, ROW_SCROLLER } from '../../shell/kit/rows/list-row.tsx';
-import { type ConversationSummary, groupChatHistory } from '../model/history-groups.ts';
+import { confirmLeaveWhileRecording } from '../dictation/active-recorder.ts';
+import { groupChatHistory } from '../model/history-groups.ts';
 import { ConversationItem } from './conversation-item.tsx';
 import { PULL_RELEASE_DISTANCE, usePullToRefresh } from './pull-to-refresh.ts';
 
@@ -22,25 +24,22 @@ export interface ConversationSource {
   loadMoreConversation(wanted: { page: number }): Promise<unknown>;
 }
 
-/** The sidebar's body in chat mode. Without a source it says what will be listed here. */
-export function ConversationHistory({ source }: { source?: ConversationSource }) {
+/** The sidebar's body in chat mode. */
+export function ConversationHistory({ source }: { source: ConversationSource }) {
   const { t } = useTranslation();
   const navigate = useNavigate();
   const analytics = useAnalyticsEvents();
-  const startChat = () => {
+  const startChat = async () => {
+    if (!(await confirmLeaveWhileRecording())) return;
     analytics.chat.newChat();
-    void navigate('/');
+    await navigate('/');
   };
   return (
     <>
       <nav className="px-2 pt-2">
-        <NavigationRow icon={<SquarePen />} label={t('chat.newChat')} onClick={startChat} />
+        <NavigationRow icon={<SquarePen />} label={t('chat.newChat')} onClick={() => void startChat()} />
       </nav>
-      {source ? (
-        <ConversationList {...source} />
-      ) : (
-        <p className="flex-1 px-4.5 py-3 text-cap text-ink-3">{t('frame.chatListHint')}</p>
-      )}
+      <ConversationList {...source} />
     </>
   );
 }

@@ -1,16 +1,17 @@
+import type { ConversationSummary } from '@velmor/shared/actions/cloud-chat';
 import { Ellipsis, Pencil, Trash2 } from 'lucide-react';
 import { type MouseEvent, useState } from 'react';
 import { Link, useMatch, useNavigate } from 'react-router';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
-import { callHost } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { useConfirm } from '../../shell/kit/confirm.tsx';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { DropdownMenu } from '../../shell/kit/menus/dropdown-menu.tsx';
 import { InlineRename } from '../../shell/kit/rows/inline-rename.tsx';
 import { ListRow, ROW_TARGET, RowControls, RowTitle } from '../../shell/kit/rows/list-row.tsx';
-import type { ConversationSummary } from '../model/history-groups.ts';
+import { confirmLeaveWhileRecording } from '../dictation/active-recorder.ts';
+import { classicConversationApi } from '../model/classic-chat-api.ts';
 
 const DELETE = 1;
 const RENAME = 3;
@@ -19,12 +20,10 @@ interface ConversationItemProps {
   item: ConversationSummary;
   clickCallback?(): void;
   onDelete(): void;
-  /** Asked before another conversation opens. Resolves to false when the user keeps a voice recording running instead. */
-  confirmLeaveWhileRecording?(): Promise<boolean>;
 }
 
 /** One conversation of the cloud chat in the sidebar. */
-export function ConversationItem({ item, clickCallback, onDelete, confirmLeaveWhileRecording }: ConversationItemProps) {
+export function ConversationItem({ item, clickCallback, onDelete }: ConversationItemProps) {
   const { conversationId } = item;
   const { t } = useTranslation();
   const navigate = useNavigate();
@@ -40,18 +39,18 @@ export function ConversationItem({ item, clickCallback, onDelete, confirmLeaveWh
   const open = async (event: MouseEvent) => {
     event.preventDefault();
     if (!isOpen) {
-      if (confirmLeaveWhileRecording && !(await confirmLeaveWhileRecording())) return;
+      if (!(await confirmLeaveWhileRecording())) return;
       await navigate(path);
     }
     clickCallback?.();
   };
   const rename = async (question: string) => {
-    if ((await callHost('renameConversation', { conversationId, question })).code !== 0) return;
+    if ((await classicConversationApi.renameConversation({ conversationId, question })).code !== 0) return;
     setRenamed({ item, title: question });
     setRenaming(false);
   };
   const remove = async () => {
-    const { code, msg } = await callHost('deleteConversation', { conversationId });
+    const { code, msg } = await classicConversationApi.deleteConversation({ conversationId });
     if (code !== 0) {
       rendererLogger.error('[ConversationItem] delete failed:', msg);
       return false;

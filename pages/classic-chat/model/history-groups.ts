@@ -1,10 +1,4 @@
-/** One row of the cloud chat's conversation list. */
-export interface ConversationSummary {
-  conversationId: number;
-  /** The title. */
-  question: string;
-  createTime: string | number;
-}
+import type { ConversationSummary } from '@velmor/shared/actions/cloud-chat';
 
 /** Each group with the age, in calendar days, at which the next one begins. */
 const GROUPS = [

@@ -10,6 +10,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { VoiceButton } from '../../classic-chat/dictation/voice-button.tsx';
 import { McpChip } from '../../conversation/parts/mcp-chip.tsx';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
@@ -33,6 +34,13 @@ import { WelcomeIcon } from './welcome-icon.tsx';
 
 const ERROR_NOTICE_MS = 4000;
 const INFO_NOTICE_MS = 2400;
+
+const VOICE_TEXTS = {
+  start: 'composer.voiceInput',
+  stop: 'composer.stopRecording',
+  transcribing: 'composer.transcribing',
+  hint: 'composer.clickToStop',
+} as const;
 
 const TOOLBAR_GROUP = 'flex shrink-0 items-center gap-0.5 [zoom:var(--toolbar-scale,1)]';
 
@@ -279,6 +287,11 @@ export const Composer = memo(function Composer(props: ComposerProps) {
               />
             </div>
             <div className={TOOLBAR_GROUP}>
+              <VoiceButton
+                texts={VOICE_TEXTS}
+                disabled={busy || disabled}
+                onTranscribed={(text) => editor.current?.insertText(text)}
+              />
               <SendButton
                 busy={busy}
                 warming={warming}

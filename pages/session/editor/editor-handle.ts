@@ -16,6 +16,8 @@ export interface MentionEditorHandle {
   markForClearing(): () => void;
   getParts(): EditorPart[];
   getText(): string;
+  /** At the caret, as if it had been typed. */
+  insertText(text: string): void;
   insertFilePaths(paths: readonly string[], point?: Point): void;
   insertDirectoryPaths(paths: readonly string[], point?: Point): void;
   /** Resolves to the number of files that became chips. `onTooLarge` gets the message for a file that is too large. */
@@ -57,6 +59,10 @@ export function createEditorHandle(field: EditorField, workspaceRoot: string | u
     },
     getParts: () => readParts(field.root),
     getText: () => replaceNoBreakSpaces(field.root.textContent).replaceAll(CARET_STOP, ''),
+    insertText(text) {
+      field.focus();
+      field.replace(field.selection, text);
+    },
     insertFilePaths(paths, point) {
       const blocks = paths.map((path) => blockOfPath(path, 'file'));
       insertBlocks(blocks, point);

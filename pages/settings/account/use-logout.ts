@@ -1,3 +1,4 @@
+import { useConversation } from '../../classic-chat/history/conversation-provider.tsx';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { accountClient } from '../../shell/host/account-client.ts';
 import { useConfirm } from '../../shell/kit/confirm.tsx';
@@ -8,10 +9,14 @@ export function useLogout(): () => Promise<void> {
   const { t } = useTranslation();
   const confirm = useConfirm();
   const { resetUserInfo } = useLoginOpen();
+  const { clearConversation } = useConversation();
 
   async function signOutBy(request: () => Promise<{ code: number }>) {
     const { code } = await request();
-    if (code === 0) resetUserInfo();
+    if (code === 0) {
+      resetUserInfo();
+      clearConversation();
+    }
     return code === 0;
   }
 

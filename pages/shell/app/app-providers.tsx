@@ -1,4 +1,8 @@
 import type { ReactNode } from 'react';
+import { FileProvider } from '../../classic-chat/attachments/file-provider.tsx';
+import { ConversationProvider } from '../../classic-chat/history/conversation-provider.tsx';
+import { ResearchProvider } from '../../classic-chat/sources/research-provider.tsx';
+import { ChatProvider } from '../../classic-chat/state/chat-provider.tsx';
 import { McpProvider } from '../../extensions/mcp/plaza/mcp-provider.tsx';
 import { ActivityProvider } from '../../work-area/activity/activity-provider.tsx';
 import { AppLinkProvider } from '../state/app-links.tsx';
@@ -20,9 +24,17 @@ export function AppProviders({ children }: { children: ReactNode }) {
           <HaldenProvider>
             <ActivityProvider>
               <AnalyticsRouteTracker />
-              <McpProvider>
-                <AppLinkProvider>{children}</AppLinkProvider>
-              </McpProvider>
+              <FileProvider>
+                <AppLinkProvider>
+                  <McpProvider>
+                    <ConversationProvider>
+                      <ChatProvider>
+                        <ResearchProvider>{children}</ResearchProvider>
+                      </ChatProvider>
+                    </ConversationProvider>
+                  </McpProvider>
+                </AppLinkProvider>
+              </FileProvider>
             </ActivityProvider>
           </HaldenProvider>
         </UserProvider>

@@ -1,11 +1,11 @@
-import { ListChecks, MessageCircle, Settings } from 'lucide-react';
+import { ListChecks, Settings } from 'lucide-react';
 import { Navigate, type RouteObject } from 'react-router';
+import { chatRoutes } from '../../classic-chat/routes.tsx';
 import { extensionRoutes } from '../../extensions/routes.tsx';
 import { openPlatformRoute } from '../../settings/routes.tsx';
 import { FailedPage, MissingPage, PlannedPage } from './frame/vacant-pages.tsx';
 import { RootLayout } from './root-layout.tsx';
 
-const chat = <PlannedPage icon={MessageCircle} title="nav.chat" />;
 const tasks = <PlannedPage icon={ListChecks} title="work.allTasks" />;
 
 /** A page that is built takes its place by `lazy`, so that a window reads only the code of what it shows. */
@@ -14,8 +14,7 @@ export const appRoutes: RouteObject[] = [
     Component: RootLayout,
     ErrorBoundary: FailedPage,
     children: [
-      { path: '/', element: chat },
-      { path: '/chat/:id', element: chat },
+      ...chatRoutes,
       ...extensionRoutes,
       {
         path: '/update',

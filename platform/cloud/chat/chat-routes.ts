@@ -10,6 +10,7 @@ import { Count } from '../http/paging.ts';
 import { readBody, readQuery, readUpload } from '../http/request-content.ts';
 import { STANDARD_MODELS } from '../router/model-catalogue.ts';
 import type { Conversations } from './conversations.ts';
+import type { ModelAnswers } from './model-answer.ts';
 import { quotingAnswer } from './quoting-answer.ts';
 
 const SHORTEST_RECORDING_BYTES = 2000;
@@ -40,11 +41,15 @@ const Renaming = Deletion.extend({ question: z.string().trim().min(1) });
 const Vote = z.object({ questionId: Count, upOrDown: z.enum(['up', 'down']) });
 const Ask = z.object({
   questionId: Count,
+  model: z.string().default(''),
   messages: z.array(z.object({ role: z.string(), content: z.string() })).min(1),
 });
 
-/** The classic chat: conversations, their questions, the streamed answer, dictation. */
-export function chatRoutes(accounts: Accounts, conversations: Conversations): Hono {
+/**
+ * The classic chat: conversations, their questions, the streamed answer, dictation.
+ * @param model Without a connected model the answer only quotes the question.
+ */
+export function chatRoutes(accounts: Accounts, conversations: Conversations, model?: ModelAnswers): Hono {
   const routes = new Hono();
   const signedIn = signedInRoutes(routes, accounts);
 
@@ -101,16 +106,27 @@ export function chatRoutes(accounts: Accounts, conversations: Conversations): Ho
     return { text: '（本地云不能识别语音，这是一段示例文字）' };
   });
 
-  function answer(c: Context, { phone }: Account): Response {
-    const { questionId, messages } = readBody(c, Ask);
+  function answer(c: Context, { phone }: Account): Response | Promise<Response> {
+    const { questionId, messages, model: name } = readBody(c, Ask);
+    if (model) {
+      // An earlier attempt may have left its steps. This also refuses a question of somebody else.
+      conversations.change(phone, questionId, { answerExtendList: [], searchResultList: [] });
+      const onThought = (steps: string[]) =>
+        conversations.change(phone, questionId, { answerExtendList: steps.map(thinkingStep) });
+      return model.answer({ model: name, messages, signal: c.req.raw.signal, onThought });
+    }
     const question = messages.findLast(({ role }) => role === 'user')?.content ?? '';
     const { thinking, source, events } = quotingAnswer(question, originOf(c));
     conversations.change(phone, questionId, {
-      answerExtendList: [{ type: 'thinking', message: thinking, createTime: localTime(Date.now()) }],
+      answerExtendList: [thinkingStep(thinking)],
       searchResultList: [source],
     });
     return eventStream(events.map((event) => eventOf(JSON.stringify(event))));
   }
 
   return routes;
+}
+
+function thinkingStep(message: string) {
+  return { type: 'thinking', message, createTime: localTime(Date.now()) };
 }

@@ -1,4 +1,5 @@
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
+import { startScriptedProvider } from '../../agent-server/testing/scripted-provider.ts';
 import { CloudUser, eventsOf, STANDARD_MODEL as model } from '../testing/cloud-user.ts';
 import { RunningCloud } from '../testing/running-cloud.ts';
 
@@ -100,4 +101,59 @@ it('answers a recording of 2000 bytes with a text, and a shorter one with a refu
   const dictate = (bytes: number) => user.call('POST', 'chat/audioToText', new File([new Uint8Array(bytes)], 'a.webm'));
   expect(await dictate(2000)).toMatchObject({ code: 0, data: { text: expect.stringContaining('示例') } });
   expect(await dictate(1999)).toMatchObject({ code: 1009 });
+});
+
+async function userWithModel() {
+  const provider = await startScriptedProvider();
+  onTestFinished(() => provider.close());
+  const own = await RunningCloud.start({ VELMOR_MODEL_URL: provider.url });
+  onTestFinished(() => own.stop());
+  return { provider, user: await CloudUser.signIn(own) };
+}
+
+it('has a connected model answer, with the conversation, its pictures and the steps of its reasoning', async () => {
+  const { provider, user } = await userWithModel();
+  const { fileKey } = await user.data('POST', 'file/upload', new File(['picture'], 'a.png'));
+  const { fileKey: report } = await user.data('POST', 'file/upload', new File(['pdf'], 'b.pdf'));
+  const { questionId, conversationId } = await user.ask('And this?');
+  const messages = [
+    { role: 'user', content: 'Hello' },
+    { role: 'assistant', content: 'Hi' },
+    { role: 'file', content: `${fileKey},${report}` },
+    { role: 'user', content: 'And this?' },
+  ];
+  const steps = [{ reasoning: 'A pic' }, { reasoning: 'ture.\n\nSmall.' }, { text: 'A ' }, { text: 'dot.' }];
+  provider.reply({ status: 400, body: 'no pictures' }, steps);
+  const events = await eventsOf(await user.request('POST', 'ask', { messages, questionId, model, search: 0 }));
+  expect(events.map(({ type, message }) => `${type} ${message}`)).toEqual([
+    'agent ',
+    'thinking A picture.',
+    'thinking Small.',
+    'stream A ',
+    'stream dot.',
+  ]);
+
+  const [withPicture, asText] = provider.calls.map(({ body }) => (body as { messages: unknown[] }).messages);
+  const picture = { type: 'image_url', image_url: { url: 'data:image/png;base64,cGljdHVyZQ==' } };
+  const unread = { type: 'text', text: expect.stringContaining('b.pdf') };
+  const asked = [
+    { role: 'user', content: 'Hello' },
+    { role: 'assistant', content: 'Hi' },
+  ];
+  const parts = [picture, unread, { type: 'text', text: 'And this?' }];
+  expect(withPicture).toEqual([...asked, { role: 'user', content: parts }]);
+  expect(asText).toEqual([...asked, { role: 'user', content: expect.stringMatching(/a\.png.*b\.pdf.*And this\?$/s) }]);
+  expect((await user.questions(conversationId)).items).toMatchObject([
+    { answerExtendList: [{ message: 'A picture.' }, { message: 'Small.' }], searchResultList: [] },
+  ]);
+});
+
+it('breaks its own stream when the model breaks off, and answers an error when it refuses', async () => {
+  const { provider, user } = await userWithModel();
+  const { questionId } = await user.ask('x');
+  const ask = () =>
+    user.request('POST', 'ask', { messages: [{ role: 'user', content: 'x' }], questionId, model, search: 0 });
+  provider.reply([{ text: 'Half' }, 'end'], { status: 429, body: 'busy' });
+  await expect(ask().then((answer) => answer.text())).rejects.toThrow('terminated');
+  expect((await ask()).status).toBe(502);
 });

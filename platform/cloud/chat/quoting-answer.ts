@@ -26,7 +26,7 @@ function answerParts(question: string): string[] {
     '你的问题是：\n\n> ',
     quoted.slice(0, half).join(''),
     quoted.slice(half).join(''),
-    '\n\n要得到真正的回答，请切换到工作模式，并在设置的“模型提供商”中连接一个模型。',
+    '\n\n要得到真正的回答，请为本地云连接一个模型：把 `VELMOR_MODEL_URL` 设为模型服务的地址，然后重新启动本地云。',
   ];
 }
 

@@ -8,7 +8,7 @@ import { Refusal } from '../http/envelope.ts';
 import { localTime } from '../http/local-time.ts';
 import { readBody, readUpload } from '../http/request-content.ts';
 import { DocumentFolder } from '../store/document-folder.ts';
-import { FileStore, type StoredFile } from '../store/file-store.ts';
+import type { FileStore, StoredFile } from '../store/file-store.ts';
 
 const Feedback = z.object({
   feedbackType: z.number(),
@@ -18,10 +18,9 @@ const Feedback = z.object({
 });
 
 /** Attachments of the chat, and feedback with its log archives. */
-export function fileRoutes(accounts: Accounts, data: string): Hono {
+export function fileRoutes(accounts: Accounts, files: FileStore, data: string): Hono {
   const routes = new Hono();
   const signedIn = signedInRoutes(routes, accounts);
-  const files = new FileStore(join(data, 'files'));
   const feedback = new DocumentFolder<object>(join(data, 'feedback'));
 
   signedIn('POST', '/api/v1/file/upload', async (c) => {

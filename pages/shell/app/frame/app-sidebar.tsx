@@ -1,6 +1,8 @@
 import { Search } from 'lucide-react';
 import { useState } from 'react';
+import { confirmLeaveWhileRecording } from '../../../classic-chat/dictation/active-recorder.ts';
 import { ConversationHistory } from '../../../classic-chat/history/conversation-history.tsx';
+import { useConversation } from '../../../classic-chat/history/conversation-provider.tsx';
 import { UserInfo } from '../../../settings/account/user-info.tsx';
 import { UpdateButton } from '../../../settings/updates/update-button.tsx';
 import { WorkSidebar } from '../../../work-area/sidebar/work-sidebar.tsx';
@@ -48,9 +50,13 @@ export function AppSidebar() {
         <ModeSwitch />
       </div>
       {appMode === 'work' ? (
-        <WorkSidebar sessionSearchOpen={sessionSearchOpen} onCloseSessionSearch={() => setSessionSearchOpen(false)} />
+        <WorkSidebar
+          sessionSearchOpen={sessionSearchOpen}
+          onCloseSessionSearch={() => setSessionSearchOpen(false)}
+          confirmLeaveWhileRecording={confirmLeaveWhileRecording}
+        />
       ) : (
-        <ConversationHistory />
+        <ChatHistory />
       )}
       <div className="flex h-16 shrink-0 items-center gap-2 border-line border-t px-2">
         <UserInfo />
@@ -61,4 +67,8 @@ export function AppSidebar() {
       {!smallScreen && <SidebarResizeHandle />}
     </aside>
   );
+}
+
+function ChatHistory() {
+  return <ConversationHistory source={useConversation()} />;
 }

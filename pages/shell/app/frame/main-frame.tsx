@@ -1,6 +1,8 @@
 import { PanelLeft, SquarePen } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useLocation, useNavigate } from 'react-router';
+import { LeaveRecordingQuestion } from '../../../classic-chat/dictation/leave-recording-question.tsx';
+import { useResearchContext } from '../../../classic-chat/sources/research-provider.tsx';
 import { cn } from '../../base/class-names.ts';
 import { isMacPlatform } from '../../base/platform.ts';
 import { useTranslation } from '../../base/translation.ts';
@@ -8,10 +10,13 @@ import { dispatchWindowEvent } from '../../base/window-events.ts';
 import { useAnalyticsEvents } from '../../host/analytics/analytics-events.ts';
 import { useEscape } from '../../kit/escape.ts';
 import { IconButton } from '../../kit/icon-button.tsx';
+import { lazyView } from '../../kit/lazy-view.tsx';
 import { useLayout } from '../../state/layout-state.tsx';
 import { useWindowZoom } from '../../state/window-zoom.ts';
 import { AppSidebar } from './app-sidebar.tsx';
 import { WorkSurfaceHost } from './work-shell.tsx';
+
+const CitePanel = lazyView(async () => (await import('../../../classic-chat/sources/cite-panel.tsx')).CitePanel);
 
 /**
  * The sidebar and, beside it, one of the two modes. The other is only hidden, so that it keeps what is typed in it.
@@ -21,6 +26,7 @@ export function MainFrame({ children }: { children: ReactNode }) {
   const { t } = useTranslation();
   const { appMode, smallScreen, sideOpen, setSideOpen } = useLayout();
   const { contentFactor } = useWindowZoom();
+  const { isOpenKeyPoints } = useResearchContext();
   const analytics = useAnalyticsEvents();
   const navigate = useNavigate();
   const pageHasOwnTopBar = useLocation().pathname.startsWith('/agentMarket');
@@ -30,6 +36,8 @@ export function MainFrame({ children }: { children: ReactNode }) {
 
   const [workMounted, setWorkMounted] = useState(inWorkMode);
   if (inWorkMode && !workMounted) setWorkMounted(true);
+  const [chatMounted, setChatMounted] = useState(!inWorkMode);
+  if (!inWorkMode && !chatMounted) setChatMounted(true);
   useEffect(() => {
     if (!inWorkMode) dispatchWindowEvent('halden:gotoSession');
   }, [inWorkMode]);
@@ -81,7 +89,7 @@ export function MainFrame({ children }: { children: ReactNode }) {
       <main inert={covered} className="relative isolate min-w-0 flex-1">
         <div hidden={inWorkMode} className={cn('h-full', !pageHasOwnTopBar && 'pt-14')}>
           {!pageHasOwnTopBar && <div className="drag absolute inset-x-0 top-0 h-14" />}
-          {children}
+          {chatMounted && children}
         </div>
         {workMounted && (
           // Percentages are not zoomed, so the box still fills the area.
@@ -90,6 +98,8 @@ export function MainFrame({ children }: { children: ReactNode }) {
           </div>
         )}
       </main>
+      {!inWorkMode && isOpenKeyPoints && <CitePanel />}
+      <LeaveRecordingQuestion />
     </div>
   );
 }

@@ -1,7 +1,6 @@
 export const frame = {
   appMode: '模式',
   notBuiltYet: '此页面将在后续版本中提供',
-  chatListHint: '对话记录将显示在这里',
   notFound: '找不到这个页面',
   pageFailed: '页面出错了',
 } as const;

@@ -1,0 +1,91 @@
+import type { AnswerStep, ChatItem, ChatPart } from '@velmor/shared/actions/cloud-chat';
+import { fieldsOf } from '@velmor/shared/is-record';
+import type { SearchResult } from '@velmor/shared/search-result';
+import { firstText } from '../../core/base/json-texts.ts';
+
+/** One event of a streamed answer, as the cloud sends it. */
+export interface AskEvent {
+  type?: unknown;
+  message?: unknown;
+  extra?: unknown;
+  /** Only on the mark at the end of a stream. */
+  choices?: unknown;
+}
+
+/** The answer that is being built for one question. */
+export interface ParsedAnswer extends ChatPart {
+  content: string;
+  answerExtendList: AnswerStep[];
+}
+
+/** "<a:b>…</c:d>": notes of the service to itself, which may stand inside the text of one event. */
+const TAGGED_SPAN = /<[\w-]+:[\w-]+>[\s\S]*?<\/[\w-]+:[\w-]+>/g;
+
+const RESULT_FIELDS: Record<string, keyof SearchResult> = {
+  name: 'name',
+  url: 'url',
+  display_url: 'display_url',
+  snippet: 'snippet',
+  sitename: 'siteName',
+  siteicon: 'siteIcon',
+};
+
+/** Collects the events of one attempt to answer a question. */
+export class AnswerHolder {
+  readonly searchList: SearchResult[];
+  readonly outline: string;
+  readonly answer: ParsedAnswer;
+
+  constructor(question: Partial<ChatItem>) {
+    this.searchList = [...(question.searchResultList ?? [])];
+    this.outline = question.generalOutline ?? '';
+    const content = question.answer ?? '';
+    this.answer = {
+      type: 'text',
+      answerExtendList: [...(question.answerExtendList ?? [])],
+      content,
+      name: '',
+      params: {},
+      partial: content.trim() === '',
+    };
+  }
+
+  /** Gives the same object each time. */
+  parseAgentAnswer({ type, message, extra }: AskEvent): ParsedAnswer {
+    const text = firstText(message);
+    if (type === 'agent') this.answer.answerType = 'agent';
+    else if (type === 'thinking') this.answer.answerExtendList.push({ type, message: text });
+    else if (type === 'tool') this.takeToolResult(fieldsOf(extra), text);
+    else if (type === 'stream') this.answer.content += text.replace(TAGGED_SPAN, '');
+    return this.answer;
+  }
+
+  private takeToolResult(extra: Record<string, unknown>, message: string): void {
+    const { name } = extra;
+    if (name === 'search_result') {
+      const result = readSearchResult(firstText(extra.search_result));
+      if (result) this.searchList.push(result);
+    }
+    const url = firstText(extra.imageUrl);
+    if (name === 'generate_image_result' && url) {
+      const caption = firstText(extra.message, message, '图片已生成');
+      this.answer.answerExtendList.push({ type: 'image', name, message: caption, url });
+    }
+  }
+}
+
+/** One "key: value" a line. An empty text is no result. */
+function readSearchResult(text: string): SearchResult | null {
+  if (text === '') return null;
+  const result: Record<string, unknown> = {};
+  for (const line of text.split('\n').map((each) => each.trim())) {
+    const colon = line.indexOf(':');
+    if (colon < 1) continue;
+    const key = line.slice(0, colon).trim().toLowerCase();
+    const value = line.slice(colon + 1).trim();
+    const field = RESULT_FIELDS[key];
+    if (field) result[field] = value;
+    else if (key === 'id' && /^[+-]?\d/.test(value)) result.id = Number.parseInt(value, 10);
+  }
+  return result;
+}

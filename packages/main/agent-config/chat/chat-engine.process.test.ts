@@ -1,0 +1,144 @@
+import type { ChatUpdate } from '@velmor/shared/actions/cloud-chat';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import {
+  type ScriptedProvider,
+  startScriptedProvider,
+} from '../../../../platform/agent-server/testing/scripted-provider.ts';
+import { RunningCloud } from '../../../../platform/cloud/testing/running-cloud.ts';
+import { until } from '../../../../shared/testing/until.ts';
+import { testHost, testLog } from '../testing/test-host.ts';
+import { ChatEngine } from './chat-engine.ts';
+import { ConversationApi } from './conversation-api.ts';
+import { fetchAsk } from './fetch-ask.ts';
+
+const QUESTION = { answer: '', conversationType: 0, questionType: 0, model: 'vendor/model', search: 0 };
+
+let model: ScriptedProvider;
+let cloud: RunningCloud;
+beforeAll(async () => {
+  model = await startScriptedProvider();
+  cloud = await RunningCloud.start({ VELMOR_MODEL_URL: model.url });
+});
+afterEach(async () => {
+  await cloud.control('DELETE', 'fault');
+});
+afterAll(() => Promise.all([cloud.stop(), model.close()]));
+
+let lastPhone = 13_700_000_000;
+
+async function signedInChat() {
+  const { users, cloudApi, log } = testHost({ cloud: cloud.origin });
+  const phone = String(++lastPhone);
+  await users.getVerifyCode({ phone });
+  await users.verifyCode({ phone, code: await cloud.codeFor(phone) });
+  const models = { refreshModelList: () => cloudApi.get<{ model: string }[]>('/api/v1/model/list') };
+  const currentToken = () => users.getCurrentUserToken();
+  const engine = new ChatEngine({ cloudApi, models, accountOrigin: cloud.origin, currentToken, log });
+  const api = new ConversationApi(cloudApi, engine);
+
+  /** Adds a question, and opens a conversation for it unless one is named. */
+  async function add(question: string, conversationId?: number, fields = {}) {
+    const asked = { ...QUESTION, question, conversationId, ...fields };
+    if (conversationId) return { conversationId, itemId: (await api.addNewChat(asked)).data?.itemId };
+    const { data } = await cloudApi.post<{ conversationId: number; questionId: number }>(
+      '/api/v1/conversation/question',
+      asked,
+    );
+    if (!data) throw new Error('No conversation was opened.');
+    await load(data.conversationId);
+    return { conversationId: data.conversationId, itemId: data.questionId };
+  }
+  const load = (conversationId: number) => api.getChatList({ page: 1, pageSize: 10, conversationId });
+  const stored = async (conversationId: number) => (await load(conversationId)).data?.items ?? [];
+  return { engine, add, load, stored, log };
+}
+
+async function updatesOf(updates: AsyncIterable<ChatUpdate>): Promise<{ content?: string; finish: boolean }[]> {
+  const all = [];
+  for await (const { res, finish } of updates) all.push({ content: res[0]?.content, finish });
+  return all;
+}
+
+test('answers the last question with the conversation before it, and stores the answer', async () => {
+  const { engine, add, stored } = await signedInChat();
+  const { conversationId } = await add('One');
+  model.reply([{ text: 'Fi' }, { text: 'rst' }], 'Second');
+  expect((await updatesOf(engine.processAgentAsk())).at(-1)).toEqual({ content: 'First', finish: true });
+  await add('Two', conversationId);
+  await updatesOf(engine.processAgentAsk());
+  expect(model.calls.at(-1)?.body).toMatchObject({
+    messages: [
+      { role: 'user', content: 'One' },
+      { role: 'assistant', content: 'First' },
+      { role: 'user', content: 'Two' },
+    ],
+  });
+  expect(await stored(conversationId)).toMatchObject([
+    { answer: 'First', status: 1, timeRange: '0秒' },
+    { answer: 'Second', status: 1 },
+  ]);
+});
+
+test('begins an answer anew after its stream broke, and stores it whole and once', async () => {
+  const { engine, add, stored, log } = await signedInChat();
+  const { conversationId } = await add('Q');
+  model.reply([{ text: 'Half of ' }, 'cut'], [{ text: 'Half of ' }, { text: 'the answer' }]);
+  const updates = await updatesOf(engine.processAgentAsk());
+  expect(updates.map(({ content }) => content)).toContain('Half of ');
+  expect(updates.at(-1)).toEqual({ content: 'Half of the answer', finish: true });
+  expect((await stored(conversationId))[0]?.answer).toBe('Half of the answer');
+  expect(log.text).toContain('[fetchAsk] Retry attempt 1/2');
+});
+
+test.each([
+  ['a refusal', { status: 401 }, 'AI 服务异常，请稍后重试~', 1],
+  ['a failing server', { status: 502, times: 3 }, 'AI 服务异常，请稍后重试~', 3],
+  ['a lost connection', { cut: true, times: 3 }, '网络连接异常，请检查网络后重试~', 3],
+  ['an empty answer', { status: 200, body: '', times: 3 }, 'AI 服务异常，请稍后重试~', 3],
+  ['an answer without events', { status: 200, body: 'data: [DONE]\n\n' }, '似乎遇到点问题，请稍后重试~', 1],
+])('says what is wrong after %s', async (_what, fault, content, attempts) => {
+  const { engine, add, log, stored } = await signedInChat();
+  const { conversationId } = await add('Q');
+  await cloud.control('POST', 'fault', { path: '/api/v1/ask', ...fault });
+  expect((await updatesOf(engine.processAgentAsk())).at(-1)).toEqual({ content, finish: true });
+  expect(log.text.match(/Retry attempt/g)?.length ?? 0).toBe(attempts - 1);
+  expect((await stored(conversationId)).length).toBe(1);
+});
+
+test('counts silence within an answer as a time-out, and tries again', async () => {
+  model.reply([{ raw: 'data: {"message":"Half"}\n\n' }, 'silence'], [{ raw: 'data: {"message":"Whole"}\n\n' }]);
+  const messages: unknown[] = [];
+  const events = fetchAsk(
+    `${model.url}/chat/completions`,
+    { stream: true, messages: [{ role: 'user', content: 'Q' }] },
+    {
+      token: 'token',
+      signal: new AbortController().signal,
+      onRetry: () => messages.push('retry'),
+      log: testLog(),
+      silenceLimitMs: 300,
+    },
+  );
+  for await (const { message } of events) if (message) messages.push(message);
+  expect(messages).toEqual(['Half', 'retry', 'Whole']);
+});
+
+test('stops the answer of the open conversation alone, and keeps what has come of it', async () => {
+  const { engine, add, load, stored } = await signedInChat();
+  const first = await add('First');
+  model.reply([{ text: 'Part one' }, 'silence'], [{ text: 'Part two' }, 'silence']);
+  const updatesOfFirst = updatesOf(engine.processAgentAsk(first.itemId));
+  await until('the first answer', () => model.open === 1);
+  const second = await add('Second');
+  const updatesOfSecond = updatesOf(engine.processAgentAsk(second.itemId));
+  await until('the second answer', () => model.open === 2);
+
+  await load(first.conversationId);
+  engine.abort();
+  expect((await updatesOfFirst).at(-1)).toMatchObject({ finish: true });
+  await until('the request to end', () => model.open === 1);
+  await load(second.conversationId);
+  engine.abort();
+  await updatesOfSecond;
+  expect((await stored(first.conversationId))[0]).toMatchObject({ status: 1 });
+});

@@ -1,0 +1,209 @@
+import type { CloudResult } from '@velmor/shared/actions/account';
+import { type ChatItem, type ChatUpdate, type ParsedEntry, QuestionType } from '@velmor/shared/actions/cloud-chat';
+import { partsOfWholeText } from '@velmor/shared/tool-tags';
+import { messageOf } from '../../core/base/error-message.ts';
+import type { Logger } from '../../core/base/host-logger.ts';
+import type { CloudApi } from '../cloud/cloud-api.ts';
+import type { GlobalManager } from '../cloud/global-manager.ts';
+import { AnswerHolder, type ParsedAnswer } from './answer-holder.ts';
+import { formatDuration } from './duration-text.ts';
+import { fetchAsk } from './fetch-ask.ts';
+
+/** A question as the cloud lists it. What is not needed to answer it may be missing. */
+export type ChatQuestion = Partial<ChatItem> & Pick<ChatItem, 'itemId' | 'question' | 'status'>;
+
+export interface ChatEngineNeeds {
+  cloudApi: Pick<CloudApi, 'put'>;
+  models: Pick<GlobalManager, 'refreshModelList'>;
+  accountOrigin: string;
+  currentToken: () => string | null;
+  log: Logger;
+}
+
+const PREVIEW_LENGTH = 20;
+const EMPTY_ANSWER = '似乎遇到点问题，请稍后重试~';
+
+/** Holds the questions of the open conversation and has the last one answered. */
+export class ChatEngine {
+  chatList: ChatQuestion[] = [];
+  parsedList: ParsedEntry[] = [];
+  /** The conversation of these questions. */
+  private openId: number | undefined;
+  /** The answers under way. The user may open another conversation meanwhile and ask there too. */
+  private readonly running = new Map<AbortController, ChatQuestion>();
+
+  constructor(private readonly needs: ChatEngineNeeds) {}
+
+  /** Stops the answer of the open conversation. What has arrived of it is kept. */
+  abort(): void {
+    for (const [ask, { conversationId }] of this.running) if (this.isOpen(conversationId)) ask.abort();
+  }
+
+  /** The user turns to this conversation. Until its questions are loaded there are none: never those of another one. */
+  open(conversationId: number): void {
+    if (!this.isOpen(conversationId)) this.setChatList([]);
+    this.openId = conversationId;
+  }
+
+  isOpen(conversationId: number | undefined): boolean {
+    return this.openId === undefined || conversationId === this.openId;
+  }
+
+  setChatList(items: ChatQuestion[]): ParsedEntry[] {
+    this.chatList = items;
+    this.parseChatList();
+    return this.parsedList;
+  }
+
+  /** The user may have turned to another conversation before the cloud had taken the question. */
+  addChat(question: ChatQuestion): void {
+    if (this.isOpen(question.conversationId)) this.chatList = [...this.chatList, question];
+  }
+
+  /** Stores an answer in the cloud. */
+  async updateChat(question: ChatQuestion): Promise<CloudResult> {
+    const result = await this.needs.cloudApi.put('/api/v1/conversation/question', question);
+    if (result.code === 0) {
+      this.chatList = this.chatList.map((each) => (each.itemId === question.itemId ? question : each));
+    }
+    return result;
+  }
+
+  /** A conversation in the form that the ask wants. */
+  buildMessages(questions = this.chatList): object[] {
+    return questions.flatMap(({ question, questionType, answer, status, model, search }) => [
+      questionType === QuestionType.attachments
+        ? { role: 'file', content: question }
+        : { role: 'user', content: question, model, search },
+      ...(status === 1 && answer ? [{ role: 'assistant', content: answer, model, search }] : []),
+    ]);
+  }
+
+  /** The name of the model that answers. A question without one gets the first that the cloud lists. */
+  async resolveRequestModel(question: ChatQuestion): Promise<string> {
+    const { log, models } = this.needs;
+    const chosen = question.model?.trim();
+    if (chosen) return chosen;
+    log.warn('[对话] 当前模型为空，重新获取模型列表');
+    const { data } = await models.refreshModelList();
+    const found = data?.map(({ model }) => model?.trim()).find((model) => model);
+    if (!found) throw new Error('MODEL_UNAVAILABLE: failed to refresh model list');
+    question.model = found;
+    log.info(`[对话] 已恢复模型: ${found}`);
+    return found;
+  }
+
+  /**
+   * Has the last question answered. Every failure is an update of its own, the last one; nothing is thrown.
+   * @param itemId The question that the page means. If another conversation has been opened since, nobody is asked.
+   */
+  async *processAgentAsk(itemId?: number): AsyncGenerator<ChatUpdate> {
+    const questions = this.chatList;
+    const question = questions.at(-1);
+    if (!question || (itemId && itemId !== question.itemId)) {
+      this.needs.log.warn('[对话] 没有可以回答的问题');
+      yield lastUpdate(failedAnswer(EMPTY_ANSWER));
+      return;
+    }
+    this.needs.log.info(`[对话] 用户发送: ${previewOf(textOf(question))}`);
+    const ask = new AbortController();
+    // A page that was loaded anew asks its open question again.
+    for (const [earlier, asked] of this.running) if (asked.itemId === question.itemId) earlier.abort();
+    this.running.set(ask, question);
+    try {
+      yield* this.answer(question, questions, ask.signal);
+    } catch (error) {
+      this.needs.log.error(`[对话] AI 请求失败: ${messageOf(error)}`);
+      yield lastUpdate(failedAnswer(failureText(messageOf(error))));
+    } finally {
+      this.running.delete(ask);
+    }
+  }
+
+  private async *answer(
+    question: ChatQuestion,
+    questions: ChatQuestion[],
+    signal: AbortSignal,
+  ): AsyncGenerator<ChatUpdate> {
+    const { log, accountOrigin, currentToken } = this.needs;
+    const start = Date.now();
+    let holder = new AnswerHolder(question);
+    const onRetry = () => {
+      holder = new AnswerHolder(question);
+    };
+
+    const model = await this.resolveRequestModel(question);
+    const { itemId: questionId, search } = question;
+    const body = { messages: this.buildMessages(questions), questionId, model, search };
+    const address = new URL('/api/v1/ask', accountOrigin).href;
+    for await (const event of fetchAsk(address, body, { token: currentToken(), signal, onRetry, log })) {
+      if (signal.aborted) break;
+      const answer = holder.parseAgentAnswer(event);
+      answer.partial = answer.content.trim() === '';
+      if (!answer.partial) answer.timeRange ??= formatDuration(start, Date.now());
+      yield { ...lastUpdate(answer, holder), finish: false };
+    }
+
+    const { answer } = holder;
+    if (answer.content.trim() === '') answer.content = EMPTY_ANSWER;
+    answer.partial = false;
+    log.info(`[对话] 最终回复: ${previewOf(answer.content)}`);
+    await this.updateChat({ ...question, status: 1, answer: answer.content, timeRange: answer.timeRange });
+    yield lastUpdate(answer, holder);
+  }
+
+  parseChatList(): void {
+    this.parsedList = parseQuestions(this.chatList);
+  }
+}
+
+/** What the conversation view shows: a bubble for each question and for each answer. */
+export function parseQuestions(questions: ChatQuestion[]): ParsedEntry[] {
+  return questions.flatMap((item, index) => {
+    const { itemId, status, questionType = 0, conversationId = 0, model = '' } = item;
+    const entry = { status, questionType, conversationId, itemId, model };
+    const question = { ...entry, role: 'user' as const, searchResultList: [], outline: '' };
+    const asked: ParsedEntry = { ...question, list: partsOfWholeText(textOf(item)) };
+    if (index === questions.length - 1 && status === 0) return [asked];
+    const list = partsOfWholeText(item.answer ?? '');
+    const [first] = list;
+    if (first) {
+      if (item.answerExtendList?.length) first.answerExtendList = item.answerExtendList;
+      first.timeRange = item.timeRange || thinkingTimeOf(item);
+    }
+    const searchResultList = item.searchResultList ?? [];
+    return [asked, { ...entry, role: 'assistant', list, searchResultList, outline: item.generalOutline ?? '' }];
+  });
+}
+
+/** Measured from the question to its first thinking step. */
+function thinkingTimeOf({ createTime, answerExtendList }: ChatQuestion): string | undefined {
+  const [start, end] = [createTime, answerExtendList?.[0]?.createTime].map((time) => Date.parse(time ?? ''));
+  return start !== undefined && end !== undefined && end > start ? formatDuration(start, end) : undefined;
+}
+
+/** A question may also come as a list of parts whose first holds the text. */
+function textOf({ question }: { question: unknown }): string {
+  const first: unknown = Array.isArray(question) ? question[0]?.text : question;
+  return typeof first === 'string' ? first : '';
+}
+
+function lastUpdate(answer: ParsedAnswer, holder?: AnswerHolder): ChatUpdate {
+  return { res: [answer], finish: true, searchResultList: holder?.searchList ?? [], outline: holder?.outline ?? '' };
+}
+
+function failedAnswer(content: string): ParsedAnswer {
+  const timeRange = formatDuration(0, 0);
+  return { type: 'text', name: '', params: {}, answerExtendList: [], content, partial: false, timeRange };
+}
+
+function failureText(message: string): string {
+  if (/timeout|Abort/.test(message)) return 'AI 响应超时，请稍后重试~';
+  if (message.includes('MODEL_UNAVAILABLE')) return '模型未加载，请检查网络后重试~';
+  if (/Network|fetch/.test(message)) return '网络连接异常，请检查网络后重试~';
+  return 'AI 服务异常，请稍后重试~';
+}
+
+function previewOf(text: string): string {
+  return text.length > PREVIEW_LENGTH ? `${text.slice(0, PREVIEW_LENGTH)}...` : text;
+}

@@ -1,0 +1,46 @@
+import type { ActionResult } from '@velmor/shared/action-message';
+import type { CloudResult } from '@velmor/shared/actions/account';
+import type { ChatItem, CloudChatActions, NewQuestion, ParsedEntry } from '@velmor/shared/actions/cloud-chat';
+import { fieldsOf } from '@velmor/shared/is-record';
+import { success } from '../../core/channel/action-results.ts';
+import type { CloudApi } from '../cloud/cloud-api.ts';
+import { type ChatEngine, parseQuestions } from './chat-engine.ts';
+
+type ChatListParams = CloudChatActions['getChatList']['params'];
+type ChatListPage = { items: ChatItem[]; hasMore: boolean; parsedList: ParsedEntry[] };
+
+/** The questions of one cloud conversation. */
+export class ConversationApi {
+  constructor(
+    private readonly cloudApi: Pick<CloudApi, 'get' | 'post'>,
+    private readonly engine: ChatEngine,
+  ) {}
+
+  /** Opens a conversation: its questions become those that the engine answers. */
+  async getChatList(params: ChatListParams): Promise<CloudResult<ChatListPage>> {
+    this.engine.open(params.conversationId);
+    const result = await this.cloudApi.get<ChatListPage>('/api/v1/conversation/question/list', {
+      params: { ...params },
+    });
+    if (result.code !== 0 || !result.data) return result;
+    const items = result.data.items ?? [];
+    // When the user has opened another conversation meanwhile, a question there must not be answered from this one.
+    const parsedList = this.engine.isOpen(params.conversationId)
+      ? this.engine.setChatList(items)
+      : parseQuestions(items);
+    return { ...result, data: { ...result.data, items, parsedList } };
+  }
+
+  changeUpOrDown(params: CloudChatActions['fetchUpOrDown']['params']): Promise<CloudResult> {
+    return this.cloudApi.post('/api/v1/conversation/upOrDown', params);
+  }
+
+  async addNewChat(question: NewQuestion): Promise<ActionResult<NewQuestion & { itemId: number }>> {
+    const { code, data } = await this.cloudApi.post('/api/v1/conversation/question', question);
+    const itemId = Number(fieldsOf(data).questionId);
+    if (code !== 0 || !itemId) return { code: -1, data: null, msg: 'error' };
+    const added = { ...question, itemId };
+    this.engine.addChat({ ...added, status: question.status ?? 0 });
+    return success(added);
+  }
+}

@@ -1,0 +1,136 @@
+import type { ActionResult } from '@velmor/shared/action-message';
+import type { ImageFile } from '@velmor/shared/actions/account';
+import { createContext, type ReactNode, useMemo, useRef, useState } from 'react';
+import { toAppFileUrlOfPath } from '../../shell/base/local-paths.ts';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { useSignOut } from '../../shell/host/hub-event.ts';
+import { SILENT } from '../../shell/host/page-bridge.ts';
+import { rendererLogger } from '../../shell/host/page-logger.ts';
+import { toast } from '../../shell/kit/toast.ts';
+import { useProvided } from '../../shell/state/provided.ts';
+import type { ChatAttachment, CloudFileMeta } from '../model/attachment.ts';
+import { classicChatApi } from '../model/classic-chat-api.ts';
+
+interface FileState {
+  /** The attachments of the next question. */
+  fileList: ChatAttachment[];
+  setFileList(files: ChatAttachment[]): void;
+  /** A file of the dialog is being added. */
+  uploading: boolean;
+  showPreview: boolean;
+  setShowPreview(shown: boolean): void;
+  imageName: string;
+  /** Empty while the file is being downloaded. */
+  imageUrl: string;
+  /** Lets the user choose a file. */
+  handleFileUpload(): Promise<void>;
+  /** Adds the image that the clipboard holds. */
+  handleClipboardUpload(): Promise<void>;
+  handleFileRemove(file: Pick<ChatAttachment, 'filePath'>): void;
+  /** Shows an uploaded file beside the page. */
+  handleFileClick(file: ChatAttachment | CloudFileMeta): Promise<void>;
+  handlePreviewClose(): void;
+}
+
+const FileContext = createContext<FileState | null>(null);
+const NO_PREVIEW = { shown: false, name: '', url: '' };
+
+/** The attachments of the cloud chat. Part of the first load: it may not import the kit. */
+export function FileProvider({ children }: { children: ReactNode }) {
+  const { t } = useTranslation();
+  const [fileList, setFileList] = useState<ChatAttachment[]>([]);
+  const [uploading, setUploading] = useState(false);
+  const [preview, setPreview] = useState(NO_PREVIEW);
+  /** The paths in the list, at once: two additions may come in one moment. */
+  const paths = useRef(new Set<string>());
+  const latestPreview = useRef(0);
+
+  const operations = useMemo(() => {
+    const replaceFiles = (files: ChatAttachment[]) => {
+      paths.current = new Set(files.map(({ filePath }) => filePath));
+      setFileList(files);
+    };
+    const handleFileRemove = ({ filePath }: Pick<ChatAttachment, 'filePath'>) => {
+      paths.current.delete(filePath);
+      setFileList((list) => list.filter((each) => each.filePath !== filePath));
+    };
+    const addChosenFile = async ({ code, data, msg }: ActionResult<ImageFile> | ActionResult<null>) => {
+      if (code !== 0) return;
+      if (!data) return toast.error(msg);
+      const { filePath, fileExtension, fileSize, originalName = '' } = data;
+      if (paths.current.has(filePath)) return;
+      paths.current.add(filePath);
+      setFileList((list) => [...list, { filePath, fileExtension, fileSize, originalName, status: 0, fileKey: '' }]);
+      const uploaded = await classicChatApi.chatUploadFile({ filePath }, SILENT).catch(logged);
+      const fileKey = uploaded?.code === 0 && uploaded.data?.fileKey;
+      if (fileKey) {
+        const withKey = (each: ChatAttachment) => (each.filePath === filePath ? { ...each, status: 1, fileKey } : each);
+        setFileList((list) => list.map(withKey));
+      } else if (paths.current.has(filePath)) {
+        handleFileRemove({ filePath });
+        toast.error(uploaded?.msg || t('fileOps.uploadFailed'));
+      }
+    };
+    const closePreview = () => {
+      latestPreview.current += 1;
+      setPreview(NO_PREVIEW);
+    };
+
+    return {
+      setFileList: replaceFiles,
+      handleFileRemove,
+      async handleFileUpload() {
+        setUploading(true);
+        try {
+          await addChosenFile(await classicChatApi.chooseChatFile());
+        } catch (error) {
+          logged(error);
+          toast.error(t('fileOps.uploadFailed'));
+        } finally {
+          setUploading(false);
+        }
+      },
+      async handleClipboardUpload() {
+        try {
+          await addChosenFile(await classicChatApi.clipboardUpload());
+        } catch (error) {
+          logged(error);
+          toast.error(t('fileOps.uploadFailed'));
+        }
+      },
+      async handleFileClick(file: ChatAttachment | CloudFileMeta) {
+        latestPreview.current += 1;
+        const asked = latestPreview.current;
+        const { originalName, fileExtension } = file;
+        const name = originalName || fileExtension || '';
+        setPreview({ shown: true, name, url: '' });
+        const reply = await classicChatApi.cfileDownload({ ...file }, SILENT).catch(logged);
+        // The user has closed it meanwhile, or opened another file.
+        if (asked !== latestPreview.current) return;
+        const path = reply?.code === 0 && reply.data?.filePath;
+        if (path) return setPreview({ shown: true, name, url: toAppFileUrlOfPath(path) });
+        toast.error(t('fileOps.previewFailed'));
+        closePreview();
+      },
+      setShowPreview: (shown: boolean) => setPreview((before) => ({ ...before, shown })),
+      handlePreviewClose: closePreview,
+    };
+  }, [t]);
+
+  useSignOut(() => {
+    operations.setFileList([]);
+    operations.handlePreviewClose();
+  });
+
+  const state = useMemo<FileState>(() => {
+    const { shown: showPreview, name: imageName, url: imageUrl } = preview;
+    return { ...operations, fileList, uploading, showPreview, imageName, imageUrl };
+  }, [operations, fileList, uploading, preview]);
+  return <FileContext value={state}>{children}</FileContext>;
+}
+
+export function useFileContext(): FileState {
+  return useProvided(FileContext, 'useFileContext must be used within a FileProvider');
+}
+
+const logged = (error: unknown) => rendererLogger.error('[FileProvider]', error);

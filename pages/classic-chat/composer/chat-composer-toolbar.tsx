@@ -1,0 +1,72 @@
+import { ArrowUp, Square } from 'lucide-react';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { IconButton } from '../../shell/kit/icon-button.tsx';
+import { PlusIcon } from '../../shell/kit/icons.tsx';
+import { Spinner } from '../../shell/kit/spinner.tsx';
+import { useFileContext } from '../attachments/file-provider.tsx';
+import { VoiceButton } from '../dictation/voice-button.tsx';
+
+interface ChatComposerToolbarProps {
+  inputValue: string;
+  /** An attachment is on its way, and the question would go without it. */
+  attaching: boolean;
+  sending: boolean;
+  isTyping: boolean;
+  fetchQuestion(): void;
+  onAppendText(text: string): void;
+  onAbort(): void;
+}
+
+const VOICE_TEXTS = {
+  start: 'tool.voiceInput',
+  stop: 'tool.clickToStop',
+  transcribing: 'tool.transcribing',
+  hint: 'tool.clickStop',
+} as const;
+
+const ROUND = 'grid size-8 shrink-0 place-items-center rounded-full transition-colors';
+
+export function ChatComposerToolbar(props: ChatComposerToolbarProps) {
+  const { inputValue, attaching, sending, isTyping, fetchQuestion, onAppendText, onAbort } = props;
+  const { t } = useTranslation();
+  const { uploading, handleFileUpload } = useFileContext();
+  const reason = inputValue === '' ? t('tool.messageEmpty') : attaching ? t('tool.uploading') : undefined;
+  return (
+    <div className="flex h-12 items-center gap-1.5 px-2">
+      <IconButton
+        title={`${t('tool.uploadFile')}\n${t('tool.uploadHint')}`}
+        aria-label={t('tool.uploadFile')}
+        className="rounded-full"
+        disabled={uploading}
+        onClick={() => void handleFileUpload()}
+      >
+        <PlusIcon />
+      </IconButton>
+      <span className="flex-1" />
+      <VoiceButton texts={VOICE_TEXTS} onTranscribed={onAppendText} />
+      {isTyping ? (
+        <button
+          type="button"
+          title={t('composer.stop')}
+          aria-label={t('composer.stop')}
+          // The second click of a double click on "send" would land here.
+          onClick={({ detail }) => detail < 2 && onAbort()}
+          className={`${ROUND} bg-bad-solid text-white hover:opacity-90`}
+        >
+          <Square size={12} className="fill-current" />
+        </button>
+      ) : (
+        <button
+          type="button"
+          title={reason ?? t('chat.send')}
+          aria-label={t('chat.send')}
+          disabled={reason !== undefined || sending}
+          onClick={fetchQuestion}
+          className={`${ROUND} bg-accent-solid text-white enabled:hover:bg-accent-solid-hover disabled:bg-surface-3 disabled:text-off`}
+        >
+          {sending ? <Spinner className="text-ink-3" /> : <ArrowUp size={18} />}
+        </button>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,156 @@
+import { type ClipboardEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { useLocation } from 'react-router';
+import { cn } from '../../shell/base/class-names.ts';
+import { isComposing } from '../../shell/base/composition.ts';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { BrandWordmark } from '../../shell/kit/brand.tsx';
+import { useAppMode } from '../../shell/state/layout-state.tsx';
+import { AttachmentFileCard } from '../attachments/attachment-file-card.tsx';
+import { useFileContext } from '../attachments/file-provider.tsx';
+import { useChatContext } from '../state/chat-provider.tsx';
+import { ChatComposerToolbar } from './chat-composer-toolbar.tsx';
+
+interface ChatComposerProps {
+  /** Resolves to false when the question was not sent; it then stays in the field. */
+  onAsk(question: string, questionType?: number): Promise<boolean>;
+  /** With the greeting above the box. */
+  showWelcome?: boolean;
+  initialText?: string;
+}
+
+/** The box in which a question to the cloud chat is written, with its attachments. */
+export function ChatComposer({ onAsk, showWelcome = false, initialText = '' }: ChatComposerProps) {
+  const { t } = useTranslation();
+  const { fileList, uploading, handleClipboardUpload, handleFileClick, handleFileRemove } = useFileContext();
+  const { isTyping, abortChat } = useChatContext(({ isTyping, abortChat }) => ({ isTyping, abortChat }));
+  const [text, setText] = useState(initialText);
+  const [sending, setSending] = useState(false);
+  const field = useFocusedField();
+  const attaching = uploading || fileList.some(({ status }) => status === 0);
+
+  const send = async () => {
+    if (isTyping || sending || text === '' || attaching) return;
+    setSending(true);
+    try {
+      // What the user has typed meanwhile is the next question.
+      if (await onAsk(text)) setText((current) => (current === text ? '' : current));
+    } finally {
+      setSending(false);
+    }
+  };
+  const pressKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || isComposing(event)) return;
+    event.preventDefault();
+    void send();
+  };
+  const paste = ({ clipboardData }: ClipboardEvent) => {
+    if ([...clipboardData.items].some(({ type }) => type.startsWith('image/'))) void handleClipboardUpload();
+  };
+  const appendText = (dictated: string) =>
+    setText((current) => (current === '' || /\s$/.test(current) ? current : `${current} `) + dictated);
+
+  return (
+    <div className="@container w-full">
+      {showWelcome && <ChatWelcomeHeader />}
+      <div className="relative">
+        {showWelcome && <Bubbles />}
+        <div
+          className={cn(
+            'relative rounded-16 border border-line-2 bg-surface pt-3.5 shadow-composer ring-accent-ring transition dark:bg-surface-2',
+            'has-[textarea:focus]:border-accent has-[textarea:focus]:ring-3',
+          )}
+        >
+          {fileList.length > 0 && (
+            <div className="grid grid-cols-[repeat(auto-fill,minmax(max(10rem,calc((100%-1rem)/3)),1fr))] gap-2 px-4 pb-3">
+              {fileList.map((file) => (
+                <AttachmentFileCard
+                  key={file.filePath}
+                  item={file}
+                  onFileClick={(each) => void handleFileClick(each)}
+                  onFileRemove={handleFileRemove}
+                />
+              ))}
+            </div>
+          )}
+          <textarea
+            ref={field}
+            rows={1}
+            value={text}
+            aria-label={t('chat.inputPlaceholder')}
+            placeholder={t('chat.inputPlaceholder')}
+            onChange={({ target }) => setText(target.value)}
+            onKeyDown={pressKey}
+            onPaste={paste}
+            className="field-sizing-content block max-h-36 w-full resize-none bg-transparent px-4 text-[15px]/6 outline-none"
+          />
+          <ChatComposerToolbar
+            inputValue={text}
+            attaching={attaching}
+            sending={sending}
+            isTyping={isTyping}
+            fetchQuestion={() => void send()}
+            onAppendText={appendText}
+            onAbort={abortChat}
+          />
+        </div>
+      </div>
+    </div>
+  );
+}
+
+/** The field of a conversation that was just opened is there to be typed in. */
+function useFocusedField() {
+  const field = useRef<HTMLTextAreaElement>(null);
+  const inChat = useAppMode() === 'chat';
+  const { pathname } = useLocation();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another conversation is a reason to start typing.
+  useEffect(() => {
+    // A user who moves by the keyboard keeps the focus where it is.
+    if (inChat && !document.activeElement?.matches(':focus-visible')) field.current?.focus();
+  }, [inChat, pathname]);
+  return field;
+}
+
+/** @public */
+export function ChatWelcomeHeader() {
+  const { t } = useTranslation();
+  return (
+    <header className="mb-9 flex flex-col items-center gap-2.5 text-center">
+      <BrandWordmark className="text-ink-3" />
+      <h1 className="text-balance text-hero">{t('chat.subTitle')}</h1>
+    </header>
+  );
+}
+
+/** Its lower edge lies behind the box. In a narrow column it would cover the welcome line. */
+function Bubbles() {
+  return (
+    <svg
+      aria-hidden="true"
+      width="84"
+      height="60"
+      viewBox="0 0 84 60"
+      strokeLinecap="round"
+      strokeLinejoin="round"
+      className="-mb-2 pointer-events-none absolute right-8 bottom-full @max-xl:hidden"
+    >
+      <g transform="rotate(-5 28 36)" className="stroke-accent-line">
+        <path
+          d="M11 18.5h32a6 6 0 0 1 6 6V42a6 6 0 0 1-6 6H21l-8 7v-7h-2a6 6 0 0 1-6-6V24.5a6 6 0 0 1 6-6z"
+          className="fill-accent-soft"
+        />
+        <path d="M14 28h22M14 36h15" strokeWidth="2.5" />
+      </g>
+      <g transform="rotate(5 58 26)">
+        <path
+          d="M41 5.5h32a6 6 0 0 1 6 6V33a6 6 0 0 1-6 6h-2v8l-9-8H41a6 6 0 0 1-6-6V11.5a6 6 0 0 1 6-6z"
+          className="fill-raised stroke-accent-line"
+        />
+        <g transform="translate(41 6) scale(.58)" className="fill-accent">
+          <path d="M12.5 16.5h9.1L32.6 39.5h-9.2z" />
+          <path d="M34.4 16.5h9.1L32.6 39.5h-9.2z" opacity="0.5" />
+        </g>
+      </g>
+    </svg>
+  );
+}

@@ -1,0 +1,63 @@
+import type { ChatPart } from '@velmor/shared/actions/cloud-chat';
+import type { SearchResult } from '@velmor/shared/search-result';
+import { Lightbulb } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import { MarkdownView } from '../../conversation/markdown/markdown-view.tsx';
+import { Chevron } from '../../conversation/parts/disclosure.tsx';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { AnswerStepTimeline, GeneratedImages } from './answer-step-timeline.tsx';
+
+interface AnswerTextPartProps {
+  part: ChatPart;
+  searchResultList: SearchResult[];
+  /** The text is still growing. */
+  streaming: boolean;
+}
+
+/** A text of an answer, with the steps that led to it above and its pictures below. */
+export function AnswerTextPart({ part, searchResultList, streaming }: AnswerTextPartProps) {
+  const { answerExtendList: steps = [], timeRange } = part;
+  const text = part.content || part.params.content || '';
+  const hasText = text.trim() !== '';
+  // Between two tools stands a text, even an empty one.
+  if (!hasText && steps.length === 0) return null;
+  return (
+    <div>
+      {steps.length > 0 && (hasText || timeRange) && (
+        // A new key folds the steps in again when the text begins.
+        <ThinkingHeader key={String(hasText)} timeRange={timeRange}>
+          <AnswerStepTimeline steps={steps} />
+        </ThinkingHeader>
+      )}
+      {hasText && <MarkdownView source={text} refererList={searchResultList} streaming={streaming} />}
+      <GeneratedImages steps={steps} />
+    </div>
+  );
+}
+
+function ThinkingHeader({ timeRange, children }: { timeRange?: string; children: ReactNode }) {
+  const { t, i18n } = useTranslation();
+  const [open, setOpen] = useState(false);
+  return (
+    <div className="mb-2">
+      <button
+        type="button"
+        aria-expanded={open}
+        onClick={() => setOpen(!open)}
+        className="flex h-7 w-fit items-center gap-1.5 rounded-6 text-ink-2 text-row transition-colors hover:text-ink-1"
+      >
+        <Lightbulb size={14} className="text-ink-3" />
+        {timeRange
+          ? t('chat.thoughtComplete', { time: i18n.language === 'en' ? inEnglish(timeRange) : timeRange })
+          : t('chat.thinkingProcess')}
+        <Chevron open={open} />
+      </button>
+      {open && <div className="mt-2">{children}</div>}
+    </div>
+  );
+}
+
+/** The cloud stores times as Chinese text: "1小时2分钟5秒". */
+function inEnglish(timeRange: string): string {
+  return timeRange.replace('小时', 'h ').replace('分钟', 'm ').replace('秒', 's');
+}

@@ -1,0 +1,106 @@
+import type { ParsedEntry } from '@velmor/shared/actions/cloud-chat';
+import { TriangleAlert } from 'lucide-react';
+import { useRef } from 'react';
+import { useLocation, useParams } from 'react-router';
+import { cn } from '../../shell/base/class-names.ts';
+import { useStableCallback } from '../../shell/base/stable-callback.ts';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { Button } from '../../shell/kit/button.tsx';
+import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
+import { useLayout } from '../../shell/state/layout-state.tsx';
+import { AttachmentPreviewPanel } from '../attachments/attachment-preview-panel.tsx';
+import { useFileContext } from '../attachments/file-provider.tsx';
+import { ChatComposer } from '../composer/chat-composer.tsx';
+import { useChatContext } from '../state/chat-provider.tsx';
+import { ChatEntryView } from './chat-entry-view.tsx';
+import { useClosePanels } from './close-panels.ts';
+import { useFollowEnd } from './follow-end.ts';
+import type { PartFeedback } from './tool-parts.tsx';
+import { TypingAnswerView } from './typing-answer-view.tsx';
+
+/** One conversation with the cloud chat. */
+export function ChatPage() {
+  const id = Number(useParams().id);
+  // A question that could not be sent after its attachments.
+  const { draft } = (useLocation().state ?? {}) as { draft?: string };
+  const { smallScreen } = useLayout();
+  const { showPreview } = useFileContext();
+  const { parsedList, isTyping, phase, saveChat, addChat } = useChatContext(
+    ({ parsedList, isTyping, phase, saveChat, addChat }) => ({ parsedList, isTyping, phase, saveChat, addChat }),
+  );
+
+  useClosePanels(id);
+
+  const ask = (question: string, questionType?: number) =>
+    id === 0 ? saveChat(question, { questionType }) : addChat(question, { questionType });
+  const empty = parsedList.length === 0 && !isTyping;
+  const isNew = empty && phase === 'ready';
+  // The scroll bar's room on both sides of a conversation is part of them.
+  const margins = cn(
+    'mx-auto w-full max-w-240',
+    smallScreen ? 'px-4' : 'px-11',
+    !isNew && (smallScreen ? 'px-1.5' : 'px-8.5'),
+  );
+  return (
+    <div className="relative flex h-full">
+      <div className={cn('flex min-w-0 flex-1 flex-col', isNew && 'justify-center pb-19')}>
+        {empty && phase === 'loading' && <CenteredSpinner />}
+        {!empty && <MessageColumn className={margins} />}
+        {empty && phase === 'failed' && <div className="flex-1" />}
+        {/* As wide as the column above, whose scroll bar takes room. */}
+        <div className={cn(!isNew && 'overflow-hidden pt-1 [scrollbar-gutter:stable_both-edges]')}>
+          <div className={cn(margins, 'pb-5')}>
+            {phase === 'failed' && <LoadFailure />}
+            <ChatComposer initialText={draft} showWelcome={isNew} onAsk={ask} />
+          </div>
+        </div>
+      </div>
+      <AttachmentPreviewPanel showPreview={showPreview} />
+    </div>
+  );
+}
+
+function MessageColumn({ className }: { className: string }) {
+  const list = useRef<HTMLDivElement>(null);
+  const { parsedList, chatList, handleFeedback } = useChatContext(({ parsedList, chatList, handleFeedback }) => ({
+    parsedList,
+    chatList,
+    handleFeedback,
+  }));
+  useFollowEnd(list, chatList);
+  const giveFeedback = useStableCallback((feedback: PartFeedback, entry: ParsedEntry) => {
+    void handleFeedback({ ...entry, ...feedback });
+  });
+  return (
+    <div ref={list} className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable_both-edges]">
+      <div role="log" className={cn(className, 'flex flex-col gap-5 pb-8')}>
+        {parsedList.map((entry, index) => (
+          <ChatEntryView
+            key={`${entry.role}${entry.itemId}`}
+            entry={entry}
+            nextEntry={parsedList[index + 1]}
+            onFeedback={giveFeedback}
+          />
+        ))}
+        <TypingAnswerView />
+      </div>
+    </div>
+  );
+}
+
+function LoadFailure() {
+  const { t } = useTranslation();
+  const reload = useChatContext(({ reload }) => reload);
+  return (
+    <div
+      role="alert"
+      className="mb-2 flex h-9 items-center gap-2 rounded-8 border border-bad-line bg-bad-soft pr-1 pl-3 text-row"
+    >
+      <TriangleAlert size={14} className="shrink-0 text-bad" />
+      <span className="flex-1 truncate">{t('common.requestFailed')}</span>
+      <Button look="text" size="small" onClick={reload}>
+        {t('common.retry')}
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,55 @@
+import type { ChatPart, ParsedEntry } from '@velmor/shared/actions/cloud-chat';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { useChatContext } from '../state/chat-provider.tsx';
+import { AnswerPartList } from './chat-entry-view.tsx';
+import './typing-answer.css';
+
+const DOT_DELAYS_S = [0, 0.2, 0.4];
+
+/** The answer that is being written. */
+export function TypingAnswerView() {
+  const { typingChat, typingSearchResultList, typingOutline } = useChatContext(
+    ({ typingChat, typingSearchResultList, typingOutline }) => ({ typingChat, typingSearchResultList, typingOutline }),
+  );
+  const [first] = typingChat;
+  if (!first) return null;
+  const entry: ParsedEntry = {
+    role: 'assistant',
+    list: [...typingChat],
+    status: 0,
+    questionType: 0,
+    conversationId: 0,
+    itemId: 0,
+    model: '',
+    searchResultList: typingSearchResultList,
+    outline: typingOutline,
+  };
+  return (
+    <div aria-busy="true" className="typing-answer">
+      {!first.content && <ThinkingLabel part={first} />}
+      <AnswerPartList entry={entry} streaming />
+    </div>
+  );
+}
+
+function ThinkingLabel({ part: { answerExtendList } }: { part: ChatPart }) {
+  const { t } = useTranslation();
+  const step = answerExtendList?.at(-1)?.message;
+  return (
+    <p className="flex items-center gap-2 text-row">
+      <span className="thinking-shimmer line-clamp-3 wrap-anywhere">{step || t('chat.thinkingLabel')}</span>
+      {!step && <TypingDots />}
+    </p>
+  );
+}
+
+/** @public */
+export function TypingDots() {
+  return (
+    <span aria-hidden="true" className="flex gap-1">
+      {DOT_DELAYS_S.map((delay) => (
+        <i key={delay} className="typing-dot" style={{ animationDelay: `${delay}s` }} />
+      ))}
+    </span>
+  );
+}

@@ -1,0 +1,28 @@
+import { useEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import { useStableCallback } from '../../shell/base/stable-callback.ts';
+import { VoiceRecorder } from './voice-recorder.ts';
+
+const DEFAULT_MAX_DURATION_MS = 300_000;
+
+interface VoiceRecorderOptions {
+  /** Gets the text, without blanks around it. */
+  onTranscribed(text: string): void;
+  maxDurationMs?: number;
+  /** While true, no recording starts. */
+  disabled?: boolean;
+}
+
+/** Dictation for a text field. The view renders several times a second while it records. */
+export function useVoiceRecorder(options: VoiceRecorderOptions) {
+  const { maxDurationMs = DEFAULT_MAX_DURATION_MS, disabled = false } = options;
+  const onTranscribed = useStableCallback(options.onTranscribed);
+  const [recorder] = useState(() => new VoiceRecorder(maxDurationMs, onTranscribed));
+  const state = useStore(recorder.store);
+
+  useEffect(() => () => recorder.discard(), [recorder]);
+
+  const start = () => (disabled ? Promise.resolve() : recorder.start());
+  const stop = () => recorder.stop();
+  return { ...state, maxDurationMs, start, stop, toggle: () => (state.recording ? stop() : void start()) };
+}

@@ -1,0 +1,56 @@
+import { Mic } from 'lucide-react';
+import { cn } from '../../shell/base/class-names.ts';
+import { type MessageKey, useTranslation } from '../../shell/base/translation.ts';
+import { Spinner } from '../../shell/kit/spinner.tsx';
+import { useVoiceRecorder } from './use-voice-recorder.ts';
+import './voice-button.css';
+
+interface VoiceButtonProps {
+  /** Its texts, which each composer has of its own. */
+  texts: Record<'start' | 'stop' | 'transcribing' | 'hint', MessageKey>;
+  disabled?: boolean;
+  onTranscribed(text: string): void;
+}
+
+/** Dictates into a composer. While it records, it shows how much time is left. */
+export function VoiceButton({ texts, disabled = false, onTranscribed }: VoiceButtonProps) {
+  const { t } = useTranslation();
+  const { recording, transcribing, elapsedMs, maxDurationMs, toggle } = useVoiceRecorder({ onTranscribed, disabled });
+  const label = t(recording ? texts.stop : transcribing ? texts.transcribing : texts.start);
+  return (
+    <button
+      type="button"
+      title={label}
+      aria-label={label}
+      // A run that begins meanwhile must not keep a recording from ending.
+      disabled={(disabled && !recording) || transcribing}
+      onClick={toggle}
+      className={cn(
+        'flex h-8 shrink-0 items-center justify-center gap-1.5 rounded-full transition-colors',
+        recording
+          ? 'bg-bad-soft px-3 text-bad text-cap tabular-nums'
+          : 'w-8 text-ink-2 enabled:hover:bg-hover enabled:hover:text-ink-1 disabled:text-off',
+      )}
+    >
+      {recording ? (
+        <>
+          <span aria-hidden="true" className="flex items-center gap-0.5">
+            {['a', 'b', 'c', 'd'].map((bar) => (
+              <i key={bar} className="voice-level" />
+            ))}
+          </span>
+          {`${remainingTime(maxDurationMs - elapsedMs)} · ${t(texts.hint)}`}
+        </>
+      ) : transcribing ? (
+        <Spinner />
+      ) : (
+        <Mic size={16} />
+      )}
+    </button>
+  );
+}
+
+function remainingTime(ms: number): string {
+  const seconds = Math.max(0, Math.ceil(ms / 1000));
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
+}

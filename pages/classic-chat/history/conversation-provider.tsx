@@ -1,0 +1,97 @@
+import type { ConversationSummary } from '@velmor/shared/actions/cloud-chat';
+import { createContext, type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useLocation, useMatch } from 'react-router';
+import { arrangementOf } from '../../shell/base/route-arrangement.ts';
+import { useHubEvent, useSignOut } from '../../shell/host/hub-event.ts';
+import { useProvided } from '../../shell/state/provided.ts';
+import { useLoginOpen } from '../../shell/state/user-provider.tsx';
+import { classicConversationApi } from '../model/classic-chat-api.ts';
+
+interface Pagination {
+  page: number;
+  pageSize: number;
+  total: number;
+  hasMore: boolean;
+}
+
+interface ConversationState {
+  /** In the cloud's order, the newest first. */
+  conversationList: ConversationSummary[];
+  /** The one that is open, else the newest. */
+  currentConversation: ConversationSummary | undefined;
+  pagination: Pagination;
+  /** Replaces the list with one page. A failure empties it. */
+  updateConversation(wanted: { page?: number; pageSize?: number }): Promise<void>;
+  /** A failure changes nothing. */
+  loadMoreConversation(wanted: { page?: number }): Promise<void>;
+  clearConversation(): void;
+}
+
+const ConversationContext = createContext<ConversationState | null>(null);
+
+const PAGE_SIZE = 30;
+const NO_ROWS = { rows: [] as ConversationSummary[], page: 1, pageSize: PAGE_SIZE, total: 0, hasMore: false };
+const NOT_LOADED = { ...NO_ROWS, hasMore: true };
+
+/** The signed-in user's conversations with the cloud chat. */
+export function ConversationProvider({ children }: { children: ReactNode }) {
+  const { isVisitor } = useLoginOpen();
+  const bare = arrangementOf(useLocation().pathname) === 'bare';
+  const signedIn = !isVisitor && !bare;
+  const openId = Number(useMatch('/chat/:id')?.params.id);
+  const [list, setList] = useState(NOT_LOADED);
+  /** A reset makes the replies to earlier loads worthless. */
+  const generation = useRef(0);
+
+  const load = useCallback(
+    async (page: number, pageSize: number) => {
+      if (!signedIn) return 'dropped';
+      const asked = generation.current;
+      const { code, data } = await classicConversationApi.getConversationList({ page, pageSize });
+      if (asked !== generation.current) return 'dropped';
+      if (code !== 0 || !data) return 'failed';
+      return { rows: data.items, page, pageSize, total: data.total, hasMore: data.hasMore };
+    },
+    [signedIn],
+  );
+  const updateConversation = useCallback(
+    async ({ page = 1, pageSize = PAGE_SIZE }) => {
+      const loaded = await load(page, pageSize);
+      if (loaded !== 'dropped') setList(loaded === 'failed' ? NO_ROWS : loaded);
+    },
+    [load],
+  );
+  const { pageSize } = list;
+  const loadMoreConversation = useCallback(
+    async ({ page = 1 }) => {
+      const loaded = await load(page, pageSize);
+      if (typeof loaded === 'object') setList(({ rows }) => ({ ...loaded, rows: [...rows, ...loaded.rows] }));
+    },
+    [load, pageSize],
+  );
+  const clearConversation = useCallback(() => {
+    generation.current += 1;
+    setList(NO_ROWS);
+  }, []);
+
+  useEffect(() => {
+    if (signedIn) void updateConversation({});
+    else clearConversation();
+  }, [signedIn, updateConversation, clearConversation]);
+  useSignOut(clearConversation);
+  useHubEvent('conversationListRecoveryRequested', () => {
+    if (list.rows.length === 0) void updateConversation({ pageSize });
+  });
+
+  const state = useMemo<ConversationState>(() => {
+    const { rows, ...pagination } = list;
+    const currentConversation = rows.find(({ conversationId }) => conversationId === openId) ?? rows[0];
+    const operations = { updateConversation, loadMoreConversation, clearConversation };
+    return { conversationList: rows, currentConversation, pagination, ...operations };
+  }, [list, openId, updateConversation, loadMoreConversation, clearConversation]);
+  return <ConversationContext value={state}>{children}</ConversationContext>;
+}
+
+export function useConversation(): ConversationState {
+  return useProvided(ConversationContext, 'useConversation must be used within a ConversationProvider');
+}

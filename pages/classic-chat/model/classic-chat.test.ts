@@ -1,0 +1,144 @@
+import type { ChatItem, ParsedEntry } from '@velmor/shared/actions/cloud-chat';
+import { expect, test, vi } from 'vitest';
+import { installPageShell } from '../../shell/host/page-shell.ts';
+import { failure, installTestHost, lateAnswer, success, toasts } from '../../shell/testing/test-host.ts';
+import { fileTypeLabel, formatChatFileSize } from './attachment.ts';
+import { ClassicChat } from './classic-chat.ts';
+import { emptyChatItem, mergeParsedEntries } from './parsed-entries.ts';
+
+type Handlers = Parameters<typeof installTestHost>[0];
+
+function entry(itemId: number, role: 'user' | 'assistant', content: string, conversationId = 1): ParsedEntry {
+  const list = [{ type: 'text' as const, name: '', params: {}, content, partial: false }];
+  const rest = { questionType: 0, model: 'm', searchResultList: [], outline: '' };
+  return { itemId, role, conversationId, list, status: 1, ...rest };
+}
+
+const item = (itemId: number, status: number, conversationId = 1): ChatItem => ({
+  ...emptyChatItem,
+  itemId,
+  status,
+  conversationId,
+});
+
+const loaded = (items: ChatItem[], parsedList: ParsedEntry[]) => success({ items, parsedList, hasMore: false });
+
+function chatWith(handlers: Handlers, fileKeys: string[] = []) {
+  const host = installTestHost(handlers);
+  installPageShell();
+  const surroundings = {
+    currentModel: () => 'm',
+    attachedFileKeys: () => fileKeys,
+    clearAttachments: vi.fn(),
+    recordSentMessage: vi.fn(),
+    showNewConversation: vi.fn(),
+  };
+  const chat = new ClassicChat(surroundings);
+  const { store } = chat;
+  const texts = () => store.getState().parsedList.map(({ list }) => list[0]?.content);
+  /** Sends a piece of the answer that was asked for last. */
+  const answer = (action: 'askQuestion' | 'feedbackChat', content: string, finish: boolean, fields: object = {}) => {
+    const asked = host.got(action).at(-1) as { timestamp: number };
+    const { list } = entry(0, 'assistant', content);
+    host.send(action, { res: list, finish, searchResultList: [], outline: '', ...asked, ...fields });
+  };
+  return { host, chat, store, surroundings, texts, answer };
+}
+
+test('drops the late questions of a conversation that was left', async () => {
+  const late = lateAnswer();
+  const getChatList = vi
+    .fn()
+    .mockImplementationOnce(late.handler)
+    .mockReturnValue(loaded([item(20, 1, 2)], [entry(20, 'user', 'Two', 2)]));
+  const { host, chat, store, texts } = chatWith({ getChatList });
+  chat.open(1);
+  chat.open(2);
+  await vi.waitFor(() => expect(texts()).toEqual(['Two']));
+  late.give(loaded([item(10, 0)], [entry(10, 'user', 'One')]));
+  await new Promise((resolve) => setTimeout(resolve));
+  expect([texts(), store.getState().chatList[0]?.itemId, host.got('askQuestion')]).toEqual([['Two'], 20, []]);
+});
+
+test('asks an open question once, and takes the choice in its answer right afterwards', async () => {
+  const getChatList = () => loaded([item(10, 0)], [entry(10, 'user', 'Q')]);
+  const { host, chat, store, texts, answer } = chatWith({ getChatList });
+  chat.open(1);
+  await vi.waitFor(() => expect(host.got('askQuestion').length).toBe(1));
+  answer('askQuestion', 'Which?', true);
+  await vi.waitFor(() => expect(texts()).toEqual(['Q', 'Which?']));
+  store.getState().setChatList([item(10, 0)]);
+  expect(host.got('askQuestion').length).toBe(1);
+
+  const choice = { ...entry(10, 'assistant', 'Which?'), value: 'This', type: 'plan_mode_respond' };
+  void store.getState().handleFeedback(choice);
+  void store.getState().handleFeedback(choice);
+  await vi.waitFor(() => expect(host.got('feedbackChat').length).toBe(1));
+  answer('feedbackChat', 'Fine', true, { itemId: 11 });
+  await vi.waitFor(() => expect(texts()).toEqual(['Q', 'Which?', 'This', 'Fine']));
+});
+
+test('puts the rest of a stopped answer before the next question, and lets that one be answered', async () => {
+  const getChatList = () => loaded([item(10, 0)], [entry(10, 'user', 'Q')]);
+  const { host, chat, store, texts, answer } = chatWith({ getChatList, addNewChat: () => success({ itemId: 11 }) });
+  chat.open(1);
+  await vi.waitFor(() => expect(host.got('askQuestion').length).toBe(1));
+  const stopped = host.got('askQuestion')[0] as object;
+  store.getState().abortChat();
+  expect(store.getState().isTyping).toBe(false);
+  expect(await store.getState().addChat('Next')).toBe(true);
+  answer('askQuestion', 'Stopped', true, stopped);
+  await vi.waitFor(() => expect(texts()).toEqual(['Q', 'Stopped', 'Next']));
+  expect([store.getState().isTyping, host.got('askQuestion').length]).toEqual([true, 2]);
+});
+
+test('keeps attachments and says so when a question was not sent', async () => {
+  const addNewChat = vi.fn().mockReturnValue(failure('error', -1));
+  const createConversation = () => ({ code: -1, data: null, msg: '' });
+  const { store, surroundings } = chatWith({ addNewChat, createConversation }, ['key']);
+  expect(await store.getState().saveChat('Q')).toBe(false);
+  expect(toasts()).toEqual(['请求失败']);
+  expect(await store.getState().addChat('Q')).toBe(false);
+  expect([surroundings.clearAttachments.mock.calls, addNewChat.mock.calls.length]).toEqual([[], 1]);
+});
+
+test('hands on a question that could not follow its attachments, and forgets all at sign-out', async () => {
+  const createConversation = () => success({ conversationId: 7, questionId: 1 });
+  const { chat, store, surroundings } = chatWith({ createConversation, addNewChat: () => failure('error') }, ['key']);
+  expect(await store.getState().saveChat('Q')).toBe(true);
+  expect(surroundings.showNewConversation).toHaveBeenCalledWith(7, 'Q');
+  store.getState().setChatList([item(10, 0)]);
+  chat.reset();
+  expect(store.getState()).toMatchObject({ parsedList: [], chatList: [], isTyping: false });
+});
+
+test('merges a load into what is there: in order, and never a blank over a text', () => {
+  const held = [
+    entry(1, 'user', 'old'),
+    entry(2, 'user', 'two'),
+    entry(2, 'assistant', 'text'),
+    entry(4, 'user', 'new'),
+  ];
+  const load = [entry(2, 'user', 'two!'), entry(2, 'assistant', ' '), entry(3, 'user', 'three')];
+  const merged = mergeParsedEntries(held, load).map(({ list }) => list[0]?.content);
+  expect(merged).toEqual(['old', 'two!', 'text', 'three', 'new']);
+});
+
+test.each([
+  [0, '0B'],
+  [1023, '1023B'],
+  [1536, '1.5KB'],
+  [1_048_575, '1024.0KB'],
+  [1_048_576, '1.0MB'],
+])('shows %i bytes as %s', (bytes, shown) => {
+  expect(formatChatFileSize(bytes)).toBe(shown);
+});
+
+test.each([
+  [{ fileExtension: 'jpeg' }, 'JPG'],
+  [{ fileExtension: '', filePath: '/a.b/c.tiff' }, 'TIFF'],
+  [{ originalName: 'x.md' }, 'MD'],
+  [{ originalName: 'x' }, 'TXT'],
+])('labels the type of %j as %s', (file, label) => {
+  expect(fileTypeLabel(file)).toBe(label);
+});

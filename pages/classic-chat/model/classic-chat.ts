@@ -1,0 +1,347 @@
+import {
+  type ChatAnswerChunk,
+  type ChatItem,
+  type ChatPart,
+  type NewQuestion,
+  type ParsedEntry,
+  QuestionType,
+} from '@velmor/shared/actions/cloud-chat';
+import type { SearchResult } from '@velmor/shared/search-result';
+import { partsOfWholeText } from '@velmor/shared/tool-tags';
+import { createStore } from 'zustand/vanilla';
+import { showHudToast } from '../../shell/base/hud-toast.ts';
+import { i18n } from '../../shell/base/translation.ts';
+import { SILENT } from '../../shell/host/page-bridge.ts';
+import { rendererLogger } from '../../shell/host/page-logger.ts';
+import { type ChatFeedback, classicChatApi, classicConversationApi } from './classic-chat-api.ts';
+import { appendParsedEntry, emptyChatItem, mergeParsedEntries } from './parsed-entries.ts';
+
+export interface ChatState {
+  /** Whether the open conversation's questions are there. */
+  phase: 'loading' | 'ready' | 'failed';
+  /** The newest questions of the open conversation. */
+  chatList: ChatItem[];
+  hasMore: boolean;
+  /** Its bubbles. */
+  parsedList: readonly ParsedEntry[];
+  /** The answer that is being streamed there, empty otherwise. */
+  typingChat: readonly ChatPart[];
+  typingSearchResultList: SearchResult[];
+  typingOutline: string;
+  isTyping: boolean;
+}
+
+export interface ChatOperations {
+  /** Also asks the last question if it has no answer. */
+  setChatList(chatList: ChatItem[]): void;
+  /** Opens a conversation with its first question. Resolves to false when it was not sent; attachments then stay. */
+  saveChat(question: string, options?: SendOptions): Promise<boolean>;
+  /** Asks in the open conversation. Resolves to false when the question was not sent. */
+  addChat(question: string, options?: SendOptions): Promise<boolean>;
+  /** Stops the answer of the open conversation. What is there of it stays. */
+  abortChat(): void;
+  /** Sends the user's choice in an interactive part of an answer, and shows what is said to it. */
+  handleFeedback(feedback: ChatFeedback): Promise<void>;
+  /** Loads the open conversation again. */
+  reload(): void;
+}
+
+export interface SendOptions {
+  conversationType?: number;
+  questionType?: number;
+  model?: string;
+}
+
+/** What surrounds the chat in the page. Every function keeps its identity. */
+export interface ChatSurroundings {
+  /** The name of the chosen chat model, or "". */
+  currentModel(): string;
+  /** The keys of the uploaded attachments of the next question. */
+  attachedFileKeys(): string[];
+  clearAttachments(): void;
+  recordSentMessage(conversationId?: string): void;
+  /** @param draft A question that could not be sent, for the composer there. */
+  showNewConversation(conversationId: number, draft: string): void;
+}
+
+interface RunningAnswer {
+  parts: ChatPart[];
+  searchResultList: SearchResult[];
+  outline: string;
+  /** Of the newest chunk; 0 before the first. */
+  itemId: number;
+}
+
+const PAGE_SIZE = 10;
+const NOTHING: readonly never[] = [];
+
+/** Shows at once that an answer is on its way. */
+const THINKING: ChatPart = { type: 'text', name: '', params: {}, content: '', partial: true, answerType: 'agent' };
+
+const EMPTY: ChatState = {
+  phase: 'ready',
+  chatList: [],
+  hasMore: false,
+  parsedList: NOTHING,
+  typingChat: NOTHING,
+  typingSearchResultList: [],
+  typingOutline: '',
+  isTyping: false,
+};
+
+/**
+ * The conversations of the cloud chat in this window. One is open; the answers of others go on, and are there when the
+ * user comes back.
+ */
+export class ClassicChat {
+  readonly store = createStore<ChatState & ChatOperations>(() => ({
+    ...EMPTY,
+    setChatList: (chatList) => this.setChatList(chatList),
+    saveChat: (question, options) => this.saveChat(question, options),
+    addChat: (question, options) => this.addChat(question, options),
+    abortChat: () => this.abortChat(),
+    handleFeedback: (feedback) => this.handleFeedback(feedback),
+    reload: () => this.open(this.openId),
+  }));
+  private openId = 0;
+  private nextFrame: number | undefined;
+  private loading: Promise<void> = Promise.resolve();
+  private readonly entries = new Map<number, ParsedEntry[]>();
+  /** By conversation: never more than one at a time. */
+  private readonly answers = new Map<number, RunningAnswer>();
+  /** Whose last question has been answered here. The cloud may not have stored the answer, and must not be asked again. */
+  private readonly answered = new Set<number>();
+
+  constructor(private readonly surroundings: ChatSurroundings) {}
+
+  /** Shows a conversation, or none for 0. Its last question is asked if nobody has answered it. */
+  open(conversationId: number): void {
+    this.openId = conversationId;
+    this.store.setState({ chatList: [], hasMore: false, phase: conversationId ? 'loading' : 'ready' });
+    this.publish();
+    if (conversationId) this.loading = this.loadChatList(conversationId);
+  }
+
+  /** Forgets everything: the user has left. */
+  reset(): void {
+    for (const held of [this.entries, this.answers, this.answered]) held.clear();
+    this.openId = 0;
+    this.store.setState(EMPTY);
+  }
+
+  private setChatList(chatList: ChatItem[]): void {
+    this.store.setState({ chatList });
+    this.askPendingQuestion();
+  }
+
+  private async saveChat(question: string, options: SendOptions = {}): Promise<boolean> {
+    const { attachedFileKeys, clearAttachments, recordSentMessage, showNewConversation } = this.surroundings;
+    recordSentMessage();
+    const typed = this.newQuestion(question, options);
+    const files = attachedFileKeys();
+    const first = files.length > 0 ? attachmentsOf(typed, files) : typed;
+    const created = await classicConversationApi.createConversation(first);
+    const conversationId = created.data?.conversationId;
+    if (created.code !== 0 || !conversationId) return failed(created.msg);
+
+    let draft = '';
+    if (files.length > 0) {
+      clearAttachments();
+      const { code } = await classicChatApi.addNewChat({ ...typed, conversationId }, SILENT);
+      if (code !== 0) {
+        failed();
+        draft = question;
+      }
+    }
+    showNewConversation(conversationId, draft);
+    return true;
+  }
+
+  private async addChat(question: string, options: SendOptions = {}): Promise<boolean> {
+    const { attachedFileKeys, clearAttachments, recordSentMessage } = this.surroundings;
+    const conversationId = this.openId;
+    // Else its reply, which lacks the new question, would take the place of the list that has it.
+    await this.loading;
+    this.answered.delete(conversationId);
+    recordSentMessage(String(conversationId));
+    const typed = { ...this.newQuestion(question, { ...options, conversationType: 0 }), conversationId };
+    const files = attachedFileKeys();
+    if (files.length > 0) {
+      if (!(await this.add({ ...attachmentsOf(typed, files), conversationId, status: 1 }))) return false;
+      clearAttachments();
+    }
+    return this.add(typed);
+  }
+
+  private abortChat(): void {
+    const conversationId = this.openId;
+    const running = this.answers.get(conversationId);
+    this.answers.delete(conversationId);
+    this.answered.delete(conversationId);
+    classicChatApi.abortChat();
+    const { chatList } = this.store.getState();
+    const last = chatList.at(-1);
+    if (running?.parts[0]?.content?.trim()) this.addAnswer(conversationId, running, last);
+    if (last?.status === 0) this.store.setState({ chatList: [...chatList.slice(0, -1), { ...last, status: 1 }] });
+    this.publish();
+  }
+
+  private async handleFeedback(feedback: ChatFeedback): Promise<void> {
+    const { conversationId, value } = feedback;
+    if (this.answers.has(conversationId)) return;
+    const item = this.store.getState().chatList.at(-1);
+    const { model = '', questionType = QuestionType.mcp } = item ?? {};
+    await this.follow(conversationId, { model, questionType }, classicChatApi.feedbackChat(feedback), value);
+  }
+
+  private newQuestion(question: string, options: SendOptions): NewQuestion {
+    const {
+      conversationType = 0,
+      questionType = QuestionType.text,
+      model = this.surroundings.currentModel(),
+    } = options;
+    return { question, answer: '', conversationType, questionType, model, search: 0 };
+  }
+
+  private async loadChatList(conversationId: number): Promise<void> {
+    const reply = await classicChatApi
+      .getChatList({ page: 1, pageSize: PAGE_SIZE, conversationId })
+      .catch((error: unknown) => rendererLogger.error('[ClassicChat] load failed:', error));
+    const data = reply?.code === 0 ? reply.data : null;
+    if (data) {
+      this.entries.set(conversationId, mergeParsedEntries(this.entries.get(conversationId) ?? [], data.parsedList));
+    }
+    // The user may have opened another conversation meanwhile.
+    if (conversationId !== this.openId) return;
+    this.publish();
+    if (!data) return this.store.setState({ phase: 'failed' });
+    this.store.setState({ phase: 'ready', hasMore: data.hasMore });
+    this.setChatList(data.items);
+  }
+
+  /** Adds a question to its conversation, in the cloud and here. */
+  private async add(question: NewQuestion & { conversationId: number }): Promise<boolean> {
+    const { data } = await classicChatApi.addNewChat(question, SILENT);
+    if (!data) return failed();
+    const { conversationId } = question;
+    const item = { ...emptyChatItem, ...question, ...data };
+    this.addEntry({ ...entryOf(item), role: 'user', list: [textPart(question.question)] });
+    if (conversationId === this.openId) this.setChatList([...this.store.getState().chatList, item]);
+    return true;
+  }
+
+  private askPendingQuestion(): void {
+    const item = this.store.getState().chatList.at(-1);
+    if (item?.status !== 0) return;
+    const conversationId = item.conversationId || this.openId;
+    if (this.answers.has(conversationId) || this.answered.has(conversationId)) return;
+    void this.follow(conversationId, item, classicChatApi.askQuestion(item));
+  }
+
+  /** @param value What the user has chosen, when the host makes a question of it. */
+  private async follow(
+    conversationId: number,
+    item: Pick<ChatItem, 'model' | 'questionType'>,
+    chunks: AsyncIterable<ChatAnswerChunk>,
+    value?: string,
+  ): Promise<void> {
+    const running: RunningAnswer = { parts: [THINKING], searchResultList: [], outline: '', itemId: 0 };
+    this.answers.set(conversationId, running);
+    this.publish();
+    // Not after an abort, when the conversation may have its next answer already, nor after a sign-out.
+    const isCurrent = () => this.answers.get(conversationId) === running;
+    const { entries } = this;
+    try {
+      for await (const { res, finish, searchResultList, outline, itemId } of chunks) {
+        const isFirst = running.itemId === 0;
+        Object.assign(running, { parts: res, searchResultList, outline, itemId });
+        if (isFirst && value !== undefined && entries.has(conversationId)) {
+          const choice = { ...entryOf({ ...item, conversationId, itemId, status: 1 }), list: [textPart(value)] };
+          this.addEntry({ ...choice, role: 'user' });
+        }
+        if (finish && entries.has(conversationId)) this.addAnswer(conversationId, running, item);
+        if (!isCurrent()) continue;
+        if (!finish) {
+          this.publishWithNextFrame();
+          continue;
+        }
+        this.answers.delete(conversationId);
+        this.answered.add(conversationId);
+        this.publish();
+      }
+    } catch (error) {
+      rendererLogger.error('[ClassicChat] answer failed:', error);
+    } finally {
+      if (isCurrent()) {
+        this.answers.delete(conversationId);
+        this.publish();
+      }
+    }
+  }
+
+  private addAnswer(
+    conversationId: number,
+    { parts, searchResultList, outline, itemId }: RunningAnswer,
+    { model = '', questionType = QuestionType.text }: Partial<ChatItem> = {},
+  ): void {
+    const entry = entryOf({ model, questionType, conversationId, itemId, status: 1 });
+    this.addEntry({ ...entry, role: 'assistant', list: withTools(parts), searchResultList, outline });
+  }
+
+  private addEntry(entry: ParsedEntry): void {
+    this.entries.set(entry.conversationId, appendParsedEntry(this.entries.get(entry.conversationId) ?? [], entry));
+    this.publish();
+  }
+
+  /** Updates may come faster than frames, and each holds the whole answer. */
+  private publishWithNextFrame(): void {
+    this.nextFrame ??= requestAnimationFrame(() => {
+      this.nextFrame = undefined;
+      this.publish();
+    });
+  }
+
+  /** Brings the views up to date with the open conversation. */
+  private publish(): void {
+    const answer = this.answers.get(this.openId);
+    this.store.setState({
+      parsedList: this.entries.get(this.openId) ?? NOTHING,
+      typingChat: answer?.parts ?? NOTHING,
+      typingSearchResultList: answer?.searchResultList ?? EMPTY.typingSearchResultList,
+      typingOutline: answer?.outline ?? '',
+      isTyping: answer !== undefined,
+    });
+  }
+}
+
+function attachmentsOf(question: NewQuestion, fileKeys: string[]): NewQuestion {
+  return { ...question, question: fileKeys.join(','), questionType: QuestionType.attachments };
+}
+
+function entryOf({
+  itemId,
+  conversationId,
+  questionType,
+  model,
+  status,
+}: Pick<ChatItem, 'itemId' | 'conversationId' | 'questionType' | 'model' | 'status'>) {
+  return { itemId, conversationId, questionType, model, status, searchResultList: [], outline: '' };
+}
+
+/** The tools that an answer calls stand in its text as tags. */
+function withTools(parts: ChatPart[]): ChatPart[] {
+  return parts.flatMap((part) => {
+    const [first, ...tools] = partsOfWholeText(part.content ?? '');
+    return first ? [{ ...part, content: first.content }, ...tools] : part;
+  });
+}
+
+function textPart(content: string): ChatPart {
+  return { type: 'text', name: '', params: {}, content, partial: false };
+}
+
+/** Some refusals have no words of their own, and then the bridge shows no toast. */
+function failed(shownMessage = ''): false {
+  if (shownMessage === '') showHudToast(i18n.t('common.requestFailed'));
+  return false;
+}

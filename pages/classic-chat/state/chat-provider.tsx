@@ -1,0 +1,57 @@
+import { createContext, type ReactNode, useEffect, useState } from 'react';
+import { useMatch, useNavigate } from 'react-router';
+import { useStore } from 'zustand';
+import { useShallow } from 'zustand/react/shallow';
+import { useStableCallback } from '../../shell/base/stable-callback.ts';
+import { useAnalyticsEvents } from '../../shell/host/analytics/analytics-events.ts';
+import { useHubEvent, useSignOut } from '../../shell/host/hub-event.ts';
+import { useLayout } from '../../shell/state/layout-state.tsx';
+import { useProvided } from '../../shell/state/provided.ts';
+import { useLoginOpen } from '../../shell/state/user-provider.tsx';
+import { useFileContext } from '../attachments/file-provider.tsx';
+import { useConversation } from '../history/conversation-provider.tsx';
+import { type ChatOperations, type ChatState, ClassicChat } from '../model/classic-chat.ts';
+
+const ChatContext = createContext<ClassicChat | null>(null);
+
+type ChatValue = ChatState & ChatOperations;
+
+/** Holds the conversations of the cloud chat, so that answers go on while the user is elsewhere. */
+export function ChatProvider({ children }: { children: ReactNode }) {
+  const { model } = useLayout();
+  const { isVisitor } = useLoginOpen();
+  const { fileList, setFileList } = useFileContext();
+  const { updateConversation } = useConversation();
+  const analytics = useAnalyticsEvents();
+  const navigate = useNavigate();
+  const conversationId = Number(useMatch('/chat/:id')?.params.id) || 0;
+
+  const surroundings = {
+    currentModel: useStableCallback(() => model?.model ?? ''),
+    attachedFileKeys: useStableCallback(() => fileList.map(({ fileKey }) => fileKey)),
+    clearAttachments: useStableCallback(() => setFileList([])),
+    recordSentMessage: useStableCallback((chatId?: string) => analytics.chat.sendMessage('text', chatId)),
+    showNewConversation: useStableCallback((id: number, draft: string) => {
+      void updateConversation({ page: 1, pageSize: 30 });
+      void navigate(`/chat/${id}`, { state: { draft } });
+    }),
+  };
+  const [chat] = useState(() => new ClassicChat(surroundings));
+
+  useSignOut(() => chat.reset());
+  // Somebody else may sign in next.
+  useHubEvent('auth:loggedOut', () => conversationId > 0 && void navigate('/'));
+  useEffect(() => {
+    if (!isVisitor) chat.open(Math.max(conversationId, 0));
+  }, [chat, conversationId, isVisitor]);
+
+  return <ChatContext value={chat}>{children}</ChatContext>;
+}
+
+/** The open conversation. Pass a selector, so that the view does not render with every piece of an answer. */
+export function useChatContext(): ChatValue;
+export function useChatContext<Slice>(select: (value: ChatValue) => Slice): Slice;
+export function useChatContext(select = (value: ChatValue): unknown => value): unknown {
+  const chat = useProvided(ChatContext, 'useChatContext must be used within a ChatProvider');
+  return useStore(chat.store, useShallow(select));
+}

@@ -1,0 +1,63 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import { startTestDisplay } from '../../platform/desktop-shell/testing/test-display.ts';
+import { until } from '../../shared/testing/until.ts';
+import { userInChat } from './testing/chat-user.ts';
+
+const SLOW = { timeout: 180_000 };
+
+it('sends a pasted picture with its question, and only when it is uploaded', SLOW, async () => {
+  const display = await startTestDisplay();
+  onTestFinished(display.stop);
+  const { page, cloud, chat, model } = await userInChat({ display: display.name });
+  await page.evaluate(`(async () => {
+    const { canvas } = new OffscreenCanvas(8, 8).getContext('2d');
+    await navigator.clipboard.write([new ClipboardItem({ 'image/png': await canvas.convertToBlob() })]);
+  })()`);
+  await cloud.control('POST', 'fault', { path: '/api/v1/file/upload', delayMs: 1500 });
+  await chat.field.fill('What is this?');
+  await chat.field.press('Control+v');
+  const card = page.getByRole('button', { name: /^clipboard_\d+\.jpg/ });
+  await card.waitFor();
+  await chat.field.press('Enter');
+  expect(await chat.field.inputValue()).toBe('What is this?');
+  await page.getByText(/^JPG /).waitFor();
+
+  model.reply('A dot.');
+  await chat.field.press('Enter');
+  await chat.says('A dot.');
+  const content = [{ type: 'image_url', image_url: { url: expect.stringMatching(/^data:image\/jpeg;base64,/) } }];
+  expect(model.calls[0]?.body).toMatchObject({
+    messages: [{ role: 'user', content: [...content, { type: 'text', text: 'What is this?' }] }],
+  });
+  await chat.log.getByRole('button', { name: /^clipboard_/ }).click();
+  const preview = page.getByRole('region', { name: /^clipboard_/ }).first();
+  await until('the picture', () => preview.getByRole('img').first().isVisible());
+});
+
+it('refuses a file that is too large, says when an upload fails, and keeps the question', SLOW, async () => {
+  const { page, program, home, cloud, chat } = await userInChat();
+  const choose = async (name: string, bytes: number) => {
+    const file = join(home.folder, name);
+    writeFileSync(file, Buffer.alloc(bytes));
+    await chat.button('上传文件').click();
+    const picker = await program.dialog();
+    await picker.getByLabel('路径').fill(file);
+    // Later, because the picker may be gone before the driver has seen the end of its click.
+    await picker
+      .getByRole('button', { name: /^(打开|选择)$/ })
+      .evaluate((button) => void setTimeout(() => button.click()));
+    await until('the picker to close', () => picker.isClosed());
+  };
+  await chat.field.fill('And this?');
+  await choose('large.pdf', 20_971_521);
+  await page.getByText('文件过大，请调整后重试').waitFor();
+  await cloud.control('POST', 'fault', { path: '/api/v1/file/upload', cut: true });
+  await choose('small.pdf', 10);
+  await page.getByText('上传错误，请稍后重试').waitFor();
+  expect(await page.getByRole('button', { name: /\.pdf/ }).count()).toBe(0);
+  await choose('small.pdf', 10);
+  await page.getByText('PDF 10B').waitFor();
+  expect(await chat.field.inputValue()).toBe('And this?');
+});

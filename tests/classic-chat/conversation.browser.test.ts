@@ -1,0 +1,117 @@
+import { expect, it } from 'vitest';
+import { until } from '../../shared/testing/until.ts';
+import { gate } from '../session/testing/gate.ts';
+import { recordingBrowser } from '../settings/testing/recording-browser.ts';
+import { userInChat } from './testing/chat-user.ts';
+
+const SLOW = { timeout: 180_000 };
+
+it('streams an answer, asks on with the history, and stops', SLOW, async () => {
+  const { page, chat, model } = await userInChat();
+  const rest = gate();
+  model.reply([{ reasoning: 'Easy.' }, { text: 'Half ' }, rest, { text: 'and half' }], [{ text: 'So far' }, 'silence']);
+  await chat.ask('First?');
+  await chat.says('Half');
+  await chat.field.fill('Too early');
+  await chat.field.press('Enter');
+  rest.open();
+  await chat.says('Half and half');
+  await chat.button(/^已思考/).click();
+  await chat.says('Easy.');
+
+  await chat.ask('Second?');
+  await chat.says('So far');
+  expect(model.calls[1]?.body).toMatchObject({
+    messages: [
+      { role: 'user', content: 'First?' },
+      { role: 'assistant', content: 'Half and half' },
+      { role: 'user', content: 'Second?' },
+    ],
+  });
+  await chat.button('停止').click();
+  await until('the request to the model to end', () => model.open === 0);
+  await chat.button('停止').waitFor({ state: 'detached' });
+
+  await page.reload();
+  await chat.enter();
+  for (const text of ['Half and half', 'So far'])
+    expect(await chat.log.getByText(text, { exact: true }).count()).toBe(1);
+  expect(model.calls.length).toBe(2);
+});
+
+it('keeps the answers of two conversations apart, and has the first one there on return', SLOW, async () => {
+  const { page, chat, model } = await userInChat();
+  const first = gate();
+  model.reply([{ text: 'From the ' }, first, { text: 'first' }], [{ text: 'From the second' }, 'silence']);
+  await chat.ask('One');
+  await chat.says('From the');
+  await page.getByRole('button', { name: '新对话' }).first().click();
+  await chat.ask('Two');
+  await chat.says('From the second');
+
+  first.open();
+  await until('the first answer to end', () => model.open === 1);
+  expect(await chat.log.innerText()).not.toContain('first');
+  await chat.conversation('One').click();
+  await chat.says('From the first');
+  expect(await chat.log.getByText('From the first').count()).toBe(1);
+  await chat.conversation('Two').click();
+  await chat.button('停止').click();
+  await until('the second answer to end', () => model.open === 0);
+});
+
+it('shows an answer whole and once after its stream broke, and says what is wrong after a refusal', SLOW, async () => {
+  const { page, program, cloud, chat, model } = await userInChat();
+  model.reply([{ text: 'One ' }, 'cut'], [{ text: 'One ' }, { text: 'answer' }]);
+  await chat.ask('Broken?');
+  await chat.says('One answer');
+
+  await cloud.control('POST', 'fault', { path: '/api/v1/ask', status: 403 });
+  await chat.ask('Refused?');
+  await chat.says('AI 服务异常，请稍后重试~');
+
+  await cloud.control('POST', 'fault', { path: '/api/v1/conversation/question', method: 'POST', cut: true });
+  await chat.field.fill('Unsent?');
+  await chat.field.press('Enter');
+  await page.getByText('请求失败').waitFor();
+  await expect.poll(() => chat.field.inputValue()).toBe('Unsent?');
+  expect((await program.request('getUserInfo')).data?.isVisitor).toBe(false);
+});
+
+it('lists the sources of an answer, and opens only web pages', SLOW, async () => {
+  const browser = recordingBrowser();
+  const { page, cloud, chat } = await userInChat(browser.options);
+  const source = (id: number, url: string) => ({
+    type: 'tool',
+    extra: { name: 'search_result', search_result: `id: ${id}\nname: Page ${id}\nurl: ${url}\nsitename: Site` },
+  });
+  const events = [
+    source(1, 'file:///etc/passwd'),
+    source(2, 'https://example.com/a'),
+    { type: 'stream', message: 'It is so[2].' },
+  ];
+  const body = `${events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join('')}data: [DONE]\n\n`;
+  await cloud.control('POST', 'fault', { path: '/api/v1/ask', status: 200, body });
+  await chat.ask('Is it?');
+  await chat.button('2个源').click();
+  const panel = page.getByRole('complementary', { name: '引用' });
+  await panel.getByRole('button', { name: 'Page 2' }).click();
+  expect(await browser.opened()).toBe('https://example.com/a');
+  expect(await panel.getByRole('button', { name: 'Page 1' }).isDisabled()).toBe(true);
+  await page.getByRole('button', { name: '新对话' }).first().click();
+  await panel.waitFor({ state: 'detached' });
+});
+
+it('offers the options of an answer, and answers the one that is chosen', SLOW, async () => {
+  const { chat, model } = await userInChat();
+  const markup = (name: string, content: string) => `<${name}>${content}</${name}>`;
+  const options = markup('question', 'Which **colour**?') + markup('options', '["Red","Blue"]');
+  model.reply(`One thing. ${markup('ask_followup_question', options)}`, 'Blue it is.');
+  await chat.ask('Paint it');
+  await chat.says('Which colour?');
+  await chat.button('Blue').click();
+  await chat.says('Blue it is.');
+  await until('the choice', () => chat.button('Blue').isDisabled());
+  expect(await chat.button('Blue').getAttribute('aria-pressed')).toBe('true');
+  expect(model.calls[1]?.body).toMatchObject({ messages: [{}, {}, { role: 'user', content: 'Blue' }] });
+});

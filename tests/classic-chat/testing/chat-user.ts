@@ -1,0 +1,60 @@
+import type { Locator, Page } from 'playwright-core';
+import { onTestFinished } from 'vitest';
+import { startScriptedProvider } from '../../../platform/agent-server/testing/scripted-provider.ts';
+import { RunningCloud } from '../../../platform/cloud/testing/running-cloud.ts';
+import type { ProgramOptions } from '../../testing/running-program.ts';
+import { userAtWork } from '../../testing/work-window.ts';
+
+/** A user in the chat mode, whose cloud asks a model that says what the test tells it to. */
+export async function userInChat(options?: Partial<ProgramOptions>) {
+  const model = await startScriptedProvider();
+  const cloud = await RunningCloud.start({ VELMOR_MODEL_URL: model.url });
+  onTestFinished(async () => {
+    await cloud.stop();
+    await model.close();
+  });
+  const user = await userAtWork({ ...options, cloud });
+  const chat = new ChatView(user.page);
+  await chat.enter();
+  return { ...user, cloud, model, chat };
+}
+
+/** Drives the chat mode as a user does. */
+export class ChatView {
+  constructor(readonly page: Page) {}
+
+  get field(): Locator {
+    return this.page.getByRole('textbox', { name: '尽管来问我～' });
+  }
+
+  /** The open conversation. */
+  get log(): Locator {
+    return this.page.getByRole('log');
+  }
+
+  /** A button of the page, without the sidebar. */
+  button(name: string | RegExp): Locator {
+    return this.page.locator('main').getByRole('button', { name, exact: typeof name === 'string' });
+  }
+
+  async enter(): Promise<void> {
+    await this.page.getByText('对话模式', { exact: true }).first().click();
+    await this.field.waitFor();
+  }
+
+  /** Sends a question by the keyboard, and waits until it stands in the conversation. */
+  async ask(question: string): Promise<void> {
+    await this.field.fill(question);
+    await this.field.press('Enter');
+    await this.log.getByText(question, { exact: true }).waitFor();
+  }
+
+  says(text: string): Promise<void> {
+    return this.log.getByText(text, { exact: true }).waitFor();
+  }
+
+  /** A row of the sidebar. */
+  conversation(title: string): Locator {
+    return this.page.getByRole('complementary').first().getByRole('link', { name: title });
+  }
+}
