@@ -15,6 +15,7 @@ import { DisplaySleep } from './display-sleep.ts';
 import { connectionOf, type HaldenService } from './service/halden-service.ts';
 import type { LoginRestart } from './service/login-restart.ts';
 import { isPermissionMode, type WorkspaceConfiguration } from './service/workspace-configuration.ts';
+import type { WorkspaceSharing } from './sharing/workspace-sharing.ts';
 import type { WorkspaceRegistration } from './workspaces/workspace-registration.ts';
 
 export interface AgentServerActionNeeds {
@@ -22,6 +23,7 @@ export interface AgentServerActionNeeds {
   workspaces: () => WorkspaceState;
   configuration: Pick<WorkspaceConfiguration, 'effectivePermissionMode'>;
   registration: Pick<WorkspaceRegistration, 'registerWorkspaceWithService'>;
+  sharing: WorkspaceSharing;
   loginRestart: LoginRestart;
   recoveryMessages: Pick<RecoveryMessages, 'resolveRecoveryRequest' | 'repeatForNewPage'>;
   presetUpgrader: Pick<PresetUpgrader, 'resolveUpgradeRequest' | 'retryUpgrade'>;
@@ -35,6 +37,7 @@ export interface AgentServerActionNeeds {
 export function registerAgentServerActions(actions: ActionDispatcher, needs: AgentServerActionNeeds): void {
   registerServerActions(actions, needs);
   registerWorkspaceActions(actions, needs);
+  registerSharingActions(actions, needs);
   registerRepairActions(actions, needs);
   registerDesktopActions(actions, needs);
 }
@@ -156,6 +159,68 @@ function changePins<Workspaces>(change: () => { workspaces: Workspaces }): { wor
     if (/limit/i.test(message)) throw new Refusal(message, 409);
     throw /not found/i.test(message) ? new Refusal(message, 404) : error;
   }
+}
+
+function registerSharingActions(actions: ActionDispatcher, { sharing, log }: AgentServerActionNeeds): void {
+  const answering = answeringWith(log);
+
+  actions.on(
+    'halden:getWorkspacesWithProxy',
+    answering('getWorkspacesWithProxy', '获取工作区列表失败', () => sharing.getWorkspacesWithProxyState()),
+  );
+  actions.on(
+    'halden:enableMobileProxy',
+    answering('enableMobileProxy', '启用移动端代理失败', ({ workspaceId }) =>
+      sharing.enableMobileProxy(String(workspaceId)),
+    ),
+  );
+  actions.on(
+    'halden:disableMobileProxy',
+    answering('disableMobileProxy', '停止移动端代理失败', async ({ workspaceId }) => {
+      await sharing.disableMobileProxy(String(workspaceId));
+      return null;
+    }),
+  );
+  actions.on(
+    'halden:getMobileProxyInfo',
+    answering('getMobileProxyInfo', '获取移动端代理信息失败', ({ workspaceId }) =>
+      sharing.getMobileProxyInfo(String(workspaceId)),
+    ),
+  );
+  actions.on(
+    'halden:regenerateMobileToken',
+    answering('regenerateMobileToken', '重新生成 Token 失败', async ({ workspaceId }) => {
+      const mobileToken = await sharing.regenerateMobileToken(String(workspaceId));
+      if (!mobileToken) throw new Refusal('该工作区的移动端代理未启用', 500);
+      return { mobileToken };
+    }),
+  );
+  actions.on(
+    'halden:enableRemoteAccess',
+    answering('enableRemoteAccess', '启用远程访问失败', ({ workspaceId }) =>
+      sharing.enableRemoteAccess(String(workspaceId)),
+    ),
+  );
+  actions.on(
+    'halden:disableRemoteAccess',
+    answering('disableRemoteAccess', '禁用远程访问失败', async ({ workspaceId }) => {
+      await sharing.disableRemoteAccess(String(workspaceId));
+      return null;
+    }),
+  );
+  actions.on(
+    'halden:getRemoteAccessStatus',
+    answering('getRemoteAccessStatus', '获取远程访问状态失败', ({ workspaceId }) =>
+      sharing.getRemoteAccessStatus(String(workspaceId)),
+    ),
+  );
+  actions.on(
+    'halden:revokeRemoteSessions',
+    answering('revokeRemoteSessions', '吊销远程会话失败', async ({ workspaceId }) => {
+      await sharing.revokeRemoteSessions(String(workspaceId));
+      return null;
+    }),
+  );
 }
 
 function registerRepairActions(actions: ActionDispatcher, needs: AgentServerActionNeeds): void {
