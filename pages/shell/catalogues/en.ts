@@ -37,6 +37,7 @@ import { extensionsNav as haldenExtensionsNav } from './en/halden/extensions-nav
 import { fileSession as haldenFileSession } from './en/halden/file-session.ts';
 import { filesPanel as haldenFilesPanel } from './en/halden/files-panel.ts';
 import { mcp as haldenMcp } from './en/halden/mcp.ts';
+import { phoneConsole as haldenPhoneConsole } from './en/halden/phone-console.ts';
 import { presetUpgrade as haldenPresetUpgrade } from './en/halden/preset-upgrade.ts';
 import { session as haldenSession } from './en/halden/session.ts';
 import { sessionSearch as haldenSessionSearch } from './en/halden/session-search.ts';
@@ -145,6 +146,7 @@ export const en: Translated<typeof zh> = {
     employeeTaskActions: haldenEmployeeTaskActions,
     employeePlatform: haldenEmployeePlatform,
     welcome: haldenWelcome,
+    phoneConsole: haldenPhoneConsole,
     presetUpgrade: haldenPresetUpgrade,
     createProject: haldenCreateProject,
     settingsNav: haldenSettingsNav,

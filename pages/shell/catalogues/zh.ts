@@ -37,6 +37,7 @@ import { extensionsNav as haldenExtensionsNav } from './zh/halden/extensions-nav
 import { fileSession as haldenFileSession } from './zh/halden/file-session.ts';
 import { filesPanel as haldenFilesPanel } from './zh/halden/files-panel.ts';
 import { mcp as haldenMcp } from './zh/halden/mcp.ts';
+import { phoneConsole as haldenPhoneConsole } from './zh/halden/phone-console.ts';
 import { presetUpgrade as haldenPresetUpgrade } from './zh/halden/preset-upgrade.ts';
 import { session as haldenSession } from './zh/halden/session.ts';
 import { sessionSearch as haldenSessionSearch } from './zh/halden/session-search.ts';
@@ -142,6 +143,7 @@ export const zh = {
     employeeTaskActions: haldenEmployeeTaskActions,
     employeePlatform: haldenEmployeePlatform,
     welcome: haldenWelcome,
+    phoneConsole: haldenPhoneConsole,
     presetUpgrade: haldenPresetUpgrade,
     createProject: haldenCreateProject,
     settingsNav: haldenSettingsNav,

@@ -23,6 +23,7 @@ export interface RowActions {
   onCommitRenameWorkspace(workspaceId: string, displayName: string): Promise<void>;
   onRevealWorkspace(workspaceId: string): void;
   onForgetWorkspace(workspaceId: string): Promise<void>;
+  onOpenRemoteConsole(workspaceId: string): void;
   onRecoverWorkspace(workspaceId: string): Promise<boolean>;
   onTestWorkspaceConnection(workspaceId: string): Promise<boolean>;
   /** Without it the menu of a remote workspace has no such entry. */

@@ -2,9 +2,11 @@ import { useContext, useEffect, useMemo, useRef, useState } from 'react';
 import { cronClient } from '../../extensions/model/cron-client.ts';
 import { displaySessionTitle } from '../../shell/agent-server/session-rules.ts';
 import { i18n } from '../../shell/base/translation.ts';
+import { SILENT } from '../../shell/host/page-bridge.ts';
 import { useConfirm } from '../../shell/kit/confirm.tsx';
 import { useHaldenStore } from '../../shell/state/halden-context.ts';
 import { ActivityContext } from '../activity/activity-context.ts';
+import { askWhetherShared, stopSharing } from '../model/workspace-sharing.ts';
 import type { RowActions } from '../rows/row-actions.ts';
 import { SessionActions, type SessionTarget } from './session-actions.ts';
 import type { DialogRequest } from './sidebar-dialog.tsx';
@@ -41,7 +43,7 @@ export function useSidebarController(confirmLeave: (() => Promise<boolean>) | un
         description: `${i18n.t('halden.shareWorkspace.sharingWarning')}\n${i18n.t('halden.shareWorkspace.confirmRemove')}`,
         confirmText: i18n.t('halden.shareWorkspace.closeShareAndRemove'),
         async onConfirm() {
-          await workspaces.stopSharing(workspaceId);
+          await stopSharing(workspaceId);
           await workspaces.remove(workspaceId);
           return true;
         },
@@ -81,7 +83,8 @@ export function useSidebarController(confirmLeave: (() => Promise<boolean>) | un
       onCommitRenameWorkspace: (id, name) => workspaces.rename(id, name, 'inline'),
       onRevealWorkspace: (id) => workspaces.reveal(id),
       onForgetWorkspace: async (id) =>
-        (await workspaces.isShared(id)) ? askToRemoveShared(id) : workspaces.remove(id),
+        (await askWhetherShared(id, SILENT)) ? askToRemoveShared(id) : workspaces.remove(id),
+      onOpenRemoteConsole: (workspaceId) => setDialog({ kind: 'remoteConsole', workspaceId }),
       onRecoverWorkspace: (id) => workspaces.testConnection(id),
       onTestWorkspaceConnection: (id) => workspaces.testConnection(id),
       onOpenPresetUpgrade: () => setDialog({ kind: 'presetUpgrade' }),

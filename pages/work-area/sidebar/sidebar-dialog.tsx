@@ -2,6 +2,7 @@ import type { CronJob } from '@velmor/shared/actions/cron';
 import { useState } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { ConfirmDialog } from '../../shell/kit/confirm-dialog.tsx';
+import { lazyView } from '../../shell/kit/lazy-view.tsx';
 import { CreateProjectDialog } from '../dialogs/create-project-dialog.tsx';
 import { RenameDialog } from '../dialogs/rename-dialog.tsx';
 import { AutomationRunHistory, AutomationTemplatePicker } from './job-dialogs.tsx';
@@ -10,11 +11,13 @@ import type { SessionActions, SessionTarget } from './session-actions.ts';
 import type { SidebarNavigation } from './sidebar-navigation.ts';
 import type { WorkspaceActions } from './workspace-actions.ts';
 
+const RemoteConsole = lazyView(async () => (await import('../sharing/remote-console-dialog.tsx')).RemoteConsoleDialog);
+
 /** A dialog with what it was opened for. */
 export type DialogRequest =
   | { kind: 'createProject' | 'presetUpgrade' }
   | { kind: 'renameWorkspace'; workspaceId: string; name: string }
-  | { kind: 'createJob'; workspaceId: string }
+  | { kind: 'createJob' | 'remoteConsole'; workspaceId: string }
   | { kind: 'runHistory'; job: CronJob }
   | { kind: 'renameSession'; target: SessionTarget; title: string }
   | { kind: 'deleteSession' | 'forkSession'; target: SessionTarget };
@@ -50,6 +53,8 @@ export function SidebarDialog({ request, navigation, sessions, workspaces, onFor
       );
     case 'createJob':
       return <AutomationTemplatePicker workspaceId={request.workspaceId} onClose={onClose} />;
+    case 'remoteConsole':
+      return <RemoteConsole workspaceId={request.workspaceId} onClose={onClose} />;
     case 'runHistory':
       return <AutomationRunHistory open job={request.job} workspaceId={request.job.workspaceId} onClose={onClose} />;
     case 'renameSession':

@@ -147,7 +147,7 @@ test('a preset workspace is neither renamed nor removed, and its upgrade can be 
   await userEvent.dblClick(screen.getByText('开放科学'));
   expect(document.querySelector('input')).toBeNull();
   await openMenu('工作区选项');
-  expect(menuItems()).toEqual(['在文件管理器中显示', '新建任务', '设置']);
+  expect(menuItems()).toEqual(['远程操作台', '在文件管理器中显示', '新建任务', '设置']);
 
   const ids = { requestId: 'upgrade-1', workspaceId: 'ws_a' };
   const files = { toAdd: ['a.md'], toUpdate: [], preserved: [] };
