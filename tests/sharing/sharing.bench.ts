@@ -8,6 +8,7 @@ import { selectOwnModel } from '../session/testing/own-model.ts';
 import { PageAgent } from '../testing/page-agent.ts';
 import { RunningProgram } from '../testing/running-program.ts';
 import { TestHome } from '../testing/test-home.ts';
+import { PhoneApp } from './testing/phone-app.ts';
 
 /** The server joins tokens that come faster than one in 30 ms; these travel one by one. */
 const TOKEN_INTERVAL_MS = 40;
@@ -33,11 +34,12 @@ export async function* measure(): AsyncIterable<Figure> {
       return data?.status === 'connected';
     });
 
-    const phone = { Authorization: `Bearer ${proxy?.mobileToken}`, Accept: 'text/event-stream' };
+    const phone = new PhoneApp(`http://127.0.0.1:${proxy?.port}`, proxy?.mobileToken ?? '');
+    const distantPhone = new PhoneApp(`${cloud.origin}/relay/phone/${workspace.id}`, proxy?.mobileToken ?? '');
     const [direct, near, far] = await Promise.all([
       EventReader.open(`${server.workspaceUrl}/zarn/event`, { Authorization: `Bearer ${server.token}` }),
-      EventReader.open(`http://127.0.0.1:${proxy?.port}/event`, phone),
-      EventReader.open(`${cloud.origin}/relay/phone/${workspace.id}/event`, phone),
+      phone.events(),
+      distantPhone.events(),
     ]);
     const clock = {
       get text() {
@@ -46,7 +48,9 @@ export async function* measure(): AsyncIterable<Figure> {
     };
     const token: Step[] = [{ wait: () => pause(TOKEN_INTERVAL_MS) }, clock];
     provider.reply(Array.from({ length: TOKENS }, () => token).flat());
-    await (await agent.openSession(workspace)).prompt('Talk');
+    const { id } = await phone.call<{ id: string }>('/session', {});
+    const model = { providerID: 'openai-compatible', modelID: 'mine' };
+    await phone.call(`/session/${id}/prompt_async`, { parts: [{ type: 'text', text: 'Talk' }], model });
     await Promise.all([direct, near, far].map((reader) => reader.next('session.idle')));
 
     const bare = agesIn(direct);

@@ -65,7 +65,7 @@ export class RelayClient extends EventEmitter<RelayEvents> {
     // Loaded on first use, as most users never share a workspace.
     const { WebSocket } = await import('ws');
     if (this.stopped) return;
-    const socket = new WebSocket(relayWsUrl, { maxPayload: LARGEST_FRAME_BYTES });
+    const socket = new WebSocket(relayWsUrl, { maxPayload: LARGEST_FRAME_BYTES, perMessageDeflate: false });
     this.socket = socket;
     await new Promise<void>((settled) => {
       const limit = setTimeout(() => {

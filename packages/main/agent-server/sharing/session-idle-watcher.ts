@@ -74,8 +74,12 @@ export class SessionIdleWatcher {
     this.needs.log.info(`[SessionIdleWatcher] Connected to ${workspaceId}`);
     watch.attempts = 0;
     const blocks = new EventBlocks();
-    for await (const chunk of body.pipeThrough(new TextDecoderStream())) {
-      for (const { data } of blocks.take(chunk)) this.take(workspaceId, data);
+    const decoder = new TextDecoder();
+    for await (const chunk of body) {
+      for (const { data } of blocks.take(decoder.decode(chunk, { stream: true }))) {
+        // Nearly all events are pieces of text, and the phones' own streams wait while this one is read.
+        if (data.includes('session.idle')) this.take(workspaceId, data);
+      }
     }
   }
 

@@ -191,8 +191,9 @@ export class WorkspaceSharing implements LifecycleListener {
   private shareAgain(workspaceId: string): Promise<void> {
     const { settings, log } = this.needs;
     return this.inTurn(workspaceId, async () => {
-      // The user may have switched it off by now.
-      if (!settings.loadSharingWorkspaceIds().includes(workspaceId)) return;
+      // The user may have switched it off by now, or on again, and its phones must not lose their connections.
+      const isWanted = settings.loadSharingWorkspaceIds().includes(workspaceId);
+      if (!isWanted || this.getRemoteAccessStatus(workspaceId).enabled) return;
       await this.startProxy(workspaceId);
       log.info(`[HaldenService] MobileProxy restored for ${workspaceId}`);
       await this.openRemoteAccess(workspaceId);
