@@ -124,6 +124,38 @@ test('a shared workspace is removed only after a question, and stops being share
   await waitFor(() => expect(steps).toEqual(['remote access', 'proxy', 'workspace']));
 });
 
+test('the sharing switch shows what the host says, also after a refusal', async () => {
+  const host = { shared: false, refuses: true };
+  const change = (shared: boolean) => () => {
+    if (host.refuses) return failure('稍后再试');
+    host.shared = shared;
+    return success();
+  };
+  installTestHost({
+    'halden:getMobileProxyInfo': () => success({ running: host.shared }),
+    'halden:getRemoteAccessStatus': () => success({ enabled: host.shared }),
+    'halden:enableMobileProxy': () => success({ running: true }),
+    'halden:enableRemoteAccess': change(true),
+    'halden:disableRemoteAccess': change(false),
+    'halden:disableMobileProxy': change(false),
+  });
+  showSidebar(PROJECT);
+  await openMenu('工作区选项');
+  const toggle = screen.getByRole('menuitemcheckbox', { name: '共享工作台' });
+  for (const [refuses, shared] of [
+    [true, false],
+    [false, true],
+    [true, true],
+    [false, false],
+  ]) {
+    host.refuses = refuses === true;
+    await userEvent.click(toggle);
+    await waitFor(() => expect(toggle.getAttribute('aria-busy')).toBe('false'));
+    expect(toggle.getAttribute('aria-checked')).toBe(String(shared));
+    expect(screen.getByText('远程操作台').closest('button')?.disabled).toBe(!shared);
+  }
+});
+
 test('a refused pin says so, and a failed rename keeps its dialog and its text', async () => {
   installTestHost({ 'halden:pinSession': () => failure('Pin limit reached', 409) });
   const { client } = showSidebar(PROJECT, [{ id: 'mine', title: 'Mine' }]);
