@@ -12,6 +12,7 @@ export function DeviceName() {
   const { t } = useTranslation();
   const [name, setName] = useState('');
   const [draft, setDraft] = useState<string | null>(null);
+  const [edited, setEdited] = useState(false);
 
   useEffect(() => {
     void callHost('halden:getDesktopName').then(({ code, data }) => {
@@ -26,6 +27,7 @@ export function DeviceName() {
     if ((await callHost('halden:setDesktopName', { name: wanted })).code !== 0) return;
     setName(wanted);
     setDraft(null);
+    setEdited(true);
     toast.success(t('halden.phoneConsole.deviceNameUpdated'));
   };
 
@@ -37,7 +39,8 @@ export function DeviceName() {
           <span className="ml-auto min-w-0 truncate" title={name}>
             {name || t('common.notSet')}
           </span>
-          <IconButton size={28} title={t('common.edit')} onClick={() => setDraft(name)}>
+          {/* Takes the focus back from the field. */}
+          <IconButton autoFocus={edited} size={28} title={t('common.edit')} onClick={() => setDraft(name)}>
             <Pencil size={14} />
           </IconButton>
         </>
@@ -48,6 +51,7 @@ export function DeviceName() {
             aria-label={t('halden.deviceName')}
             className="min-w-0 flex-1"
             value={draft}
+            onFocus={({ target }) => target.select()}
             onChange={({ target }) => setDraft(target.value)}
             onPressEnter={(event) => !isComposing(event) && void save()}
           />
