@@ -148,7 +148,8 @@ describe('a registration', () => {
     expect((await new RelayDesktop(address.replace(/token=.*/, 'token=')).closed).code).toBe(1008);
     expect((await user.share(id, 'laptop')).status).toBe(409);
     expect((await user.request('POST', 'workspace-remote/register', {})).status).toBe(400);
-    await other.data('POST', `workspace-remote/${id}/revoke`);
+    const laptop = await CloudUser.signIn(cloud, user.phone);
+    for (const who of [other, laptop]) await who.data('POST', `workspace-remote/${id}/revoke`);
     await other.data('DELETE', 'workspace-remote/unknown');
     const beats = [await beat(user, 'desk'), await beat(user, 'laptop'), await beat(other, 'desk')];
     expect(beats.map(({ code }) => code)).toEqual([0, 1011, 1011]);

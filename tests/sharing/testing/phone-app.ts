@@ -18,7 +18,7 @@ interface Pixels {
 }
 
 /** Reads the pairing link from a picture of the code, as a camera would. */
-export async function scan(code: Locator): Promise<Pairing> {
+async function scan(code: Locator): Promise<Pairing> {
   const picture = (await code.screenshot({ animations: 'disabled' })).toString('base64');
   const { width, height, pixels } = await code.page().evaluate<Pixels>(pixelsOf(picture));
   const text = jsQR(Uint8ClampedArray.from(Buffer.from(pixels, 'base64')), width, height)?.data;
