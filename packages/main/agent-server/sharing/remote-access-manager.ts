@@ -4,7 +4,7 @@ import { RemoteAccess, type RemoteAccessConfig, type RemoteAccessNeeds } from '.
 import type { SessionIdleWatcher } from './session-idle-watcher.ts';
 
 export interface RemoteAccessManagerNeeds extends RemoteAccessNeeds {
-  network: NetworkReadiness;
+  network: Pick<NetworkReadiness, 'waitForNetwork' | 'forget'>;
   watcher: Pick<SessionIdleWatcher, 'start' | 'stop'>;
   sessionToken(): string | null;
 }

@@ -39,10 +39,11 @@ async function desktop({ fingerprint = 'desk', workspaceId = `ws_${++lastWorkspa
   const cloudApi = new CloudApi(cloud.origin, log);
   cloudApi.setSession({ token: () => user.session, expired() {} });
   const watcher = { start: vi.fn(), stop: vi.fn() };
+  const network = new NetworkReadiness();
   const manager = new RemoteAccessManager({
     registry: new RegistryClient(cloudApi, log),
     registryOrigin: cloud.origin,
-    network: new NetworkReadiness(),
+    network,
     desktop: { name: () => '书房', fingerprint: async () => fingerprint },
     watcher,
     sessionToken: () => user.session,
@@ -65,7 +66,7 @@ async function desktop({ fingerprint = 'desk', workspaceId = `ws_${++lastWorkspa
       .filter(({ path, method }) => path.includes(workspaceId) && method !== 'GET' && !path.includes('__dev'))
       .map(({ method, path }) => `${method} ${path.split('/').at(-1)}`);
   };
-  return { manager, workspaceId, config, reaches, phone, watcher, log, calls };
+  return { manager, workspaceId, config, reaches, phone, watcher, network, log, calls };
 }
 
 test('a phone’s requests go to the proxy and nowhere else, and only harmless headers come back', async () => {
@@ -128,6 +129,26 @@ test('a lost connection comes back with the same registration, a void one with a
   await reaches('connected');
   expect(manager.getStatus(workspaceId).lastError).toBeNull();
   expect([registrations(), await calls()]).toEqual([2, ['POST revoke', `DELETE ${workspaceId}`]]);
+});
+
+test('a changed network gets a new connection, and the old one stays while none can be made', async () => {
+  const { manager, workspaceId, config, reaches, phone, network, log } = await desktop();
+  await manager.enable(workspaceId, config);
+  await reaches('connected');
+  const connections = () => log.text.match(/relay_confirmed/g)?.length;
+
+  vi.spyOn(network, 'waitForNetwork').mockRejectedValueOnce(new Error('Network unavailable for cloud'));
+  await manager.forceReconnectAll();
+  expect(manager.getStatus(workspaceId)).toMatchObject({
+    status: 'connected',
+    lastError: 'Network unavailable for cloud',
+  });
+  expect([connections(), (await phone('/health')).status]).toEqual([1, 502]);
+
+  await manager.forceReconnectAll();
+  await reaches('connected');
+  expect([connections(), (await phone('/health')).status]).toEqual([2, 502]);
+  expect(manager.getStatus(workspaceId).lastError).toBeNull();
 });
 
 test('switched off it stays off, whatever was under way, and the registry forgets it', async () => {
