@@ -14,7 +14,10 @@ import { SharingSupervisor } from './sharing-supervisor.ts';
 
 export interface WorkspaceSharingNeeds {
   service: Pick<HaldenService, 'getServiceInfo' | 'listWorkspaceBasics' | 'refreshWorkspaceConnections'>;
-  remoteAccess: RemoteAccessManager;
+  remoteAccess: Pick<
+    RemoteAccessManager,
+    'enable' | 'disable' | 'disableAll' | 'getStatus' | 'revokeAll' | 'ensureConnected'
+  >;
   proxy: MobileProxyNeeds;
   globalSse: Pick<GlobalSSE, 'ensureConnected'>;
   workspaces: () => Pick<WorkspaceState, 'getWorkspace'>;
