@@ -12,6 +12,8 @@ import type { Relay } from './relay.ts';
 import type { PhoneRequest } from './tunnel.ts';
 
 const API = '/api/v1/workspace-remote';
+/** The body travels in one Base64 frame, and the program closes the connection of all phones at a larger one. */
+const LARGEST_PHONE_BODY_BYTES = 47 * 1024 * 1024;
 /** They belong to the phone's own connection; the desktop makes a new one. */
 const CONNECTION_HEADERS = /^(?:host|connection|keep-alive|content-length|transfer-encoding|upgrade|expect)$/;
 
@@ -57,6 +59,9 @@ export function remoteRoutes(accounts: Accounts, registry: Registry, relay: Rela
     const registration = registry.ofWorkspace(c.req.param('workspaceId'));
     const tunnel = registration && registry.isOnline(registration) && relay.tunnelOf(registration.workspaceId);
     if (!tunnel) return c.json({ error: { code: 'desktop_offline', message: '电脑不在线' } }, 503);
+    if (arrivalOf(c).body.length > LARGEST_PHONE_BODY_BYTES) {
+      return c.json({ error: { code: 'body_too_large', message: '请求内容过大' } }, 413);
+    }
     return tunnel.forward(phoneRequest(c), arrivalOf(c).outgoing);
   });
 

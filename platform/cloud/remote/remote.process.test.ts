@@ -78,6 +78,13 @@ describe('a phone', () => {
     expect(await user.data('POST', 'workspace-remote/notify', notice)).toEqual({ pushed: 1 });
   });
 
+  it('is refused a body that would be too large for the desktop', async () => {
+    const { phone, desktop } = await sharedWorkspace();
+    expect((await phone('/session', { method: 'POST', body: Buffer.alloc(48 * 1024 * 1024) })).status).toBe(413);
+    desktop.send({ type: 'ping' });
+    expect(await desktop.next()).toEqual({ type: 'pong' });
+  });
+
   it('reads an event stream piece by piece to its end', async () => {
     const shared = await sharedWorkspace();
     const { id, reader } = await openStream(shared);

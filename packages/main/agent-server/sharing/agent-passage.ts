@@ -42,7 +42,8 @@ const CONNECTION_HEADERS = [
   'transfer-encoding',
   'upgrade',
 ];
-const REPLACED_HEADERS = ['authorization', 'host', 'accept-encoding', 'x-zarn-directory'];
+/** Those that this host sets itself, and the one by which the agent server recognises it. */
+const OWN_HEADERS = ['authorization', 'host', 'accept-encoding', 'x-zarn-directory', 'x-halden-host-token'];
 const BODILESS_METHODS = ['GET', 'HEAD'];
 const SESSION_ROUTE = /^\/session\/([^/]+)\/[^/]/;
 const QUOTED_CHARACTERS = 200;
@@ -76,7 +77,7 @@ export class AgentPassage {
       this.fail(response, error);
     });
     forwarded.on('response', (answer) => {
-      if (method === 'GET' && path === '/session' && answer.statusCode === 200) {
+      if (method === 'GET' && percentDecoded(path) === '/session' && answer.statusCode === 200) {
         this.answerSessionList(answer, response, connection.directory).catch((error) => this.fail(response, error));
         return;
       }
@@ -148,7 +149,7 @@ function targetOf(url: string, connection: MobileProxyConnection): { path: strin
 
 function headersFor(request: IncomingMessage, { clientToken, directory }: MobileProxyConnection): OutgoingHttpHeaders {
   const { method = 'GET', headers } = request;
-  const dropped = [...CONNECTION_HEADERS, ...REPLACED_HEADERS];
+  const dropped = [...CONNECTION_HEADERS, ...OWN_HEADERS];
   if (BODILESS_METHODS.includes(method)) dropped.push('content-length');
   return {
     ...withoutHeaders(headers, dropped),

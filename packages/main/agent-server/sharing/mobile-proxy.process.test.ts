@@ -126,7 +126,7 @@ test.each([
 test('no header, query or body leads out of the workspace either', async () => {
   const { phone } = await sharedWorkspace();
   const elsewhere = join(server.root, 'other');
-  const headers = { 'x-zarn-directory': elsewhere, 'X-Halden-Host-Token': server.tokens.client };
+  const headers = { 'x-zarn-directory': elsewhere, 'X-Halden-Host-Token': server.tokens.host };
   const permission = [{ permission: '*', pattern: '*', action: 'allow' }];
   const made = await phone.ask('/session', { method: 'POST', headers, body: JSON.stringify({ permission }) });
   expect(JSON.parse(made.text)).toMatchObject({ directory: server.workspace, permission: [] });
@@ -144,7 +144,7 @@ test('the session list holds the sessions of the workspace’s own folder, and a
   const { phone, runs, info } = await sharedWorkspace();
   const own = await server.createSession({ title: 'Mine' });
   const inside = await server.createSession({}, { headers: { 'x-zarn-directory': join(server.workspace, 'inside') } });
-  for (const path of ['/session', '/session?limit=100', '/./session']) {
+  for (const path of ['/session', '/session?limit=100', '/./session', '/%73ession']) {
     const ids = (await phone.get<AgentSession[]>(path)).map(({ id }) => id);
     expect([ids.includes(own.id), ids.includes(inside.id)]).toEqual([true, false]);
   }

@@ -36,7 +36,6 @@ const CONNECT_LIMIT_MS = 10_000;
 const PING_INTERVAL_MS = 25_000;
 /** A whole response is one frame, and the relay takes none above 64 MiB. */
 const LARGEST_BODY_BYTES = 47 * 1024 * 1024;
-const LARGEST_FRAME_BYTES = 100 * 1024 * 1024;
 const PASSED_HEADERS = ['content-type', 'content-length', 'cache-control', 'x-request-id'];
 /** They belong to the phone's own connection. */
 const CONNECTION_HEADERS =
@@ -65,7 +64,7 @@ export class RelayClient extends EventEmitter<RelayEvents> {
     // Loaded on first use, as most users never share a workspace.
     const { WebSocket } = await import('ws');
     if (this.stopped) return;
-    const socket = new WebSocket(relayWsUrl, { maxPayload: LARGEST_FRAME_BYTES, perMessageDeflate: false });
+    const socket = new WebSocket(relayWsUrl, { perMessageDeflate: false });
     this.socket = socket;
     await new Promise<void>((settled) => {
       const limit = setTimeout(() => {
