@@ -84,11 +84,7 @@ export class RemoteAccess {
     await this.registrationCleanup;
     // Another computer may share a workspace of the same id, and the registry would end its sharing.
     if (!this.wasRegistered) return;
-    const { registry } = this.needs;
-    await registry.revoke(this.workspaceId).catch((error) => this.warn('Revoke failed for', error));
-    await registry
-      .unregister(this.workspaceId)
-      .catch((error) => this.warn('Unregister failed for', `${messageOf(error)} — 后端将在 90s 后自动标 offline`));
+    await this.withdraw();
   }
 
   getStatus(): RemoteAccessStatus {
@@ -218,7 +214,7 @@ export class RemoteAccess {
       this.lastError = reason || '远程中继 Token 已失效，准备重新注册';
       if (this.registration) {
         this.warn('Relay token expired for', reason);
-        this.registrationCleanup = this.cleanUpRegistration().finally(() => {
+        this.registrationCleanup = this.withdraw(' stale registration').finally(() => {
           this.registrationCleanup = null;
         });
       }
@@ -229,12 +225,12 @@ export class RemoteAccess {
     this.scheduleReconnect();
   }
 
-  private async cleanUpRegistration(): Promise<void> {
+  private async withdraw(what = ''): Promise<void> {
     const { registry } = this.needs;
-    await registry.revoke(this.workspaceId).catch((error) => this.warn('Revoke stale registration failed for', error));
-    await registry
-      .unregister(this.workspaceId)
-      .catch((error) => this.warn('Unregister stale registration failed for', error));
+    await registry.revoke(this.workspaceId).catch((error) => this.warn(`Revoke${what} failed for`, error));
+    await registry.unregister(this.workspaceId).catch((error) => {
+      this.warn(`Unregister${what} failed for`, `${messageOf(error)} — 后端将在 90s 后自动标 offline`);
+    });
   }
 
   private startHeartbeat(session: number): void {
