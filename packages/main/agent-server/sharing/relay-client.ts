@@ -1,7 +1,8 @@
 import { EventEmitter } from 'node:events';
 import { request as httpRequest, type IncomingMessage } from 'node:http';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { isRecord } from '@velmor/shared/is-record';
-import type { WebSocket } from 'ws';
+import type { WebSocket } from 'undici';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { firstText, jsonOf } from '../../core/base/json-texts.ts';
@@ -34,6 +35,9 @@ interface Exchange {
 
 const CONNECT_LIMIT_MS = 10_000;
 const PING_INTERVAL_MS = 25_000;
+/** More than this waits to be sent only when the relay is slower than the phone proxy. */
+const MAX_UNSENT_BYTES = 1024 * 1024;
+const UNSENT_CHECK_MS = 20;
 /** A whole response is one frame, and the relay takes none above 64 MiB. */
 const LARGEST_BODY_BYTES = 47 * 1024 * 1024;
 const PASSED_HEADERS = ['content-type', 'content-length', 'cache-control', 'x-request-id'];
@@ -61,10 +65,10 @@ export class RelayClient extends EventEmitter<RelayEvents> {
   async start({ relayWsUrl, mobileProxyUrl, workspaceId, connectionGeneration }: RelayTarget): Promise<void> {
     this.context = `ws=${workspaceId} gen=${connectionGeneration}`;
     this.mobileProxyUrl = mobileProxyUrl;
-    // Loaded on first use, as most users never share a workspace.
-    const { WebSocket } = await import('ws');
+    // The client of all other requests, so that the user's proxy and its exceptions hold here too.
+    const { WebSocket } = await import('undici');
     if (this.stopped) return;
-    const socket = new WebSocket(relayWsUrl, { perMessageDeflate: false });
+    const socket = new WebSocket(relayWsUrl);
     this.socket = socket;
     await new Promise<void>((settled) => {
       const limit = setTimeout(() => {
@@ -75,18 +79,18 @@ export class RelayClient extends EventEmitter<RelayEvents> {
         clearTimeout(limit);
         settled();
       };
-      socket.on('open', () => {
+      socket.addEventListener('open', () => {
         this.log.debug(`[RelayClient] WS connected ${this.context}`);
         this.pinging = setInterval(() => void this.send({ type: 'ping' }), PING_INTERVAL_MS);
         settle();
       });
-      socket.on('message', (data) => this.receive(String(data)));
-      // A "close" follows. An error that nobody hears would end the program.
-      socket.on('error', (error) => {
-        if (!this.stopped) this.log.error(`[RelayClient] event=ws_error ${this.context}`, messageOf(error));
+      socket.addEventListener('message', ({ data }) => this.receive(String(data)));
+      // A "close" follows.
+      socket.addEventListener('error', ({ error, message }) => {
+        if (!this.stopped) this.log.error(`[RelayClient] event=ws_error ${this.context}`, message || messageOf(error));
       });
-      socket.on('close', (code, reason) => {
-        this.closed(code, String(reason));
+      socket.addEventListener('close', ({ code, reason }) => {
+        this.closed(code, reason);
         settle();
       });
     });
@@ -207,11 +211,13 @@ export class RelayClient extends EventEmitter<RelayEvents> {
     await this.send({ type: 'resp', id, deviceId, ...headOf(answer), body: Buffer.concat(chunks).toString('base64') });
   }
 
-  /** Resolves when the system has taken the frame. Without an open socket it is dropped. */
-  private send(frame: Frame): Promise<void> {
+  /** Resolves when the relay has taken enough for the next frame. Without an open socket the frame is dropped. */
+  private async send(frame: Frame): Promise<void> {
     const { socket } = this;
-    if (socket?.readyState !== socket?.OPEN) return Promise.resolve();
-    return new Promise((sent) => socket?.send(JSON.stringify(frame), () => sent()));
+    const isOpen = () => socket?.readyState === socket?.OPEN;
+    if (!socket || !isOpen()) return;
+    socket.send(JSON.stringify(frame));
+    while (isOpen() && socket.bufferedAmount > MAX_UNSENT_BYTES) await sleep(UNSENT_CHECK_MS);
   }
 }
 

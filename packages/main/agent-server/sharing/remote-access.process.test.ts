@@ -1,6 +1,8 @@
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import { type AddressInfo, createServer as createTcpServer } from 'node:net';
+import { type AddressInfo, connect, createServer as createTcpServer } from 'node:net';
+import { pipeline } from 'node:stream';
+import { EnvHttpProxyAgent, getGlobalDispatcher, setGlobalDispatcher } from 'undici';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocketServer } from 'ws';
 import { CloudUser } from '../../../../platform/cloud/testing/cloud-user.ts';
@@ -244,6 +246,30 @@ test('a relay that takes nothing more holds up the stream of the proxy', async (
   });
   expect(sent).toBeLessThan(TOTAL / 4);
   socket.terminate();
+});
+
+test('the relay is reached through the user’s proxy', async () => {
+  const relay = new WebSocketServer({ host: '127.0.0.1', port: 0 });
+  await once(relay, 'listening');
+  const proxy = createServer().listen(0, '127.0.0.1');
+  proxy.on('connect', (request, socket) => {
+    socket.write(`HTTP/1.1 ${request.url === 'relay.invalid:81' ? 200 : 502} \r\n\r\n`);
+    pipeline(socket, connect((relay.address() as AddressInfo).port, '127.0.0.1'), socket, () => {});
+  });
+  await once(proxy, 'listening');
+  const direct = getGlobalDispatcher();
+  setGlobalDispatcher(new EnvHttpProxyAgent({ httpProxy: `http://127.0.0.1:${(proxy.address() as AddressInfo).port}` }));
+  const client = new RelayClient(testLog());
+  onTestFinished(() => {
+    setGlobalDispatcher(direct);
+    client.stop();
+    relay.close();
+    proxy.close();
+  });
+  relay.on('connection', (socket) => socket.send('{"type":"connected"}'));
+  const target = { mobileProxyUrl: 'http://127.0.0.1:1', workspaceId: 'ws_a', connectionGeneration: 1 };
+  await client.start({ ...target, relayWsUrl: 'ws://relay.invalid:81' });
+  await until('the confirmation', () => client.isConnected);
 });
 
 test('a host that does not answer is asked three times, and its callers share the outcome', async () => {
