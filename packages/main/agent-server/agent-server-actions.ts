@@ -163,6 +163,11 @@ function changePins<Workspaces>(change: () => { workspaces: Workspaces }): { wor
 
 function registerSharingActions(actions: ActionDispatcher, { sharing, log }: AgentServerActionNeeds): void {
   const answering = answeringWith(log);
+  const ofWorkspace = <Data>(verb: string, fallback: string, run: (workspaceId: string) => Data | Promise<Data>) =>
+    answering(verb, fallback, ({ workspaceId }) => {
+      if (typeof workspaceId !== 'string') throw new Refusal('workspaceId is required', 500);
+      return run(workspaceId);
+    });
 
   actions.on(
     'halden:getWorkspacesWithProxy',
@@ -170,54 +175,50 @@ function registerSharingActions(actions: ActionDispatcher, { sharing, log }: Age
   );
   actions.on(
     'halden:enableMobileProxy',
-    answering('enableMobileProxy', '启用移动端代理失败', ({ workspaceId }) =>
-      sharing.enableMobileProxy(String(workspaceId)),
-    ),
+    ofWorkspace('enableMobileProxy', '启用移动端代理失败', (workspaceId) => sharing.enableMobileProxy(workspaceId)),
   );
   actions.on(
     'halden:disableMobileProxy',
-    answering('disableMobileProxy', '停止移动端代理失败', async ({ workspaceId }) => {
-      await sharing.disableMobileProxy(String(workspaceId));
+    ofWorkspace('disableMobileProxy', '停止移动端代理失败', async (workspaceId) => {
+      await sharing.disableMobileProxy(workspaceId);
       return null;
     }),
   );
   actions.on(
     'halden:getMobileProxyInfo',
-    answering('getMobileProxyInfo', '获取移动端代理信息失败', ({ workspaceId }) =>
-      sharing.getMobileProxyInfo(String(workspaceId)),
+    ofWorkspace('getMobileProxyInfo', '获取移动端代理信息失败', (workspaceId) =>
+      sharing.getMobileProxyInfo(workspaceId),
     ),
   );
   actions.on(
     'halden:regenerateMobileToken',
-    answering('regenerateMobileToken', '重新生成 Token 失败', async ({ workspaceId }) => {
-      const mobileToken = await sharing.regenerateMobileToken(String(workspaceId));
+    ofWorkspace('regenerateMobileToken', '重新生成 Token 失败', async (workspaceId) => {
+      const mobileToken = await sharing.regenerateMobileToken(workspaceId);
       if (!mobileToken) throw new Refusal('该工作区的移动端代理未启用', 500);
       return { mobileToken };
     }),
   );
   actions.on(
     'halden:enableRemoteAccess',
-    answering('enableRemoteAccess', '启用远程访问失败', ({ workspaceId }) =>
-      sharing.enableRemoteAccess(String(workspaceId)),
-    ),
+    ofWorkspace('enableRemoteAccess', '启用远程访问失败', (workspaceId) => sharing.enableRemoteAccess(workspaceId)),
   );
   actions.on(
     'halden:disableRemoteAccess',
-    answering('disableRemoteAccess', '禁用远程访问失败', async ({ workspaceId }) => {
-      await sharing.disableRemoteAccess(String(workspaceId));
+    ofWorkspace('disableRemoteAccess', '禁用远程访问失败', async (workspaceId) => {
+      await sharing.disableRemoteAccess(workspaceId);
       return null;
     }),
   );
   actions.on(
     'halden:getRemoteAccessStatus',
-    answering('getRemoteAccessStatus', '获取远程访问状态失败', ({ workspaceId }) =>
-      sharing.getRemoteAccessStatus(String(workspaceId)),
+    ofWorkspace('getRemoteAccessStatus', '获取远程访问状态失败', (workspaceId) =>
+      sharing.getRemoteAccessStatus(workspaceId),
     ),
   );
   actions.on(
     'halden:revokeRemoteSessions',
-    answering('revokeRemoteSessions', '吊销远程会话失败', async ({ workspaceId }) => {
-      await sharing.revokeRemoteSessions(String(workspaceId));
+    ofWorkspace('revokeRemoteSessions', '吊销远程会话失败', async (workspaceId) => {
+      await sharing.revokeRemoteSessions(workspaceId);
       return null;
     }),
   );
@@ -269,10 +270,13 @@ function registerDesktopActions(actions: ActionDispatcher, { settings, system, l
     answering('allowDisplaySleep', '释放屏幕常亮失败', () => displaySleep.allow()),
   );
   actions.on('halden:getDesktopName', () => success(settings.loadDesktopName()));
-  actions.on('halden:setDesktopName', ({ name }) => {
-    settings.saveDesktopName(name);
-    return success(null);
-  });
+  actions.on(
+    'halden:setDesktopName',
+    answering('setDesktopName', '保存设备名称失败', ({ name }) => {
+      settings.saveDesktopName(firstText(name));
+      return null;
+    }),
+  );
   actions.on('halden:openConfigFile', async ({ params }) => {
     const path = trimmedText(fieldsOf(params).filePath);
     if (path) log.info(`[HaldenBridge] openConfigFile: ${path} → ${(await system.openPath(path)) || 'ok'}`);

@@ -27,12 +27,13 @@ export function registerSharing(
   { service, events, registration }: SharingParts,
 ): WorkspaceSharing {
   const registry = new RegistryClient(cloudApi, log);
-  const runs = new PendingRunTracker(log);
-  const notifier = new PushNotifier({
+  const pendingRunTracker = new PendingRunTracker(log);
+  const pushNotifier = new PushNotifier({
     registry,
     isRemoteAccessEnabled: (workspaceId) => remoteAccess.getStatus(workspaceId).enabled,
     log,
   });
+  const sessionIdleWatcher = new SessionIdleWatcher({ service, runs: pendingRunTracker, notifier: pushNotifier, log });
   let fingerprint: Promise<string> | undefined;
   const remoteAccess: RemoteAccessManager = new RemoteAccessManager({
     registry,
@@ -42,14 +43,18 @@ export function registerSharing(
       name: () => settings.loadDesktopName(),
       fingerprint: () => (fingerprint ??= desktopFingerprint()),
     },
-    watcher: new SessionIdleWatcher({ service, runs, notifier, log }),
+    watcher: sessionIdleWatcher,
     sessionToken: getCurrentUserToken,
     log,
   });
   const sharing = new WorkspaceSharing({
     service,
     remoteAccess,
-    proxy: { routes: new MobileRoutes({ providers, secrets, settings, pages, log }), runs, log },
+    proxy: {
+      routes: new MobileRoutes({ providers, secrets, settings, pages, log }),
+      runs: pendingRunTracker,
+      log,
+    },
     globalSse: events.globalSse,
     workspaces,
     settings,

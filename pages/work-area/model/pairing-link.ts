@@ -1,11 +1,13 @@
 import type { LanEndpoint, MobileProxyInfo } from '@velmor/shared/actions/halden';
 
+type WorkspacePairingLink = `velmor://workspace/connect?v=1&host=${string}`;
+
 /** What the phone app reads from the QR code. Only the name is encoded: the app takes the other values as they stand. */
 export function buildPairingLink(
   { mobileToken, workspaceId, workspaceName }: MobileProxyInfo,
   { ip, port }: LanEndpoint,
-): string {
+): WorkspacePairingLink {
   const name = encodeURIComponent(workspaceName);
-  const place = `host=${ip}&port=${port}&token=${mobileToken}`;
-  return `velmor://workspace/connect?v=1&${place}&workspaceId=${workspaceId}&name=${name}`;
+  const access = `port=${port}&token=${mobileToken}&workspaceId=${workspaceId}`;
+  return `velmor://workspace/connect?v=1&host=${ip}&${access}&name=${name}`;
 }

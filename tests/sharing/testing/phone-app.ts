@@ -123,8 +123,9 @@ export class SharingControls {
   /** Waits for a code other than the one of this token. */
   async scanAfter(token: string): Promise<Pairing> {
     for (;;) {
-      const pairing = await this.scan();
-      if (pairing.token !== token) return pairing;
+      // The code disappears while the agent server restarts, maybe in the middle of its picture.
+      const pairing = await this.scan().catch(() => null);
+      if (pairing && pairing.token !== token) return pairing;
     }
   }
 }

@@ -182,19 +182,16 @@ test('a phone sees which models there are and chooses one that can answer', asyn
   expect((await phone.ask('/mobile/keys')).status).toBe(404);
 });
 
-test('a new token shuts the old one out at once, and disconnecting or stopping ends the open streams', async () => {
+test('a new token and a stop shut the phones out at once, and end their open streams', async () => {
   const { phone, proxy, port, info } = await sharedWorkspace();
   const stream = await phone.stream({ 'x-device-id': 'phone-1' });
   expect(info()).toMatchObject({ connectedClients: 1, connectedDevices: [{ deviceId: 'phone-1' }] });
 
   const newcomer = new Phone(port, proxy.regenerateToken());
-  expect([(await phone.ask('/agent')).status, (await newcomer.ask('/agent')).status]).toEqual([401, 200]);
-  expect(stream.destroyed).toBe(false);
-
-  proxy.disconnectDevices();
   await ended(stream);
   await until('the stream to be forgotten', () => info().connectedClients === 0);
   expect(info().connectedDevices).toEqual([]);
+  expect([(await phone.ask('/agent')).status, (await newcomer.ask('/agent')).status]).toEqual([401, 200]);
 
   const last = await newcomer.stream();
   proxy.stop();

@@ -79,17 +79,13 @@ export class MobileProxy {
     this.needs.log.info(`[MobileProxy] Connection updated: ${target}`);
   }
 
-  /** Refuses the old token from now on. Event streams that are open go on. */
+  /** Shuts the old token out at once, which also ends the event streams that were opened with it. */
   regenerateToken(): string {
     this.mobileToken = randomUUID();
-    this.needs.log.info('[MobileProxy] Token regenerated');
-    return this.mobileToken;
-  }
-
-  /** Ends every connection. A phone whose token still holds can come back. */
-  disconnectDevices(): void {
     this.listening?.server.closeAllConnections();
     this.devices.clear();
+    this.needs.log.info('[MobileProxy] Token regenerated');
+    return this.mobileToken;
   }
 
   getInfo(): MobileProxyInfo | null {

@@ -258,7 +258,9 @@ test('the relay is reached through the user’s proxy', async () => {
   });
   await once(proxy, 'listening');
   const direct = getGlobalDispatcher();
-  setGlobalDispatcher(new EnvHttpProxyAgent({ httpProxy: `http://127.0.0.1:${(proxy.address() as AddressInfo).port}` }));
+  setGlobalDispatcher(
+    new EnvHttpProxyAgent({ httpProxy: `http://127.0.0.1:${(proxy.address() as AddressInfo).port}` }),
+  );
   const client = new RelayClient(testLog());
   onTestFinished(() => {
     setGlobalDispatcher(direct);

@@ -120,7 +120,6 @@ export class WorkspaceSharing implements LifecycleListener {
       const proxy = this.proxies.get(workspaceId);
       if (!proxy) throw new Error('移动端遥控未启用');
       proxy.regenerateToken();
-      proxy.disconnectDevices();
       const { remoteAccess, log } = this.needs;
       if (!remoteAccess.getStatus(workspaceId).enabled) return;
       await remoteAccess
