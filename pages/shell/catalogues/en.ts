@@ -43,6 +43,7 @@ import { session as haldenSession } from './en/halden/session.ts';
 import { sessionSearch as haldenSessionSearch } from './en/halden/session-search.ts';
 import { settingsNav as haldenSettingsNav } from './en/halden/settings-nav.ts';
 import { settingsPage as haldenSettingsPage } from './en/halden/settings-page.ts';
+import { shareModal as haldenShareModal } from './en/halden/share-modal.ts';
 import { shareWorkspace as haldenShareWorkspace } from './en/halden/share-workspace.ts';
 import { skills as haldenSkills } from './en/halden/skills.ts';
 import { welcome as haldenWelcome } from './en/halden/welcome.ts';
@@ -163,6 +164,7 @@ export const en: Translated<typeof zh> = {
     automations: haldenAutomations,
     catalog: haldenCatalog,
     fileSession: haldenFileSession,
+    shareModal: haldenShareModal,
     shareWorkspace: haldenShareWorkspace,
     connection: haldenConnection,
     skills: haldenSkills,

@@ -43,6 +43,7 @@ import { session as haldenSession } from './zh/halden/session.ts';
 import { sessionSearch as haldenSessionSearch } from './zh/halden/session-search.ts';
 import { settingsNav as haldenSettingsNav } from './zh/halden/settings-nav.ts';
 import { settingsPage as haldenSettingsPage } from './zh/halden/settings-page.ts';
+import { shareModal as haldenShareModal } from './zh/halden/share-modal.ts';
 import { shareWorkspace as haldenShareWorkspace } from './zh/halden/share-workspace.ts';
 import { skills as haldenSkills } from './zh/halden/skills.ts';
 import { welcome as haldenWelcome } from './zh/halden/welcome.ts';
@@ -160,6 +161,7 @@ export const zh = {
     automations: haldenAutomations,
     catalog: haldenCatalog,
     fileSession: haldenFileSession,
+    shareModal: haldenShareModal,
     shareWorkspace: haldenShareWorkspace,
     connection: haldenConnection,
     skills: haldenSkills,

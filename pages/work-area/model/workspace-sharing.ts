@@ -9,6 +9,8 @@ export interface SharingState {
   busyIds: readonly string[];
   /** Asks about one workspace after the other. Aborted, it asks no further and drops what still comes. */
   probeAll(workspaceIds: readonly string[], signal?: AbortSignal): Promise<void>;
+  /** The same after the host has restored sharing. Leaves a trace in the page's console. */
+  refreshRestored(workspaceIds: readonly string[]): Promise<void>;
   toggleWorkspaceSharing(workspaceId: string, on: boolean): Promise<void>;
 }
 
@@ -38,6 +40,17 @@ export function createSharingStore(): SharingStore {
         }
       },
 
+      async refreshRestored(workspaceIds) {
+        console.info('[Sharing] received sharing-restored event, refreshing');
+        for (const id of workspaceIds) {
+          const [proxy, remote] = await askBothHalves(id);
+          const shared = proxy && remote;
+          const halves = ['proxyRunning:', proxy, 'remoteEnabled:', remote];
+          console.info('[Sharing] restore-refresh wsId:', id, ...halves, 'isSharing:', shared);
+          put(id, shared);
+        }
+      },
+
       async toggleWorkspaceSharing(workspaceId, on) {
         if (get().busyIds.includes(workspaceId)) return;
         set({ busyIds: [...get().busyIds, workspaceId] });
@@ -61,14 +74,22 @@ export function createSharingStore(): SharingStore {
 
 /** A workspace counts as shared while phones reach it both on the local network and through the cloud. */
 export async function askWhetherShared(workspaceId: string, options?: CallOptions): Promise<boolean> {
-  const answers = Promise.all([
-    callHost('halden:getMobileProxyInfo', { workspaceId }, options),
-    callHost('halden:getRemoteAccessStatus', { workspaceId }, options),
+  const halves = await askBothHalves(workspaceId, options);
+  return halves.every(Boolean);
+}
+
+/** A half without an answer counts as off. */
+function askBothHalves(workspaceId: string, options?: CallOptions): Promise<[proxy: boolean, remoteAccess: boolean]> {
+  return Promise.all([
+    callHost('halden:getMobileProxyInfo', { workspaceId }, options).then(
+      ({ data }) => data?.running === true,
+      () => false,
+    ),
+    callHost('halden:getRemoteAccessStatus', { workspaceId }, options).then(
+      ({ data }) => data?.enabled === true,
+      () => false,
+    ),
   ]);
-  return answers.then(
-    ([proxy, remoteAccess]) => proxy.data?.running === true && remoteAccess.data?.enabled === true,
-    () => false,
-  );
 }
 
 /** A failure does not keep the second half from being switched off. The host's refusal shows as a toast. */

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import { useHalden } from '../../shell/state/halden-context.ts';
 import { createSharingStore } from '../model/workspace-sharing.ts';
@@ -15,16 +15,15 @@ export function SharingProvider({ children }: { children: ReactNode }) {
       .toSorted()
       .join(),
   );
-  const [restorations, setRestorations] = useState(0);
-  useWindowEvent('halden:sharing-restored', () => setRestorations((count) => count + 1));
+  const workspaceIds = useMemo(() => (members === '' ? [] : members.split(',')), [members]);
+  useWindowEvent('halden:sharing-restored', () => void store.getState().refreshRestored(workspaceIds));
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: every restoration asks anew
   useEffect(() => {
-    if (!ready || members === '') return;
+    if (!ready) return;
     const run = new AbortController();
-    void store.getState().probeAll(members.split(','), run.signal);
+    void store.getState().probeAll(workspaceIds, run.signal);
     return () => run.abort();
-  }, [store, ready, members, restorations]);
+  }, [store, ready, workspaceIds]);
 
   return <SharingContext value={store}>{children}</SharingContext>;
 }

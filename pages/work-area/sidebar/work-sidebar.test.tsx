@@ -4,6 +4,8 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
 import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
+import { LoginOpenProvider } from '../../shell/state/layout-state.tsx';
+import { UserProvider } from '../../shell/state/user-provider.tsx';
 import { failure, installTestHost, success } from '../../shell/testing/test-host.ts';
 import type { SessionSummary } from '../model/session-summary.ts';
 import type { Workspace } from '../model/workspace.ts';
@@ -49,13 +51,17 @@ function showSidebar(workspace: Workspace, sessions: SessionSummary[] = [], conf
   });
   render(
     <KitProvider>
-      <HaldenContext value={halden}>
-        <WorkSidebar
-          sessionSearchOpen={false}
-          onCloseSessionSearch={() => {}}
-          confirmLeaveWhileRecording={confirmLeave}
-        />
-      </HaldenContext>
+      <UserProvider>
+        <LoginOpenProvider>
+          <HaldenContext value={halden}>
+            <WorkSidebar
+              sessionSearchOpen={false}
+              onCloseSessionSearch={() => {}}
+              confirmLeaveWhileRecording={confirmLeave}
+            />
+          </HaldenContext>
+        </LoginOpenProvider>
+      </UserProvider>
     </KitProvider>,
   );
   return { client, halden };
@@ -132,6 +138,7 @@ test('the sharing switch shows what the host says, also after a refusal', async 
     return success();
   };
   installTestHost({
+    getUserInfo: () => success({ userInfo: { phone: '13800138000' } }),
     'halden:getMobileProxyInfo': () => success({ running: host.shared }),
     'halden:getRemoteAccessStatus': () => success({ enabled: host.shared }),
     'halden:enableMobileProxy': () => success({ running: true }),
@@ -154,6 +161,18 @@ test('the sharing switch shows what the host says, also after a refusal', async 
     expect(toggle.getAttribute('aria-checked')).toBe(String(shared));
     expect(screen.getByText('远程操作台').closest('button')?.disabled).toBe(!shared);
   }
+});
+
+test('sharing asks a visitor to sign in, and changes nothing', async () => {
+  const host = installTestHost();
+  showSidebar(PROJECT);
+  await openMenu('工作区选项');
+  await userEvent.click(screen.getByRole('menuitemcheckbox', { name: '共享工作台' }));
+  const question = await screen.findByText(/^共享工作台可以把/);
+  expect(screen.queryByText('登录后可：')).toBeNull();
+  expect(host.got('halden:enableMobileProxy')).toEqual([]);
+  await press('去登录');
+  await waitFor(() => expect(question.isConnected).toBe(false));
 });
 
 test('a refused pin says so, and a failed rename keeps its dialog and its text', async () => {
