@@ -35,7 +35,7 @@ it('sends a second code after a minute, and takes a code for five', () => {
 it('gives a workspace to another computer 90 s after the last heartbeat', () => {
   const registry = new Registry(data, () => now);
   const claim = (desktopFingerprint: string) =>
-    registry.register({ phone: PHONE, workspaceId: 'ws', desktopFingerprint });
+    registry.register({ phone: PHONE, workspaceId: 'ws', desktopFingerprint, signIn: desktopFingerprint });
   const first = claim('first');
   now = 30_000;
   if (first) registry.hear(first);

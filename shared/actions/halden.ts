@@ -81,6 +81,53 @@ export interface PresetUpgradeResult {
   status: 'success' | 'failed' | 'reload-failed';
 }
 
+/** An address under which phones on the same network reach a shared workspace. */
+export interface LanEndpoint {
+  ip: string;
+  port: number;
+}
+
+export interface ConnectedDevice {
+  deviceId: string;
+  deviceName?: string;
+  /** Both times are ISO-8601 texts. */
+  connectedAt: string;
+  lastActiveAt: string;
+}
+
+/** The HTTP proxy through which phones work with one workspace. */
+export interface MobileProxyInfo {
+  running: true;
+  port: number;
+  /** The phones' one credential. It exists in memory only, and changes with every start of the proxy. */
+  mobileToken: string;
+  workspaceId: string;
+  workspaceName: string;
+  /** Empty on a machine without a network. */
+  endpoints: LanEndpoint[];
+  /** Whether the proxy has an agent server behind it. */
+  zarnConnected: boolean;
+  /** The event streams that are open. */
+  connectedClients: number;
+  connectedDevices: ConnectedDevice[];
+}
+
+export interface WorkspaceProxyState {
+  workspaceId: string;
+  name: string;
+  proxyInfo: MobileProxyInfo | null;
+}
+
+/** How far a workspace is reachable through the cloud's relay. */
+export interface RemoteAccessStatus {
+  enabled: boolean;
+  status: 'idle' | 'registering' | 'connecting' | 'connected' | 'reconnecting' | 'error';
+  connectedDevices: number;
+  /** As the cloud service lists them. */
+  connectedDeviceList: unknown[];
+  lastError: string | null;
+}
+
 type OfWorkspace = { workspaceId: string };
 type OfSession = OfWorkspace & { sessionId: string };
 type Nothing = Record<string, never>;
@@ -116,15 +163,18 @@ export interface HaldenActions {
   /** Does nothing: the agent server has no window. */
   'halden:closeWindow': Request;
 
-  // Sharing a workspace with a phone.
-  'halden:getWorkspacesWithProxy': Request<undefined, unknown>;
-  'halden:enableMobileProxy': Request<OfWorkspace, unknown>;
+  // Sharing a workspace with a phone: through the proxy on the local network, and through the cloud's relay.
+  'halden:getWorkspacesWithProxy': Request<undefined, WorkspaceProxyState[]>;
+  'halden:enableMobileProxy': Request<OfWorkspace, MobileProxyInfo>;
+  /** Ends remote access too. */
   'halden:disableMobileProxy': Request<OfWorkspace>;
-  'halden:getMobileProxyInfo': Request<OfWorkspace, unknown>;
+  /** Null while the workspace has no proxy. */
+  'halden:getMobileProxyInfo': Request<OfWorkspace, MobileProxyInfo | null>;
   'halden:regenerateMobileToken': Request<OfWorkspace, { mobileToken: string }>;
-  'halden:enableRemoteAccess': Request<OfWorkspace, unknown>;
+  'halden:enableRemoteAccess': Request<OfWorkspace, RemoteAccessStatus>;
   'halden:disableRemoteAccess': Request<OfWorkspace>;
-  'halden:getRemoteAccessStatus': Request<OfWorkspace, unknown>;
+  'halden:getRemoteAccessStatus': Request<OfWorkspace, RemoteAccessStatus>;
+  /** Disconnects every phone and gives the workspace a new token. */
   'halden:revokeRemoteSessions': Request<OfWorkspace>;
 
   // Repairing the agent's configuration, and upgrading presets.
@@ -147,11 +197,12 @@ export interface HaldenMessages {
    * itself: a page that wants one asks for "halden:ensureStarted". Sent once for each server, and never after a stop.
    */
   haldenServiceLost: Nothing;
-  /** After the restart that follows a login. */
-  haldenProvidersChanged: Nothing;
+  /** After the restart that follows a login, and when a phone has chosen another model. */
+  haldenProvidersChanged: { source?: 'mobile' };
   /** The server has restarted with new keys, at the same address and with the same tokens. */
   haldenEvent: { type: 'zarnRestarted' };
 
+  /** After a start of the agent server, when the shared workspaces are shared again. */
   haldenSharingRestored: Nothing;
   haldenConfigErrorAsk: ConfigRecoveryRequest;
   haldenConfigAutoFixed: {

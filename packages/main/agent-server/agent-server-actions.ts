@@ -15,6 +15,7 @@ import { DisplaySleep } from './display-sleep.ts';
 import { connectionOf, type HaldenService } from './service/halden-service.ts';
 import type { LoginRestart } from './service/login-restart.ts';
 import { isPermissionMode, type WorkspaceConfiguration } from './service/workspace-configuration.ts';
+import type { WorkspaceSharing } from './sharing/workspace-sharing.ts';
 import type { WorkspaceRegistration } from './workspaces/workspace-registration.ts';
 
 export interface AgentServerActionNeeds {
@@ -22,6 +23,7 @@ export interface AgentServerActionNeeds {
   workspaces: () => WorkspaceState;
   configuration: Pick<WorkspaceConfiguration, 'effectivePermissionMode'>;
   registration: Pick<WorkspaceRegistration, 'registerWorkspaceWithService'>;
+  sharing: WorkspaceSharing;
   loginRestart: LoginRestart;
   recoveryMessages: Pick<RecoveryMessages, 'resolveRecoveryRequest' | 'repeatForNewPage'>;
   presetUpgrader: Pick<PresetUpgrader, 'resolveUpgradeRequest' | 'retryUpgrade'>;
@@ -35,6 +37,7 @@ export interface AgentServerActionNeeds {
 export function registerAgentServerActions(actions: ActionDispatcher, needs: AgentServerActionNeeds): void {
   registerServerActions(actions, needs);
   registerWorkspaceActions(actions, needs);
+  registerSharingActions(actions, needs);
   registerRepairActions(actions, needs);
   registerDesktopActions(actions, needs);
 }
@@ -158,6 +161,69 @@ function changePins<Workspaces>(change: () => { workspaces: Workspaces }): { wor
   }
 }
 
+function registerSharingActions(actions: ActionDispatcher, { sharing, log }: AgentServerActionNeeds): void {
+  const answering = answeringWith(log);
+  const ofWorkspace = <Data>(verb: string, fallback: string, run: (workspaceId: string) => Data | Promise<Data>) =>
+    answering(verb, fallback, ({ workspaceId }) => {
+      if (typeof workspaceId !== 'string') throw new Refusal('workspaceId is required', 500);
+      return run(workspaceId);
+    });
+
+  actions.on(
+    'halden:getWorkspacesWithProxy',
+    answering('getWorkspacesWithProxy', '获取工作区列表失败', () => sharing.getWorkspacesWithProxyState()),
+  );
+  actions.on(
+    'halden:enableMobileProxy',
+    ofWorkspace('enableMobileProxy', '启用移动端代理失败', (workspaceId) => sharing.enableMobileProxy(workspaceId)),
+  );
+  actions.on(
+    'halden:disableMobileProxy',
+    ofWorkspace('disableMobileProxy', '停止移动端代理失败', async (workspaceId) => {
+      await sharing.disableMobileProxy(workspaceId);
+      return null;
+    }),
+  );
+  actions.on(
+    'halden:getMobileProxyInfo',
+    ofWorkspace('getMobileProxyInfo', '获取移动端代理信息失败', (workspaceId) =>
+      sharing.getMobileProxyInfo(workspaceId),
+    ),
+  );
+  actions.on(
+    'halden:regenerateMobileToken',
+    ofWorkspace('regenerateMobileToken', '重新生成 Token 失败', async (workspaceId) => {
+      const mobileToken = await sharing.regenerateMobileToken(workspaceId);
+      if (!mobileToken) throw new Refusal('该工作区的移动端代理未启用', 500);
+      return { mobileToken };
+    }),
+  );
+  actions.on(
+    'halden:enableRemoteAccess',
+    ofWorkspace('enableRemoteAccess', '启用远程访问失败', (workspaceId) => sharing.enableRemoteAccess(workspaceId)),
+  );
+  actions.on(
+    'halden:disableRemoteAccess',
+    ofWorkspace('disableRemoteAccess', '禁用远程访问失败', async (workspaceId) => {
+      await sharing.disableRemoteAccess(workspaceId);
+      return null;
+    }),
+  );
+  actions.on(
+    'halden:getRemoteAccessStatus',
+    ofWorkspace('getRemoteAccessStatus', '获取远程访问状态失败', (workspaceId) =>
+      sharing.getRemoteAccessStatus(workspaceId),
+    ),
+  );
+  actions.on(
+    'halden:revokeRemoteSessions',
+    ofWorkspace('revokeRemoteSessions', '吊销远程会话失败', async (workspaceId) => {
+      await sharing.revokeRemoteSessions(workspaceId);
+      return null;
+    }),
+  );
+}
+
 function registerRepairActions(actions: ActionDispatcher, needs: AgentServerActionNeeds): void {
   const { service, recoveryMessages, presetUpgrader, log } = needs;
 
@@ -204,10 +270,13 @@ function registerDesktopActions(actions: ActionDispatcher, { settings, system, l
     answering('allowDisplaySleep', '释放屏幕常亮失败', () => displaySleep.allow()),
   );
   actions.on('halden:getDesktopName', () => success(settings.loadDesktopName()));
-  actions.on('halden:setDesktopName', ({ name }) => {
-    settings.saveDesktopName(name);
-    return success(null);
-  });
+  actions.on(
+    'halden:setDesktopName',
+    answering('setDesktopName', '保存设备名称失败', ({ name }) => {
+      settings.saveDesktopName(firstText(name));
+      return null;
+    }),
+  );
   actions.on('halden:openConfigFile', async ({ params }) => {
     const path = trimmedText(fieldsOf(params).filePath);
     if (path) log.info(`[HaldenBridge] openConfigFile: ${path} → ${(await system.openPath(path)) || 'ok'}`);

@@ -12,6 +12,7 @@ import { AgentEvents } from './events/agent-events.ts';
 import { wireAgentEvents } from './events/event-wiring.ts';
 import { SidecarRegistry } from './process/sidecar-registry.ts';
 import { Supervisor } from './process/supervisor.ts';
+import { registerSharing } from './register-sharing.ts';
 import { startDefaultWorkspaceService } from './service/default-start.ts';
 import { HaldenService } from './service/halden-service.ts';
 import { ImageAgentSync } from './service/image-agent-sync.ts';
@@ -55,6 +56,7 @@ export function registerAgentServer(core: CoreServices, config: AgentConfigServi
   const registration = new WorkspaceRegistration({ service, workspaces, configuration, log });
   service.addLifecycleListener(registration);
   const presetUpgrader = followPresets(core, config, { service, configuration, registration });
+  const sharing = registerSharing(core, config, { service, events, registration });
 
   const provisionKey = () => config.routerKey.autoProvisionPlexaKey();
   const loginRestart = new LoginRestart({
@@ -69,6 +71,7 @@ export function registerAgentServer(core: CoreServices, config: AgentConfigServi
     workspaces,
     configuration,
     registration,
+    sharing,
     settings,
     log,
     loginRestart,

@@ -37,11 +37,13 @@ import { extensionsNav as haldenExtensionsNav } from './en/halden/extensions-nav
 import { fileSession as haldenFileSession } from './en/halden/file-session.ts';
 import { filesPanel as haldenFilesPanel } from './en/halden/files-panel.ts';
 import { mcp as haldenMcp } from './en/halden/mcp.ts';
+import { phoneConsole as haldenPhoneConsole } from './en/halden/phone-console.ts';
 import { presetUpgrade as haldenPresetUpgrade } from './en/halden/preset-upgrade.ts';
 import { session as haldenSession } from './en/halden/session.ts';
 import { sessionSearch as haldenSessionSearch } from './en/halden/session-search.ts';
 import { settingsNav as haldenSettingsNav } from './en/halden/settings-nav.ts';
 import { settingsPage as haldenSettingsPage } from './en/halden/settings-page.ts';
+import { shareModal as haldenShareModal } from './en/halden/share-modal.ts';
 import { shareWorkspace as haldenShareWorkspace } from './en/halden/share-workspace.ts';
 import { skills as haldenSkills } from './en/halden/skills.ts';
 import { welcome as haldenWelcome } from './en/halden/welcome.ts';
@@ -145,6 +147,7 @@ export const en: Translated<typeof zh> = {
     employeeTaskActions: haldenEmployeeTaskActions,
     employeePlatform: haldenEmployeePlatform,
     welcome: haldenWelcome,
+    phoneConsole: haldenPhoneConsole,
     presetUpgrade: haldenPresetUpgrade,
     createProject: haldenCreateProject,
     settingsNav: haldenSettingsNav,
@@ -161,6 +164,7 @@ export const en: Translated<typeof zh> = {
     automations: haldenAutomations,
     catalog: haldenCatalog,
     fileSession: haldenFileSession,
+    shareModal: haldenShareModal,
     shareWorkspace: haldenShareWorkspace,
     connection: haldenConnection,
     skills: haldenSkills,

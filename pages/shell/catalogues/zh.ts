@@ -37,11 +37,13 @@ import { extensionsNav as haldenExtensionsNav } from './zh/halden/extensions-nav
 import { fileSession as haldenFileSession } from './zh/halden/file-session.ts';
 import { filesPanel as haldenFilesPanel } from './zh/halden/files-panel.ts';
 import { mcp as haldenMcp } from './zh/halden/mcp.ts';
+import { phoneConsole as haldenPhoneConsole } from './zh/halden/phone-console.ts';
 import { presetUpgrade as haldenPresetUpgrade } from './zh/halden/preset-upgrade.ts';
 import { session as haldenSession } from './zh/halden/session.ts';
 import { sessionSearch as haldenSessionSearch } from './zh/halden/session-search.ts';
 import { settingsNav as haldenSettingsNav } from './zh/halden/settings-nav.ts';
 import { settingsPage as haldenSettingsPage } from './zh/halden/settings-page.ts';
+import { shareModal as haldenShareModal } from './zh/halden/share-modal.ts';
 import { shareWorkspace as haldenShareWorkspace } from './zh/halden/share-workspace.ts';
 import { skills as haldenSkills } from './zh/halden/skills.ts';
 import { welcome as haldenWelcome } from './zh/halden/welcome.ts';
@@ -142,6 +144,7 @@ export const zh = {
     employeeTaskActions: haldenEmployeeTaskActions,
     employeePlatform: haldenEmployeePlatform,
     welcome: haldenWelcome,
+    phoneConsole: haldenPhoneConsole,
     presetUpgrade: haldenPresetUpgrade,
     createProject: haldenCreateProject,
     settingsNav: haldenSettingsNav,
@@ -158,6 +161,7 @@ export const zh = {
     automations: haldenAutomations,
     catalog: haldenCatalog,
     fileSession: haldenFileSession,
+    shareModal: haldenShareModal,
     shareWorkspace: haldenShareWorkspace,
     connection: haldenConnection,
     skills: haldenSkills,

@@ -1,14 +1,19 @@
 import { App } from 'antd';
-import { TriangleAlert } from 'lucide-react';
+import { Info, TriangleAlert } from 'lucide-react';
+import type { ReactNode } from 'react';
 import { useTranslation } from '../base/translation.ts';
 
 interface Confirmation {
   title: string;
   /** A line break starts a new paragraph. */
   description?: string;
+  /** Stands below the description. */
+  details?: ReactNode;
   confirmText?: string;
   /** Something is lost by confirming. */
   danger?: boolean;
+  /** The question mainly tells the user something. */
+  info?: boolean;
   /** Resolves to whether it worked. Until then the button spins; after a failure the question stays open. */
   onConfirm(): Promise<boolean>;
 }
@@ -18,7 +23,9 @@ export function useConfirm(): (confirmation: Confirmation) => void {
   const { modal } = App.useApp();
   const { t } = useTranslation();
 
-  return ({ title, description, confirmText = t('common.confirm'), danger = false, onConfirm }) => {
+  return (confirmation) => {
+    const { title, description, details, confirmText = t('common.confirm') } = confirmation;
+    const { danger = false, info = false, onConfirm } = confirmation;
     const showBusy = (loading: boolean) => dialog.update({ okButtonProps: { danger, loading } });
     const run = async (close: () => void) => {
       showBusy(true);
@@ -26,12 +33,20 @@ export function useConfirm(): (confirmation: Confirmation) => void {
     };
     const dialog = modal.confirm({
       title,
-      content: description?.split('\n').map((paragraph) => (
-        <p key={paragraph} className="text-ink-2 not-first:mt-2">
-          {paragraph}
-        </p>
-      )),
-      icon: danger ? <TriangleAlert size={20} className="mt-0.5 mr-3 shrink-0 text-dot-run" /> : null,
+      content: (
+        <>
+          {description?.split('\n').map((paragraph) => (
+            <p key={paragraph} className="text-ink-2 not-first:mt-2">
+              {paragraph}
+            </p>
+          ))}
+          {details}
+        </>
+      ),
+      icon:
+        (danger && <TriangleAlert size={20} className="mt-0.5 mr-3 shrink-0 text-dot-run" />) ||
+        (info && <Info size={20} className="mt-0.5 mr-3 shrink-0 text-accent-ink" />) ||
+        null,
       okText: confirmText,
       okButtonProps: { danger },
       cancelText: t('common.cancel'),

@@ -6,6 +6,8 @@ import { useReturnFocus } from './return-focus.ts';
 interface DialogProps {
   title: ReactNode;
   width: number;
+  /** The name of the close button, where it has one of its own. */
+  closeLabel?: string;
   /** Called by Escape, a click on the mask and the close button. Without it only the owner closes the dialog. */
   onDismiss?: () => void;
   /** Takes the place of `onDismiss` for Escape. */
@@ -24,7 +26,17 @@ interface DialogProps {
  * `data-autofocus` has the focus at once, and the focus returns to where it was afterwards.
  */
 export function Dialog(props: DialogProps) {
-  const { title, width, onDismiss, onEscape = onDismiss, maskCloses = true, bare = false, top, children } = props;
+  const {
+    title,
+    width,
+    closeLabel,
+    onDismiss,
+    onEscape = onDismiss,
+    maskCloses = true,
+    bare = false,
+    top,
+    children,
+  } = props;
   useReturnFocus();
 
   const dismissible = onDismiss !== undefined;
@@ -36,7 +48,7 @@ export function Dialog(props: DialogProps) {
       footer={null}
       centered={top === undefined}
       style={{ top }}
-      closable={dismissible && !bare}
+      closable={dismissible && !bare && { 'aria-label': closeLabel }}
       keyboard={dismissible}
       mask={{ closable: dismissible && maskCloses, blur: false }}
       onCancel={({ type }) => (type === 'keydown' ? onEscape : onDismiss)?.()}

@@ -1,5 +1,6 @@
 import { isCronSession, SCHEDULED_RUN_PREFIX } from '../../shell/agent-server/session-rules.ts';
 import type { Translate } from '../../shell/base/translation.ts';
+import { formatRelativeTime } from './relative-time.ts';
 import type { SessionSummary } from './session-summary.ts';
 
 /** The runs of one scheduled job. */
@@ -12,7 +13,6 @@ export interface ScheduledRuns {
 
 /** A larger time is in milliseconds, any other in seconds. */
 const LARGEST_TIME_IN_SECONDS = 1e12;
-const MINUTE_MS = 60_000;
 
 /** What a workspace lists: one row for each scheduled job, and the sessions that have no parent in the list. */
 export function listSections(sessions: SessionSummary[]): { scheduled: ScheduledRuns[]; topLevel: SessionSummary[] } {
@@ -35,12 +35,8 @@ export function listSections(sessions: SessionSummary[]): { scheduled: Scheduled
 /** How long ago a run was; "" when its time is unknown or in the future. */
 export function runAge(updated: number | undefined, now: number, t: Translate): string {
   if (!updated || updated < 0) return '';
-  const minutes = Math.floor((now - (updated > LARGEST_TIME_IN_SECONDS ? updated : updated * 1000)) / MINUTE_MS);
-  if (minutes < 0) return '';
-  if (minutes < 1) return t('time.justNow');
-  if (minutes < 60) return t('time.minutesAgo', { count: minutes });
-  const hours = Math.floor(minutes / 60);
-  return hours < 24 ? t('time.hoursAgo', { count: hours }) : t('time.daysAgo', { count: Math.floor(hours / 24) });
+  const time = updated > LARGEST_TIME_IN_SECONDS ? updated : updated * 1000;
+  return time > now ? '' : formatRelativeTime(time, t, now);
 }
 
 function jobNameOf(session: SessionSummary): string {

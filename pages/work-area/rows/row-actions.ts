@@ -23,6 +23,9 @@ export interface RowActions {
   onCommitRenameWorkspace(workspaceId: string, displayName: string): Promise<void>;
   onRevealWorkspace(workspaceId: string): void;
   onForgetWorkspace(workspaceId: string): Promise<void>;
+  onOpenRemoteConsole(workspaceId: string): void;
+  /** No entry of the menus calls it so far. */
+  onShareWorkspace(workspaceId: string): void;
   onRecoverWorkspace(workspaceId: string): Promise<boolean>;
   onTestWorkspaceConnection(workspaceId: string): Promise<boolean>;
   /** Without it the menu of a remote workspace has no such entry. */

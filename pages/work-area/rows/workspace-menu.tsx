@@ -1,9 +1,11 @@
-import { Cable, Clock, FolderMinus, FolderOpen, Pencil, PlugZap, RotateCw, Settings } from 'lucide-react';
+import { Cable, Clock, FolderMinus, FolderOpen, Pencil, PlugZap, RotateCw, Settings, Smartphone } from 'lucide-react';
 import { isMacPlatform } from '../../shell/base/platform.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { ActionMenu } from '../../shell/kit/menus/action-menu.tsx';
 import type { Workspace, WorkspaceConnectionState } from '../model/workspace.ts';
 import { isDefaultTaskWorkspace, isPresetWorkspace } from '../model/workspace-labels.ts';
+import { useSharing } from '../sharing/sharing-context.ts';
+import { SharingSwitch } from '../sharing/sharing-switch.tsx';
 import type { RowActions } from './row-actions.ts';
 
 interface WorkspaceMenuProps {
@@ -19,12 +21,20 @@ export function WorkspaceMenu({ workspace, connection, actions }: WorkspaceMenuP
   const isProject = !isDefaultTaskWorkspace(workspace) && !isPresetWorkspace(workspace);
   const remote = workspace.workspaceType === 'remote';
   const disabled = connection === 'connecting';
+  const shared = useSharing(({ isWorkspaceShared }) => isWorkspaceShared[id] ?? false);
 
   return (
     <ActionMenu
       title={t('halden.workspaceOptions')}
       actions={[
         isProject && { icon: Pencil, label: t('common.edit'), onSelect: () => actions.onOpenRenameWorkspace(id) },
+        !remote && {
+          icon: Smartphone,
+          label: t('halden.remoteConsole'),
+          disabled: !shared,
+          beside: <SharingSwitch workspaceId={id} />,
+          onSelect: () => actions.onOpenRemoteConsole(id),
+        },
         !remote && {
           icon: FolderOpen,
           label: t(isMacPlatform ? 'halden.revealInFinder' : 'halden.revealInFileManager'),

@@ -2,10 +2,14 @@ import { useContext, useEffect, useMemo, useRef, useState } from 'react';
 import { cronClient } from '../../extensions/model/cron-client.ts';
 import { displaySessionTitle } from '../../shell/agent-server/session-rules.ts';
 import { i18n } from '../../shell/base/translation.ts';
+import { SILENT } from '../../shell/host/page-bridge.ts';
 import { useConfirm } from '../../shell/kit/confirm.tsx';
 import { useHaldenStore } from '../../shell/state/halden-context.ts';
 import { ActivityContext } from '../activity/activity-context.ts';
+import { shareFieldsOf } from '../model/share-fields.ts';
+import { askWhetherShared, stopSharing } from '../model/workspace-sharing.ts';
 import type { RowActions } from '../rows/row-actions.ts';
+import { useSignInQuestion } from '../sharing/sign-in-question.tsx';
 import { SessionActions, type SessionTarget } from './session-actions.ts';
 import type { DialogRequest } from './sidebar-dialog.tsx';
 import { SidebarNavigation } from './sidebar-navigation.ts';
@@ -16,13 +20,14 @@ export function useSidebarController(confirmLeave: (() => Promise<boolean>) | un
   const halden = useHaldenStore();
   const activity = useContext(ActivityContext);
   const confirm = useConfirm();
+  const isSignedIn = useSignInQuestion();
   const [dialog, setDialog] = useState<DialogRequest | null>(null);
   const [forkingSessionId, setForkingSessionId] = useState<string | null>(null);
 
   // Read through a reference, so that the actions below keep their identity.
-  const latest = useRef({ confirm, confirmLeave, forkingSessionId });
+  const latest = useRef({ confirm, isSignedIn, confirmLeave, forkingSessionId });
   useEffect(() => {
-    latest.current = { confirm, confirmLeave, forkingSessionId };
+    latest.current = { confirm, isSignedIn, confirmLeave, forkingSessionId };
   });
 
   const operations = useMemo(() => {
@@ -41,7 +46,7 @@ export function useSidebarController(confirmLeave: (() => Promise<boolean>) | un
         description: `${i18n.t('halden.shareWorkspace.sharingWarning')}\n${i18n.t('halden.shareWorkspace.confirmRemove')}`,
         confirmText: i18n.t('halden.shareWorkspace.closeShareAndRemove'),
         async onConfirm() {
-          await workspaces.stopSharing(workspaceId);
+          await stopSharing(workspaceId);
           await workspaces.remove(workspaceId);
           return true;
         },
@@ -81,7 +86,20 @@ export function useSidebarController(confirmLeave: (() => Promise<boolean>) | un
       onCommitRenameWorkspace: (id, name) => workspaces.rename(id, name, 'inline'),
       onRevealWorkspace: (id) => workspaces.reveal(id),
       onForgetWorkspace: async (id) =>
-        (await workspaces.isShared(id)) ? askToRemoveShared(id) : workspaces.remove(id),
+        (await askWhetherShared(id, SILENT)) ? askToRemoveShared(id) : workspaces.remove(id),
+      onOpenRemoteConsole: (workspaceId) => setDialog({ kind: 'remoteConsole', workspaceId }),
+      onShareWorkspace(workspaceId) {
+        if (!latest.current.isSignedIn({ withBenefits: true })) return;
+        const server = halden.getState();
+        const workspace = server.workspaces.find(({ id }) => id === workspaceId);
+        if (!workspace) return;
+        setDialog({
+          kind: 'shareWorkspace',
+          workspaceName: workspace.displayName || workspace.name || workspaceId,
+          workspaceDetail: workspace.path ?? '',
+          fields: shareFieldsOf(server, workspace, i18n.t),
+        });
+      },
       onRecoverWorkspace: (id) => workspaces.testConnection(id),
       onTestWorkspaceConnection: (id) => workspaces.testConnection(id),
       onOpenPresetUpgrade: () => setDialog({ kind: 'presetUpgrade' }),

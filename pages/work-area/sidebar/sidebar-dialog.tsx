@@ -2,19 +2,26 @@ import type { CronJob } from '@velmor/shared/actions/cron';
 import { useState } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { ConfirmDialog } from '../../shell/kit/confirm-dialog.tsx';
+import { lazyView } from '../../shell/kit/lazy-view.tsx';
 import { CreateProjectDialog } from '../dialogs/create-project-dialog.tsx';
 import { RenameDialog } from '../dialogs/rename-dialog.tsx';
+import type { ShareField } from '../model/share-fields.ts';
 import { AutomationRunHistory, AutomationTemplatePicker } from './job-dialogs.tsx';
 import { PresetUpgrade } from './preset-upgrade.tsx';
 import type { SessionActions, SessionTarget } from './session-actions.ts';
 import type { SidebarNavigation } from './sidebar-navigation.ts';
 import type { WorkspaceActions } from './workspace-actions.ts';
 
+const RemoteConsole = lazyView(async () => (await import('../sharing/remote-console-dialog.tsx')).RemoteConsoleDialog);
+
+const ShareWorkspace = lazyView(async () => (await import('../sharing/share-workspace-modal.tsx')).ShareWorkspaceModal);
+
 /** A dialog with what it was opened for. */
 export type DialogRequest =
   | { kind: 'createProject' | 'presetUpgrade' }
   | { kind: 'renameWorkspace'; workspaceId: string; name: string }
-  | { kind: 'createJob'; workspaceId: string }
+  | { kind: 'createJob' | 'remoteConsole'; workspaceId: string }
+  | { kind: 'shareWorkspace'; workspaceName: string; workspaceDetail: string; fields: ShareField[] }
   | { kind: 'runHistory'; job: CronJob }
   | { kind: 'renameSession'; target: SessionTarget; title: string }
   | { kind: 'deleteSession' | 'forkSession'; target: SessionTarget };
@@ -50,6 +57,12 @@ export function SidebarDialog({ request, navigation, sessions, workspaces, onFor
       );
     case 'createJob':
       return <AutomationTemplatePicker workspaceId={request.workspaceId} onClose={onClose} />;
+    case 'remoteConsole':
+      return <RemoteConsole workspaceId={request.workspaceId} onClose={onClose} />;
+    case 'shareWorkspace': {
+      const { kind, ...workspace } = request;
+      return <ShareWorkspace open onClose={onClose} {...workspace} />;
+    }
     case 'runHistory':
       return <AutomationRunHistory open job={request.job} workspaceId={request.job.workspaceId} onClose={onClose} />;
     case 'renameSession':

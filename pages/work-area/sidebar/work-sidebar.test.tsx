@@ -4,6 +4,8 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
 import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
+import { LoginOpenProvider } from '../../shell/state/layout-state.tsx';
+import { UserProvider } from '../../shell/state/user-provider.tsx';
 import { failure, installTestHost, success } from '../../shell/testing/test-host.ts';
 import type { SessionSummary } from '../model/session-summary.ts';
 import type { Workspace } from '../model/workspace.ts';
@@ -49,13 +51,17 @@ function showSidebar(workspace: Workspace, sessions: SessionSummary[] = [], conf
   });
   render(
     <KitProvider>
-      <HaldenContext value={halden}>
-        <WorkSidebar
-          sessionSearchOpen={false}
-          onCloseSessionSearch={() => {}}
-          confirmLeaveWhileRecording={confirmLeave}
-        />
-      </HaldenContext>
+      <UserProvider>
+        <LoginOpenProvider>
+          <HaldenContext value={halden}>
+            <WorkSidebar
+              sessionSearchOpen={false}
+              onCloseSessionSearch={() => {}}
+              confirmLeaveWhileRecording={confirmLeave}
+            />
+          </HaldenContext>
+        </LoginOpenProvider>
+      </UserProvider>
     </KitProvider>,
   );
   return { client, halden };
@@ -124,6 +130,51 @@ test('a shared workspace is removed only after a question, and stops being share
   await waitFor(() => expect(steps).toEqual(['remote access', 'proxy', 'workspace']));
 });
 
+test('the sharing switch shows what the host says, also after a refusal', async () => {
+  const host = { shared: false, refuses: true };
+  const change = (shared: boolean) => () => {
+    if (host.refuses) return failure('稍后再试');
+    host.shared = shared;
+    return success();
+  };
+  installTestHost({
+    getUserInfo: () => success({ userInfo: { phone: '13800138000' } }),
+    'halden:getMobileProxyInfo': () => success({ running: host.shared }),
+    'halden:getRemoteAccessStatus': () => success({ enabled: host.shared }),
+    'halden:enableMobileProxy': () => success({ running: true }),
+    'halden:enableRemoteAccess': change(true),
+    'halden:disableRemoteAccess': change(false),
+    'halden:disableMobileProxy': change(false),
+  });
+  showSidebar(PROJECT);
+  await openMenu('工作区选项');
+  const toggle = screen.getByRole('menuitemcheckbox', { name: '共享工作台' });
+  for (const [refuses, shared] of [
+    [true, false],
+    [false, true],
+    [true, true],
+    [false, false],
+  ]) {
+    host.refuses = refuses === true;
+    await userEvent.click(toggle);
+    await waitFor(() => expect(toggle.getAttribute('aria-busy')).toBe('false'));
+    expect(toggle.getAttribute('aria-checked')).toBe(String(shared));
+    expect(screen.getByText('远程操作台').closest('button')?.disabled).toBe(!shared);
+  }
+});
+
+test('sharing asks a visitor to sign in, and changes nothing', async () => {
+  const host = installTestHost();
+  showSidebar(PROJECT);
+  await openMenu('工作区选项');
+  await userEvent.click(screen.getByRole('menuitemcheckbox', { name: '共享工作台' }));
+  const question = await screen.findByText(/^共享工作台可以把/);
+  expect(screen.queryByText('登录后可：')).toBeNull();
+  expect(host.got('halden:enableMobileProxy')).toEqual([]);
+  await press('去登录');
+  await waitFor(() => expect(question.isConnected).toBe(false));
+});
+
 test('a refused pin says so, and a failed rename keeps its dialog and its text', async () => {
   installTestHost({ 'halden:pinSession': () => failure('Pin limit reached', 409) });
   const { client } = showSidebar(PROJECT, [{ id: 'mine', title: 'Mine' }]);
@@ -147,7 +198,7 @@ test('a preset workspace is neither renamed nor removed, and its upgrade can be 
   await userEvent.dblClick(screen.getByText('开放科学'));
   expect(document.querySelector('input')).toBeNull();
   await openMenu('工作区选项');
-  expect(menuItems()).toEqual(['在文件管理器中显示', '新建任务', '设置']);
+  expect(menuItems()).toEqual(['远程操作台', '在文件管理器中显示', '新建任务', '设置']);
 
   const ids = { requestId: 'upgrade-1', workspaceId: 'ws_a' };
   const files = { toAdd: ['a.md'], toUpdate: [], preserved: [] };

@@ -8,6 +8,7 @@ import { useHalden, useHaldenStore } from '../../shell/state/halden-context.ts';
 import { useLoginOpen } from '../../shell/state/user-provider.tsx';
 import type { RowActions } from '../rows/row-actions.ts';
 import { SessionSearchDialog } from '../search/session-search-dialog.tsx';
+import { SharingProvider } from '../sharing/sharing-provider.tsx';
 import { useSidebarController } from './sidebar-controller.ts';
 import { SidebarDialog } from './sidebar-dialog.tsx';
 import { WorkspaceGroups } from './workspace-groups.tsx';
@@ -62,12 +63,14 @@ export function WorkSidebar({ sessionSearchOpen, onCloseSessionSearch, confirmLe
           onClick={openAutomations}
         />
       </nav>
-      <WorkspaceGroups
-        suppressWorkspaceActive={item !== null}
-        forkingSessionId={controller.forkingSessionId}
-        actions={rowActions}
-        onOpenCreateWorkspace={controller.openCreateProject}
-      />
+      <SharingProvider>
+        <WorkspaceGroups
+          suppressWorkspaceActive={item !== null}
+          forkingSessionId={controller.forkingSessionId}
+          actions={rowActions}
+          onOpenCreateWorkspace={controller.openCreateProject}
+        />
+      </SharingProvider>
       {dialog && (
         <SidebarDialog
           request={dialog}

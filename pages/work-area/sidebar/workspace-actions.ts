@@ -1,6 +1,5 @@
-import { fieldsOf } from '@velmor/shared/is-record';
 import { i18n } from '../../shell/base/translation.ts';
-import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
+import { callHost } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { forgetWorkspace, renameWorkspaceEntry } from '../../shell/host/workspace-host-client.ts';
 import type { HaldenStore } from '../../shell/state/halden-context.ts';
@@ -59,24 +58,6 @@ export class WorkspaceActions {
       await loadWorkspaces();
     } catch (error) {
       rendererLogger.error(failed, error);
-    }
-  }
-
-  async isShared(workspaceId: string): Promise<boolean> {
-    const answers = Promise.all([
-      callHost('halden:getMobileProxyInfo', { workspaceId }, SILENT),
-      callHost('halden:getRemoteAccessStatus', { workspaceId }, SILENT),
-    ]);
-    return answers.then(
-      ([proxy, remoteAccess]) => fieldsOf(proxy.data).running === true && fieldsOf(remoteAccess.data).enabled === true,
-      () => false,
-    );
-  }
-
-  /** A failure does not keep the workspace from being removed; the host's refusal shows as a toast. */
-  async stopSharing(workspaceId: string): Promise<void> {
-    for (const action of ['halden:disableRemoteAccess', 'halden:disableMobileProxy'] as const) {
-      await callHost(action, { workspaceId }).catch((error) => rendererLogger.warn(`[WorkSidebar] ${action}:`, error));
     }
   }
 

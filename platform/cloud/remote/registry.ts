@@ -11,10 +11,12 @@ export interface Registration {
   phone: string;
   workspaceId: string;
   desktopFingerprint: string;
+  /** A digest of the session that registered it, which tells apart two computers of one user. */
+  signIn: string;
   heardAt: number;
 }
 
-type Claim = Pick<Registration, 'phone' | 'workspaceId' | 'desktopFingerprint'>;
+type Claim = Pick<Registration, 'phone' | 'workspaceId' | 'desktopFingerprint' | 'signIn'>;
 
 /**
  * Which computer shares which workspace. A workspace's id is a digest of its path, so two computers can come with

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { unescape as percentDecoded } from 'node:querystring';
 import { type Context, Hono } from 'hono';
 import { z } from 'zod';
@@ -5,12 +6,14 @@ import type { Account, Accounts } from '../accounts/accounts.ts';
 import { signedInRoutes } from '../accounts/signed-in.ts';
 import { Refusal, refused } from '../http/envelope.ts';
 import { arrivalOf, originOf } from '../http/listener.ts';
-import { jsonOf, readBody } from '../http/request-content.ts';
+import { bearer, jsonOf, readBody } from '../http/request-content.ts';
 import type { Registration, Registry } from './registry.ts';
 import type { Relay } from './relay.ts';
 import type { PhoneRequest } from './tunnel.ts';
 
 const API = '/api/v1/workspace-remote';
+/** The body travels in one Base64 frame, and the program closes the connection of all phones at a larger one. */
+const LARGEST_PHONE_BODY_BYTES = 47 * 1024 * 1024;
 /** They belong to the phone's own connection; the desktop makes a new one. */
 const CONNECTION_HEADERS = /^(?:host|connection|keep-alive|content-length|transfer-encoding|upgrade|expect)$/;
 
@@ -32,7 +35,7 @@ export function remoteRoutes(accounts: Accounts, registry: Registry, relay: Rela
     const { data: sharing } = Sharing.safeParse(jsonOf(c));
     if (!sharing) return refused(new Refusal(1000, '请求内容有误'), 400);
     const { workspaceId, desktopFingerprint } = sharing;
-    const registration = registry.register({ phone, workspaceId, desktopFingerprint });
+    const registration = registry.register({ phone, workspaceId, desktopFingerprint, signIn: signInOf(c) });
     if (!registration) return refused(new Refusal(1010, '另一台电脑正在共享同一个工作区'), 409);
     relay.dismiss(workspaceId, '远程访问的登记已被替换');
     return { registrationId: registration.registrationId, relayWsUrl: relay.addressOf(registration, originOf(c)) };
@@ -56,6 +59,9 @@ export function remoteRoutes(accounts: Accounts, registry: Registry, relay: Rela
     const registration = registry.ofWorkspace(c.req.param('workspaceId'));
     const tunnel = registration && registry.isOnline(registration) && relay.tunnelOf(registration.workspaceId);
     if (!tunnel) return c.json({ error: { code: 'desktop_offline', message: '电脑不在线' } }, 503);
+    if (arrivalOf(c).body.length > LARGEST_PHONE_BODY_BYTES) {
+      return c.json({ error: { code: 'body_too_large', message: '请求内容过大' } }, 413);
+    }
     return tunnel.forward(phoneRequest(c), arrivalOf(c).outgoing);
   });
 
@@ -81,12 +87,17 @@ export function remoteRoutes(accounts: Accounts, registry: Registry, relay: Rela
   /** Succeeds for an unknown workspace too: the program revokes and unregisters at every switch-off. */
   function withdraw(c: Context, account: Account): void {
     const registration = ownRegistration(account, c.req.param('workspaceId'));
-    if (!registration) return;
+    // A computer that was replaced as the workspace's holder withdraws too, and must not end its successor's sharing.
+    if (registration?.signIn !== signInOf(c)) return;
     registry.remove(registration);
     relay.dismiss(registration.workspaceId, '远程访问已撤销');
   }
 
   return routes;
+}
+
+function signInOf(c: Context): string {
+  return createHash('sha256').update(bearer(c)).digest('hex');
 }
 
 function phoneRequest(c: Context): PhoneRequest {

@@ -78,6 +78,13 @@ describe('a phone', () => {
     expect(await user.data('POST', 'workspace-remote/notify', notice)).toEqual({ pushed: 1 });
   });
 
+  it('is refused a body that would be too large for the desktop', async () => {
+    const { phone, desktop } = await sharedWorkspace();
+    expect((await phone('/session', { method: 'POST', body: Buffer.alloc(48 * 1024 * 1024) })).status).toBe(413);
+    desktop.send({ type: 'ping' });
+    expect(await desktop.next()).toEqual({ type: 'pong' });
+  });
+
   it('reads an event stream piece by piece to its end', async () => {
     const shared = await sharedWorkspace();
     const { id, reader } = await openStream(shared);
@@ -148,7 +155,8 @@ describe('a registration', () => {
     expect((await new RelayDesktop(address.replace(/token=.*/, 'token=')).closed).code).toBe(1008);
     expect((await user.share(id, 'laptop')).status).toBe(409);
     expect((await user.request('POST', 'workspace-remote/register', {})).status).toBe(400);
-    await other.data('POST', `workspace-remote/${id}/revoke`);
+    const laptop = await CloudUser.signIn(cloud, user.phone);
+    for (const who of [other, laptop]) await who.data('POST', `workspace-remote/${id}/revoke`);
     await other.data('DELETE', 'workspace-remote/unknown');
     const beats = [await beat(user, 'desk'), await beat(user, 'laptop'), await beat(other, 'desk')];
     expect(beats.map(({ code }) => code)).toEqual([0, 1011, 1011]);

@@ -60,12 +60,12 @@ export class HaldenService {
 
   /** A listener that is added while a server runs gets `onStart` at once. */
   addLifecycleListener(listener: LifecycleListener): void {
-    this.bus.add(listener, this.info);
+    this.bus.addListener(listener, this.info);
   }
 
   /** @public */
   removeLifecycleListener(listener: LifecycleListener): void {
-    this.bus.remove(listener);
+    this.bus.removeListener(listener);
   }
 
   /** The one thing that a new server process waits for, after the listeners were called, before it counts as ready. */

@@ -16,12 +16,12 @@ export class ServiceBus {
   constructor(private readonly log: Logger) {}
 
   /** @param running The server that runs already, whose start the listener has missed. */
-  add(listener: LifecycleListener, running: ServiceInfo | null): void {
+  addListener(listener: LifecycleListener, running: ServiceInfo | null): void {
     this.listeners.add(listener);
     if (running) void this.call('onStart', () => listener.onStart?.(running));
   }
 
-  remove(listener: LifecycleListener): void {
+  removeListener(listener: LifecycleListener): void {
     this.listeners.delete(listener);
   }
 

@@ -43,7 +43,8 @@ export class WorkspaceConnections {
   }
 }
 
-async function listWorkspaces(server: ServerAccess): Promise<WorkspaceBasics[]> {
+/** The server's list of this moment; empty when it refuses. */
+export async function listWorkspaces(server: ServerAccess): Promise<WorkspaceBasics[]> {
   const { ok, text } = await requestServer(server, '/workspaces');
   if (!ok) return [];
   const { items, workspaces } = fieldsOf(JSON.parse(text));

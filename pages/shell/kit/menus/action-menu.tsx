@@ -1,5 +1,5 @@
 import { Ellipsis, type LucideIcon } from 'lucide-react';
-import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { cn } from '../../base/class-names.ts';
 import { IconButton } from '../icon-button.tsx';
@@ -13,6 +13,8 @@ interface MenuAction {
   hint?: string;
   danger?: boolean;
   disabled?: boolean;
+  /** A second control in the same row, such as a `MenuSwitch`. */
+  beside?: ReactNode;
   onSelect(): void;
 }
 
@@ -86,8 +88,8 @@ function Menu({ title, actions, width = 192, gap, anchor, onClose }: MenuProps) 
 }
 
 export function MenuItem({ action, onChosen }: { action: MenuAction; onChosen(): void }) {
-  const { icon: Icon, label, hint, danger, disabled, onSelect } = action;
-  return (
+  const { icon: Icon, label, hint, danger, disabled, beside, onSelect } = action;
+  const item = (
     <button
       type="button"
       role="menuitem"
@@ -108,6 +110,13 @@ export function MenuItem({ action, onChosen }: { action: MenuAction; onChosen():
         {hint && <span className="block text-cap text-ink-3">{hint}</span>}
       </span>
     </button>
+  );
+  if (!beside) return item;
+  return (
+    <div className="flex items-center">
+      {item}
+      {beside}
+    </div>
   );
 }
 

@@ -1,0 +1,72 @@
+import type { AgentConfigServices } from '../agent-config/register.ts';
+import { serviceOrigins } from '../core/base/service-origins.ts';
+import type { CoreServices } from '../core/register.ts';
+import type { AgentEvents } from './events/agent-events.ts';
+import type { HaldenService } from './service/halden-service.ts';
+import { desktopFingerprint } from './sharing/desktop-fingerprint.ts';
+import { MobileRoutes } from './sharing/mobile-routes.ts';
+import { NetworkReadiness } from './sharing/network-readiness.ts';
+import { PendingRunTracker } from './sharing/pending-run-tracker.ts';
+import { PushNotifier } from './sharing/push-notifier.ts';
+import { RegistryClient } from './sharing/registry-client.ts';
+import { RemoteAccessManager } from './sharing/remote-access-manager.ts';
+import { SessionIdleWatcher } from './sharing/session-idle-watcher.ts';
+import { WorkspaceSharing } from './sharing/workspace-sharing.ts';
+import type { WorkspaceRegistration } from './workspaces/workspace-registration.ts';
+
+interface SharingParts {
+  service: HaldenService;
+  events: AgentEvents;
+  registration: WorkspaceRegistration;
+}
+
+/** Builds what shares workspaces with phones, and ties it to the agent server, the network and the quit. */
+export function registerSharing(
+  { settings, pages, recovery, cleanup, log }: CoreServices,
+  { cloudApi, getCurrentUserToken, providers, secrets, workspaces }: AgentConfigServices,
+  { service, events, registration }: SharingParts,
+): WorkspaceSharing {
+  const registry = new RegistryClient(cloudApi, log);
+  const pendingRunTracker = new PendingRunTracker(log);
+  const pushNotifier = new PushNotifier({
+    registry,
+    isRemoteAccessEnabled: (workspaceId) => remoteAccess.getStatus(workspaceId).enabled,
+    log,
+  });
+  const sessionIdleWatcher = new SessionIdleWatcher({ service, runs: pendingRunTracker, notifier: pushNotifier, log });
+  let fingerprint: Promise<string> | undefined;
+  const remoteAccess: RemoteAccessManager = new RemoteAccessManager({
+    registry,
+    registryOrigin: serviceOrigins().account,
+    network: new NetworkReadiness(),
+    desktop: {
+      name: () => settings.loadDesktopName(),
+      fingerprint: () => (fingerprint ??= desktopFingerprint()),
+    },
+    watcher: sessionIdleWatcher,
+    sessionToken: getCurrentUserToken,
+    log,
+  });
+  const sharing = new WorkspaceSharing({
+    service,
+    remoteAccess,
+    proxy: {
+      routes: new MobileRoutes({ providers, secrets, settings, pages, log }),
+      runs: pendingRunTracker,
+      log,
+    },
+    globalSse: events.globalSse,
+    workspaces,
+    settings,
+    pages,
+    isSignedIn: () => getCurrentUserToken() !== null,
+    log,
+  });
+
+  service.addLifecycleListener(sharing);
+  registration.addFollowUps({ restoreSharingWorkspaces: () => sharing.restoreSharingWorkspaces() });
+  recovery.register('remote-access', () => remoteAccess.forceReconnectAll());
+  // The agent server's own stop does not wait for the cloud to be told.
+  cleanup.addServiceStop('sharing.stop', () => sharing.onStop());
+  return sharing;
+}

@@ -1,0 +1,10 @@
+import type { ServerResponse } from 'node:http';
+
+/** Answers a phone with JSON, unless its answer has begun. */
+export function replyJson(response: ServerResponse, status: number, data: object): void {
+  if (response.headersSent) return;
+  const body = JSON.stringify(data);
+  response
+    .writeHead(status, { 'Content-Type': 'application/json', 'Content-Length': Buffer.byteLength(body) })
+    .end(body);
+}

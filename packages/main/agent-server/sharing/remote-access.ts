@@ -1,0 +1,331 @@
+import type { LanEndpoint, RemoteAccessStatus } from '@velmor/shared/actions/halden';
+import { messageOf } from '../../core/base/error-message.ts';
+import type { Logger } from '../../core/base/host-logger.ts';
+import type { NetworkReadiness } from './network-readiness.ts';
+import { PermanentRefusal, type Registration, type RegistryClient } from './registry-client.ts';
+import { RelayClient } from './relay-client.ts';
+
+export interface RemoteAccessConfig {
+  mobileProxyPort: number;
+  mobileToken: string;
+  workspaceName: string;
+  directory: string;
+  lanEndpoints: LanEndpoint[];
+}
+
+export interface RemoteAccessNeeds {
+  registry: Pick<RegistryClient, 'register' | 'heartbeat' | 'unregister' | 'revoke' | 'getDevices'>;
+  registryOrigin: string;
+  network: Pick<NetworkReadiness, 'waitForNetwork'>;
+  desktop: { name(): string; fingerprint(): Promise<string> };
+  log: Logger;
+}
+
+const MAX_RECONNECTS = 5;
+const FIRST_RECONNECT_MS = 3000;
+const RECOVERY_PROBE_MS = 60_000;
+const HEARTBEAT_INTERVAL_MS = 30_000;
+/** The relay no longer accepts the address that the registry gave us. */
+const CREDENTIAL_VOID = 1008;
+/** These say nothing to the user: the cloud client's word for a foreign answer, and ours for none. */
+const MUTE_FAILURES = ['未知错误', 'Register failed'];
+
+/**
+ * Keeps one shared workspace reachable through the cloud: registers it, holds the relay connection, and connects again
+ * after a loss. Every connection has a number (`sessionId`), so that nothing an earlier one reports has an effect.
+ */
+export class RemoteAccess {
+  private enabled = true;
+  private status: RemoteAccessStatus['status'] = 'idle';
+  private lastError: string | null = null;
+  private registration: Registration | null = null;
+  private wasRegistered = false;
+  private registering: Promise<Registration> | null = null;
+  private registrationCleanup: Promise<void> | null = null;
+  private connectionAttempt: Promise<void> | null = null;
+  private relayClient: RelayClient | null = null;
+  private sessionId = 0;
+  private heartbeatTimer: NodeJS.Timeout | undefined;
+  private heartbeatInFlight = false;
+  private reconnectTimer: NodeJS.Timeout | undefined;
+  private reconnectAttempts = 0;
+  private permanentFailure = false;
+  private readonly connectedMobiles = new Set<string>();
+  private connectedDeviceList: unknown[] = [];
+  private deviceRefreshInFlight = false;
+
+  constructor(
+    private readonly workspaceId: string,
+    private readonly config: RemoteAccessConfig,
+    private readonly needs: RemoteAccessNeeds,
+  ) {}
+
+  /** The first attempt. Never fails: after a failure it goes on trying. */
+  async open(): Promise<void> {
+    try {
+      await this.runConnectionAttempt();
+    } catch (error) {
+      const message = messageOf(error);
+      this.warn('Initial connection failed for', message);
+      this.retryAfter(
+        error,
+        MUTE_FAILURES.includes(message) ? '网络不可达：无法连接Velmor远程服务（请检查网络/DNS）' : message,
+      );
+    }
+  }
+
+  /** Ends the connection at once. Resolves when the registry has been told, or could not be. */
+  async close(): Promise<void> {
+    this.enabled = false;
+    clearTimeout(this.reconnectTimer);
+    this.invalidateSession();
+    // A registration that is under way would otherwise stay behind.
+    await this.registering?.catch(() => {});
+    await this.registrationCleanup;
+    // Another computer may share a workspace of the same id, and the registry would end its sharing.
+    if (!this.wasRegistered) return;
+    await this.withdraw();
+  }
+
+  getStatus(): RemoteAccessStatus {
+    if (this.status === 'connected' && this.connectedDeviceList.length === 0) void this.refreshDeviceList();
+    const { enabled, status, connectedMobiles, connectedDeviceList, lastError } = this;
+    return { enabled, status, connectedDevices: connectedMobiles.size, connectedDeviceList, lastError };
+  }
+
+  /** @param force Also replaces a connection that seems to work. It stays when no new one can be made. */
+  async ensureConnected(force = false): Promise<void> {
+    if (!this.enabled || (this.status === 'connected' && !force)) return;
+    if (this.connectionAttempt !== null) {
+      await this.connectionAttempt.catch(() => {});
+      return;
+    }
+    if (this.permanentFailure) return;
+    clearTimeout(this.reconnectTimer);
+    this.reconnectAttempts = 0;
+    try {
+      await this.runConnectionAttempt();
+    } catch (error) {
+      this.warn('ensureConnected failed for', error);
+      if (force && this.relayClient?.isConnected && !(error instanceof PermanentRefusal)) {
+        this.lastError = messageOf(error);
+        this.status = 'connected';
+        this.scheduleRecoveryProbe();
+      } else this.retryAfter(error);
+    }
+  }
+
+  /** For a changed network: the connection may be dead although nobody has closed it. */
+  async forceReconnect(): Promise<void> {
+    if (!this.enabled || this.permanentFailure) return;
+    clearTimeout(this.reconnectTimer);
+    this.reconnectAttempts = 0;
+    if (this.connectionAttempt !== null) {
+      this.invalidateSession();
+      await this.connectionAttempt.catch(() => {});
+    }
+    await this.ensureConnected(true);
+  }
+
+  private runConnectionAttempt(): Promise<void> {
+    this.connectionAttempt ??= this.connect().finally(() => {
+      this.connectionAttempt = null;
+    });
+    return this.connectionAttempt;
+  }
+
+  private async connect(): Promise<void> {
+    await this.registrationCleanup;
+    if (!this.enabled) return;
+    await this.needs.network.waitForNetwork(this.needs.registryOrigin);
+    if (!this.enabled) return;
+    const registration = this.registration ?? (await this.doRegister());
+    if (registration && this.enabled) await this.connectRelay(registration.relayWsUrl);
+  }
+
+  private async doRegister(): Promise<Registration | undefined> {
+    const { registry, desktop } = this.needs;
+    const { workspaceName, directory, lanEndpoints, mobileToken } = this.config;
+    this.status = 'registering';
+    const desktopFingerprint = await desktop.fingerprint();
+    if (!this.enabled) return undefined;
+    this.registering = registry.register({
+      workspaceId: this.workspaceId,
+      name: workspaceName,
+      directory,
+      lanEndpoints,
+      mobileToken,
+      desktopFingerprint,
+      desktopName: desktop.name(),
+    });
+    this.registration = await this.registering;
+    this.wasRegistered = true;
+    return this.registration;
+  }
+
+  private async connectRelay(relayWsUrl: string): Promise<void> {
+    if (relayWsUrl) await this.needs.network.waitForNetwork(relayWsUrl);
+    if (!this.enabled) return;
+    clearTimeout(this.reconnectTimer);
+    const session = this.invalidateSession();
+    this.status = 'connecting';
+    const client = new RelayClient(this.needs.log);
+    this.relayClient = client;
+    client.on('connected', () => {
+      this.status = 'connected';
+      this.lastError = null;
+      this.reconnectAttempts = 0;
+      this.forgetDevices();
+      void this.refreshDeviceList();
+    });
+    client.on('disconnected', ({ code, reason }) => this.relayClosed(code, reason));
+    client.on('mobile-connected', ({ deviceId }) => {
+      this.connectedMobiles.add(deviceId);
+      void this.refreshDeviceList();
+    });
+    client.on('mobile-disconnected', ({ deviceId }) => {
+      this.connectedMobiles.delete(deviceId);
+      void this.refreshDeviceList();
+    });
+    await client.start({
+      relayWsUrl,
+      mobileProxyUrl: `http://127.0.0.1:${this.config.mobileProxyPort}`,
+      workspaceId: this.workspaceId,
+      connectionGeneration: session,
+    });
+    if (this.isCurrentSession(session)) this.startHeartbeat(session);
+  }
+
+  /** Abandons the current connection, whose client is not heard any more. Gives the number of the next. */
+  private invalidateSession(): number {
+    this.relayClient?.stop();
+    this.relayClient = null;
+    clearInterval(this.heartbeatTimer);
+    this.sessionId += 1;
+    return this.sessionId;
+  }
+
+  private isCurrentSession(session: number): boolean {
+    return this.enabled && this.sessionId === session;
+  }
+
+  private relayClosed(code: number, reason: string): void {
+    if (code === CREDENTIAL_VOID) {
+      this.lastError = reason || '远程中继 Token 已失效，准备重新注册';
+      if (this.registration) {
+        this.warn('Relay token expired for', reason);
+        this.registrationCleanup = this.withdraw(' stale registration').finally(() => {
+          this.registrationCleanup = null;
+        });
+      }
+      this.registration = null;
+    }
+    this.forgetDevices();
+    this.invalidateSession();
+    this.scheduleReconnect();
+  }
+
+  private async withdraw(what = ''): Promise<void> {
+    const { registry } = this.needs;
+    await registry.revoke(this.workspaceId).catch((error) => this.warn(`Revoke${what} failed for`, error));
+    await registry.unregister(this.workspaceId).catch((error) => {
+      this.warn(`Unregister${what} failed for`, `${messageOf(error)} — 后端将在 90s 后自动标 offline`);
+    });
+  }
+
+  private startHeartbeat(session: number): void {
+    clearInterval(this.heartbeatTimer);
+    this.heartbeatTimer = setInterval(() => void this.beat(session), HEARTBEAT_INTERVAL_MS);
+  }
+
+  private async beat(session: number): Promise<void> {
+    if (this.heartbeatInFlight) return;
+    this.heartbeatInFlight = true;
+    try {
+      await this.needs.registry.heartbeat(this.workspaceId, await this.needs.desktop.fingerprint());
+    } catch (error) {
+      if (this.isCurrentSession(session)) this.warn('Heartbeat failed for', error);
+    } finally {
+      this.heartbeatInFlight = false;
+    }
+    if (this.isCurrentSession(session)) await this.refreshDeviceList();
+  }
+
+  private async refreshDeviceList(): Promise<void> {
+    if (!this.enabled || this.deviceRefreshInFlight) return;
+    const session = this.sessionId;
+    this.deviceRefreshInFlight = true;
+    try {
+      const devices = await this.needs.registry.getDevices(this.workspaceId);
+      if (this.isCurrentSession(session)) this.connectedDeviceList = devices;
+    } catch (error) {
+      this.warn('Refresh device list failed for', error);
+    } finally {
+      this.deviceRefreshInFlight = false;
+    }
+  }
+
+  private forgetDevices(): void {
+    this.connectedMobiles.clear();
+    this.connectedDeviceList = [];
+  }
+
+  private retryAfter(error: unknown, shown = messageOf(error)): void {
+    if (!this.enabled) return;
+    if (error instanceof PermanentRefusal) {
+      this.markPermanentFailure(error);
+      return;
+    }
+    this.lastError = shown;
+    this.scheduleReconnect();
+  }
+
+  private scheduleReconnect(): void {
+    if (!this.enabled || this.permanentFailure) return;
+    clearTimeout(this.reconnectTimer);
+    this.reconnectAttempts += 1;
+    if (this.reconnectAttempts > MAX_RECONNECTS) {
+      this.status = 'error';
+      this.lastError = `网络不可达，已重试 ${MAX_RECONNECTS} 次仍失败，停止重试`;
+      this.warn(`exhausted ${MAX_RECONNECTS} reconnect attempts, giving up`, '');
+      return;
+    }
+    const delay = FIRST_RECONNECT_MS * 2 ** (this.reconnectAttempts - 1);
+    this.status = 'reconnecting';
+    this.needs.log.info(
+      `[RemoteAccessManager] Reconnect ${this.workspaceId} in ${delay}ms (attempt ${this.reconnectAttempts})`,
+    );
+    this.reconnectTimer = setTimeout(() => void this.reconnect(), delay);
+  }
+
+  private async reconnect(): Promise<void> {
+    if (this.connectionAttempt !== null) {
+      await this.connectionAttempt.catch(() => {});
+      return;
+    }
+    try {
+      await this.runConnectionAttempt();
+    } catch (error) {
+      this.warn('Reconnect failed for', error);
+      this.retryAfter(error);
+    }
+  }
+
+  private scheduleRecoveryProbe(): void {
+    clearTimeout(this.reconnectTimer);
+    this.reconnectTimer = setTimeout(() => void this.ensureConnected(true), RECOVERY_PROBE_MS);
+  }
+
+  /** Only switching remote access on again, or a new agent server, leads to another try. */
+  private markPermanentFailure({ httpStatus, message }: PermanentRefusal): void {
+    clearTimeout(this.reconnectTimer);
+    this.permanentFailure = true;
+    this.status = 'error';
+    this.lastError = `远程服务不可用（HTTP ${httpStatus}），已停止重试`;
+    this.warn('Permanent failure for', `${message} (HTTP ${httpStatus})`);
+  }
+
+  private warn(event: string, detail: unknown): void {
+    this.needs.log.warn(`[RemoteAccessManager] ${event} ${this.workspaceId}`, messageOf(detail));
+  }
+}

@@ -1,0 +1,116 @@
+import { connect } from 'node:net';
+import type { RemoteAccessStatus, ServiceInfo } from '@velmor/shared/actions/halden';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { testHost } from '../../agent-config/testing/test-host.ts';
+import { PageAddressing } from '../../core/channel/page-addressing.ts';
+import { WorkspaceSharing } from './workspace-sharing.ts';
+
+const SERVER = { baseUrl: 'http://127.0.0.1:2', token: 'client', hostToken: 'host' } as ServiceInfo;
+const WORKSPACES = [
+  { id: 'ws_a', name: 'A', path: '/a' },
+  { id: 'ws_b', name: 'B', path: '/b' },
+];
+
+/** Real proxies in front of a server that lists two workspaces. Remote access opens when the test says so. */
+function sharing() {
+  const { settings, window, log, messages } = testHost();
+  const listed = [...WORKSPACES];
+  vi.stubGlobal('fetch', async () => Response.json({ items: listed }));
+  const open = new Set<string>();
+  const waiting: (() => void)[] = [];
+  const status = (id: string) => ({ enabled: open.has(id), status: 'connected' }) as RemoteAccessStatus;
+  const remoteAccess = {
+    held: false,
+    async enable(id: string) {
+      if (this.held) await new Promise<void>((resolve) => waiting.push(resolve));
+      open.add(id);
+      return status(id);
+    },
+    disable: async (id: string) => void open.delete(id),
+    disableAll: async () => open.clear(),
+    getStatus: status,
+    revokeAll: async () => {},
+    ensureConnected: async () => {},
+  };
+  const service = {
+    server: SERVER as ServiceInfo | null,
+    getServiceInfo: () => service.server,
+    listWorkspaceBasics: () => WORKSPACES.map(({ path, ...basics }) => ({ ...basics, directory: path })),
+    refreshWorkspaceConnections: async () => {},
+  };
+  const workspaces = new WorkspaceSharing({
+    service,
+    remoteAccess,
+    proxy: { routes: { answer: async () => {} }, runs: { markRunStarted() {} }, log },
+    globalSse: { ensureConnected() {} },
+    workspaces: () => ({ getWorkspace: () => undefined }),
+    settings,
+    pages: new PageAddressing({ all: () => [window] }, () => window, log),
+    isSignedIn: () => true,
+    log,
+  });
+  onTestFinished(async () => {
+    vi.unstubAllGlobals();
+    await workspaces.onStop();
+  });
+  const stop = () => {
+    service.server = null;
+    return workspaces.onStop();
+  };
+  return { workspaces, remoteAccess, open, settings, listed, stop, waiting, messages, service };
+}
+
+function isOpen(port: number): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect(port, '127.0.0.1', () => socket.destroy());
+    socket.on('error', () => {}).on('close', (failed) => resolve(!failed));
+  });
+}
+
+test('a switch-off during a switch-on wins', async () => {
+  const { workspaces, remoteAccess, open, settings, waiting } = sharing();
+  const { port } = await workspaces.enableMobileProxy('ws_a');
+  expect((await workspaces.enableMobileProxy('ws_a')).port).toBe(port);
+  remoteAccess.held = true;
+  const switchedOn = workspaces.enableRemoteAccess('ws_a');
+  await vi.waitFor(() => expect(waiting).toHaveLength(1));
+  const switchedOff = [workspaces.disableRemoteAccess('ws_a'), workspaces.disableMobileProxy('ws_a')];
+  expect(await isOpen(port)).toBe(false);
+  waiting[0]?.();
+  await Promise.all([switchedOn, ...switchedOff]);
+  expect([open.size, settings.loadSharingWorkspaceIds(), workspaces.getMobileProxyInfo('ws_a')]).toEqual([0, [], null]);
+});
+
+test('sharing ends with the server, and the next one brings back what was shared', async () => {
+  const { workspaces, open, settings, stop, service, messages } = sharing();
+  await workspaces.restoreSharingWorkspaces();
+  expect(messages()).toEqual([]);
+  const { port, mobileToken } = await workspaces.enableMobileProxy('ws_a');
+  await workspaces.enableRemoteAccess('ws_a');
+  const late = workspaces.enableMobileProxy('ws_b');
+  await stop();
+  await expect(late).rejects.toThrow('Halden service is not running');
+  expect([await isOpen(port), open.size, settings.loadSharingWorkspaceIds()]).toEqual([false, 0, ['ws_a']]);
+
+  service.server = SERVER;
+  await workspaces.restoreSharingWorkspaces();
+  expect([[...open], messages()]).toEqual([['ws_a'], [{ action: 'haldenSharingRestored', params: {} }]]);
+  expect(workspaces.getMobileProxyInfo('ws_a')?.mobileToken).not.toBe(mobileToken);
+});
+
+test('the check shares again what has stopped, and ends the sharing of a workspace that is gone', async () => {
+  const { workspaces, remoteAccess, open, settings, listed } = sharing();
+  for (const id of ['ws_a', 'ws_b']) {
+    await workspaces.enableMobileProxy(id);
+    await workspaces.enableRemoteAccess(id);
+  }
+  await remoteAccess.disable('ws_a');
+  listed.length = 0;
+  await workspaces.healthCheckSharingWorkspaces('test');
+  expect([...open].sort()).toEqual(['ws_a', 'ws_b']);
+
+  listed.push({ id: 'ws_a', name: 'A', path: '/a' });
+  await workspaces.healthCheckSharingWorkspaces('test');
+  expect([[...open], settings.loadSharingWorkspaceIds()]).toEqual([['ws_a'], ['ws_a']]);
+  expect(workspaces.getMobileProxyInfo('ws_b')).toBeNull();
+});

@@ -1,0 +1,269 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { MobileProxyInfo, RemoteAccessStatus, WorkspaceProxyState } from '@velmor/shared/actions/halden';
+import type { WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
+import type { Logger } from '../../core/base/host-logger.ts';
+import type { PageAddressing } from '../../core/channel/page-addressing.ts';
+import type { AppSettings } from '../../core/storage/app-settings.ts';
+import type { GlobalSSE } from '../events/global-sse.ts';
+import type { HaldenService } from '../service/halden-service.ts';
+import type { LifecycleListener } from '../service/service-bus.ts';
+import { listWorkspaces } from '../service/workspace-connections.ts';
+import { MobileProxy, type MobileProxyNeeds } from './mobile-proxy.ts';
+import type { RemoteAccessManager } from './remote-access-manager.ts';
+import { SharingSupervisor } from './sharing-supervisor.ts';
+
+export interface WorkspaceSharingNeeds {
+  service: Pick<HaldenService, 'getServiceInfo' | 'listWorkspaceBasics' | 'refreshWorkspaceConnections'>;
+  remoteAccess: Pick<
+    RemoteAccessManager,
+    'enable' | 'disable' | 'disableAll' | 'getStatus' | 'revokeAll' | 'ensureConnected'
+  >;
+  proxy: MobileProxyNeeds;
+  globalSse: Pick<GlobalSSE, 'ensureConnected'>;
+  workspaces: () => Pick<WorkspaceState, 'getWorkspace'>;
+  settings: Pick<AppSettings, 'loadSharingWorkspaceIds' | 'addSharingWorkspaceId' | 'removeSharingWorkspaceId'>;
+  pages: Pick<PageAddressing, 'broadcastToWindows'>;
+  isSignedIn(): boolean;
+  log: Logger;
+}
+
+const RESTORE_TRIES = 3;
+const RESTORE_PAUSE_MS = 1000;
+
+/**
+ * Shares workspaces with phones. Sharing has two halves: a proxy on the local network, and remote access, which makes
+ * the same proxy reachable through the cloud. It ends with the agent server; the workspaces whose remote access was
+ * switched on are shared again with the next one, under new ports and tokens.
+ */
+export class WorkspaceSharing implements LifecycleListener {
+  private readonly proxies = new Map<string, MobileProxy>();
+  /** The last operation on each workspace. They run one after another, so that the last one decides. */
+  private readonly turns = new Map<string, Promise<unknown>>();
+  private readonly supervisor: SharingSupervisor;
+
+  constructor(private readonly needs: WorkspaceSharingNeeds) {
+    this.supervisor = new SharingSupervisor((reason) => this.healthCheckSharingWorkspaces(reason), needs.log);
+  }
+
+  onStart(): void {
+    this.supervisor.start();
+  }
+
+  /** Nothing is reachable from here on. Resolves when the cloud has been told. */
+  onStop(): Promise<void> {
+    this.supervisor.stop();
+    for (const proxy of this.proxies.values()) proxy.stop();
+    this.proxies.clear();
+    return this.needs.remoteAccess.disableAll();
+  }
+
+  /** Gives the running proxy when there is one. */
+  enableMobileProxy(workspaceId: string): Promise<MobileProxyInfo> {
+    return this.inTurn(workspaceId, () => this.startProxy(workspaceId));
+  }
+
+  /** Ends remote access too, but does not keep the workspace from being shared again with the next agent server. */
+  async disableMobileProxy(workspaceId: string): Promise<void> {
+    const stop = () => {
+      void this.needs.remoteAccess.disable(workspaceId);
+      this.proxies.get(workspaceId)?.stop();
+      this.proxies.delete(workspaceId);
+    };
+    stop();
+    await this.inTurn(workspaceId, stop);
+  }
+
+  getMobileProxyInfo(workspaceId: string): MobileProxyInfo | null {
+    return this.proxies.get(workspaceId)?.getInfo() ?? null;
+  }
+
+  /** Null when the workspace has no proxy. */
+  regenerateMobileToken(workspaceId: string): Promise<string | null> {
+    return this.inTurn(workspaceId, async () => {
+      const token = this.proxies.get(workspaceId)?.regenerateToken() ?? null;
+      if (token) await this.registerAgain(workspaceId);
+      return token;
+    });
+  }
+
+  async getWorkspacesWithProxyState(): Promise<WorkspaceProxyState[]> {
+    const { service } = this.needs;
+    await service.refreshWorkspaceConnections();
+    return service
+      .listWorkspaceBasics()
+      .map(({ id, name }) => ({ workspaceId: id, name, proxyInfo: this.getMobileProxyInfo(id) }));
+  }
+
+  enableRemoteAccess(workspaceId: string): Promise<RemoteAccessStatus> {
+    return this.inTurn(workspaceId, () => this.openRemoteAccess(workspaceId));
+  }
+
+  /** Does not wait for the cloud: the user's phones are cut off at once. */
+  async disableRemoteAccess(workspaceId: string): Promise<void> {
+    const { settings, remoteAccess } = this.needs;
+    const close = () => {
+      settings.removeSharingWorkspaceId(workspaceId);
+      void remoteAccess.disable(workspaceId);
+    };
+    // Also ends a switch-on that is under way, and what that one has still done is undone after it.
+    close();
+    await this.inTurn(workspaceId, close);
+  }
+
+  getRemoteAccessStatus(workspaceId: string): RemoteAccessStatus {
+    return this.needs.remoteAccess.getStatus(workspaceId);
+  }
+
+  /** Disconnects all phones, near and far. They need the new token to come back. */
+  revokeRemoteSessions(workspaceId: string): Promise<void> {
+    return this.inTurn(workspaceId, async () => {
+      const proxy = this.proxies.get(workspaceId);
+      if (!proxy) throw new Error('移动端遥控未启用');
+      proxy.regenerateToken();
+      const { remoteAccess, log } = this.needs;
+      if (!remoteAccess.getStatus(workspaceId).enabled) return;
+      await remoteAccess
+        .revokeAll(workspaceId)
+        .catch((error) => log.warn(`[HaldenService] Revoke failed for ${workspaceId}:`, error));
+      await this.registerAgain(workspaceId);
+    });
+  }
+
+  /** After a start of the agent server. */
+  async restoreSharingWorkspaces(): Promise<void> {
+    const { service, settings, pages, isSignedIn, log } = this.needs;
+    const ids = settings.loadSharingWorkspaceIds();
+    // The login starts the server anew, and sharing with it.
+    if (ids.length === 0 || !isSignedIn()) return;
+    log.info(`[HaldenService] Restoring sharing for ${ids.length} workspaces: ${ids.join(', ')}`);
+    await service.refreshWorkspaceConnections();
+    await Promise.all(ids.map((id) => this.restore(id)));
+    pages.broadcastToWindows('haldenSharingRestored', {});
+  }
+
+  /** Brings back what should be shared, and ends the sharing of workspaces that are gone. */
+  async healthCheckSharingWorkspaces(reason: string): Promise<void> {
+    const { service, globalSse, settings, isSignedIn, log } = this.needs;
+    try {
+      globalSse.ensureConnected();
+    } catch (error) {
+      log.warn('[HaldenService] GlobalSSE ensureConnected failed:', error);
+    }
+    const ids = new Set([...settings.loadSharingWorkspaceIds(), ...this.proxies.keys()]);
+    const server = service.getServiceInfo();
+    if (ids.size === 0 || !server || !isSignedIn()) return;
+    const listed = await listWorkspaces(server).catch(() => []);
+    for (const id of ids) {
+      try {
+        if (listed.length > 0 && !listed.some((workspace) => workspace.id === id)) {
+          log.warn(`[HaldenService] Orphan sharing workspace ${id} removed`);
+          await this.disableRemoteAccess(id);
+          await this.disableMobileProxy(id);
+        } else if (this.getRemoteAccessStatus(id).enabled) {
+          await this.needs.remoteAccess.ensureConnected(id);
+        } else await this.shareAgain(id);
+      } catch (error) {
+        log.warn(`[HaldenService] health-check (${reason}) ${id} failed:`, error);
+      }
+    }
+  }
+
+  /** @public */
+  kickSharingHealthCheck(reason: string): Promise<void> {
+    return this.supervisor.kick(reason);
+  }
+
+  private async restore(workspaceId: string): Promise<void> {
+    const { service, log } = this.needs;
+    const server = service.getServiceInfo();
+    for (let attempt = 1; attempt <= RESTORE_TRIES; attempt++) {
+      // The next server's start restores it.
+      if (service.getServiceInfo()?.token !== server?.token) return;
+      log.info(`[HaldenService] Restoring sharing for ${workspaceId} (${attempt}/${RESTORE_TRIES})`);
+      try {
+        await this.shareAgain(workspaceId);
+        return;
+      } catch (error) {
+        log.warn(`[HaldenService] Failed to restore sharing for ${workspaceId}:`, error);
+        if (attempt < RESTORE_TRIES) await sleep(RESTORE_PAUSE_MS * attempt);
+      }
+    }
+  }
+
+  private shareAgain(workspaceId: string): Promise<void> {
+    const { settings, log } = this.needs;
+    return this.inTurn(workspaceId, async () => {
+      // The user may have switched it off by now, or on again, and its phones must not lose their connections.
+      const isWanted = settings.loadSharingWorkspaceIds().includes(workspaceId);
+      if (!isWanted || this.getRemoteAccessStatus(workspaceId).enabled) return;
+      await this.startProxy(workspaceId);
+      log.info(`[HaldenService] MobileProxy restored for ${workspaceId}`);
+      await this.openRemoteAccess(workspaceId);
+      log.info(`[HaldenService] RemoteAccess restored for ${workspaceId}`);
+    });
+  }
+
+  private async startProxy(workspaceId: string): Promise<MobileProxyInfo> {
+    const { service, proxy: proxyNeeds } = this.needs;
+    const running = this.getMobileProxyInfo(workspaceId);
+    if (running) return running;
+    const server = this.requireServer();
+    const find = () => service.listWorkspaceBasics().find(({ id }) => id === workspaceId);
+    if (!find()) await service.refreshWorkspaceConnections();
+    const workspace = find();
+    if (!workspace) throw new Error(`Workspace "${workspaceId}" not found or Zarn info unavailable.`);
+
+    const { baseUrl: serverBaseUrl, token: clientToken } = server;
+    const connection = { serverBaseUrl, clientToken, workspaceId, directory: workspace.directory };
+    const proxy = new MobileProxy(workspaceId, proxyNeeds);
+    await proxy.start({ connection, workspaceName: workspace.name });
+    const info = proxy.getInfo();
+    if (!info || service.getServiceInfo()?.token !== clientToken) {
+      // The server has stopped in the meantime, and what was shared with it.
+      proxy.stop();
+      throw new Error('Halden service is not running');
+    }
+    this.proxies.set(workspaceId, proxy);
+    return info;
+  }
+
+  private async openRemoteAccess(workspaceId: string): Promise<RemoteAccessStatus> {
+    const { remoteAccess, settings, workspaces, service } = this.needs;
+    const proxy = this.proxies.get(workspaceId);
+    const info = proxy?.getInfo();
+    if (!info) throw new Error('请先启用移动端遥控');
+    const status = await remoteAccess.enable(workspaceId, {
+      mobileProxyPort: info.port,
+      mobileToken: info.mobileToken,
+      workspaceName: workspaces().getWorkspace(workspaceId)?.displayName || info.workspaceName,
+      directory: service.listWorkspaceBasics().find(({ id }) => id === workspaceId)?.directory ?? '',
+      lanEndpoints: info.endpoints,
+    });
+    // The agent server has stopped in the meantime.
+    if (this.proxies.get(workspaceId) !== proxy) void remoteAccess.disable(workspaceId);
+    else if (status.enabled) settings.addSharingWorkspaceId(workspaceId);
+    return status;
+  }
+
+  /** The registry hands the token to phones, so it must learn of a new one. */
+  private async registerAgain(workspaceId: string): Promise<void> {
+    if (this.getRemoteAccessStatus(workspaceId).enabled) await this.openRemoteAccess(workspaceId);
+  }
+
+  private requireServer() {
+    const server = this.needs.service.getServiceInfo();
+    if (!server) throw new Error('Halden service is not running');
+    return server;
+  }
+
+  private inTurn<Result>(workspaceId: string, run: () => Result | Promise<Result>): Promise<Result> {
+    const before = this.turns.get(workspaceId) ?? Promise.resolve();
+    const turn = before.then(run, run);
+    this.turns.set(workspaceId, turn);
+    const forget = () => {
+      if (this.turns.get(workspaceId) === turn) this.turns.delete(workspaceId);
+    };
+    turn.then(forget, forget);
+    return turn;
+  }
+}
