@@ -1,0 +1,74 @@
+import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { useConfirm } from '../../shell/kit/confirm.tsx';
+import { checkResultLabels, labelOf } from '../model/work-item-labels.ts';
+import { canCleanWorktree } from '../model/work-item-rules.ts';
+import { ActionButton } from './action-button.tsx';
+import { RequestLink } from './request-link.tsx';
+import { Fact, Facts, Section } from './sections.tsx';
+
+interface DeliveryFactsProps {
+  item: WorkItem;
+  blockedReason: string | null;
+  busy: boolean;
+  onCleanWorktree(): void;
+}
+
+/** What an item's run has left in the repository, and why it does not go on. Nothing without either. */
+export function DeliveryFacts({ item, blockedReason, busy, onCleanWorktree }: DeliveryFactsProps) {
+  const { t } = useTranslation();
+  const confirm = useConfirm();
+  const { branchName, latestCommitSha, mrUrl, mrStatus, pipelineStatus } = item;
+  if (!latestCommitSha && !branchName && !mrUrl && !blockedReason) return null;
+
+  const askToClean = () =>
+    confirm({
+      title: t('halden.digitalEmployeeText.text056'),
+      confirmText: t('halden.digitalEmployeeText.text104'),
+      danger: true,
+      async onConfirm() {
+        onCleanWorktree();
+        return true;
+      },
+    });
+
+  return (
+    <Section title={t('halden.digitalEmployeeText.text097')}>
+      <Facts>
+        {blockedReason && (
+          <Fact wide bad label={t('halden.digitalEmployeeText.text105')}>
+            {blockedReason}
+          </Fact>
+        )}
+        {branchName && <Fact label={t('halden.digitalEmployeeText.text098')}>{branchName}</Fact>}
+        {latestCommitSha && (
+          <Fact label={t('halden.digitalEmployeeText.text099')}>
+            <code title={latestCommitSha} className="block truncate">
+              {latestCommitSha}
+            </code>
+          </Fact>
+        )}
+        {mrUrl && (
+          <Fact label="MR">
+            <RequestLink url={mrUrl}>{t('halden.digitalEmployeeText.text100')}</RequestLink>
+          </Fact>
+        )}
+        {mrStatus && (
+          <Fact label={t('halden.digitalEmployeeText.text101')} bad={mrStatus === 'conflict'}>
+            {mrStatus === 'conflict' ? t('halden.digitalEmployeeText.text102') : mrStatus}
+          </Fact>
+        )}
+        {pipelineStatus && (
+          <Fact label={t('halden.digitalEmployeeText.text103')} bad={pipelineStatus === 'failed'}>
+            {labelOf(checkResultLabels, pipelineStatus)}
+          </Fact>
+        )}
+      </Facts>
+      {canCleanWorktree(item) && (
+        <ActionButton className="mt-3 enabled:text-bad" busy={busy} onClick={askToClean}>
+          {t('halden.digitalEmployeeText.text104')}
+        </ActionButton>
+      )}
+    </Section>
+  );
+}
