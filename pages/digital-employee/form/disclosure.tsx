@@ -14,13 +14,8 @@ interface DisclosureProps {
 export function Disclosure({ title, className, titleClassName, children }: DisclosureProps) {
   return (
     <details className={cn('group/disclosure', className)}>
-      <summary
-        className={cn('flex list-none items-center gap-2 rounded-6 text-row outline-offset-2', titleClassName)}
-      >
-        <ChevronRight
-          size={14}
-          className="shrink-0 text-ink-3 transition-transform group-open/disclosure:rotate-90"
-        />
+      <summary className={cn('flex list-none items-center gap-2 rounded-6 text-row outline-offset-2', titleClassName)}>
+        <ChevronRight size={14} className="shrink-0 text-ink-3 transition-transform group-open/disclosure:rotate-90" />
         <span className="min-w-0">{title}</span>
       </summary>
       {children}

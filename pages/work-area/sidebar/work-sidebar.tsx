@@ -1,4 +1,4 @@
-import { CalendarClock, Sparkles, SquarePen } from 'lucide-react';
+import { CalendarClock, Sparkles, SquarePen, Users } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
@@ -12,7 +12,7 @@ import { useSidebarController } from './sidebar-controller.ts';
 import { SidebarDialog } from './sidebar-dialog.tsx';
 import { WorkspaceGroups } from './workspace-groups.tsx';
 
-type NavigationItem = 'newTask' | 'skills' | 'automations';
+type NavigationItem = 'newTask' | 'skills' | 'automations' | 'employees';
 
 interface WorkSidebarProps {
   sessionSearchOpen: boolean;
@@ -44,6 +44,11 @@ export function WorkSidebar({ sessionSearchOpen, onCloseSessionSearch, confirmLe
     setSelectedSessionId(null);
     dispatchWindowEvent('halden:openAutomations');
   };
+  const openEmployees = () => {
+    setItem('employees');
+    setSelectedSessionId(null);
+    dispatchWindowEvent('halden:openSettings', { tab: 'digitalEmployee' });
+  };
 
   return (
     <>
@@ -60,6 +65,12 @@ export function WorkSidebar({ sessionSearchOpen, onCloseSessionSearch, confirmLe
           label={t('sidebar.automations')}
           current={item === 'automations'}
           onClick={openAutomations}
+        />
+        <NavigationRow
+          icon={<Users />}
+          label={t('halden.settingsNav.digitalEmployee')}
+          current={item === 'employees'}
+          onClick={openEmployees}
         />
       </nav>
       <WorkspaceGroups

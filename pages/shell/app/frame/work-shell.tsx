@@ -1,6 +1,6 @@
 import { memo, type ReactNode, useCallback, useEffect, useEffectEvent, useState } from 'react';
 import { SessionSurface } from '../../../session/surface/session-surface.tsx';
-import { SettingsDialog } from '../../../settings/workspace/settings-dialog.tsx';
+import { EMPLOYEES_TAB, SettingsDialog } from '../../../settings/workspace/settings-dialog.tsx';
 import { useTranslation } from '../../base/translation.ts';
 import { useWindowEvent } from '../../base/use-window-event.ts';
 import { useEscape } from '../../kit/escape.ts';
@@ -64,7 +64,8 @@ function WorkspaceShell({ visible }: { visible: boolean }) {
 
 function WorkArea({ visible }: { visible: boolean }) {
   const pages = useHaldenApp();
-  const replaced = pages.extensionsPageOpen || pages.automationsPageOpen;
+  const employeesOpen = pages.settingsOpen && pages.settingsTab === EMPLOYEES_TAB;
+  const replaced = pages.extensionsPageOpen || pages.automationsPageOpen || employeesOpen;
   return (
     <>
       <div hidden={replaced} className="h-full">

@@ -1,0 +1,39 @@
+import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { compareTexts } from './compare-texts.ts';
+import { digitalEmployeeClient } from './digital-employee-client.ts';
+import { dataOf } from './reply-data.ts';
+
+const INTERVAL_MS = 5000;
+
+export interface WorkItemPass {
+  /** Newest first. */
+  items: WorkItem[];
+  /** At least one workspace could not be read. */
+  incomplete: boolean;
+}
+
+/** Reads the work items of these workspaces now and every five seconds, until the returned function is called. */
+export function pollAllWorkItems(workspaceIds: readonly string[], onPass: (pass: WorkItemPass) => void): () => void {
+  let latest = 0;
+  const pass = async () => {
+    const own = ++latest;
+    const lists = await Promise.allSettled(workspaceIds.map(workItemsOf));
+    if (own !== latest) return;
+    const items = lists.flatMap((list) => (list.status === 'fulfilled' ? list.value : []));
+    onPass({
+      items: items.sort((a, b) => compareTexts(b.createdAt, a.createdAt)),
+      incomplete: lists.some(({ status }) => status === 'rejected'),
+    });
+  };
+  void pass();
+  const timer = setInterval(() => void pass(), INTERVAL_MS);
+  return () => {
+    latest += 1;
+    clearInterval(timer);
+  };
+}
+
+async function workItemsOf(workspaceId: string): Promise<WorkItem[]> {
+  const { items } = dataOf(await digitalEmployeeClient.listWorkItems(workspaceId));
+  return items.map((item) => ({ ...item, workspaceId }));
+}
