@@ -53,7 +53,7 @@ export function FeedbackSyncPanel({ workspaceId, onSynced }: FeedbackSyncPanelPr
       if (code !== 0 || !data) throw new Error(msg);
       const { fetchedCount: fetched, createdCount: created, nextAfterId, hasMore } = data;
       setCursor({ afterId: nextAfterId, hasMore });
-      const more = hasMore ? t('halden.digitalEmployeeSync.more') : '';
+      const more = hasMore ? ` · ${t('halden.digitalEmployeeSync.more')}` : '';
       setOutcome({ text: t('halden.digitalEmployeeSync.result', { fetched, created, more }), failed: false });
       await onSynced();
     } catch (error) {

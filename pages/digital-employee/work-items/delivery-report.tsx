@@ -48,7 +48,7 @@ function Delivery({ delivery }: { delivery: DeliveryRecord }) {
         )}
         {missing.length > 0 && (
           <p className={cn(ROW, 'text-warn')}>
-            {t('halden.digitalEmployeeText.text109')}
+            <span className="en:mr-1">{t('halden.digitalEmployeeText.text109')}</span>
             {missing.join('、')}
           </p>
         )}

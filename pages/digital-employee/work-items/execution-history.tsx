@@ -71,7 +71,7 @@ function ExecutionCard({ execution, current, onOpenSession }: ExecutionCardProps
       <div className="select-text text-ink-2 wrap-anywhere">
         {reopenReason && (
           <p className="mt-1 whitespace-pre-line">
-            {t('halden.digitalEmployeeText.text123')}
+            <span className="en:mr-1">{t('halden.digitalEmployeeText.text123')}</span>
             {reopenReason}
           </p>
         )}
@@ -79,7 +79,7 @@ function ExecutionCard({ execution, current, onOpenSession }: ExecutionCardProps
           ([label, branch]) =>
             branch && (
               <p key={label} className="text-cap text-ink-3">
-                {label}
+                <span className="en:mr-1">{label}</span>
                 {branch}
               </p>
             ),

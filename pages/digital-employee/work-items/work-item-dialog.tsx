@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import { type ReactNode, type RefObject, useId } from 'react';
+import type { ReactNode, RefObject } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Dialog } from '../../shell/kit/dialog.tsx';
@@ -24,7 +24,6 @@ interface WorkItemDialogProps {
 export function WorkItemDialog(props: WorkItemDialogProps) {
   const { heading, note, width, margin, hasCloseButton = false, onDismiss, contentRef, children } = props;
   const { t } = useTranslation();
-  const noteId = useId();
   // The kit closes the dialog. This keeps the key from the page below while a disabled button has lost the focus.
   useEscape(true, () => {});
   return (
@@ -32,9 +31,7 @@ export function WorkItemDialog(props: WorkItemDialogProps) {
       <header className="flex items-start gap-4 px-6 pt-5 pb-4">
         <div className="min-w-0 flex-1 select-text wrap-anywhere">
           <h2 className="text-title">{heading}</h2>
-          <p id={noteId} className={cn('text-ink-2', hasCloseButton ? 'text-ui' : 'text-row')}>
-            {note}
-          </p>
+          <p className={cn('text-ink-2', hasCloseButton ? 'text-ui' : 'text-row')}>{note}</p>
         </div>
         {hasCloseButton && (
           <IconButton title={t('halden.digitalEmployeeText.text086')} className="-mt-1 -mr-2" onClick={onDismiss}>

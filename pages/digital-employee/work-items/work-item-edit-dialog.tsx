@@ -50,49 +50,51 @@ export function WorkItemEditDialog({ board, item, onClose }: WorkItemEditDialogP
       margin={120}
       onDismiss={busy ? undefined : cancel}
     >
-      <form className="grid grid-cols-1 gap-4" onSubmit={(event) => void save(event)}>
-        <Field label={t('halden.digitalEmployeeText.text132')}>
-          {(id) => <Input id={id} data-autofocus value={title} onChange={({ target }) => setTitle(target.value)} />}
-        </Field>
-        <Field label={t('halden.digitalEmployeeText.text095')}>
-          {(id) => (
-            <Input.TextArea
-              id={id}
-              autoSize={{ minRows: 4, maxRows: 12 }}
-              placeholder={t('halden.digitalEmployeeText.text133')}
-              value={description}
-              onChange={({ target }) => setDescription(target.value)}
-            />
-          )}
-        </Field>
-        <div className="grid gap-4 sm:grid-cols-2">
-          <Field label={t('halden.digitalEmployeeText.text134')}>
+      <form onSubmit={(event) => void save(event)}>
+        <div className="grid grid-cols-1 gap-4">
+          <Field label={t('halden.digitalEmployeeText.text132')}>
+            {(id) => <Input id={id} data-autofocus value={title} onChange={({ target }) => setTitle(target.value)} />}
+          </Field>
+          <Field label={t('halden.digitalEmployeeText.text095')}>
             {(id) => (
-              <Input
+              <Input.TextArea
                 id={id}
-                placeholder={t('halden.digitalEmployeeText.text135')}
-                value={priority}
-                onChange={({ target }) => setPriority(target.value)}
+                autoSize={{ minRows: 4, maxRows: 12 }}
+                placeholder={t('halden.digitalEmployeeText.text133')}
+                value={description}
+                onChange={({ target }) => setDescription(target.value)}
               />
             )}
           </Field>
-          <Field label={t('halden.digitalEmployeeText.text136')}>
-            {(id) => (
-              <Select
-                id={id}
-                className="w-full"
-                value={deliveryMode}
-                onChange={setDeliveryMode}
-                options={[
-                  { value: 'AUTO', label: t('halden.digitalEmployeeText.text137') },
-                  { value: 'RESEARCH', label: t('halden.digitalEmployeeText.text017') },
-                  { value: 'CODE', label: t('halden.digitalEmployeeText.text018') },
-                ]}
-              />
-            )}
-          </Field>
+          <div className="grid gap-4 sm:grid-cols-2">
+            <Field label={t('halden.digitalEmployeeText.text134')}>
+              {(id) => (
+                <Input
+                  id={id}
+                  placeholder={t('halden.digitalEmployeeText.text135')}
+                  value={priority}
+                  onChange={({ target }) => setPriority(target.value)}
+                />
+              )}
+            </Field>
+            <Field label={t('halden.digitalEmployeeText.text136')}>
+              {(id) => (
+                <Select
+                  id={id}
+                  className="w-full"
+                  value={deliveryMode}
+                  onChange={setDeliveryMode}
+                  options={[
+                    { value: 'AUTO', label: t('halden.digitalEmployeeText.text137') },
+                    { value: 'RESEARCH', label: t('halden.digitalEmployeeText.text017') },
+                    { value: 'CODE', label: t('halden.digitalEmployeeText.text018') },
+                  ]}
+                />
+              )}
+            </Field>
+          </div>
+          {actionError && <ErrorLine className="rounded-8">{actionError}</ErrorLine>}
         </div>
-        {actionError && <ErrorLine className="rounded-8">{actionError}</ErrorLine>}
         <DialogActions>
           <Button disabled={busy} onClick={cancel}>
             {t('halden.digitalEmployeeText.text138')}

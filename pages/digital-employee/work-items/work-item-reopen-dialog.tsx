@@ -59,68 +59,70 @@ export function WorkItemReopenDialog({ board, item, onClose, onOpenSession }: Wo
       margin={120}
       onDismiss={busy ? undefined : cancel}
     >
-      <form className="grid grid-cols-1 gap-4" onSubmit={(event) => void submit(event)}>
-        <Field label={t('halden.digitalEmployeeText.text141')}>
-          {(id) => (
-            <Input.TextArea
-              id={id}
-              data-autofocus
-              autoSize={{ minRows: 3, maxRows: 8 }}
-              placeholder={t('halden.digitalEmployeeText.text142')}
-              value={form.reason}
-              onChange={({ target }) => change({ reason: target.value })}
-            />
-          )}
-        </Field>
-        <Field label={t('halden.digitalEmployeeText.text143')} hint={t('halden.digitalEmployeeText.text147')}>
-          {(id) => (
-            <Select
-              id={id}
-              className="w-full"
-              value={form.branchMode}
-              onChange={(branchMode) => change({ branchMode })}
-              options={[
-                { value: 'new', label: t('halden.digitalEmployeeText.text144') },
-                {
-                  value: 'reuse',
-                  label: item.branchName
-                    ? `${reuse}：${item.branchName}`
-                    : reuse + t('halden.digitalEmployeeText.text146'),
-                  disabled: !item.branchName,
-                },
-              ]}
-            />
-          )}
-        </Field>
-        <Field label={t('halden.digitalEmployeeText.text148')} hint={t('halden.digitalEmployeeText.text149')}>
-          {(id) => (
-            <Select
-              id={id}
-              showSearch
-              className="w-full"
-              loading={!branches}
-              disabled={!branches || form.branchMode === 'reuse'}
-              value={form.sourceBranch || undefined}
-              onChange={(sourceBranch) => change({ sourceBranch })}
-              options={branchOptions}
-            />
-          )}
-        </Field>
-        <Field label={t('halden.digitalEmployeeText.text150')}>
-          {(id) => (
-            <Select
-              id={id}
-              showSearch
-              className="w-full"
-              loading={!branches}
-              disabled={!branches}
-              value={form.targetBranch || undefined}
-              onChange={(targetBranch) => change({ targetBranch })}
-              options={branchOptions}
-            />
-          )}
-        </Field>
-        {actionError && <ErrorLine className="rounded-8">{actionError}</ErrorLine>}
+      <form onSubmit={(event) => void submit(event)}>
+        <div className="grid grid-cols-1 gap-4">
+          <Field label={t('halden.digitalEmployeeText.text141')}>
+            {(id) => (
+              <Input.TextArea
+                id={id}
+                data-autofocus
+                autoSize={{ minRows: 3, maxRows: 8 }}
+                placeholder={t('halden.digitalEmployeeText.text142')}
+                value={form.reason}
+                onChange={({ target }) => change({ reason: target.value })}
+              />
+            )}
+          </Field>
+          <Field label={t('halden.digitalEmployeeText.text143')} hint={t('halden.digitalEmployeeText.text147')}>
+            {(id) => (
+              <Select
+                id={id}
+                className="w-full"
+                value={form.branchMode}
+                onChange={(branchMode) => change({ branchMode })}
+                options={[
+                  { value: 'new', label: t('halden.digitalEmployeeText.text144') },
+                  {
+                    value: 'reuse',
+                    label: item.branchName
+                      ? `${reuse}：${item.branchName}`
+                      : reuse + t('halden.digitalEmployeeText.text146'),
+                    disabled: !item.branchName,
+                  },
+                ]}
+              />
+            )}
+          </Field>
+          <Field label={t('halden.digitalEmployeeText.text148')} hint={t('halden.digitalEmployeeText.text149')}>
+            {(id) => (
+              <Select
+                id={id}
+                showSearch
+                className="w-full"
+                loading={!branches}
+                disabled={!branches || form.branchMode === 'reuse'}
+                value={form.sourceBranch || undefined}
+                onChange={(sourceBranch) => change({ sourceBranch })}
+                options={branchOptions}
+              />
+            )}
+          </Field>
+          <Field label={t('halden.digitalEmployeeText.text150')}>
+            {(id) => (
+              <Select
+                id={id}
+                showSearch
+                className="w-full"
+                loading={!branches}
+                disabled={!branches}
+                value={form.targetBranch || undefined}
+                onChange={(targetBranch) => change({ targetBranch })}
+                options={branchOptions}
+              />
+            )}
+          </Field>
+          {actionError && <ErrorLine className="rounded-8">{actionError}</ErrorLine>}
+        </div>
         <DialogActions>
           <Button disabled={busy} onClick={cancel}>
             {t('halden.digitalEmployeeText.text138')}
