@@ -16,7 +16,7 @@ export function RunLog({ lines }: { lines: readonly string[] }) {
   }, [text]);
 
   return (
-    <section className="flex min-h-48 flex-1 flex-col">
+    <section>
       <div className="mb-2 flex items-baseline justify-between gap-4">
         <h3 className="font-semibold text-ui">{t('halden.digitalEmployeeText.text176')}</h3>
         <span className="text-cap text-ink-3 tabular-nums">
@@ -30,7 +30,7 @@ export function RunLog({ lines }: { lines: readonly string[] }) {
         onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
           following.current = scrollHeight - scrollTop - clientHeight < NEAR_END_PX;
         }}
-        className="h-0 min-h-40 flex-1 select-text overflow-y-auto whitespace-pre-wrap rounded-8 bg-code p-3 text-cap wrap-anywhere"
+        className="h-64 select-text overflow-y-auto whitespace-pre-wrap rounded-8 bg-code p-3 text-cap wrap-anywhere"
       >
         {text || <span className="font-sans text-ink-3">{t('halden.digitalEmployeeText.text179')}</span>}
       </pre>
