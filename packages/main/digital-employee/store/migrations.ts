@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { fieldsOf } from '@velmor/shared/is-record';
+import { jsonOf } from '../../core/base/json-texts.ts';
 import { DEFAULT_ROLE_ID, defaultRole } from '../skills/role-catalogue.ts';
 import { cnbHost } from './cnb-host.ts';
 import type { EmployeeDatabase } from './connection.ts';
@@ -298,9 +299,5 @@ function assignRecordedEmployees(database: EmployeeDatabase): void {
 /** One item at a time: a detail can hold whole skill packages. */
 function detailOf(database: EmployeeDatabase, id: string | number | null): Record<string, unknown> {
   const row = database.prepare('SELECT detail_json FROM work_items WHERE id = ?').get(id);
-  try {
-    return fieldsOf(JSON.parse(String(row?.detail_json)));
-  } catch {
-    return {};
-  }
+  return fieldsOf(jsonOf(String(row?.detail_json)));
 }
