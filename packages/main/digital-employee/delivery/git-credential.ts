@@ -1,0 +1,17 @@
+import { runProgram } from '../project/run-program.ts';
+
+const LIMIT_MS = 8000;
+
+/** The password that git knows for a host; undefined when it would have to ask. */
+export async function gitCredentialPassword(host: string): Promise<string | undefined> {
+  try {
+    const output = await runProgram('git', ['credential', 'fill'], {
+      env: { GIT_TERMINAL_PROMPT: '0', GCM_INTERACTIVE: 'Never' },
+      input: `protocol=https\nhost=${host}\n\n`,
+      timeoutMs: LIMIT_MS,
+    });
+    return /^password=(.*)$/m.exec(output)?.[1]?.trim() || undefined;
+  } catch {
+    return undefined;
+  }
+}
