@@ -42,10 +42,24 @@ const executionResultKeys = [
 const ENDED: readonly WorkItemStatus[] = ['CLOSED', 'MERGED', 'COMPLETED'];
 const DELETABLE: readonly WorkItemStatus[] = ['NEW', 'MERGED', 'COMPLETED', 'CLOSED', 'CANCELLED'];
 
+const ITEM_COLUMNS = [
+  'id workspace_id workspace_path_snapshot employee_id type source_type source_key title description priority',
+  'delivery_mode status root_session_id execution_workspace_id worktree_path branch_name latest_commit_sha mr_id mr_url',
+  'mr_status pipeline_status review_status error created_at updated_at completed_at archived_at current_execution_id',
+].flatMap((line) => line.split(' ').map((column) => `item.${column}`));
+
 /** An item together with what only its current execution knows. */
-const CURRENT_ITEMS = `
-  SELECT item.*, execution.execution_number, execution.source_branch, execution.target_branch, execution.reopen_reason
+const itemsWith = (detail: string) => `
+  SELECT ${ITEM_COLUMNS.join(', ')}, ${detail} AS detail_json,
+    execution.execution_number, execution.source_branch, execution.target_branch, execution.reopen_reason
   FROM work_items item LEFT JOIN work_item_executions execution ON execution.id = item.current_execution_id`;
+const CURRENT_ITEMS = itemsWith('item.detail_json');
+
+/** A detail without the texts of skills and knowledge, which make up nearly all of it. */
+const SLIM_DETAIL = `CASE WHEN json_valid(item.detail_json) THEN json_remove(
+    json_replace(item.detail_json, '$.employeeContext.skills', json('[]'), '$.employeeContext.projectSkills', json('[]'),
+      '$.employeeContext.knowledge', json('[]')),
+    '$.employeeContext.workflowSkill', '$.experienceSkill') END`;
 
 /** The big detail lies before the status in a row, so rows are chosen by the index alone. */
 const ROWS_BY_STATUS = 'SELECT rowid FROM work_items WHERE status = ?';
@@ -114,6 +128,11 @@ export class WorkItemStore {
     this.contexts = contexts;
   }
 
+  /** All of the changes or none: a kill between two of them must not leave an item half changed. */
+  transaction<Result>(work: () => Result): Result {
+    return this.database.transaction(work);
+  }
+
   /** Deleted items are found too. */
   findById(id: string): WorkItem | null {
     const row = this.database.prepare(`${CURRENT_ITEMS} WHERE item.id = ?`).get(id);
@@ -136,19 +155,21 @@ export class WorkItemStore {
     return item && itemInExecution(item, execution);
   }
 
-  /** Newest first. */
-  list(workspaceId: string, status?: string): WorkItem[] {
-    const order = 'ORDER BY item.created_at DESC, item.id';
-    const rows = status
-      ? this.database
-          .prepare(
-            `${CURRENT_ITEMS} WHERE item.workspace_id = ? AND item.status = ? AND item.archived_at IS NULL ${order}`,
-          )
-          .all(workspaceId, status)
-      : this.database
-          .prepare(`${CURRENT_ITEMS} WHERE item.workspace_id = ? AND item.archived_at IS NULL ${order}`)
-          .all(workspaceId);
-    return rows.map(workItemOf);
+  /**
+   * Newest first. The pages ask for it every few seconds, so the frozen employee context comes without the texts of
+   * its skills and knowledge: never write such a detail back.
+   */
+  /**
+   * Newest first. The pages ask for it every few seconds, so the frozen employee context comes without the texts of
+   * its skills and knowledge: never write such a detail back.
+   */
+  list(workspaceId: string, status: string | null = null): WorkItem[] {
+    return this.database
+      .prepare(`${itemsWith(SLIM_DETAIL)}
+        WHERE item.workspace_id = ?1 AND (?2 IS NULL OR item.status = ?2) AND item.archived_at IS NULL
+        ORDER BY item.created_at DESC, item.id`)
+      .all(workspaceId, status)
+      .map(workItemOf);
   }
 
   /** The items of all workspaces, last changed first. */
@@ -165,6 +186,26 @@ export class WorkItemStore {
     return this.database
       .prepare(`SELECT id FROM work_items WHERE rowid IN (${ROWS_BY_STATUS})`)
       .all(status)
+      .map(({ id }) => String(id));
+  }
+
+  /** Finished items that still show a failure. */
+  listIdsWithStaleError(): string[] {
+    return this.database
+      .prepare(`SELECT id FROM work_items WHERE error IS NOT NULL
+        AND rowid IN (SELECT rowid FROM work_items WHERE status IN ('MERGED', 'COMPLETED', 'CLOSED', 'CANCELLED'))`)
+      .all()
+      .map(({ id }) => String(id));
+  }
+
+  /** Those of the items whose run reported a reusable capability that no approved learning holds yet. */
+  filterUnlearned(ids: string[]): string[] {
+    return this.database
+      .prepare(`SELECT id FROM work_items WHERE id IN (SELECT value FROM json_each(?))
+        AND json_valid(detail_json) AND json_extract(detail_json, '$.reusableCapability') IS NOT NULL
+        AND coalesce(current_execution_id, '') NOT IN (SELECT source_execution_id
+          FROM digital_employee_capability_learnings WHERE status = 'approved' AND source_execution_id IS NOT NULL)`)
+      .all(JSON.stringify(ids))
       .map(({ id }) => String(id));
   }
 
@@ -205,11 +246,13 @@ export class WorkItemStore {
       .reverse();
   }
 
-  findLastEvent(workItemId: string, eventType: string): WorkItemEvent | null {
+  /** The newest event of any of these types. */
+  findLastEvent(workItemId: string, ...eventTypes: string[]): WorkItemEvent | null {
     const row = this.database
-      .prepare(`SELECT * FROM work_item_events WHERE work_item_id = ? AND event_type = ?
+      .prepare(`SELECT * FROM work_item_events
+        WHERE work_item_id = ? AND event_type IN (SELECT value FROM json_each(?))
         ORDER BY created_at DESC, rowid DESC LIMIT 1`)
-      .get(workItemId, eventType);
+      .get(workItemId, JSON.stringify(eventTypes));
     return row ? eventOf(row) : null;
   }
 
