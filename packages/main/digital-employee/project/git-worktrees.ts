@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, existsSync, mkdirSync, realpathSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, readdirSync, realpathSync, rmSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { readIfPresent } from '../../agent-config/files/config-file.ts';
@@ -80,10 +80,10 @@ export async function createWorkItemWorktree(
   const path = options.worktreePath?.trim() || workItemWorktreePath(repo, id, executionNumber);
   mkdirSync(dirname(path), { recursive: true });
   await hideWorktrees(repo);
-  await forgetRemovedWorktrees(repo);
+  await clearBrokenWorktrees(repo, path);
 
   let sourceBranch = options.sourceBranch?.trim();
-  if (!existsSync(path)) {
+  if (!existsSync(path) || readdirSync(path).length === 0) {
     if (await hasRef(repo, LOCAL_BRANCHES + branch)) {
       await git(repo, 'worktree', 'add', path, branch);
     } else {
@@ -197,15 +197,22 @@ async function hideWorktrees(repo: string): Promise<void> {
 }
 
 /**
- * Git refuses to check out a branch that it takes to be in use in a worktree that was deleted by hand. Only ours are
- * forgotten: `git worktree prune` would also end those of the user that lie on a drive which is not connected.
+ * Removes what stands in the way of a checkout: git takes the branch of a worktree that was deleted by hand to be in use,
+ * and a worktree whose creation was cut off stays half filled. Only ours are touched: `git worktree prune` would also end
+ * those of the user that lie on a drive which is not connected.
  */
-async function forgetRemovedWorktrees(repo: string): Promise<void> {
+async function clearBrokenWorktrees(repo: string, wanted: string): Promise<void> {
   const ours = join(realpathSync(repo), '.velmor');
   const list = await git(repo, 'worktree', 'list', '--porcelain');
-  for (const [, path = ''] of list.matchAll(/^worktree (.*)$/gm)) {
-    // A locked one stays, and the coming checkout says so.
-    if (pathInside(ours, path) && !existsSync(path)) await succeeds(git(repo, 'worktree', 'remove', '--force', path));
+  for (const entry of list.split('\n\n')) {
+    const path = /^worktree (.*)$/m.exec(entry)?.[1] ?? '';
+    if (!pathInside(ours, path)) continue;
+    // Git's own lock while it creates one. Another item's may be under way at this moment.
+    const isCutOff = /^locked initializing$/m.test(entry) && canonicalPath(path) === canonicalPath(wanted);
+    if (isCutOff) rmSync(path, { recursive: true, force: true });
+    if (existsSync(path)) continue;
+    // One that the user has locked stays, and the coming checkout says so.
+    await succeeds(git(repo, 'worktree', 'remove', '--force', ...(isCutOff ? ['--force'] : []), path));
   }
 }
 

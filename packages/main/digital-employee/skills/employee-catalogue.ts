@@ -54,11 +54,19 @@ export class EmployeeCatalogue {
   /** Null for a skill that is not installed. Throws for an installed one whose folder breaks the rules of packages. */
   findSkill(id: string): PackagedSkill | null {
     const official = officialSkills.get(id);
-    const globalId = official ? `global:${id}` : id;
-    const installed = this.listInstalledGlobalSkills().find((skill) => skill.id === globalId);
+    const name = official ? id : /^global:(.*)/.exec(id)?.[1];
+    const installed = name && this.findInstalled(name);
     if (!installed) return null;
     const version = installed.version === UNVERSIONED ? undefined : installed.version;
     return readSkillPackage(installed.directory, { id, name: official?.name, version });
+  }
+
+  private findInstalled(name: string): InstalledGlobalSkill | undefined {
+    for (const root of this.globalSkillRoots()) {
+      const skill = readInstalledSkill(root, name);
+      if (skill) return skill;
+    }
+    return undefined;
   }
 
   listCatalogSkills(): CatalogSkill[] {
@@ -100,7 +108,8 @@ export class EmployeeCatalogue {
   }
 }
 
-function namesIn(folder: string): string[] {
+/** Sorted. A folder that is missing or cannot be read has none. */
+export function namesIn(folder: string): string[] {
   try {
     return readdirSync(folder).sort();
   } catch {
@@ -115,7 +124,7 @@ function readInstalledSkill(root: string, name: string): InstalledGlobalSkill | 
     const entry = join(directory, SKILL_FILE);
     if (!isPlainFile(entry, MAX_ENTRY_BYTES) || !realpathSync(entry).startsWith(realpathSync(root) + sep)) return null;
     const skill = validateSkill(readFileSync(entry, 'utf8'), directory);
-    if (!skill.ok || skill.needsNameRepair) return null;
+    if (!skill.ok || skill.name !== name || skill.needsNameRepair) return null;
     const version = versionInReceipt(directory, name) ?? UNVERSIONED;
     return { id: `global:${name}`, name, description: skill.description, version, source: 'global', directory };
   } catch {

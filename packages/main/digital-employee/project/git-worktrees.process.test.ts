@@ -100,6 +100,27 @@ test('a worktree that was deleted by hand comes back on its branch, and those of
   expect((await readWorktreeStatus(elsewhere)).clean).toBe(true);
 });
 
+test('a worktree whose creation was cut off is created again', async () => {
+  const repo = repository();
+  const { path } = await createWorkItemWorktree(repo, 'a1', 'BUG-1');
+  const cutOff = () => {
+    rmSync(join(path, 'first'));
+    // Git removes it when it is done.
+    writeFileSync(join(repo, '.git/worktrees/a1/locked'), 'initializing');
+  };
+  cutOff();
+  await createWorkItemWorktree(repo, 'a2', 'BUG-2');
+  expect(existsSync(join(path, 'first'))).toBe(false);
+  await createWorkItemWorktree(repo, 'a1', 'BUG-1');
+  expect((await readWorktreeStatus(path)).clean).toBe(true);
+
+  cutOff();
+  rmSync(path, { recursive: true });
+  mkdirSync(path);
+  await createWorkItemWorktree(repo, 'a1', 'BUG-1');
+  expect((await readWorktreeStatus(path)).clean).toBe(true);
+});
+
 describe('a source branch', () => {
   test('may exist only on the origin, which the new branch does not follow', async () => {
     const repo = cloned();
