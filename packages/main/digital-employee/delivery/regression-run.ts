@@ -1,19 +1,16 @@
-import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, realpathSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { RegressionResult } from '@velmor/shared/digital-employee/delivery';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import type { RegressionConfig } from '../context/regression-config.ts';
+import { killTree, startProgram } from '../project/child-program.ts';
 import { pathInside } from '../project/path-inside.ts';
-import { killTree, ownGroup } from '../project/run-program.ts';
 import { runGit } from './run-git.ts';
 
 const TIME_LIMIT_MS = 600_000;
 /** Between the request to end and the kill. */
 const KILL_DELAY_MS = 1000;
-/** A program that the command has left in the background may hold the pipes for hours. */
-const PIPE_DRAIN_MS = 500;
 const KEPT_OUTPUT = 12_000;
 const GIT_TIMEOUT_MS = 60_000;
 
@@ -72,53 +69,37 @@ export function runRegressionCommand(
   timeLimitMs = TIME_LIMIT_MS,
 ): Promise<RegressionResult> {
   return new Promise((finish) => {
-    const child = spawn(command, {
+    const child = startProgram(command, [], {
       shell: true,
       cwd: folder,
       env: { ...process.env, CI: process.env.CI ?? '1' },
       stdio: ['ignore', 'pipe', 'pipe'],
-      ...ownGroup(),
     });
     let output = '';
-    const collect = (text: string) => {
-      output = (output + text).slice(-KEPT_OUTPUT);
-    };
-    child.stdout.setEncoding('utf8').on('data', collect);
-    child.stderr.setEncoding('utf8').on('data', collect);
+    for (const stream of [child.stdout, child.stderr]) {
+      stream?.setEncoding('utf8').on('data', (text: string) => {
+        output = (output + text).slice(-KEPT_OUTPUT);
+      });
+    }
+    const fail = (reason: string, exitCode: number | null = null) =>
+      finish({ status: 'failed', output: `${reason}\n${output}`.slice(-KEPT_OUTPUT), exitCode });
 
-    let timedOut = false;
-    let killTimer: NodeJS.Timeout | undefined;
-    const end = (result: Omit<RegressionResult, 'output'>, reason?: string) => {
-      clearTimeout(limitTimer);
-      clearTimeout(killTimer);
-      process.off('exit', killWithHost);
-      child.stdout.destroy();
-      child.stderr.destroy();
-      finish({ ...result, output: reason ? `${reason}\n${output}`.slice(-KEPT_OUTPUT) : output });
-    };
     const timeout = `回归执行超时（${timeLimitMs} ms）`;
-    const limitTimer = setTimeout(() => {
-      timedOut = true;
+    let isTimedOut = false;
+    const timer = setTimeout(() => {
+      isTimedOut = true;
       killTree(child, 'SIGTERM');
-      killTimer = setTimeout(() => {
+      // Also when the shell has ended: what it has started may still run.
+      setTimeout(() => {
         killTree(child);
-        end({ status: 'failed', exitCode: null }, timeout);
+        fail(timeout);
       }, KILL_DELAY_MS);
     }, timeLimitMs);
-    const killWithHost = () => killTree(child);
-    process.once('exit', killWithHost);
-
-    child.on('error', (error) => end({ status: 'failed', exitCode: null }, error.message));
-    child.on('exit', (exitCode) => {
-      const passed = exitCode === 0 && !timedOut;
-      // The shell may have ended before what it started.
-      if (timedOut) killTree(child);
-      const endOnce = () => end({ status: passed ? 'passed' : 'failed', exitCode }, timedOut ? timeout : undefined);
-      const drainTimer = setTimeout(endOnce, PIPE_DRAIN_MS);
-      child.on('close', () => {
-        clearTimeout(drainTimer);
-        endOnce();
-      });
+    child.on('error', (error) => fail(error.message));
+    child.on('close', (exitCode) => {
+      clearTimeout(timer);
+      if (isTimedOut) fail(timeout, exitCode);
+      else finish({ status: exitCode === 0 ? 'passed' : 'failed', output, exitCode });
     });
   });
 }
