@@ -1,4 +1,5 @@
 import { jsonOf } from '../../core/base/json-texts.ts';
+import { requestFailure } from '../project/request-failure.ts';
 
 interface HostingRequest {
   headers: Record<string, string>;
@@ -33,14 +34,6 @@ export async function askHosting(url: URL, { headers, body, token }: HostingRequ
     const excerpt = text.replaceAll(token, '***').slice(0, EXCERPT_CHARACTERS);
     return { ok: response.ok, status: response.status, data: jsonOf(text), excerpt };
   } catch (error) {
-    throw new Error(failureText(error, url.host));
+    throw new Error(requestFailure(error, `代码托管服务 ${url.host}`, LIMIT_MS));
   }
-}
-
-/** The error's own words are left out: those about an invalid header quote the token. */
-function failureText(error: unknown, host: string): string {
-  if (!(error instanceof Error)) return `无法连接代码托管服务 ${host}`;
-  if (error.name === 'TimeoutError') return `代码托管服务 ${host} 在 ${LIMIT_MS / 1000} 秒内没有回应`;
-  const code = (error.cause as NodeJS.ErrnoException | undefined)?.code;
-  return `无法连接代码托管服务 ${host}${code ? `（${code}）` : ''}`;
 }

@@ -95,7 +95,7 @@ it('tells what is wrong with a service, without the token', async () => {
   const silent = await serviceAnswering(() => {});
   const atOnce = AbortSignal.timeout(50);
   vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(atOnce);
-  await expect(find(silent)).rejects.toThrow(/在 30 秒内没有回应$/);
+  await expect(find(silent)).rejects.toThrow(/在 30 秒内没有完成回应$/);
 });
 
 it('never repeats the credentials of an origin', async () => {

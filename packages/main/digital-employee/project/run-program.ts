@@ -1,6 +1,7 @@
-import { type ChildProcess, spawn } from 'node:child_process';
-import { sendSignal, taskkill } from '../../agent-server/process/process-queries.ts';
+import { killTree, startProgram } from './child-program.ts';
 import { hideCredentials } from './hide-credentials.ts';
+
+export { killTree, ownGroup } from './child-program.ts';
 
 interface ProgramOptions {
   cwd?: string;
@@ -13,8 +14,6 @@ interface ProgramOptions {
 
 const DEFAULT_TIMEOUT_MS = 30_000;
 const OUTPUT_LIMIT_BYTES = 2 * 1024 * 1024;
-const TASKKILL_LIMIT_MS = 3000;
-const PIPE_DRAIN_MS = 500;
 /** Errors are stored with a work item. */
 const KEPT_COMPLAINT_CHARACTERS = 8000;
 
@@ -26,57 +25,31 @@ const KEPT_COMPLAINT_CHARACTERS = 8000;
 export function runProgram(program: string, args: string[], options: ProgramOptions = {}): Promise<string> {
   const { cwd, env, input = '', timeoutMs = DEFAULT_TIMEOUT_MS } = options;
   return new Promise((resolve, reject) => {
-    const child = spawn(program, args, { cwd, env: { ...process.env, ...env }, ...ownGroup() });
+    const child = startProgram(program, args, { cwd, env: { ...process.env, ...env } });
     const name = `${program} ${args.find((each) => /^[a-z]/.test(each)) ?? ''}`.trimEnd();
-    const output = { stdout: [] as Buffer[], stderr: [] as Buffer[] };
+    const output: Record<'stdout' | 'stderr', Buffer[]> = { stdout: [], stderr: [] };
     let size = 0;
     let stopped: string | undefined;
     const stop = (reason: string) => {
       stopped ??= reason;
       killTree(child);
     };
+    const timer = setTimeout(() => stop(`${name} 超过 ${timeoutMs / 1000} 秒未完成，已终止`), timeoutMs);
+    child.on('error', (error) => reject(new Error(`无法运行 ${program}：${error.message}`)));
+    child.on('close', (code) => {
+      clearTimeout(timer);
+      if (!stopped && code === 0) return resolve(Buffer.concat(output.stdout).toString());
+      const complaint = hideCredentials(Buffer.concat(output.stderr).toString()).trim();
+      reject(new Error(stopped ?? (complaint.slice(-KEPT_COMPLAINT_CHARACTERS) || `${name} 失败，退出码：${code}`)));
+    });
     for (const stream of ['stdout', 'stderr'] as const) {
-      child[stream].on('data', (chunk: Buffer) => {
+      child[stream]?.on('data', (chunk: Buffer) => {
         size += chunk.length;
         if (size > OUTPUT_LIMIT_BYTES) stop(`${name} 输出过多，已终止`);
         else output[stream].push(chunk);
       });
     }
-    const timer = setTimeout(() => stop(`${name} 超过 ${timeoutMs / 1000} 秒未完成，已终止`), timeoutMs);
-    const killWithHost = () => killTree(child);
-    process.once('exit', killWithHost);
-
-    child.on('error', (error) => reject(new Error(`无法运行 ${program}：${error.message}`)));
-    // A program in the background, such as a shared ssh connection, may hold the pipes for hours.
-    child.on('exit', () => setTimeout(() => closePipes(child), PIPE_DRAIN_MS).unref());
-    child.on('close', (code) => {
-      clearTimeout(timer);
-      process.off('exit', killWithHost);
-      if (!stopped && code === 0) return resolve(Buffer.concat(output.stdout).toString());
-      const complaint = hideCredentials(Buffer.concat(output.stderr).toString()).trim();
-      reject(new Error(stopped ?? (complaint.slice(-KEPT_COMPLAINT_CHARACTERS) || `${name} 失败，退出码：${code}`)));
-    });
     // It may end without reading.
-    child.stdin.on('error', () => {}).end(input);
-  });
-}
-
-/** Spawn options for a child that `killTree` can end with all that it starts. */
-export function ownGroup() {
-  return { detached: process.platform !== 'win32', windowsHide: true };
-}
-
-/** Ends a child that was started with `ownGroup`, and what it has started. */
-export function killTree(child: ChildProcess, signal: NodeJS.Signals = 'SIGKILL'): void {
-  if (child.pid === undefined) return;
-  const taken = process.platform === 'win32' ? taskkill(child.pid, TASKKILL_LIMIT_MS) : sendSignal(-child.pid, signal);
-  if (!taken) child.kill(signal);
-}
-
-function closePipes({ stdout, stderr }: ChildProcess): void {
-  // After one more turn of the event loop, which reads what is still in them.
-  setImmediate(() => {
-    stdout?.destroy();
-    stderr?.destroy();
+    child.stdin?.on('error', () => {}).end(input);
   });
 }
