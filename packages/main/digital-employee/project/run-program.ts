@@ -1,8 +1,6 @@
 import { killTree, startProgram } from './child-program.ts';
 import { hideCredentials } from './hide-credentials.ts';
 
-export { killTree, ownGroup } from './child-program.ts';
-
 interface ProgramOptions {
   cwd?: string;
   /** Added to the host's environment. */
