@@ -27,10 +27,10 @@ export class GitMergeRequests implements MergeRequestProvider {
     const { worktreePath, branchName: branch } = item;
     if (!worktreePath || !branch) return stored;
     const address = await originOf(worktreePath).catch(() => {
-      throw new Error('无法读取任务 Git remote，停止 MR 查询');
+      throw new Error('无法读取任务 Git remote，停止 MR 查询。请为项目添加 origin 远程仓库');
     });
     const remote = parseOriginRemote(address);
-    if (!remote) throw new Error('无法解析任务 Git remote，停止 MR 查询');
+    if (!remote) throw new Error('无法解析任务 Git remote，停止 MR 查询。请将 origin 设为 https:// 或 git@ 开头的地址');
     const target = item.targetBranch?.trim() || null;
     // A branch that was taken over may have ended requests of earlier runs. On any other, an ended request is this
     // run's own, even when the host was killed before it could store the address.

@@ -23,5 +23,5 @@ export const unconfiguredProvider: MergeRequestProvider = {
 };
 
 function refuse(): never {
-  throw new Error('未配置 MR Provider');
+  throw new Error('未配置 MR Provider。请在项目的 .velmor/digital-employee.json 中设置 mrProvider');
 }
