@@ -11,14 +11,12 @@ export function isFeedbackNoise({ content }: FeedbackItem): boolean {
 
 /** A feedback entry as the bug that it becomes. */
 export function feedbackItemToBug(item: FeedbackItem): Omit<WorkItemInput, 'workspaceId' | 'type'> {
-  const { id, content, remark, priority } = item;
-  const text = content?.trim() ?? '';
-  const note = remark?.trim();
+  const { id, priority } = item;
   return {
     sourceType: 'feedback',
     sourceKey: `FEEDBACK-${id}`,
-    title: (text.replace(/\s+/g, ' ') || `后台反馈 ${id}`).slice(0, MAX_TITLE_CHARACTERS),
-    description: (text || '无反馈内容') + (note ? `\n\n备注：${note}` : ''),
+    title: feedbackTitle(item),
+    description: feedbackDescription(item),
     priority: priority == null ? null : String(priority),
     detail: {
       feedbackId: id,
@@ -32,4 +30,14 @@ export function feedbackItemToBug(item: FeedbackItem): Omit<WorkItemInput, 'work
       feedbackUpdateTime: item.updateTime ?? null,
     },
   };
+}
+
+function feedbackTitle({ id, content }: FeedbackItem): string {
+  const text = content?.trim().replace(/\s+/g, ' ') || `后台反馈 ${id}`;
+  return text.slice(0, MAX_TITLE_CHARACTERS);
+}
+
+function feedbackDescription({ content, remark }: FeedbackItem): string {
+  const note = remark?.trim();
+  return (content?.trim() || '无反馈内容') + (note ? `\n\n备注：${note}` : '');
 }

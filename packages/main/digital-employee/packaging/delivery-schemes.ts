@@ -12,6 +12,11 @@ import { literalPrefix } from './artifact-pattern.ts';
 
 export const DELIVERY_FILE = 'velmor.delivery.json';
 
+/** The content of the file. */
+interface DeliveryConfig {
+  schemes: DeliveryScheme[];
+}
+
 /** The schemes of a workspace; null when it has no file. Throws when the file is not as it must be. */
 export function readDeliveryConfig(root: string): DeliveryScheme[] | null {
   let text: string;
@@ -26,10 +31,10 @@ export function readDeliveryConfig(root: string): DeliveryScheme[] | null {
 
 /** Gives the schemes as they were saved. */
 export function saveDeliverySchemes(root: string, schemes: unknown[]): DeliveryScheme[] {
-  const checked = checkSchemes(root, schemes);
+  const config: DeliveryConfig = { schemes: checkSchemes(root, schemes) };
   const path = join(root, DELIVERY_FILE);
-  replaceFile(path, `${JSON.stringify({ schemes: checked }, null, 2)}\n`, 0o644, `${path}.tmp-${process.pid}`);
-  return checked;
+  replaceFile(path, `${JSON.stringify(config, null, 2)}\n`, 0o644, `${path}.tmp-${process.pid}`);
+  return config.schemes;
 }
 
 export function requireDeliveryScheme(root: string, id: string): DeliveryScheme {

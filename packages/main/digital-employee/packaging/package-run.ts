@@ -11,12 +11,13 @@ import { startProgram } from '../project/child-program.ts';
 import { runMcpJob } from '../project/mcp-job.ts';
 import { findLatestArtifact, schemeOutputDirectory } from './artifact-search.ts';
 import { readDeliveryConfig, requireDeliveryScheme, resolveInsideWorkspace } from './delivery-schemes.ts';
-import { logLinesOf, withLogLines } from './package-log.ts';
+import { linesOf, withLogLines } from './package-log.ts';
 
 const PROGRESS = 'digitalEmployee:packageProgress';
 /** A snapshot carries the whole log, up to a megabyte, and a command may write thousands of times a second. */
 const LOG_INTERVAL_MS = 200;
 const QUOTED_LINES = 8;
+const MAX_LAST_LINE_CHARACTERS = 500;
 
 interface Needs {
   pages: Pick<PageAddressing, 'broadcastToWindows'>;
@@ -158,8 +159,9 @@ export class PackageRuns {
         idempotencyKey: `package:${workspaceId}:${scheme.id}:${randomUUID()}`,
         arguments: { workspaceId, schemeId: scheme.id },
         onUpdate: (update) => {
-          const logs = logLinesOf(update.output);
-          this.publishPackageStatus(state, { lastLine: logs.at(-1) ?? '正在执行...', logs: withLogLines([], logs) });
+          const lines = linesOf(update.output);
+          const lastLine = lines.at(-1)?.slice(-MAX_LAST_LINE_CHARACTERS) ?? '正在执行...';
+          this.publishPackageStatus(state, { lastLine, logs: withLogLines([], lines) });
         },
       });
       if (status !== 'passed') throw new Error(output || `执行失败，退出码：${exitCode}`);
@@ -173,9 +175,10 @@ export class PackageRuns {
   }
 
   private appendPackageLog(state: PackageRunState, output: string): void {
-    const lines = logLinesOf(output);
+    const lines = linesOf(output);
     if (lines.length === 0) return;
-    state.status = { ...state.status, lastLine: lines.at(-1) ?? null, logs: withLogLines(state.status.logs, lines) };
+    const logs = withLogLines(state.status.logs, lines);
+    state.status = { ...state.status, lastLine: logs.at(-1) ?? null, logs };
     state.logTimer ??= setTimeout(() => this.publishPackageStatus(state, {}), LOG_INTERVAL_MS);
   }
 
@@ -187,9 +190,12 @@ export class PackageRuns {
   }
 }
 
-/** Before the first run: the first scheme of the file. */
-function initialPackageStatus(workspaceId: string, root: string): PackageStatus {
-  const [scheme] = readDeliveryConfig(root) ?? [];
+/** Before the first run a workspace shows the first scheme of its file. */
+function initialPackageStatus(
+  workspaceId: string,
+  root: string,
+  scheme = readDeliveryConfig(root)?.[0],
+): PackageStatus {
   const none = { schemeId: null, schemeName: null, command: null, workingDirectory: null, outputDir: null };
   return {
     workspaceId,
@@ -204,16 +210,15 @@ function initialPackageStatus(workspaceId: string, root: string): PackageStatus 
   };
 }
 
-/** Brings an idle status in line with the file, which the user may edit. */
+/** Brings an idle status in line with the file, which the user may edit, and looks for an artifact. */
 async function refreshIdleStatus(state: PackageRunState): Promise<void> {
   const { root, status } = state;
   try {
-    const schemes = readDeliveryConfig(root) ?? [];
-    const scheme = schemes.find(({ id }) => id === status.schemeId) ?? schemes[0];
-    if (!scheme) return;
-    const artifactPath = await findLatestArtifact(root, scheme.artifactPatterns);
+    const scheme = readDeliveryConfig(root)?.[0];
+    const artifactPath = scheme ? await findLatestArtifact(root, scheme.artifactPatterns) : null;
     // A run may have begun during the search.
-    if (state.status.status === 'IDLE') state.status = { ...state.status, ...schemeFields(root, scheme), artifactPath };
+    if (state.status.status !== 'IDLE') return;
+    state.status = { ...initialPackageStatus(status.workspaceId, root, scheme), artifactPath };
   } catch {
     // The page lists the schemes too, and shows there what is wrong with the file.
   }
