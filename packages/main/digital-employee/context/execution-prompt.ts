@@ -81,7 +81,7 @@ export class ExecutionPrompts {
 }
 
 /** Where the log of the item's feedback lies; empty unless that very log was downloaded. */
-export function feedbackLogBlock({ detail }: WorkItem): string {
+function feedbackLogBlock({ detail }: WorkItem): string {
   const key = trimmedText(detail.fileKey);
   const path = trimmedText(detail.feedbackLogPath);
   if (!key || !path || trimmedText(detail.feedbackLogFileKey) !== key) return '';

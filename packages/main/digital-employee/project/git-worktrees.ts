@@ -111,11 +111,11 @@ export function isCommitOnHead(folder: string, commit: string): Promise<boolean>
   return succeeds(git(folder, 'merge-base', '--is-ancestor', commit, 'HEAD'));
 }
 
-export function workItemBranchName(id: string, sourceKey: string, executionNumber: number): string {
+function workItemBranchName(id: string, sourceKey: string, executionNumber: number): string {
   return `velmor/${workItemSlug(id)}-${workItemSlug(sourceKey)}${suffix(executionNumber)}`;
 }
 
-export function workItemWorktreePath(repo: string, id: string, executionNumber: number): string {
+function workItemWorktreePath(repo: string, id: string, executionNumber: number): string {
   return join(repo, '.velmor', 'worktrees', workItemSlug(id) + suffix(executionNumber));
 }
 
