@@ -13,7 +13,7 @@ import { digitalEmployeeClient as client } from './digital-employee-client.ts';
 
 const POLL_INTERVAL_MS = 3000;
 
-export interface WorkItemHistory {
+interface WorkItemHistory {
   /** In the order of time. */
   events: WorkItemEvent[];
   /** The latest first. */

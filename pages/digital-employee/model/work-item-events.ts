@@ -33,7 +33,7 @@ const eventTypeLabels: Readonly<Record<string, MessageKey>> = {
   'feedback_log.download_failed': 'halden.digitalEmployeeText.text051',
 };
 
-export const displayedEventTypes: readonly string[] = Object.keys(eventTypeLabels);
+const displayedEventTypes: readonly string[] = Object.keys(eventTypeLabels);
 
 const editedFieldLabels: Readonly<Record<string, MessageKey>> = {
   title: 'halden.digitalEmployeeText.text194',

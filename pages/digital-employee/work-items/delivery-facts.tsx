@@ -1,11 +1,11 @@
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { useTranslation } from '../../shell/base/translation.ts';
-import { useConfirm } from '../../shell/kit/confirm.tsx';
 import { checkResultLabels, labelOf } from '../model/work-item-labels.ts';
 import { canCleanWorktree } from '../model/work-item-rules.ts';
 import { ActionButton } from './action-button.tsx';
 import { RequestLink } from './request-link.tsx';
 import { Fact, Facts, Section } from './sections.tsx';
+import { useQuestion } from './use-question.ts';
 
 interface DeliveryFactsProps {
   item: WorkItem;
@@ -17,21 +17,11 @@ interface DeliveryFactsProps {
 /** What an item's run has left in the repository, and why it does not go on. Nothing without either. */
 export function DeliveryFacts({ item, blockedReason, busy, onCleanWorktree }: DeliveryFactsProps) {
   const { t } = useTranslation();
-  const confirm = useConfirm();
+  const ask = useQuestion();
   const { branchName, latestCommitSha, mrUrl, mrStatus, pipelineStatus } = item;
   if (!latestCommitSha && !branchName && !mrUrl && !blockedReason) return null;
 
-  const askToClean = () =>
-    confirm({
-      title: t('halden.digitalEmployeeText.text056'),
-      confirmText: t('halden.digitalEmployeeText.text104'),
-      danger: true,
-      async onConfirm() {
-        onCleanWorktree();
-        return true;
-      },
-    });
-
+  const clean = t('halden.digitalEmployeeText.text104');
   return (
     <Section title={t('halden.digitalEmployeeText.text097')}>
       <Facts>
@@ -65,8 +55,12 @@ export function DeliveryFacts({ item, blockedReason, busy, onCleanWorktree }: De
         )}
       </Facts>
       {canCleanWorktree(item) && (
-        <ActionButton className="mt-3 enabled:text-bad" busy={busy} onClick={askToClean}>
-          {t('halden.digitalEmployeeText.text104')}
+        <ActionButton
+          className="mt-3 enabled:text-bad"
+          busy={busy}
+          onClick={() => ask(t('halden.digitalEmployeeText.text056'), clean, onCleanWorktree)}
+        >
+          {clean}
         </ActionButton>
       )}
     </Section>

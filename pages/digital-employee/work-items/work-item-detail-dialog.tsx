@@ -4,7 +4,6 @@ import { useStore } from 'zustand';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Badge } from '../../shell/kit/badge.tsx';
 import { Button } from '../../shell/kit/button.tsx';
-import { useConfirm } from '../../shell/kit/confirm.tsx';
 import type { WorkItemBoard } from '../model/work-item-board.ts';
 import { workItemBlockedReason } from '../model/work-item-events.ts';
 import { deliveryModeLabels, labelOf, workItemStatusClass, workItemStatusLabels } from '../model/work-item-labels.ts';
@@ -19,6 +18,7 @@ import { Section } from './sections.tsx';
 import { TaskActions } from './task-actions.tsx';
 import { TaskExperience } from './task-experience.tsx';
 import { TaskFacts } from './task-facts.tsx';
+import { useQuestion } from './use-question.ts';
 import { WorkItemDialog } from './work-item-dialog.tsx';
 import { WorkItemEditDialog } from './work-item-edit-dialog.tsx';
 import { WorkItemReopenDialog } from './work-item-reopen-dialog.tsx';
@@ -135,18 +135,10 @@ function Actions(props: PartProps & { gitRepository: boolean; onReopen(): void }
 
 function Delivery({ item, board }: PartProps) {
   const { t } = useTranslation();
-  const confirm = useConfirm();
+  const ask = useQuestion();
   const { busy, history } = useStore(board.view);
-  const askToDelete = () =>
-    confirm({
-      title: t('halden.digitalEmployeeText.text057'),
-      confirmText: t('halden.digitalEmployeeText.text084'),
-      danger: true,
-      async onConfirm() {
-        void board.delete(item.id);
-        return true;
-      },
-    });
+  const deletion = t('halden.digitalEmployeeText.text084');
+  const askToDelete = () => ask(t('halden.digitalEmployeeText.text057'), deletion, () => void board.delete(item.id));
   return (
     <>
       <DeliveryFacts
@@ -157,7 +149,7 @@ function Delivery({ item, board }: PartProps) {
       />
       {canDeleteWorkItem(item) && (
         <ActionButton className="justify-self-start enabled:text-bad" busy={busy} onClick={askToDelete}>
-          {t('halden.digitalEmployeeText.text084')}
+          {deletion}
         </ActionButton>
       )}
     </>
