@@ -7,6 +7,7 @@ import { useHaldenApp } from '../../shell/state/work-page-state.tsx';
 import { CapabilityCenterPanel } from '../capabilities/capability-center.tsx';
 import { EmployeeManagement } from '../employees/employee-management.tsx';
 import { Notice } from '../form/notice.tsx';
+import { ScrollingColumn } from '../form/scrolling-column.tsx';
 import { EMPTY_TASK } from '../model/new-task.ts';
 import { workItemEmployeeId } from '../model/work-item-rules.ts';
 import { useAllWorkItems } from './use-all-work-items.ts';
@@ -58,72 +59,70 @@ export function DigitalEmployeeHub() {
   };
 
   return (
-    <div className="@container h-full overflow-y-auto">
-      <div className="mx-auto flex min-h-full w-full max-w-5xl flex-col px-4 pt-5 pb-8 sm:px-6.25">
-        <header className="flex flex-wrap items-start gap-x-4 gap-y-3">
-          <div className="min-w-60 flex-1">
-            <h1 className="text-page">{t('halden.settingsNav.digitalEmployee')}</h1>
-            <p className="mt-1 text-ink-2 text-row">{t('halden.employeeManagement.hubDescription')}</p>
-          </div>
-          {tab === 'workbench' && (
-            <Button
-              look={newTask.draft ? 'plain' : 'primary'}
-              icon={<Plus size={14} />}
-              disabled={newTask.busy || employees.error !== ''}
-              onClick={openForm}
-            >
-              {t('halden.employeeManagement.newTask')}
-            </Button>
-          )}
-        </header>
-        <HubTabs current={tab} onSelect={setTab} />
-        <div className="mt-3 grid gap-2 empty:hidden">
-          {employees.error && (
-            <Notice
-              tone="bad"
-              action={
-                <Button size="small" onClick={() => void employees.retry()}>
-                  {t('halden.employeeManagement.retry')}
-                </Button>
-              }
-            >
-              {employees.error}
-            </Notice>
-          )}
-          {tasks.incomplete && <Notice tone="warn">{t('halden.employeeManagement.partialLoadFailed')}</Notice>}
-          {newTask.error && <Notice tone="bad">{newTask.error}</Notice>}
+    <ScrollingColumn className="max-w-5xl px-4 pt-5 pb-8 sm:px-6.25">
+      <header className="flex flex-wrap items-start gap-x-4 gap-y-3">
+        <div className="min-w-60 flex-1">
+          <h1 className="text-page">{t('halden.settingsNav.digitalEmployee')}</h1>
+          <p className="mt-1 text-ink-2 text-row">{t('halden.employeeManagement.hubDescription')}</p>
         </div>
-        <div className="mt-3 flex flex-1 flex-col">
-          {tab === 'workbench' && (
-            <Workbench
-              employees={employees}
-              workspaces={workspaces}
-              tasks={tasks}
-              filter={filter}
-              newTask={newTask}
-              onFilter={(change: Partial<TaskFilter>) => setFilter({ ...filter, taskId: null, ...change })}
-              onTaskClose={() => setFilter((before) => ({ ...before, taskId: null }))}
-              onShowWork={showWork}
-              onOpenSession={openSession}
-            />
-          )}
-          {tab === 'employees' && (
-            <EmployeeManagement
-              employees={employees.items}
-              roles={employees.roles}
-              skills={employees.skills}
-              skillLimit={employees.limits.skillsPerEmployee}
-              workspaces={workspaces}
-              workspaceCapabilities={employees.workspaceCapabilities}
-              taskCounts={countBy(tasks.items, workItemEmployeeId)}
-              onSave={employees.save}
-              onInspect={showWork}
-            />
-          )}
-          {tab === 'capabilities' && <CapabilityCenterPanel />}
-        </div>
+        {tab === 'workbench' && (
+          <Button
+            look={newTask.draft ? 'plain' : 'primary'}
+            icon={<Plus size={14} />}
+            disabled={newTask.busy || employees.error !== ''}
+            onClick={openForm}
+          >
+            {t('halden.employeeManagement.newTask')}
+          </Button>
+        )}
+      </header>
+      <HubTabs current={tab} onSelect={setTab} />
+      <div className="mt-3 grid gap-2 empty:hidden">
+        {employees.error && (
+          <Notice
+            tone="bad"
+            action={
+              <Button size="small" onClick={() => void employees.retry()}>
+                {t('halden.employeeManagement.retry')}
+              </Button>
+            }
+          >
+            {employees.error}
+          </Notice>
+        )}
+        {tasks.incomplete && <Notice tone="warn">{t('halden.employeeManagement.partialLoadFailed')}</Notice>}
+        {newTask.error && <Notice tone="bad">{newTask.error}</Notice>}
       </div>
-    </div>
+      <div className="mt-3 flex flex-1 flex-col">
+        {tab === 'workbench' && (
+          <Workbench
+            employees={employees}
+            workspaces={workspaces}
+            tasks={tasks}
+            filter={filter}
+            newTask={newTask}
+            onFilter={(change: Partial<TaskFilter>) => setFilter({ ...filter, taskId: null, ...change })}
+            onTaskClose={() => setFilter((before) => ({ ...before, taskId: null }))}
+            onShowWork={showWork}
+            onOpenSession={openSession}
+          />
+        )}
+        {tab === 'employees' && (
+          <EmployeeManagement
+            employees={employees.items}
+            roles={employees.roles}
+            skills={employees.skills}
+            skillLimit={employees.limits.skillsPerEmployee}
+            workspaces={workspaces}
+            workspaceCapabilities={employees.workspaceCapabilities}
+            taskCounts={countBy(tasks.items, workItemEmployeeId)}
+            onSave={employees.save}
+            onInspect={showWork}
+          />
+        )}
+        {tab === 'capabilities' && <CapabilityCenterPanel />}
+      </div>
+    </ScrollingColumn>
   );
 }
 

@@ -1,6 +1,6 @@
-import type { ActionResult } from '@velmor/shared/action-message';
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
+import type { ActionResult } from '@velmor/shared/action-message';
 import { afterEach, expect, test } from 'vitest';
 import { createStore } from 'zustand';
 import { installPageShell } from '../../shell/host/page-shell.ts';
@@ -10,6 +10,7 @@ import { failure, installTestHost, lateAnswer, success } from '../../shell/testi
 import { PackagingPage } from './packaging-page.tsx';
 
 afterEach(cleanup);
+Element.prototype.scrollIntoView = () => {};
 
 const JOB = {
   id: 'job',

@@ -10,6 +10,7 @@ import { EmptyState } from '../../shell/kit/empty-state.tsx';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { useHalden } from '../../shell/state/halden-context.ts';
 import { Notice } from '../form/notice.tsx';
+import { ScrollingColumn } from '../form/scrolling-column.tsx';
 import { workspaceName } from '../model/workspace-name.ts';
 import { RunLog } from './run-log.tsx';
 import { SchemeEditor } from './scheme-editor.tsx';
@@ -48,8 +49,8 @@ function WorkspacePackaging({ workspaceId, name }: { workspaceId: string; name: 
   };
 
   return (
-    <div className="@container h-full overflow-y-auto">
-      <div className="mx-auto flex min-h-full w-full max-w-4xl flex-col gap-4 px-4 py-5 sm:px-6.5">
+    <>
+      <ScrollingColumn className="max-w-4xl gap-4 px-4 py-5 sm:px-7">
         <header className="flex items-start gap-4">
           <div className="min-w-0 flex-1">
             <h2 className="text-title">{t('halden.digitalEmployeeText.text160')}</h2>
@@ -75,7 +76,7 @@ function WorkspacePackaging({ workspaceId, name }: { workspaceId: string; name: 
             </EmptyState>
           </div>
         )}
-      </div>
+      </ScrollingColumn>
       {edited && (
         <SchemeEditor
           scheme={edited}
@@ -86,7 +87,7 @@ function WorkspacePackaging({ workspaceId, name }: { workspaceId: string; name: 
           onClose={() => setEdited(null)}
         />
       )}
-    </div>
+    </>
   );
 }
 
@@ -171,7 +172,7 @@ function ConfiguredPackaging({ packaging, onAdd, onEdit }: ConfiguredPackagingPr
       {status.error && <Notice tone="bad">{status.error}</Notice>}
       {error && <Notice tone="bad">{error}</Notice>}
       <SchemeList packaging={packaging} onEdit={onEdit} />
-      <RunLog lines={status.logs ?? []} />
+      <RunLog lines={status.logs ?? []} running={running} />
     </>
   );
 }

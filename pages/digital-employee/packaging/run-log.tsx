@@ -1,10 +1,10 @@
-import { useLayoutEffect, useRef } from 'react';
+import { useEffect, useLayoutEffect, useRef } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 
 const NEAR_END_PX = 24;
 
 /** The output of a run. It follows the newest line until the user scrolls up. */
-export function RunLog({ lines }: { lines: readonly string[] }) {
+export function RunLog({ lines, running }: { lines: readonly string[]; running: boolean }) {
   const { t } = useTranslation();
   const block = useRef<HTMLPreElement>(null);
   const following = useRef(true);
@@ -14,6 +14,10 @@ export function RunLog({ lines }: { lines: readonly string[] }) {
   useLayoutEffect(() => {
     if (block.current && following.current) block.current.scrollTop = block.current.scrollHeight;
   }, [text]);
+
+  useEffect(() => {
+    if (running) block.current?.scrollIntoView({ block: 'nearest' });
+  }, [running]);
 
   return (
     <section>
