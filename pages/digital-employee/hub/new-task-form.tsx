@@ -5,6 +5,7 @@ import { type ReactNode, useId } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { useEscape } from '../../shell/kit/escape.ts';
+import { useReturnFocus } from '../../shell/kit/return-focus.ts';
 import type { Workspace } from '../../work-area/model/workspace.ts';
 import { Disclosure } from '../form/disclosure.tsx';
 import { Field } from '../form/field.tsx';
@@ -33,6 +34,7 @@ export function NewTaskForm(props: NewTaskFormProps) {
   const { draft, busy, employees, onChange, onSubmit, onCancel } = props;
   const { t } = useTranslation();
   const heading = useId();
+  useReturnFocus();
   // Else the key would close the whole page.
   useEscape(true, () => !busy && onCancel());
 
@@ -59,7 +61,7 @@ export function NewTaskForm(props: NewTaskFormProps) {
         </h2>
         <PlaceFields {...props} assignable={assignable} />
         <Field label={t('halden.employeeManagement.taskTitle')}>
-          {(id) => <Input id={id} autoFocus required maxLength={MAX_TITLE_LENGTH} {...bind('title')} />}
+          {(id) => <Input id={id} required maxLength={MAX_TITLE_LENGTH} {...bind('title')} />}
         </Field>
         <Field label={t('halden.employeeTaskActions.description')}>
           {(id) => <Input.TextArea id={id} rows={3} maxLength={MAX_DESCRIPTION_LENGTH} {...bind('description')} />}
@@ -122,6 +124,7 @@ function PlaceFields(props: NewTaskFormProps & { assignable: readonly EmployeeRe
         {(id) => (
           <Select
             id={id}
+            autoFocus
             aria-required
             className="w-full"
             options={[
