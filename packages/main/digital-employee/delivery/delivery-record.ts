@@ -34,7 +34,7 @@ const ROLES: [DeliveryArtifact['role'], RegExp][] = [
 ];
 
 /** What the agent's final answer says, by its headings. */
-export type DeliveryResult = Partial<Record<DeliverySection | 'raw', string | null>>;
+type DeliveryResult = Partial<Record<DeliverySection | 'raw', string | null>>;
 
 interface DeliveryInput {
   item: WorkItem;

@@ -64,7 +64,7 @@ export class CnbHosting implements CodeHosting {
 }
 
 /** Null without a number. */
-export function cnbPullRequestInfo(project: string, pull: unknown): MergeRequestInfo | null {
+function cnbPullRequestInfo(project: string, pull: unknown): MergeRequestInfo | null {
   const fields = fieldsOf(pull);
   const { number, state, mergeable, conflicts, has_conflicts, mergeable_state, merge_status } = fields;
   if (typeof number !== 'number' && !firstText(number)) return null;

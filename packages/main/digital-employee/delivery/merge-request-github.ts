@@ -1,6 +1,7 @@
 import type { MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { firstText } from '../../core/base/json-texts.ts';
+import { hideCredentials } from '../project/hide-credentials.ts';
 import { runProgram } from '../project/run-program.ts';
 import { type BranchQuery, type CodeHosting, isWebAddress, type RequestProposal } from './code-hosting.ts';
 
@@ -27,7 +28,7 @@ export class GithubHosting implements CodeHosting {
   async create({ project, branch, target, title, description }: RequestProposal): Promise<MergeRequestInfo> {
     const output = await this.gh('create', { repo: project, head: branch, base: target, title, body: description });
     const url = output.split(/\s+/).find(isWebAddress);
-    if (!url) throw new Error(`gh pr create 未返回 URL: ${output.trim()}`);
+    if (!url) throw new Error(`gh pr create 未返回 URL: ${hideCredentials(output).trim()}`);
     const id = new URL(url).pathname.split('/').findLast(Boolean) ?? url;
     return { id, url, status: 'open', pipelineStatus: null, reviewStatus: null };
   }

@@ -30,7 +30,9 @@ export async function runLocalRegression(item: WorkItem, config: RegressionConfi
     .digest('hex')
     .slice(0, 24);
   const ref = `refs/velmor/verification/${hash}`;
-  await git('fetch', '--no-tags', 'origin', `+refs/heads/${targetBranch}:${ref}`);
+  // Into this ref alone: regressions of several items run side by side, and would lock each other out of a shared one.
+  const alone = ['--no-tags', '--refmap=', '--no-write-fetch-head'];
+  await git('fetch', ...alone, 'origin', `+refs/heads/${targetBranch}:${ref}`);
   const commit = await git('rev-parse', '--verify', `${ref}^{commit}`);
 
   const folder = join(verificationFolder(project), hash);

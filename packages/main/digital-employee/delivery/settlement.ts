@@ -165,6 +165,8 @@ export class Settlement {
     }
     const title = `[${item.sourceKey}] ${item.title}`;
     const request = existing ?? (await provider.create(pending, title, describeMergeRequest(pending, commit)));
+    // The session may have gone on in the meantime: then the next follow-up delivers the new commit too.
+    const isComplete = (await runGit(worktreePath, ['rev-parse', 'HEAD'])) === commit;
     this.current(item);
     const eventType = existing ? (commitInRequest === commit ? 'found' : 'updated') : 'created';
     store.transaction(() => {
@@ -179,6 +181,7 @@ export class Settlement {
         toStatus: 'REVIEW_REQUIRED',
         payload: { id: request.id, url: request.url, commit },
       });
+      if (!isComplete) return;
       const payload = { mrId: request.id, mrUrl: request.url };
       store.setStatus(item.id, 'REVIEW_REQUIRED', 'system', outcome.sessionId, payload);
     });
@@ -299,7 +302,7 @@ function isOutOfReach(error: unknown): boolean {
 
 async function isInTargetBranch({ worktreePath, targetBranch }: WorkItem, commit: string): Promise<boolean> {
   if (!worktreePath || !targetBranch) return false;
-  await runGit(worktreePath, ['fetch', '--no-tags', 'origin', `refs/heads/${targetBranch}`]);
+  await runGit(worktreePath, ['fetch', '--no-tags', '--refmap=', 'origin', `refs/heads/${targetBranch}`]);
   return runGit(worktreePath, ['merge-base', '--is-ancestor', commit, 'FETCH_HEAD']).then(
     () => true,
     () => false,

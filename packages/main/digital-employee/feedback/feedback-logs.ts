@@ -99,7 +99,7 @@ export class FeedbackLogs {
 }
 
 /** The address of a log in the cloud's file service, or in the one that the setting names. */
-export function feedbackLogDownloadUrl(fileKey: string, env: NodeJS.ProcessEnv = process.env): string {
+function feedbackLogDownloadUrl(fileKey: string, env: NodeJS.ProcessEnv = process.env): string {
   const base = env.FEEDBACK_LOG_BASE_URL?.trim() || `${serviceOrigins(env).account}/api/v1/file/view/jump/`;
   return `${base.replace(/\/?$/, '/')}${encodeURIComponent(fileKey)}`;
 }

@@ -54,7 +54,7 @@ export class FeedbackSync {
   }
 }
 
-export async function fetchFeedbackPage(path: string, request: FeedbackPageRequest): Promise<FeedbackPage> {
+async function fetchFeedbackPage(path: string, request: FeedbackPageRequest): Promise<FeedbackPage> {
   // The file may have changed since the source was bound.
   const { connection, listTool: tool } = feedbackBindingOf(path);
   if (!path) throw new Error('MCP 反馈来源缺少项目目录');
@@ -62,7 +62,7 @@ export async function fetchFeedbackPage(path: string, request: FeedbackPageReque
 }
 
 /** Tells two feedback sources apart. */
-export function feedbackSourceIdentity({ sourceId, connection, listTool }: FeedbackBinding): string {
+function feedbackSourceIdentity({ sourceId, connection, listTool }: FeedbackBinding): string {
   return sourceId ?? `mcp:${sha256(JSON.stringify({ connection, listTool }))}`;
 }
 

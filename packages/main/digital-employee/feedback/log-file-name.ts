@@ -19,7 +19,7 @@ export function logFileName(headers: Headers): string {
 }
 
 /** A name from a server as one that is safe in the cache folder on every system. */
-export function sanitizeLogFileName(name: string): string {
+function sanitizeLogFileName(name: string): string {
   const safe = win32
     .basename(decoded(name))
     // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is replaced.

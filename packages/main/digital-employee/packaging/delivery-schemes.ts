@@ -51,7 +51,7 @@ export function resolveInsideWorkspace(root: string, path: string, label: '工�
   return resolve(root, path);
 }
 
-export function normalizeDeliveryScheme(raw: unknown, index: number): DeliveryScheme {
+function normalizeDeliveryScheme(raw: unknown, index: number): DeliveryScheme {
   const place = `schemes[${index}]`;
   if (!isRecord(raw)) throw new Error(`${place} 必须是对象`);
   const mcp = raw.mcp == null ? undefined : validateMcpJobBinding(raw.mcp);

@@ -14,7 +14,7 @@ const running = new Set<ChildProcess>();
  * build service or a shared ssh connection, which may hold the pipes for hours.
  */
 export function startProgram(program: string, args: string[], options: SpawnOptions): ChildProcess {
-  const child = spawn(program, args, { ...options, ...ownGroup() });
+  const child = spawn(program, args, { ...options, detached: process.platform !== 'win32', windowsHide: true });
   if (running.size === 0) process.on('exit', killRunning);
   running.add(child);
   child.on('exit', () => setTimeout(() => closePipes(child), PIPE_DRAIN_MS).unref());
@@ -25,12 +25,7 @@ export function startProgram(program: string, args: string[], options: SpawnOpti
   return child;
 }
 
-/** Spawn options for a child that `killTree` can end with all that it starts. */
-export function ownGroup() {
-  return { detached: process.platform !== 'win32', windowsHide: true };
-}
-
-/** Ends a child that leads its own group, and what it has started. */
+/** Ends a program that `startProgram` has started, and what that has started. */
 export function killTree(child: ChildProcess, signal: NodeJS.Signals = 'SIGKILL'): void {
   if (child.pid === undefined) return;
   const taken = process.platform === 'win32' ? taskkill(child.pid, TASKKILL_LIMIT_MS) : sendSignal(-child.pid, signal);

@@ -94,6 +94,7 @@ test('a worktree that was deleted by hand comes back on its branch, and those of
   expect(git(first.path, 'rev-parse', 'HEAD')).toBe(head);
 
   rmSync(first.path, { recursive: true });
+  mkdirSync(first.path);
   const moved = await createWorkItemWorktree(repo, 'a1', 'BUG-1', { executionNumber: 2, branchName: first.branch });
   expect(moved).toMatchObject({ path: `${first.path}-2`, branch: first.branch });
   renameSync(`${elsewhere}-away`, elsewhere);

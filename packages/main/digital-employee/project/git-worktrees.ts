@@ -83,14 +83,14 @@ export async function createWorkItemWorktree(
   await clearBrokenWorktrees(repo, path);
 
   let sourceBranch = options.sourceBranch?.trim();
-  if (!existsSync(path) || readdirSync(path).length === 0) {
+  if (isEmpty(path)) {
     if (await hasRef(repo, LOCAL_BRANCHES + branch)) {
-      await git(repo, 'worktree', 'add', path, branch);
+      await git(repo, 'worktree', 'add', '--quiet', path, branch);
     } else {
       sourceBranch ||= (await listGitBranches(repo)).defaultBranch;
       const source = await sourceRef(repo, sourceBranch);
       // Tracking the source, a plain "git push" of the agent could go straight to it.
-      await git(repo, 'worktree', 'add', '--no-track', '-b', branch, path, source);
+      await git(repo, 'worktree', 'add', '--quiet', '--no-track', '-b', branch, path, source);
     }
   }
   if (!existsSync(path)) throw new Error(`Git Worktree 创建失败: ${path}`);
@@ -207,13 +207,19 @@ async function clearBrokenWorktrees(repo: string, wanted: string): Promise<void>
   for (const entry of list.split('\n\n')) {
     const path = /^worktree (.*)$/m.exec(entry)?.[1] ?? '';
     if (!pathInside(ours, path)) continue;
-    // Git's own lock while it creates one. Another item's may be under way at this moment.
-    const isCutOff = /^locked initializing$/m.test(entry) && canonicalPath(path) === canonicalPath(wanted);
-    if (isCutOff) rmSync(path, { recursive: true, force: true });
-    if (existsSync(path)) continue;
+    // Git's own lock while it creates one. That of another item may be at work.
+    const isUnfinished = /^locked initializing$/m.test(entry);
+    const isBroken = isUnfinished ? canonicalPath(path) === canonicalPath(wanted) : isEmpty(path);
+    if (!isBroken) continue;
+    rmSync(path, { recursive: true, force: true });
     // One that the user has locked stays, and the coming checkout says so.
-    await succeeds(git(repo, 'worktree', 'remove', '--force', ...(isCutOff ? ['--force'] : []), path));
+    await succeeds(git(repo, 'worktree', 'remove', '--force', ...(isUnfinished ? ['--force'] : []), path));
   }
+}
+
+/** A missing folder counts as empty, as it does for git. */
+function isEmpty(folder: string): boolean {
+  return !existsSync(folder) || readdirSync(folder).length === 0;
 }
 
 function hasRef(repo: string, ref: string): Promise<boolean> {

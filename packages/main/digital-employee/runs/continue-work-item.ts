@@ -63,7 +63,11 @@ export class WorkItemContinuation {
     const item = store.update(blocked.id, mergeRequestFields(request));
     if (request.status === 'closed') throw new Error('MR 已关闭，请重新开启任务');
     const { id, rootSessionId, worktreePath, detail } = item;
-    if (!rootSessionId || !regressionConfigFor(item, contexts)) throw new Error('MR 已合并，请重新开启任务');
+    // An item that a failed run has blocked has work that the merged request does not hold: verifying ends nothing.
+    const hasFailedRegression = store.findLastEvent(id, 'status.changed')?.payload.regression === 'failed';
+    if (!rootSessionId || !hasFailedRegression || !regressionConfigFor(item, contexts)) {
+      throw new Error('MR 已合并，请重新开启任务');
+    }
 
     const hasFailedJob = detail.remoteRegressionJob?.status === 'failed';
     const regressionAttempt = (detail.regressionAttempt ?? 0) + (hasFailedJob ? 1 : 0);

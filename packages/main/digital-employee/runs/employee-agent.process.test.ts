@@ -3,9 +3,12 @@ import { existsSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSy
 import { dirname, join } from 'node:path';
 import type { EmployeeRecord } from '@velmor/shared/digital-employee/employee';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
-import { describe, expect, test, vi } from 'vitest';
+import { until } from '@velmor/shared/testing/until';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { testFolder } from '../../core/testing/test-folder.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
+import { taskGround } from '../testing/task-ground.ts';
+import { startTestEngine } from '../testing/test-engine.ts';
 import { EmployeeAgents, writeEmployeeAgentProfile } from './employee-agent.ts';
 
 const AGENT = 'velmor-employee-e1';
@@ -118,6 +121,49 @@ describe('preparing an agent', () => {
     symlinkSync(outside, join(linked.folder, '.zarn'));
     await expect(linked.agents.prepareEmployeeAgent(linked.item)).rejects.toThrow('配置路径不能是符号链接');
   });
+});
+
+test('at work, an agent reads its skills without a question and cannot change them', async () => {
+  const project = testFolder(['file']);
+  const git = (...args: string[]) => execFileSync('git', ['-C', project, ...args], { encoding: 'utf8' });
+  git('init', '--quiet', '-b', 'main');
+  git('-c', 'user.name=Test', '-c', 'user.email=test@example.com', 'commit', '--quiet', '--allow-empty', '-m', 'Begin');
+  git('add', 'file');
+  const { model, workspaceId, ground } = await taskGround(project);
+  const { ask, stop } = startTestEngine(ground);
+  onTestFinished(stop);
+
+  let filePath = '';
+  const results: string[] = [];
+  const edit = { oldString: 'name', newString: 'x' };
+  model.reply(
+    ({ prompts, tools }) => {
+      expect(tools).not.toContain('skill');
+      filePath = JSON.parse(/技能入口：(".*")/.exec(prompts.at(-1) ?? '')?.[1] ?? '');
+      return [
+        { call: 'read', input: { filePath } },
+        { call: 'write', input: { filePath, content: 'x' } },
+        { call: 'edit', input: { filePath, ...edit } },
+      ];
+    },
+    (call) => {
+      results.push(...call.results);
+      return '问题：a\n解决方案：b';
+    },
+  );
+  const input = { workspaceId, type: 'bug', title: 'It breaks', deliveryMode: 'RESEARCH' } as const;
+  const { data } = await ask('digitalEmployee:createWorkItem', { input });
+  const id = data?.item.id ?? '';
+  await ask('digitalEmployee:startWorkItem', { workspaceId, id });
+  await until('the end of the run', async () => {
+    return (await ask('digitalEmployee:getWorkItem', { id })).data?.item?.status === 'COMPLETED';
+  });
+  expect(results).toEqual([
+    expect.stringContaining('name: software-task'),
+    expect.stringMatching(/^Error: .* deny "write"/),
+    expect.stringMatching(/^Error: .* deny "edit"/),
+  ]);
+  expect([git('status', '--porcelain'), git('branch', '--show-current')]).toEqual(['A  file\n', 'main\n']);
 });
 
 function testFolderOf(parent: string, name: string): string {

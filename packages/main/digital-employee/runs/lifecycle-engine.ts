@@ -32,6 +32,13 @@ export class LifecycleEngine {
     this.timer.unref();
   }
 
+  /** Runs that are under way go on. What they change then is found by the next start. */
+  stop(): void {
+    clearInterval(this.timer);
+    this.timer = undefined;
+    this.needs.globalSse.off('event', this.handle);
+  }
+
   private tick(): void {
     const { recovery, followUp, log } = this.needs;
     recovery

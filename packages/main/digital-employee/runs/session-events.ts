@@ -1,4 +1,4 @@
-import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import type { WorkItem, WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
 import { fieldsOf } from '@velmor/shared/is-record';
 import type { StreamEnvelope } from '../../agent-server/events/global-sse.ts';
 import type { SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
@@ -18,6 +18,12 @@ import {
   sessionErrorMessage,
   statusTypeOf,
 } from './session-state.ts';
+
+/**
+ * Where a session may go on that nobody has announced, as by a prompt from the phone. Without a new settlement its commits
+ * would never be delivered.
+ */
+const STOPPED: readonly WorkItemStatus[] = ['BLOCKED', 'REVIEW_REQUIRED', 'COMPLETED'];
 
 interface Needs {
   getWorkItemStore: () => WorkItemStore;
@@ -64,18 +70,13 @@ export class SessionEvents {
   }
 
   private apply(item: WorkItem, sessionId: string, payload: Record<string, unknown>): void {
-    const store = this.needs.getWorkItemStore();
     const { type, properties } = payload;
-    const isBlocked = item.status === 'BLOCKED';
     if (type === 'session.deleted') {
-      markRootSessionDeleted(store, item.id, sessionId);
+      markRootSessionDeleted(this.needs.getWorkItemStore(), item.id, sessionId);
     } else if (type === 'session.status' && statusTypeOf(properties) === 'busy') {
-      if (!isBlocked) return;
-      store.update(item.id, { error: null });
-      const reason = { trigger: 'session.status.busy', recovery: true };
-      store.setStatus(item.id, 'RUNNING', 'system', sessionId, reason);
+      if (STOPPED.includes(item.status)) this.resume(item, sessionId);
     } else if (isIdleEvent(type, properties)) {
-      if (item.status !== 'RUNNING' && !isBlocked) return;
+      if (item.status !== 'RUNNING' && !STOPPED.includes(item.status)) return;
       const { outcome } = fieldsOf(properties);
       if (outcome === undefined) void this.askForOutcome(item, sessionId);
       else this.endRun(item, sessionId, outcome);
@@ -85,10 +86,19 @@ export class SessionEvents {
     }
   }
 
+  private resume(item: WorkItem, sessionId: string): void {
+    const store = this.needs.getWorkItemStore();
+    store.update(item.id, { error: null });
+    const reason = { trigger: 'session.status.busy', recovery: true };
+    store.setStatus(item.id, 'RUNNING', 'system', sessionId, reason);
+  }
+
   /** Every run ends with an idle event; only one that completed has a result to deliver. */
   private endRun(item: WorkItem, sessionId: string, outcome: unknown): void {
     const { settlement, log } = this.needs;
     const store = this.needs.getWorkItemStore();
+    // It began while an earlier run was being delivered.
+    if (item.status !== 'RUNNING' && item.status !== 'BLOCKED') this.resume(item, sessionId);
     const message = failureOfRun(outcome);
     if (message) {
       // The error event came first and said more.

@@ -19,18 +19,14 @@ interface Needs {
   /** Items whose prompt is still being prepared. */
   startingWorkItems: ReadonlySet<string>;
   log: Logger;
-  now?: () => number;
 }
 
 /** Asks the agent server how the runs ended whose events nobody has heard. */
 export class SessionRecovery {
-  private readonly now: () => number;
   private readonly reads = new ItemQueue(ITEMS_AT_ONCE);
   private readonly settlements = new ItemQueue(ITEMS_AT_ONCE);
 
-  constructor(private readonly needs: Needs) {
-    this.now = needs.now ?? Date.now;
-  }
+  constructor(private readonly needs: Needs) {}
 
   /** Completes when every item that waits for a session was looked at. Nothing changes while the server is down. */
   async recoverActiveSessions(): Promise<void> {
@@ -87,7 +83,7 @@ export class SessionRecovery {
     const item = this.needs.getWorkItemStore().findById(id);
     if (!item || !isWaitingForSession(item) || !executionDirectory(item)) return null;
     if (item.status === 'SETTLING') return item;
-    const age = this.now() - Date.parse(item.updatedAt);
+    const age = Date.now() - Date.parse(item.updatedAt);
     return this.needs.startingWorkItems.has(id) || age < PROMPT_DELAY_MS ? null : item;
   }
 }

@@ -13,8 +13,6 @@ import type { SessionRecovery } from './session-recovery.ts';
 import { failureOfRun, isIdleEvent, markRootSessionDeleted, sessionErrorMessage } from './session-state.ts';
 import { TimeSlices } from './time-slices.ts';
 
-const FINISHED_AT_ONCE = 100;
-
 interface Needs {
   getWorkItemStore: () => WorkItemStore;
   contexts: Pick<EmployeeContexts, 'workItemEmployeeContext'>;
@@ -51,9 +49,8 @@ export class StartupRecovery {
       void regression.runMergedRegression(id, rootSessionId ?? 'recovery');
     });
     await followUp.syncMergeRequests();
-    const finished = [...store.listIdsByStatus('COMPLETED'), ...store.listIdsByStatus('MERGED')];
-    for (let start = 0; start < finished.length; start += FINISHED_AT_ONCE) {
-      for (const id of store.filterUnlearned(finished.slice(start, start + FINISHED_AT_ONCE))) {
+    for (const ids of store.findUnlearned()) {
+      for (const id of ids) {
         captureLearningQuietly(learnings, log, id);
         await this.slices.pause();
       }

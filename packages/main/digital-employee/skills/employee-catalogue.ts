@@ -54,19 +54,10 @@ export class EmployeeCatalogue {
   /** Null for a skill that is not installed. Throws for an installed one whose folder breaks the rules of packages. */
   findSkill(id: string): PackagedSkill | null {
     const official = officialSkills.get(id);
-    const name = official ? id : /^global:(.*)/.exec(id)?.[1];
-    const installed = name && this.findInstalled(name);
+    const installed = this.findInstalled(id);
     if (!installed) return null;
     const version = installed.version === UNVERSIONED ? undefined : installed.version;
     return readSkillPackage(installed.directory, { id, name: official?.name, version });
-  }
-
-  private findInstalled(name: string): InstalledGlobalSkill | undefined {
-    for (const root of this.globalSkillRoots()) {
-      const skill = readInstalledSkill(root, name);
-      if (skill) return skill;
-    }
-    return undefined;
   }
 
   listCatalogSkills(): CatalogSkill[] {
@@ -102,9 +93,19 @@ export class EmployeeCatalogue {
 
   /** @param checkInstalled Off for a listing, which must not fail because a skill was removed. */
   normalizeCapabilities(capabilities: unknown, roleId: string, checkInstalled = true): EmployeeCapabilities {
-    if (!checkInstalled) return normalizeCapabilities(capabilities, roleId);
-    const offered = new Set(this.listCatalogSkills().map(({ id }) => id));
-    return normalizeCapabilities(capabilities, roleId, (id) => offered.has(id));
+    const isAvailable = (id: string) => officialSkills.has(id) || this.findInstalled(id) !== undefined;
+    return normalizeCapabilities(capabilities, roleId, checkInstalled ? isAvailable : undefined);
+  }
+
+  /** Reads no other skill, because feedback and imports build the context of many items in a row. */
+  private findInstalled(id: string): InstalledGlobalSkill | undefined {
+    const name = officialSkills.has(id) ? id : /^global:(.+)/.exec(id)?.[1];
+    if (name === undefined) return undefined;
+    for (const root of this.globalSkillRoots()) {
+      const skill = readInstalledSkill(root, name);
+      if (skill) return skill;
+    }
+    return undefined;
   }
 }
 

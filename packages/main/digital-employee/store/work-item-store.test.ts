@@ -194,10 +194,30 @@ test('the history holds the latest 2000 events, and streamed ones push none of t
   expect(store.findLastEvent(id, 'work_item.created', 'status.changed')?.payload.number).toBe(2499);
 });
 
+test('a listing follows every change', () => {
+  const { store, create } = testStore();
+  const listed = () =>
+    store.list('ws_1').map(({ sourceKey, status, title, targetBranch }) => [sourceKey, status, title, targetBranch]);
+  expect(listed()).toEqual([]);
+  const { id } = create({ sourceKey: 'A', title: 'One' });
+  expect(listed()).toEqual([['A', 'NEW', 'One', null]]);
+  store.update(id, { title: 'Two' });
+  expect(listed()).toEqual([['A', 'NEW', 'Two', null]]);
+  store.createExecution(id);
+  expect(listed()).toEqual([['A', 'READY', 'Two', null]]);
+  store.updateCurrentExecution(id, { targetBranch: 'main' });
+  store.setStatus(id, 'CANCELLED');
+  expect(listed()).toEqual([['A', 'CANCELLED', 'Two', 'main']]);
+  expect(store.list('ws_1', 'NEW')).toEqual([]);
+  store.archive(id);
+  expect(listed()).toEqual([]);
+});
+
 test('a damaged detail reads as an empty one, also in listings', () => {
   const { database, store, create } = testStore();
   const { id } = create();
   expect(store.list('ws_1')[0]?.detail.employeeContext).toMatchObject({ skills: [], version: 1 });
+  store.update(id, {});
   database.exec("UPDATE work_items SET detail_json = '{'");
   expect([store.findById(id)?.detail, store.list('ws_1')[0]?.detail]).toEqual([{}, {}]);
 });

@@ -18,6 +18,7 @@ import { EmployeeStore } from './employee-store.ts';
 import { highFrequencyEventTypes, limitEventPayload } from './event-payload-limit.ts';
 import { FeedbackSyncStore } from './feedback-sync-store.ts';
 import { LearningStore } from './learning-store.ts';
+import { ListedItems } from './listed-items.ts';
 import { eventOf, executionOf, itemInExecution, workItemOf } from './work-item-rows.ts';
 import { assertTransition } from './work-item-transitions.ts';
 
@@ -56,13 +57,14 @@ const itemsWith = (detail: string) => `
 const CURRENT_ITEMS = itemsWith('item.detail_json');
 
 /** A detail without the texts of skills and knowledge, which make up nearly all of it. */
-const SLIM_DETAIL = `CASE WHEN json_valid(item.detail_json) THEN json_remove(
-    json_replace(item.detail_json, '$.employeeContext.skills', json('[]'), '$.employeeContext.projectSkills', json('[]'),
-      '$.employeeContext.knowledge', json('[]')),
-    '$.employeeContext.workflowSkill', '$.experienceSkill') END`;
+const SLIM_DETAIL = `CASE WHEN json_valid(item.detail_json) THEN json_remove(item.detail_json, '$.experienceSkill',
+  '$.employeeContext.skills', '$.employeeContext.projectSkills', '$.employeeContext.knowledge',
+  '$.employeeContext.workflowSkill') END`;
 
 /** The big detail lies before the status in a row, so rows are chosen by the index alone. */
 const ROWS_BY_STATUS = 'SELECT rowid FROM work_items WHERE status = ?';
+
+const SEARCHED_AT_ONCE = 25;
 
 const STREAMED_TYPES = highFrequencyEventTypes.map((type) => `'${type}'`).join(', ');
 
@@ -117,6 +119,7 @@ export class WorkItemStore {
   readonly learnings: LearningStore;
   readonly feedbackSync: FeedbackSyncStore;
   private readonly contexts: Needs['contexts'];
+  private readonly listed = new ListedItems();
 
   constructor(
     private readonly database: EmployeeDatabase,
@@ -163,13 +166,15 @@ export class WorkItemStore {
    * Newest first. The pages ask for it every few seconds, so the frozen employee context comes without the texts of
    * its skills and knowledge: never write such a detail back.
    */
-  list(workspaceId: string, status: string | null = null): WorkItem[] {
-    return this.database
-      .prepare(`${itemsWith(SLIM_DETAIL)}
-        WHERE item.workspace_id = ?1 AND (?2 IS NULL OR item.status = ?2) AND item.archived_at IS NULL
-        ORDER BY item.created_at DESC, item.id`)
-      .all(workspaceId, status)
-      .map(workItemOf);
+  list(workspaceId: string, status?: string): WorkItem[] {
+    const listed =
+      this.listed.get(workspaceId) ?? this.listed.set(workspaceId, this.readSlim('workspace_id', workspaceId));
+    const items = [...listed].flatMap(([id, known]) => {
+      const item = known ?? this.readSlim('id', id)[0];
+      if (!known && item) listed.set(id, item);
+      return item ?? [];
+    });
+    return status ? items.filter((item) => item.status === status) : items;
   }
 
   /** The items of all workspaces, last changed first. */
@@ -184,7 +189,7 @@ export class WorkItemStore {
   /** For work on many items, which reads them one after another. Deleted items are among them. */
   listIdsByStatus(status: WorkItemStatus): string[] {
     return this.database
-      .prepare(`SELECT id FROM work_items WHERE rowid IN (${ROWS_BY_STATUS})`)
+      .prepare(`SELECT id FROM work_items INDEXED BY sqlite_autoindex_work_items_1 WHERE rowid IN (${ROWS_BY_STATUS})`)
       .all(status)
       .map(({ id }) => String(id));
   }
@@ -198,15 +203,28 @@ export class WorkItemStore {
       .map(({ id }) => String(id));
   }
 
-  /** Those of the items whose run reported a reusable capability that no approved learning holds yet. */
-  filterUnlearned(ids: string[]): string[] {
-    return this.database
-      .prepare(`SELECT id FROM work_items WHERE id IN (SELECT value FROM json_each(?))
-        AND json_valid(detail_json) AND json_extract(detail_json, '$.reusableCapability') IS NOT NULL
-        AND coalesce(current_execution_id, '') NOT IN (SELECT source_execution_id
-          FROM digital_employee_capability_learnings WHERE status = 'approved' AND source_execution_id IS NOT NULL)`)
-      .all(JSON.stringify(ids))
-      .map(({ id }) => String(id));
+  /**
+   * Finished items whose run reported a reusable capability that no approved learning holds yet. They come in small
+   * groups, some of them empty, so that the caller can pause in between: each detail has to be searched.
+   */
+  *findUnlearned(): Generator<string[]> {
+    const learned = new Set(
+      this.database
+        .prepare(
+          "SELECT source_execution_id AS id FROM digital_employee_capability_learnings WHERE status = 'approved'",
+        )
+        .all()
+        .map(({ id }) => id),
+    );
+    const finished = [...this.listIdsByStatus('COMPLETED'), ...this.listIdsByStatus('MERGED')];
+    for (let start = 0; start < finished.length; start += SEARCHED_AT_ONCE) {
+      yield this.database
+        .prepare(`SELECT id, current_execution_id AS execution FROM work_items
+          WHERE id IN (SELECT value FROM json_each(?)) AND json_valid(detail_json)
+            AND json_extract(detail_json, '$.reusableCapability') IS NOT NULL`)
+        .all(JSON.stringify(finished.slice(start, start + SEARCHED_AT_ONCE)))
+        .flatMap(({ id, execution }) => (learned.has(execution) ? [] : String(id)));
+    }
   }
 
   /** The sessions of the workspace's items. Items of an earlier id of the same folder belong to it too. */
@@ -280,6 +298,7 @@ export class WorkItemStore {
     const detail = { ...input.detail, employeeInstanceId: employee.id, employeeContext };
     const id = randomUUID();
     const now = currentTime();
+    this.listed.forgetWorkspace(workspaceId);
     return this.database.transaction(() => {
       try {
         this.database
@@ -354,6 +373,7 @@ export class WorkItemStore {
 
   update(id: string, patch: WorkItemPatch): WorkItem {
     const item = { ...this.existing(id), ...definedOf(patch) };
+    this.listed.forget(id);
     return this.database.transaction(() => {
       this.database
         .prepare(`UPDATE work_items SET title = ?, description = ?, priority = ?, delivery_mode = ?, detail_json = ?,
@@ -405,6 +425,7 @@ export class WorkItemStore {
       .get(workItemId);
     if (!row) return null;
     const execution = { ...executionOf(row), ...definedOf(patch) };
+    this.listed.forget(workItemId);
     this.database
       .prepare(`UPDATE work_item_executions SET status = ?, root_session_id = ?, worktree_path = ?, branch_name = ?,
           source_branch = ?, target_branch = ?, base_commit_sha = ?, latest_commit_sha = ?, mr_id = ?, mr_url = ?,
@@ -488,6 +509,7 @@ export class WorkItemStore {
     assertTransition(item.status, to);
     const now = currentTime();
     const completedAt = ENDED.includes(to) ? now : item.completedAt;
+    this.listed.forget(id);
     return this.database.transaction(() => {
       this.database
         .prepare('UPDATE work_items SET status = ?, updated_at = ?, completed_at = ? WHERE id = ?')
@@ -516,6 +538,7 @@ export class WorkItemStore {
     if (!DELETABLE.includes(item.status)) throw new Error('任务正在执行或等待处理，不能删除');
     if (item.worktreePath) throw new Error('请先清理任务的 Worktree，再删除任务');
     const archivedAt = currentTime();
+    this.listed.forgetWorkspace(item.workspaceId);
     return this.database.transaction(() => {
       this.database
         .prepare('UPDATE work_items SET archived_at = ?, updated_at = ? WHERE id = ?')
@@ -540,6 +563,7 @@ export class WorkItemStore {
     const kept = Object.entries(item.detail).filter(([key]) => !executionResultKeys.includes(key));
     const detail = JSON.stringify({ ...Object.fromEntries(kept), ...input.detail } satisfies WorkItemDetail);
     const { status = 'READY', worktreePath = null, branchName = null } = input;
+    this.listed.forget(workItemId);
     const id = randomUUID();
     const now = currentTime();
     return this.database.transaction(() => {
@@ -610,6 +634,15 @@ export class WorkItemStore {
     return event;
   }
 
+  private readSlim(column: 'id' | 'workspace_id', value: string): WorkItem[] {
+    return this.database
+      .prepare(`${itemsWith(SLIM_DETAIL)} WHERE item.${column} = ? AND item.archived_at IS NULL
+        ORDER BY item.created_at DESC, item.id`)
+      .all(value)
+      .map(workItemOf)
+      .map(withEmptyLists);
+  }
+
   private currentExecutionId(workItemId: string): string | null {
     const row = this.database.prepare('SELECT current_execution_id AS id FROM work_items WHERE id = ?').get(workItemId);
     return typeof row?.id === 'string' ? row.id : null;
@@ -625,6 +658,13 @@ export class WorkItemStore {
 /** What every event about an item names. */
 export function subjectOf({ id, workspaceId }: WorkItem) {
   return { workItemId: id, workspaceId };
+}
+
+/** What a slim detail has lost, in the form that its readers expect. */
+function withEmptyLists(item: WorkItem): WorkItem {
+  const { employeeContext } = item.detail;
+  if (employeeContext) Object.assign(employeeContext, { skills: [], projectSkills: [], knowledge: [] });
+  return item;
 }
 
 function definedOf<Patch extends object>(patch: Patch): { [Key in keyof Patch]: Exclude<Patch[Key], undefined> } {
