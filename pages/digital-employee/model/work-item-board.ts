@@ -231,7 +231,7 @@ export class WorkItemBoard {
   }
 
   /**
-   * Runs one action and reads the list again, also after a refusal: the host may have recorded why. Resolves to whether
+   * Runs one action and reads everything again, also after a refusal: the host may have recorded why. Resolves to whether
    * it worked; if not, the view says why.
    */
   private async act<Data>(send: () => Promise<Answer<Data>>, steps: ActionSteps<Data> = {}): Promise<boolean> {
@@ -246,7 +246,8 @@ export class WorkItemBoard {
       actionError = messageOf(error) || i18n.t('halden.digitalEmployeeRelease.failed');
     }
     this.view.setState({ actionError });
-    await this.refresh();
+    const { openItem } = this.view.getState();
+    await Promise.all([this.refresh(), openItem && this.readHistory(openItem.id)]);
     this.view.setState({ busy: false });
     return actionError === null;
   }

@@ -30,7 +30,11 @@ export function DeliveryFacts({ item, blockedReason, busy, onCleanWorktree }: De
             {blockedReason}
           </Fact>
         )}
-        {branchName && <Fact label={t('halden.digitalEmployeeText.text098')}>{branchName}</Fact>}
+        {branchName && (
+          <Fact wide label={t('halden.digitalEmployeeText.text098')}>
+            {branchName}
+          </Fact>
+        )}
         {latestCommitSha && (
           <Fact label={t('halden.digitalEmployeeText.text099')}>
             <code title={latestCommitSha} className="block truncate">

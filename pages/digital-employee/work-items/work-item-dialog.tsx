@@ -28,24 +28,27 @@ export function WorkItemDialog(props: WorkItemDialogProps) {
   useEscape(true, () => {});
   return (
     <Dialog bare title={heading} width={width} onDismiss={onDismiss}>
-      <header className="flex items-start gap-4 px-6 pt-5 pb-4">
-        <div className="min-w-0 flex-1 select-text wrap-anywhere">
-          <h2 className="text-title">{heading}</h2>
-          <p className={cn('text-ink-2', hasCloseButton ? 'text-ui' : 'text-row')}>{note}</p>
+      <div className="@container">
+        <header className="flex items-start gap-4 px-6 pt-5 pb-4">
+          <div className="min-w-0 flex-1 select-text wrap-anywhere">
+            <h2 className="text-title">{heading}</h2>
+            <p className={cn('text-ink-2', hasCloseButton ? 'text-ui' : 'text-row')}>{note}</p>
+          </div>
+          {hasCloseButton && (
+            <IconButton title={t('halden.digitalEmployeeText.text086')} className="-mt-1 -mr-2" onClick={onDismiss}>
+              <X />
+            </IconButton>
+          )}
+        </header>
+        <div
+          ref={contentRef}
+          tabIndex={-1}
+          className="overflow-y-auto overflow-x-hidden pb-6 pl-6 outline-none"
+          style={{ maxHeight: `calc(100vh - ${margin}px)` }}
+        >
+          {/* The scroll bar lies in the right margin, so that the content ends where the header does. */}
+          <div className="w-[calc(100cqw-48px)]">{children}</div>
         </div>
-        {hasCloseButton && (
-          <IconButton title={t('halden.digitalEmployeeText.text086')} className="-mt-1 -mr-2" onClick={onDismiss}>
-            <X />
-          </IconButton>
-        )}
-      </header>
-      <div
-        ref={contentRef}
-        tabIndex={-1}
-        className="overflow-y-auto px-6 pb-6 outline-none"
-        style={{ maxHeight: `calc(100vh - ${margin}px)` }}
-      >
-        {children}
       </div>
     </Dialog>
   );
