@@ -1,6 +1,6 @@
-import type { Workspace } from '../../work-area/model/workspace.ts';
+import type { ServerWorkspace } from '../../shell/agent-server/server-replies.ts';
 
 /** "" for a workspace without any name. */
-export function workspaceName(workspace: Pick<Workspace, 'displayName' | 'name' | 'path'> | undefined): string {
+export function workspaceName(workspace: Pick<ServerWorkspace, 'displayName' | 'name' | 'path'> | undefined): string {
   return workspace?.displayName || workspace?.name || workspace?.path || '';
 }
