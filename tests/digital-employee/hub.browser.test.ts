@@ -108,4 +108,9 @@ test('a scheme runs a real command, which is followed live', SLOW, async () => {
   await settings.panel.getByText(join(folder, 'dist', 'site.txt')).waitFor();
   await settings.panel.getByText('已完成').waitFor();
   expect(readFileSync(join(folder, 'dist', 'site.txt'), 'utf8')).toBe('built\n');
+
+  await settings.panel.getByRole('button', { name: '删除' }).click();
+  await settings.confirmation.getByRole('button', { name: '删除' }).click();
+  await settings.panel.getByText('当前工作区还没有构建方案').waitFor();
+  expect(JSON.parse(readFileSync(join(folder, 'velmor.delivery.json'), 'utf8'))).toEqual({ schemes: [] });
 });

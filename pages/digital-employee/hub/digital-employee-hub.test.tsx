@@ -5,7 +5,7 @@ import { createStore } from 'zustand';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
 import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
 import { HaldenAppProvider } from '../../shell/state/work-page-state.tsx';
-import { failure, installTestHost, success } from '../../shell/testing/test-host.ts';
+import { failure, installTestHost, lateAnswer, success } from '../../shell/testing/test-host.ts';
 import { DigitalEmployeeHub } from './digital-employee-hub.tsx';
 
 afterEach(cleanup);
@@ -104,6 +104,17 @@ test('a task is created, started and its session shown', async () => {
     },
   ]);
   expect(host.got('digitalEmployee:startWorkItem')).toEqual([{ id: 'i1', workspaceId: 'ws_web' }]);
+});
+
+test('a task that starts after the page was left changes nothing on the screen', async () => {
+  const late = lateAnswer();
+  const { host, onGotoSession } = showHub({ 'digitalEmployee:startWorkItem': late.handler });
+  await writeTask();
+  await userEvent.click(button('交给员工执行'));
+  await waitFor(() => expect(host.got('digitalEmployee:startWorkItem')).toHaveLength(1));
+  cleanup();
+  await act(async () => late.give(success({ item: ITEM, session: { id: 's1' } })));
+  expect(onGotoSession).not.toHaveBeenCalled();
 });
 
 test('a task that cannot start is shown on the board of its workspace, with the reason', async () => {

@@ -1,5 +1,5 @@
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../shell/base/error-message.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { digitalEmployeeClient } from '../model/digital-employee-client.ts';
@@ -19,6 +19,13 @@ export function useNewTask({ onSaved, onShowTask, onOpenSession }: NewTaskHandle
   const [draft, setDraft] = useState<NewTaskDraft | null>(null);
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
+  const shown = useRef(false);
+  useEffect(() => {
+    shown.current = true;
+    return () => {
+      shown.current = false;
+    };
+  }, []);
 
   async function submitNewTask(run: boolean): Promise<void> {
     if (!draft?.workspaceId || !draft.employeeId || !draft.title.trim() || busy) return;
@@ -38,7 +45,8 @@ export function useNewTask({ onSaved, onShowTask, onOpenSession }: NewTaskHandle
       if (started.code !== 0) onShowTask(task);
       const { session } = dataOf(started);
       setDraft(null);
-      if (typeof session?.id === 'string') onOpenSession(session.id, workspaceId);
+      // A start takes seconds. Whoever has left the page meanwhile must not be taken away from their work.
+      if (shown.current && typeof session?.id === 'string') onOpenSession(session.id, workspaceId);
     } catch (failure) {
       setError(messageOf(failure) || t('halden.employeeManagement.assignFailed'));
     } finally {
