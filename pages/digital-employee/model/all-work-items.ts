@@ -14,11 +14,14 @@ export interface WorkItemPass {
 
 /** Reads the work items of these workspaces now and every five seconds, until the returned function is called. */
 export function pollAllWorkItems(workspaceIds: readonly string[], onPass: (pass: WorkItemPass) => void): () => void {
-  let latest = 0;
+  let started = 0;
+  let newestShown = 0;
   const pass = async () => {
-    const own = ++latest;
+    const own = ++started;
     const lists = await Promise.allSettled(workspaceIds.map(workItemsOf));
-    if (own !== latest) return;
+    // On a busy machine a reading may take longer than the interval. It still counts, unless a newer one was faster.
+    if (own < newestShown) return;
+    newestShown = own;
     const items = lists.flatMap((list) => (list.status === 'fulfilled' ? list.value : []));
     onPass({
       items: items.sort((a, b) => compareTexts(b.createdAt, a.createdAt)),
@@ -28,7 +31,7 @@ export function pollAllWorkItems(workspaceIds: readonly string[], onPass: (pass:
   void pass();
   const timer = setInterval(() => void pass(), INTERVAL_MS);
   return () => {
-    latest += 1;
+    newestShown = Number.POSITIVE_INFINITY;
     clearInterval(timer);
   };
 }
