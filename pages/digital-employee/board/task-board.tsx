@@ -3,15 +3,16 @@ import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { ClipboardList } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
+import { useShallow } from 'zustand/react/shallow';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { EmptyState } from '../../shell/kit/empty-state.tsx';
 import { Spinner } from '../../shell/kit/spinner.tsx';
 import { useHalden } from '../../shell/state/halden-context.ts';
+import { Notice } from '../form/notice.tsx';
 import { WorkItemBoard } from '../model/work-item-board.ts';
 import { labelOf, workItemStatusLabels } from '../model/work-item-labels.ts';
 import { workItemEmployeeId } from '../model/work-item-rules.ts';
 import { workspaceName } from '../model/workspace-name.ts';
-import { ErrorLine } from '../work-items/error-line.tsx';
 import { WorkItemDetailDialog } from '../work-items/work-item-detail-dialog.tsx';
 import { WorkItemList } from '../work-items/work-item-list.tsx';
 import { FeedbackSyncPanel } from './feedback-sync-panel.tsx';
@@ -38,8 +39,14 @@ export function DigitalEmployeeTaskBoard(props: TaskBoardProps) {
 function TaskBoard(props: TaskBoardProps) {
   const { workspaceId, employeeFilter, initialTaskId = null, onTaskClose, onNavigate, gitRepository = true } = props;
   const [board] = useState(() => new WorkItemBoard(workspaceId));
-  const { openItem, learnings, actionError, refreshError } = useStore(board.view);
-  const error = actionError ?? refreshError;
+  const { openItem, learnings, error } = useStore(
+    board.view,
+    useShallow(({ openItem, learnings, actionError, refreshError }) => ({
+      openItem,
+      learnings,
+      error: actionError ?? refreshError,
+    })),
+  );
 
   useEffect(() => {
     board.start();
@@ -51,7 +58,11 @@ function TaskBoard(props: TaskBoardProps) {
     <div className="grid grid-cols-1 gap-3">
       <div className="divide-y divide-line overflow-hidden rounded-12 border border-line bg-surface-2">
         <FeedbackSyncPanel workspaceId={workspaceId} onSynced={() => board.refresh()} />
-        {error && <ErrorLine>{error}</ErrorLine>}
+        {error && (
+          <Notice tone="bad" className="rounded-none px-4">
+            {error}
+          </Notice>
+        )}
         <ProjectExperiencePanel
           board={board}
           learnings={learnings.filter(({ employeeId }) => !employeeFilter || employeeId === employeeFilter)}
@@ -78,12 +89,13 @@ function TaskBoard(props: TaskBoardProps) {
 function TaskList(props: TaskBoardProps & { board: WorkItemBoard }) {
   const { board, workspaceId, employeeFilter, statusFilter, employees } = props;
   const { t } = useTranslation();
-  const { items, refreshError } = useStore(board.view);
+  const items = useStore(board.view, (view) => view.items);
+  const failed = useStore(board.view, (view) => view.refreshError !== null);
   const workspace = useHalden(({ workspaces }) => workspaces.find(({ id }) => id === workspaceId));
 
   if (!items) {
     // The error stands above; whether there are tasks is not known.
-    if (refreshError) return null;
+    if (failed) return null;
     return (
       <p role="status" className="flex items-center justify-center gap-2 py-12 text-ink-3 text-row">
         <Spinner />

@@ -221,12 +221,15 @@ export class WorkItemBoard {
     const refusal = items.status === 'fulfilled' && items.value.msg;
     let refreshError = listed ? null : refusal || i18n.t('halden.digitalEmployeeRelease.loadFailed');
     if (!learned) refreshError = i18n.t('halden.digitalEmployeeRelease.learningLoadFailed');
-    this.view.setState((before) => ({
-      items: listed ?? before.items,
-      learnings: learned ?? before.learnings,
-      refreshError,
-      openItem: listed?.find(({ id }) => id === before.openItem?.id) ?? before.openItem,
-    }));
+    this.view.setState((before) => {
+      const shown = keepIfSame(before.items, listed ?? before.items);
+      return {
+        items: shown,
+        learnings: keepIfSame(before.learnings, learned ?? before.learnings),
+        refreshError,
+        openItem: shown?.find(({ id }) => id === before.openItem?.id) ?? before.openItem,
+      };
+    });
     this.openAwaitedItem();
   }
 
@@ -287,6 +290,11 @@ export class WorkItemBoard {
 
 function dataOf<Data>(answer: PromiseSettledResult<Answer<Data>>): Data | null {
   return answer.status === 'fulfilled' && answer.value.code === 0 ? answer.value.data : null;
+}
+
+/** Most reads bring nothing new, and a list that stays the same object is not drawn again. */
+function keepIfSame<Value>(previous: Value, next: Value): Value {
+  return JSON.stringify(previous) === JSON.stringify(next) ? previous : next;
 }
 
 /** Runs a task now and every few seconds, but never twice at once. Returns the function that stops it. */

@@ -4,6 +4,7 @@ import { useStore } from 'zustand';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Badge } from '../../shell/kit/badge.tsx';
 import { Button } from '../../shell/kit/button.tsx';
+import { Notice } from '../form/notice.tsx';
 import type { WorkItemBoard } from '../model/work-item-board.ts';
 import { workItemBlockedReason } from '../model/work-item-events.ts';
 import { deliveryModeLabels, labelOf, workItemStatusClass, workItemStatusLabels } from '../model/work-item-labels.ts';
@@ -11,7 +12,6 @@ import { canDeleteWorkItem, isPristineWorkItem, workItemActions } from '../model
 import { ActionButton } from './action-button.tsx';
 import { DeliveryFacts } from './delivery-facts.tsx';
 import { DeliveryReport } from './delivery-report.tsx';
-import { ErrorLine } from './error-line.tsx';
 import { ExecutionHistory } from './execution-history.tsx';
 import { MilestoneList } from './milestone-list.tsx';
 import { Section } from './sections.tsx';
@@ -128,7 +128,11 @@ function Actions(props: PartProps & { gitRepository: boolean; onReopen(): void }
         onStatus={(id, status) => void board.setStatus(id, status)}
       />
       {!gitRepository && <p className="mt-2 text-row text-warn">{t('halden.employeeManagement.gitProjectRequired')}</p>}
-      {error && <ErrorLine className="mt-3 rounded-8">{error}</ErrorLine>}
+      {error && (
+        <Notice tone="bad" className="mt-3">
+          {error}
+        </Notice>
+      )}
     </Section>
   );
 }

@@ -6,8 +6,8 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { DialogActions } from '../../shell/kit/dialog.tsx';
 import { Field } from '../form/field.tsx';
+import { Notice } from '../form/notice.tsx';
 import type { Reopening, WorkItemBoard } from '../model/work-item-board.ts';
-import { ErrorLine } from './error-line.tsx';
 import { WorkItemDialog } from './work-item-dialog.tsx';
 
 interface WorkItemReopenDialogProps {
@@ -121,7 +121,7 @@ export function WorkItemReopenDialog({ board, item, onClose, onOpenSession }: Wo
               />
             )}
           </Field>
-          {actionError && <ErrorLine className="rounded-8">{actionError}</ErrorLine>}
+          {actionError && <Notice tone="bad">{actionError}</Notice>}
         </div>
         <DialogActions>
           <Button disabled={busy} onClick={cancel}>
