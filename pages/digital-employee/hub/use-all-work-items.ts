@@ -1,6 +1,6 @@
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { useEffect, useState } from 'react';
-import { pollAllWorkItems, type WorkItemPass } from '../model/all-work-items.ts';
+import { areSameWorkItems, pollAllWorkItems, type WorkItemPass } from '../model/all-work-items.ts';
 
 interface AllWorkItems extends WorkItemPass {
   loading: boolean;
@@ -15,7 +15,12 @@ export function useAllWorkItems(workspaceIds: readonly string[]) {
   const workspaces = JSON.stringify(workspaceIds);
   useEffect(() => {
     setState(NOTHING_YET);
-    return pollAllWorkItems(JSON.parse(workspaces), (pass) => setState({ ...pass, loading: false }));
+    return pollAllWorkItems(JSON.parse(workspaces), (pass) =>
+      setState((before) => {
+        const unchanged = before.incomplete === pass.incomplete && areSameWorkItems(before.items, pass.items);
+        return unchanged && !before.loading ? before : { ...pass, loading: false };
+      }),
+    );
   }, [workspaces]);
 
   /** Shows a new item before the next reading brings it. */

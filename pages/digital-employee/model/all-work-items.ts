@@ -36,6 +36,17 @@ export function pollAllWorkItems(workspaceIds: readonly string[], onPass: (pass:
   };
 }
 
+/** Every write of an item gives it a new time. Comparing these is much cheaper than drawing hundreds of rows again. */
+export function areSameWorkItems(before: readonly WorkItem[], now: readonly WorkItem[]): boolean {
+  return (
+    before.length === now.length &&
+    before.every(({ id, updatedAt, status }, index) => {
+      const item = now[index];
+      return id === item?.id && updatedAt === item.updatedAt && status === item.status;
+    })
+  );
+}
+
 async function workItemsOf(workspaceId: string): Promise<WorkItem[]> {
   const { items } = dataOf(await digitalEmployeeClient.listWorkItems(workspaceId));
   return items.map((item) => ({ ...item, workspaceId }));
