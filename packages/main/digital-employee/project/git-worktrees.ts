@@ -207,14 +207,19 @@ async function clearBrokenWorktrees(repo: string, wanted: string): Promise<void>
   for (const entry of list.split('\n\n')) {
     const path = /^worktree (.*)$/m.exec(entry)?.[1] ?? '';
     if (!pathInside(ours, path)) continue;
-    // Git's own lock while it creates one. That of another item may be at work.
-    const isUnfinished = /^locked initializing$/m.test(entry);
-    const isBroken = isUnfinished ? canonicalPath(path) === canonicalPath(wanted) : isEmpty(path);
-    if (!isBroken) continue;
+    const isWanted = canonicalPath(path) === canonicalPath(wanted);
+    // Git locks a worktree while it creates it, and that of another item may be at work.
+    const isLocked = /^locked/m.test(entry);
+    const isBroken = isEmpty(path) || (isLocked && !(await hasIndex(path)));
+    if (!isBroken || (isLocked && !isWanted)) continue;
     rmSync(path, { recursive: true, force: true });
-    // One that the user has locked stays, and the coming checkout says so.
-    await succeeds(git(repo, 'worktree', 'remove', '--force', ...(isUnfinished ? ['--force'] : []), path));
+    await git(repo, 'worktree', 'remove', '--force', '--force', path);
   }
+}
+
+/** The last that a checkout writes. */
+async function hasIndex(worktree: string): Promise<boolean> {
+  return existsSync(resolve(worktree, await git(worktree, 'rev-parse', '--git-path', 'index')));
 }
 
 /** A missing folder counts as empty, as it does for git. */
