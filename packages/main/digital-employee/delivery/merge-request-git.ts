@@ -34,8 +34,8 @@ export class GitMergeRequests implements MergeRequestProvider {
     const target = item.targetBranch?.trim() || null;
     // A branch that was taken over may have ended requests of earlier runs. On any other, an ended request is this
     // run's own, even when the host was killed before it could store the address.
-    const withEnded = Boolean(item.mrUrl) || item.detail.executionBranchMode !== 'reuse';
-    const query = { project: remote.project, branch, target, withEnded };
+    const ended = item.mrUrl ? 'all' : item.detail.executionBranchMode === 'reuse' ? 'none' : 'recent';
+    const query = { project: remote.project, branch, target, ended } as const;
     return (await this.hostingOf(remote, worktreePath).find(query)) ?? stored;
   }
 

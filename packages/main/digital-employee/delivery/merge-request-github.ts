@@ -13,12 +13,19 @@ const FINISHED = ['SUCCESS', 'NEUTRAL', 'SKIPPED', ...FAILED];
 export class GithubHosting implements CodeHosting {
   constructor(private readonly worktree: string) {}
 
-  async find({ project, branch, target, withEnded }: BranchQuery): Promise<MergeRequestInfo | null> {
-    const options = { repo: project, head: branch, state: withEnded ? 'all' : 'open', json: LISTED_FIELDS, limit: '1' };
+  async find({ project, branch, target, ended }: BranchQuery): Promise<MergeRequestInfo | null> {
+    const options = {
+      repo: project,
+      head: branch,
+      state: ended === 'none' ? 'open' : 'all',
+      json: LISTED_FIELDS,
+      limit: '1',
+    };
     try {
       const output = await this.gh('list', target === null ? options : { ...options, base: target });
       const pulls: unknown = JSON.parse(output);
-      return Array.isArray(pulls) && pulls.length === 0 ? null : pullRequestInfo(Array.from(pulls as unknown[])[0]);
+      if (!Array.isArray(pulls)) throw new Error('The answer is no list.');
+      return pulls.length > 0 ? pullRequestInfo(pulls[0]) : null;
     } catch {
       // Whatever the cause, it may pass: the item waits for the next try.
       throw new Error('查询 GitHub PR 失败，保留任务等待恢复');

@@ -69,6 +69,8 @@ it.each([
     pipeline: 'success',
   });
   expect(await provider.sync(stored)).toEqual({ ...created, status: 'merged', pipelineStatus: 'passed' });
+  // The host may have been killed before it could store the address.
+  expect(await provider.findByWorkItem(item)).toMatchObject({ id: created.id, status: 'merged' });
   // A branch that was taken over from an earlier run begins with a request of its own.
   expect(await provider.findByWorkItem({ ...item, detail: { executionBranchMode: 'reuse' } })).toBeNull();
 });
