@@ -9,6 +9,8 @@ import { runProgram } from './run-program.ts';
 const MAX_SLUG_LENGTH = 64;
 /** A checkout of a large project, with the project's own hooks, may take long. This is the longest that a timer can wait. */
 const NO_LIMIT_MS = 2 ** 31 - 1;
+/** Some repositories have tens of thousands of branches. */
+const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 const LOCAL_BRANCHES = 'refs/heads/';
 const ORIGIN_BRANCHES = 'refs/remotes/origin/';
 const HIDDEN_FOLDERS = '/.velmor/worktrees/\n/.velmor/verification/\n';
@@ -232,7 +234,7 @@ function hasRef(repo: string, ref: string): Promise<boolean> {
 }
 
 async function git(folder: string, ...args: string[]): Promise<string> {
-  const options = { env: { GIT_TERMINAL_PROMPT: '0' }, timeoutMs: NO_LIMIT_MS };
+  const options = { env: { GIT_TERMINAL_PROMPT: '0' }, timeoutMs: NO_LIMIT_MS, maxOutputBytes: MAX_OUTPUT_BYTES };
   return withoutLineBreak(await runProgram('git', ['-C', folder, ...args], options));
 }
 
