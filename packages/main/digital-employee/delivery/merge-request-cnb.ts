@@ -20,7 +20,7 @@ export class CnbHosting implements CodeHosting {
 
   async find(query: BranchQuery): Promise<MergeRequestInfo | null> {
     const token = await this.token();
-    if (!token) throw new Error('缺少代码托管查询授权');
+    if (!token) throw new Error('缺少代码托管查询授权。请设置环境变量 VELMOR_CNB_TOKEN，或让 git 保存该服务的访问令牌');
     const { project, ended } = query;
     for (let page = 1; page <= MAX_PAGES; page++) {
       const pulls = await this.listPage(project, ended === 'all' ? 'all' : 'open', page, token);

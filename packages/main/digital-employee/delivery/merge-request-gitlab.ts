@@ -16,7 +16,8 @@ export class GitlabHosting implements CodeHosting {
 
   async find({ project, branch, target, ended }: BranchQuery): Promise<MergeRequestInfo | null> {
     const token = await this.token();
-    if (!token) throw new Error('缺少代码托管查询授权');
+    if (!token)
+      throw new Error('缺少代码托管查询授权。请设置环境变量 VELMOR_GITLAB_TOKEN，或让 git 保存该服务的访问令牌');
     const url = this.requestsOf(project);
     url.search = String(
       new URLSearchParams({
