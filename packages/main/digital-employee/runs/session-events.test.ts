@@ -1,30 +1,11 @@
-import { join } from 'node:path';
 import type { WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { testFolder } from '../../core/testing/test-folder.ts';
-import { EmployeeContexts } from '../context/employee-context.ts';
-import { EmployeeCatalogue } from '../skills/employee-catalogue.ts';
-import { openEmployeeDatabase } from '../store/database.ts';
-import { WorkItemStore } from '../store/work-item-store.ts';
+import { itemWithSession, SESSION } from '../testing/item-with-session.ts';
 import { SessionEvents } from './session-events.ts';
 
-const SESSION = 'ses_1';
-
-/** An item outside git with a session, in a status that this way leads to. */
 function itemIn(...way: WorkItemStatus[]) {
-  const folder = testFolder();
-  const database = openEmployeeDatabase(join(folder, 'velmor.sqlite'));
-  onTestFinished(() => database.close());
-  const catalogue = new EmployeeCatalogue(() => []);
-  const store = new WorkItemStore(database, { catalogue, contexts: new EmployeeContexts({ catalogue }) });
-  const input = { workspaceId: 'ws', workspacePathSnapshot: folder, type: 'bug', sourceKey: 'A', title: 'A' };
-  const { id } = store.create(input);
-  store.createExecution(id);
-  store.update(id, { rootSessionId: SESSION, executionWorkspaceId: folder, detail: { executionMode: 'workspace' } });
-  for (const status of way) store.setStatus(id, status);
-  if (way.at(-1) === 'BLOCKED') store.update(id, { error: 'The first reason' });
-  const recorded = store.listEvents(id).length;
-
+  const { folder, store, id, item, newEvents } = itemWithSession(...way);
   const settleWorkItem = vi.fn(async () => {});
   const getSession = vi.fn();
   const log = { info() {}, warn() {}, error() {}, debug() {} };
@@ -38,8 +19,8 @@ function itemIn(...way: WorkItemStatus[]) {
     handle(type: string, properties: object = {}, directory: string | null = folder) {
       events.handle({ directory, payload: { type, properties: { sessionID: SESSION, ...properties } } });
     },
-    item: () => store.findById(id),
-    newEvents: () => store.listEvents(id).slice(recorded),
+    item,
+    newEvents,
   };
 }
 
