@@ -87,7 +87,11 @@ function matchingRequest(pulls: unknown[], { project, branch, target }: BranchQu
   const candidates = pulls.filter((pull) => isBranch(fieldsOf(fieldsOf(pull).head).ref, branch));
   const targetOf = (pull: unknown) => fieldsOf(fieldsOf(pull).base).ref;
   if (target !== null && !candidates.every(targetOf)) throw new Error('CNB MR 缺少目标分支信息，停止创建');
-  const match = candidates.find((pull) => target === null || isBranch(targetOf(pull), target));
+  // A branch that is used again has earlier requests, and a late comment puts one of them in front.
+  const numberOf = (pull: unknown) => Number(fieldsOf(pull).number ?? Number.POSITIVE_INFINITY);
+  const [match] = candidates
+    .filter((pull) => target === null || isBranch(targetOf(pull), target))
+    .toSorted((a, b) => numberOf(b) - numberOf(a));
   return match === undefined ? null : required(cnbPullRequestInfo(project, match), 'CNB MR 查询结果缺少编号');
 }
 

@@ -76,6 +76,17 @@ it.each([
   expect(await provider.findByWorkItem({ ...item, detail: { executionBranchMode: 'reuse' } })).toBeNull();
 });
 
+it('follows the newest request of a branch, also when somebody comments on an earlier one', async () => {
+  const { folder } = repositoryWithOrigin('cnb.cool');
+  const provider = new GitMergeRequests({ VELMOR_CNB_API_URL: cloud.origin, VELMOR_CNB_TOKEN: TOKEN });
+  const item = itemOf(folder, { branchName: 'main', targetBranch: 'release' });
+  const earlier = await provider.create(item, 'First', '');
+  await cloud.control('POST', `merge-requests/${earlier.id}`, { state: 'merged' });
+  const current = await provider.create(item, 'Second', '');
+  await cloud.control('POST', `merge-requests/${earlier.id}`, {});
+  expect(await provider.sync({ ...item, mrUrl: current.url })).toEqual(current);
+});
+
 it('tells what is wrong with a service, without the token', async () => {
   const { folder } = repositoryWithOrigin('git.example.com');
   const cnb = repositoryWithOrigin('cnb.cool').folder;
