@@ -29,16 +29,16 @@ export function registerPackagingActions(actions: ActionDispatcher, { guards, pa
 
   actions.on('digitalEmployee:savePackageSchemes', ({ workspaceId, schemes }) =>
     answer(400, () => {
-      if (!Array.isArray(schemes)) throw new Refusal('schemes 必须是数组');
       const { path } = guards.requireWorkspace(workspaceId);
+      if (!Array.isArray(schemes)) throw new Refusal('schemes 必须是数组');
       return { schemes: saveDeliverySchemes(path, schemes), configPath: configPathOf(path) };
     }),
   );
 
   actions.on('digitalEmployee:packageApp', ({ workspaceId, schemeId }) =>
     answer(400, () => {
-      const [scheme] = requireTexts('schemeId 不能为空', schemeId);
       const { id, path } = guards.requireWorkspace(workspaceId);
+      const [scheme] = requireTexts('schemeId 不能为空', schemeId);
       return packageRuns.startPackageRun(id, path, scheme);
     }),
   );

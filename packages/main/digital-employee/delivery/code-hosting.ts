@@ -6,8 +6,8 @@ export interface BranchQuery {
   branch: string;
   /** Null for any. */
   target: string | null;
-  /** Whether merged and closed requests count too. */
-  withEnded: boolean;
+  /** Which merged and closed requests count too. "recent" may leave out old ones. */
+  ended: 'none' | 'recent' | 'all';
 }
 
 export interface RequestProposal {

@@ -60,6 +60,13 @@ it('records the files of the last successful presentation', async () => {
   expect(await collectDeliveryArtifacts(conversation({ type: 'text', text: 'done' }), folder)).toEqual([]);
 });
 
+it('tells the role of a file by its place in the run, not by where the project lies', async () => {
+  const project = join(testFolder(['blog-tests/a.md', 'blog-tests/b.json']), 'blog-tests');
+  const files = ['a.md', 'b.json'].map((file) => join(project, file));
+  const artifacts = await collectDeliveryArtifacts(conversation(presented(files)), project);
+  expect(artifacts.map(({ role }) => role)).toEqual(['delivery-report', 'other']);
+});
+
 it('says what a delivery lacks', () => {
   const item = { type: 'bug', deliveryMode: 'AUTO', title: 'Crash', description: ' ' } as WorkItem;
   const bare = buildDeliveryRecord({

@@ -147,10 +147,12 @@ async function artifactOf(
 ): Promise<DeliveryArtifact> {
   const found = await stat(resolve(directory, file)).catch(() => undefined);
   const available = found?.isFile() ?? false;
+  const path = (pathInside(directory, file) || file).replaceAll('\\', '/');
   return {
-    path: (pathInside(directory, file) || file).replaceAll('\\', '/'),
-    kind: artifactKind(file),
-    role: artifactRole(file, index),
+    path,
+    kind: artifactKind(path),
+    // Without the run's folder, whose name says nothing about the file: a project may be called "blog".
+    role: artifactRole(path, index),
     primary: index === 0,
     source: 'present-files',
     ...(presentationId && { presentationId }),

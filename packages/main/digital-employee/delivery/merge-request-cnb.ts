@@ -20,12 +20,16 @@ export class CnbHosting implements CodeHosting {
 
   async find(query: BranchQuery): Promise<MergeRequestInfo | null> {
     const token = await this.token();
-    if (!token) throw new Error('缺少代码托管查询授权');
+    if (!token) throw new Error('缺少代码托管查询授权。请设置环境变量 VELMOR_CNB_TOKEN，或让 git 保存该服务的访问令牌');
+    const { project, ended } = query;
     for (let page = 1; page <= MAX_PAGES; page++) {
-      const pulls = await this.listPage(query, page, token);
-      const match = matchingPull(pulls, query);
-      if (match) return required(cnbPullRequestInfo(query.project, match), 'CNB MR 查询结果缺少编号');
-      if (pulls.length < PAGE_SIZE) return null;
+      const pulls = await this.listPage(project, ended === 'all' ? 'all' : 'open', page, token);
+      const match = matchingRequest(pulls, query);
+      if (match) return match;
+      if (pulls.length < PAGE_SIZE) {
+        // The service cannot search by branch, and a large project has thousands of ended requests.
+        return ended === 'recent' ? matchingRequest(await this.listPage(project, 'all', 1, token), query) : null;
+      }
     }
     throw new Error('CNB MR 查询超过分页上限，停止创建以避免重复');
   }
@@ -42,16 +46,11 @@ export class CnbHosting implements CodeHosting {
     return required(cnbPullRequestInfo(project, data), 'CNB Pull Request 响应缺少 number');
   }
 
-  private async listPage({ project, withEnded }: BranchQuery, page: number, token: string): Promise<unknown[]> {
+  /** The last changed first. */
+  private async listPage(project: string, state: 'all' | 'open', page: number, token: string): Promise<unknown[]> {
     const url = this.pullsOf(project);
-    url.search = String(
-      new URLSearchParams({
-        page: String(page),
-        page_size: String(PAGE_SIZE),
-        state: withEnded ? 'all' : 'open',
-        order_by: '-updated_at',
-      }),
-    );
+    const query = { page: String(page), page_size: String(PAGE_SIZE), state, order_by: '-updated_at' };
+    url.search = String(new URLSearchParams(query));
     const { ok, status, data } = await askHosting(url, { headers: headersFor(token), token });
     if (!ok) throw new Error(`查询 MR 失败（HTTP ${status}）`);
     if (!Array.isArray(data)) throw new Error('CNB MR 查询结果不合法');
@@ -84,12 +83,16 @@ function cnbPullRequestInfo(project: string, pull: unknown): MergeRequestInfo | 
 }
 
 /** Fails at a request whose target is unknown: taking it for another one would open a second request. */
-function matchingPull(pulls: unknown[], { branch, target }: BranchQuery): unknown {
+function matchingRequest(pulls: unknown[], { project, branch, target }: BranchQuery): MergeRequestInfo | null {
   const candidates = pulls.filter((pull) => isBranch(fieldsOf(fieldsOf(pull).head).ref, branch));
-  if (target === null) return candidates[0];
-  const targets = candidates.map((pull) => fieldsOf(fieldsOf(pull).base).ref);
-  if (!targets.every(Boolean)) throw new Error('CNB MR 缺少目标分支信息，停止创建');
-  return candidates[targets.findIndex((ref) => isBranch(ref, target))];
+  const targetOf = (pull: unknown) => fieldsOf(fieldsOf(pull).base).ref;
+  if (target !== null && !candidates.every(targetOf)) throw new Error('CNB MR 缺少目标分支信息，停止创建');
+  // A branch that is used again has earlier requests, and a late comment puts one of them in front.
+  const numberOf = (pull: unknown) => Number(fieldsOf(pull).number ?? Number.POSITIVE_INFINITY);
+  const [match] = candidates
+    .filter((pull) => target === null || isBranch(targetOf(pull), target))
+    .toSorted((a, b) => numberOf(b) - numberOf(a));
+  return match === undefined ? null : required(cnbPullRequestInfo(project, match), 'CNB MR 查询结果缺少编号');
 }
 
 function isBranch(ref: unknown, branch: string): boolean {

@@ -18,6 +18,9 @@ const STATES: readonly string[] = [
   'unknown',
 ] satisfies MergeRequestInfo['status'][];
 
+/** A push may carry much over a slow line, and runs the project's own hook first, which is often its whole test suite. */
+const PUSH_LIMIT_MS = 600_000;
+
 /** Pushes with git, and keeps the merge request on the service that the remote "origin" points to. */
 export class GitMergeRequests implements MergeRequestProvider {
   constructor(private readonly env: NodeJS.ProcessEnv) {}
@@ -34,8 +37,8 @@ export class GitMergeRequests implements MergeRequestProvider {
     const target = item.targetBranch?.trim() || null;
     // A branch that was taken over may have ended requests of earlier runs. On any other, an ended request is this
     // run's own, even when the host was killed before it could store the address.
-    const withEnded = Boolean(item.mrUrl) || item.detail.executionBranchMode !== 'reuse';
-    const query = { project: remote.project, branch, target, withEnded };
+    const ended = item.mrUrl ? 'all' : item.detail.executionBranchMode === 'reuse' ? 'none' : 'recent';
+    const query = { project: remote.project, branch, target, ended } as const;
     return (await this.hostingOf(remote, worktreePath).find(query)) ?? stored;
   }
 
@@ -45,7 +48,7 @@ export class GitMergeRequests implements MergeRequestProvider {
 
   async push(item: WorkItem): Promise<void> {
     if (!item.branchName) throw new Error('WorkItem 缺少 Branch');
-    await runGit(worktreeOf(item), ['push', '--set-upstream', 'origin', item.branchName]);
+    await runGit(worktreeOf(item), ['push', '--set-upstream', 'origin', item.branchName], PUSH_LIMIT_MS);
   }
 
   async create(item: WorkItem, title: string, description: string): Promise<MergeRequestInfo> {
@@ -65,7 +68,8 @@ export class GitMergeRequests implements MergeRequestProvider {
       const base = VELMOR_CNB_API_URL || `https://api.${host}`;
       return new CnbHosting(base.replace(/\/$/, ''), () => this.cnbToken(host));
     }
-    if (host.replace(/^www\./, '') === (VELMOR_GITHUB_HOST || 'github.com')) return new GithubHosting(worktree);
+    const github = VELMOR_GITHUB_HOST || 'github.com';
+    if (host.replace(/^www\./, '') === github) return new GithubHosting(github, worktree);
     const base = VELMOR_GITLAB_API_URL || `https://${host}/api/v4`;
     return new GitlabHosting(base.replace(/\/$/, ''), () => this.gitlabToken(host));
   }

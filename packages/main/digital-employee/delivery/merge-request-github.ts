@@ -11,17 +11,27 @@ const FINISHED = ['SUCCESS', 'NEUTRAL', 'SKIPPED', ...FAILED];
 
 /** Pull requests of GitHub, through its command-line program `gh`, which has a login of its own. */
 export class GithubHosting implements CodeHosting {
-  constructor(private readonly worktree: string) {}
+  constructor(
+    private readonly host: string,
+    private readonly worktree: string,
+  ) {}
 
-  async find({ project, branch, target, withEnded }: BranchQuery): Promise<MergeRequestInfo | null> {
-    const options = { repo: project, head: branch, state: withEnded ? 'all' : 'open', json: LISTED_FIELDS, limit: '1' };
+  async find({ project, branch, target, ended }: BranchQuery): Promise<MergeRequestInfo | null> {
+    const options = {
+      repo: project,
+      head: branch,
+      state: ended === 'none' ? 'open' : 'all',
+      json: LISTED_FIELDS,
+      limit: '1',
+    };
     try {
       const output = await this.gh('list', target === null ? options : { ...options, base: target });
       const pulls: unknown = JSON.parse(output);
-      return Array.isArray(pulls) && pulls.length === 0 ? null : pullRequestInfo(Array.from(pulls as unknown[])[0]);
+      if (!Array.isArray(pulls)) throw new Error('The answer is no list.');
+      return pulls.length > 0 ? pullRequestInfo(pulls[0]) : null;
     } catch {
-      // Whatever the cause, it may pass: the item waits for the next try.
-      throw new Error('查询 GitHub PR 失败，保留任务等待恢复');
+      // Whatever the cause, it may pass: the item waits for the next try. Only these two need the user.
+      throw new Error('查询 GitHub PR 失败，保留任务等待恢复。请确认已安装命令行程序 gh，并已运行 gh auth login 登录');
     }
   }
 
@@ -35,7 +45,8 @@ export class GithubHosting implements CodeHosting {
 
   private gh(command: string, options: Record<string, string>): Promise<string> {
     const args = Object.entries(options).flatMap(([name, value]) => [`--${name}`, value]);
-    return runProgram('gh', ['pr', command, ...args], { cwd: this.worktree });
+    // "--repo" names the project alone, which `gh` would look for on its default host.
+    return runProgram('gh', ['pr', command, ...args], { cwd: this.worktree, env: { GH_HOST: this.host } });
   }
 }
 

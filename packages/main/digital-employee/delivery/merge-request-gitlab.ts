@@ -14,13 +14,14 @@ export class GitlabHosting implements CodeHosting {
     private readonly token: () => Promise<string | undefined>,
   ) {}
 
-  async find({ project, branch, target, withEnded }: BranchQuery): Promise<MergeRequestInfo | null> {
+  async find({ project, branch, target, ended }: BranchQuery): Promise<MergeRequestInfo | null> {
     const token = await this.token();
-    if (!token) throw new Error('缺少代码托管查询授权');
+    if (!token)
+      throw new Error('缺少代码托管查询授权。请设置环境变量 VELMOR_GITLAB_TOKEN，或让 git 保存该服务的访问令牌');
     const url = this.requestsOf(project);
     url.search = String(
       new URLSearchParams({
-        state: withEnded ? 'all' : 'opened',
+        state: ended === 'none' ? 'opened' : 'all',
         source_branch: branch,
         ...(target !== null && { target_branch: target }),
         per_page: '1',

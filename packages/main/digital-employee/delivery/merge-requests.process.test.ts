@@ -1,11 +1,12 @@
 import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
-import { createServer, type ServerResponse } from 'node:http';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { delimiter, join } from 'node:path';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { RunningCloud } from '../../../../platform/cloud/testing/running-cloud.ts';
+import { testFolder } from '../../core/testing/test-folder.ts';
 import { GitMergeRequests } from './merge-request-git.ts';
 import { repositoryWithOrigin } from './testing/repository-with-origin.ts';
 
@@ -26,8 +27,8 @@ function itemOf(worktreePath: string, more: Partial<WorkItem> = {}): WorkItem {
 }
 
 /** A service that answers every request in this way, and its base address. */
-async function serviceAnswering(answer: (response: ServerResponse) => void): Promise<string> {
-  const server = createServer((request, response) => void request.resume().on('end', () => answer(response)));
+async function serviceAnswering(answer: (response: ServerResponse, request: IncomingMessage) => void): Promise<string> {
+  const server = createServer((request, response) => void request.resume().on('end', () => answer(response, request)));
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   onTestFinished(() => {
     server.close();
@@ -69,8 +70,21 @@ it.each([
     pipeline: 'success',
   });
   expect(await provider.sync(stored)).toEqual({ ...created, status: 'merged', pipelineStatus: 'passed' });
+  // The host may have been killed before it could store the address.
+  expect(await provider.findByWorkItem(item)).toMatchObject({ id: created.id, status: 'merged' });
   // A branch that was taken over from an earlier run begins with a request of its own.
   expect(await provider.findByWorkItem({ ...item, detail: { executionBranchMode: 'reuse' } })).toBeNull();
+});
+
+it('follows the newest request of a branch, also when somebody comments on an earlier one', async () => {
+  const { folder } = repositoryWithOrigin('cnb.cool');
+  const provider = new GitMergeRequests({ VELMOR_CNB_API_URL: cloud.origin, VELMOR_CNB_TOKEN: TOKEN });
+  const item = itemOf(folder, { branchName: 'main', targetBranch: 'release' });
+  const earlier = await provider.create(item, 'First', '');
+  await cloud.control('POST', `merge-requests/${earlier.id}`, { state: 'merged' });
+  const current = await provider.create(item, 'Second', '');
+  await cloud.control('POST', `merge-requests/${earlier.id}`, {});
+  expect(await provider.sync({ ...item, mrUrl: current.url })).toEqual(current);
 });
 
 it('tells what is wrong with a service, without the token', async () => {
@@ -96,6 +110,50 @@ it('tells what is wrong with a service, without the token', async () => {
   const atOnce = AbortSignal.timeout(50);
   vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(atOnce);
   await expect(find(silent)).rejects.toThrow(/在 30 秒内没有完成回应$/);
+});
+
+it('follows a service to another address, but takes the token to no other host', async () => {
+  const { folder } = repositoryWithOrigin('git.example.com');
+  const tokens: unknown[] = [];
+  const target = await serviceAnswering((response, { headers }) => {
+    tokens.push(headers['private-token']);
+    response.end('[]');
+  });
+  const find = async (address: string) => {
+    const moved = await serviceAnswering((response) => response.writeHead(302, { Location: address }).end());
+    const provider = new GitMergeRequests({ VELMOR_GITLAB_API_URL: moved, VELMOR_GITLAB_TOKEN: TOKEN });
+    return provider.findByWorkItem(itemOf(folder));
+  };
+  expect(await find(target)).toBeNull();
+  const elsewhere = target.replace('127.0.0.1', 'localhost');
+  await expect(find(elsewhere)).rejects.toThrow(`已转到 ${elsewhere}，请更新 origin 或 API 地址`);
+  expect(tokens).toEqual([TOKEN]);
+});
+
+it('asks gh for the host of the origin, and says what to do when gh refuses', async () => {
+  const { folder } = repositoryWithOrigin('github.test');
+  const programs = testFolder();
+  const find = () => new GitMergeRequests({ VELMOR_GITHUB_HOST: 'github.test' }).findByWorkItem(itemOf(folder));
+  const path = process.env.PATH;
+  vi.stubEnv('PATH', `${programs}${delimiter}${path}`);
+  onTestFinished(() => void vi.stubEnv('PATH', path));
+  writeFileSync(join(programs, 'gh'), '#!/bin/sh\necho "[{\\"url\\":\\"https://$GH_HOST/1\\"}]"', { mode: 0o755 });
+  expect(await find()).toMatchObject({ url: 'https://github.test/1' });
+  writeFileSync(join(programs, 'gh'), '#!/bin/sh\nexit 4');
+  await expect(find()).rejects.toThrow('保留任务等待恢复。请确认已安装命令行程序 gh');
+});
+
+it('lets a push run as long as the checks of the project need', async () => {
+  const { folder, git, commit } = repositoryWithOrigin('git.example.com');
+  const sha = commit('a.txt', 'velmor/a');
+  writeFileSync(join(folder, '.git/hooks/pre-push'), '#!/bin/sh\nsleep 1', { mode: 0o755 });
+  // A second stands for a hundred.
+  const { setTimeout } = globalThis;
+  const quick = (run: () => void, delay = 0, ...more: []) => setTimeout(run, delay / 100, ...more);
+  const timers = vi.spyOn(globalThis, 'setTimeout').mockImplementation(quick as typeof setTimeout);
+  onTestFinished(() => timers.mockRestore());
+  await new GitMergeRequests({}).push(itemOf(folder));
+  expect(git('ls-remote', 'origin', 'velmor/a')).toContain(sha);
 });
 
 it('never repeats the credentials of an origin', async () => {

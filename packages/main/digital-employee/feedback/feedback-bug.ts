@@ -34,7 +34,8 @@ export function feedbackItemToBug(item: FeedbackItem): Omit<WorkItemInput, 'work
 
 function feedbackTitle({ id, content }: FeedbackItem): string {
   const text = content?.trim().replace(/\s+/g, ' ') || `后台反馈 ${id}`;
-  return text.slice(0, MAX_TITLE_CHARACTERS);
+  // A cut by code units may leave half an emoji.
+  return Array.from(text).slice(0, MAX_TITLE_CHARACTERS).join('');
 }
 
 function feedbackDescription({ content, remark }: FeedbackItem): string {

@@ -43,5 +43,6 @@ it('makes a bug of an entry', () => {
   const long = feedbackItemToBug({ id: 1, content: `打开\n  报告 ${'长'.repeat(100)}`, remark: ' 常见 ', priority: 0 });
   expect(long).toMatchObject({ title: `打开 报告 ${'长'.repeat(74)}`, priority: '0' });
   expect(long.description).toMatch(/^打开\n {2}报告 长+\n\n备注：常见$/);
+  expect(feedbackItemToBug({ id: 1, content: `${'长'.repeat(79)}😀😀` }).title).toBe(`${'长'.repeat(79)}😀`);
   expect(isFeedbackNoise({ id: 1, content: ' 启动上报 ' })).toBe(true);
 });

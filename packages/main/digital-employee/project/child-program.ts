@@ -1,5 +1,6 @@
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { sendSignal, taskkill } from '../../agent-server/process/process-queries.ts';
+import { withToolFolders } from './program-environment.ts';
 
 const TASKKILL_LIMIT_MS = 3000;
 const PIPE_DRAIN_MS = 500;
@@ -14,7 +15,8 @@ const running = new Set<ChildProcess>();
  * build service or a shared ssh connection, which may hold the pipes for hours.
  */
 export function startProgram(program: string, args: string[], options: SpawnOptions): ChildProcess {
-  const child = spawn(program, args, { ...options, detached: process.platform !== 'win32', windowsHide: true });
+  const env = withToolFolders(options.env ?? process.env);
+  const child = spawn(program, args, { ...options, env, detached: process.platform !== 'win32', windowsHide: true });
   if (running.size === 0) process.on('exit', killRunning);
   running.add(child);
   child.on('exit', () => setTimeout(() => closePipes(child), PIPE_DRAIN_MS).unref());

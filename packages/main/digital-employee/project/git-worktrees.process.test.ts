@@ -106,8 +106,9 @@ test('a worktree whose creation was cut off is created again', async () => {
   const { path } = await createWorkItemWorktree(repo, 'a1', 'BUG-1');
   const cutOff = () => {
     rmSync(join(path, 'first'));
-    // Git removes it when it is done.
-    writeFileSync(join(repo, '.git/worktrees/a1/locked'), 'initializing');
+    rmSync(join(repo, '.git/worktrees/a1/index'));
+    // Git removes its lock when it is done. The reason is in the user's language.
+    writeFileSync(join(repo, '.git/worktrees/a1/locked'), '初始化');
   };
   cutOff();
   await createWorkItemWorktree(repo, 'a2', 'BUG-2');

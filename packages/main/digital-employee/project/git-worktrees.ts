@@ -9,6 +9,8 @@ import { runProgram } from './run-program.ts';
 const MAX_SLUG_LENGTH = 64;
 /** A checkout of a large project, with the project's own hooks, may take long. This is the longest that a timer can wait. */
 const NO_LIMIT_MS = 2 ** 31 - 1;
+/** Some repositories have tens of thousands of branches. */
+const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 const LOCAL_BRANCHES = 'refs/heads/';
 const ORIGIN_BRANCHES = 'refs/remotes/origin/';
 const HIDDEN_FOLDERS = '/.velmor/worktrees/\n/.velmor/verification/\n';
@@ -207,14 +209,19 @@ async function clearBrokenWorktrees(repo: string, wanted: string): Promise<void>
   for (const entry of list.split('\n\n')) {
     const path = /^worktree (.*)$/m.exec(entry)?.[1] ?? '';
     if (!pathInside(ours, path)) continue;
-    // Git's own lock while it creates one. That of another item may be at work.
-    const isUnfinished = /^locked initializing$/m.test(entry);
-    const isBroken = isUnfinished ? canonicalPath(path) === canonicalPath(wanted) : isEmpty(path);
-    if (!isBroken) continue;
+    const isWanted = canonicalPath(path) === canonicalPath(wanted);
+    // Git locks a worktree while it creates it, and that of another item may be at work.
+    const isLocked = /^locked/m.test(entry);
+    const isBroken = isEmpty(path) || (isLocked && !(await hasIndex(path)));
+    if (!isBroken || (isLocked && !isWanted)) continue;
     rmSync(path, { recursive: true, force: true });
-    // One that the user has locked stays, and the coming checkout says so.
-    await succeeds(git(repo, 'worktree', 'remove', '--force', ...(isUnfinished ? ['--force'] : []), path));
+    await git(repo, 'worktree', 'remove', '--force', '--force', path);
   }
+}
+
+/** The last that a checkout writes. */
+async function hasIndex(worktree: string): Promise<boolean> {
+  return existsSync(resolve(worktree, await git(worktree, 'rev-parse', '--git-path', 'index')));
 }
 
 /** A missing folder counts as empty, as it does for git. */
@@ -227,7 +234,7 @@ function hasRef(repo: string, ref: string): Promise<boolean> {
 }
 
 async function git(folder: string, ...args: string[]): Promise<string> {
-  const options = { env: { GIT_TERMINAL_PROMPT: '0' }, timeoutMs: NO_LIMIT_MS };
+  const options = { env: { GIT_TERMINAL_PROMPT: '0' }, timeoutMs: NO_LIMIT_MS, maxOutputBytes: MAX_OUTPUT_BYTES };
   return withoutLineBreak(await runProgram('git', ['-C', folder, ...args], options));
 }
 

@@ -84,7 +84,10 @@ describe('a tool call', () => {
     const connection = { ...local, environment: { KEY: 'a {env:VELMOR_TEST_TOKEN}' } };
     const cwd = testFolder();
     const seen = await callMcpTool({ connection, tool: 'look' }, {}, { cwd, readOnly: true });
-    expect(seen).toMatchObject({ folder: cwd, environment: { KEY: 'a right', PATH: process.env.PATH } });
+    expect(seen).toMatchObject({
+      folder: cwd,
+      environment: { KEY: 'a right', PATH: expect.stringContaining(String(process.env.PATH)) },
+    });
     expect(JSON.stringify(seen)).not.toContain('of the app');
     for (const tool of ['answer', 'run', 'none']) {
       const call = callMcpTool({ connection, tool }, {}, { cwd, readOnly: true });

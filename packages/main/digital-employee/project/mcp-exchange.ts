@@ -9,6 +9,7 @@ import { fieldsOf } from '@velmor/shared/is-record';
 import { hostEnvironment, withoutSecrets } from '../../tools/mcp/mcp-environment.ts';
 import { fetchWithoutRedirects, ProcessTreeTransport } from '../../tools/mcp/mcp-transport.ts';
 import { untilAborted } from '../../tools/mcp/until-aborted.ts';
+import { withToolFolders } from './program-environment.ts';
 
 const CLIENT = { name: 'velmor-digital-employee', version: '1.0.0' };
 const MAX_PAGES = 16;
@@ -52,7 +53,7 @@ function transportOf(connection: McpConnection, cwd: string | undefined): Transp
     return new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers }, fetch: fetchWithoutRedirects });
   }
   const [command = '', ...args] = connection.command;
-  const env = { ...withoutSecrets(hostEnvironment()), ...connection.environment };
+  const env = { ...withToolFolders(withoutSecrets(hostEnvironment())), ...connection.environment };
   return new ProcessTreeTransport({ command, args, env, cwd, stderr: 'ignore' });
 }
 

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { until } from '../../../../shared/testing/until.ts';
 import { listProcesses } from '../../agent-server/process/process-queries.ts';
 import { hostLogger } from '../../core/base/host-logger.ts';
@@ -19,6 +19,12 @@ it('gives the output, or the program’s complaint without credentials', async (
   await expect(runProgram('no-such-program', [])).rejects.toThrow('无法运行 no-such-program');
   // A background program that keeps the pipes open does not hold up the answer.
   expect(await shell('sleep 30 & echo $!')).toMatch(/^\d+\n$/);
+});
+
+it('finds the tools that only a shell profile would name, after those of the host', async () => {
+  vi.stubEnv('PATH', '/usr/bin:/bin');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  expect(await shell('echo $PATH')).toMatch(/^\/usr\/bin:\/bin:.*\/opt\/homebrew\/bin:/);
 });
 
 it('ends everything that a program has started at the time limit', async () => {

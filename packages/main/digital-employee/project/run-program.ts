@@ -8,10 +8,12 @@ interface ProgramOptions {
   /** Written to the program's standard input, which is closed then. */
   input?: string;
   timeoutMs?: number;
+  /** The program is ended when it prints more. */
+  maxOutputBytes?: number;
 }
 
 const DEFAULT_TIMEOUT_MS = 30_000;
-const OUTPUT_LIMIT_BYTES = 2 * 1024 * 1024;
+const DEFAULT_OUTPUT_BYTES = 2 * 1024 * 1024;
 /** Errors are stored with a work item. */
 const KEPT_COMPLAINT_CHARACTERS = 8000;
 
@@ -21,7 +23,7 @@ const KEPT_COMPLAINT_CHARACTERS = 8000;
  * The program has no terminal: ssh would ask there whether to trust a host, and wait for ever.
  */
 export function runProgram(program: string, args: string[], options: ProgramOptions = {}): Promise<string> {
-  const { cwd, env, input = '', timeoutMs = DEFAULT_TIMEOUT_MS } = options;
+  const { cwd, env, input = '', timeoutMs = DEFAULT_TIMEOUT_MS, maxOutputBytes = DEFAULT_OUTPUT_BYTES } = options;
   return new Promise((resolve, reject) => {
     const child = startProgram(program, args, { cwd, env: { ...process.env, ...env } });
     const name = `${program} ${args.find((each) => /^[a-z]/.test(each)) ?? ''}`.trimEnd();
@@ -43,7 +45,7 @@ export function runProgram(program: string, args: string[], options: ProgramOpti
     for (const stream of ['stdout', 'stderr'] as const) {
       child[stream]?.on('data', (chunk: Buffer) => {
         size += chunk.length;
-        if (size > OUTPUT_LIMIT_BYTES) stop(`${name} 输出过多，已终止`);
+        if (size > maxOutputBytes) stop(`${name} 输出过多，已终止`);
         else output[stream].push(chunk);
       });
     }

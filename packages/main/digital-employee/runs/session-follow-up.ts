@@ -111,8 +111,10 @@ export class SessionFollowUps {
     if (request.status !== 'merged' && request.status !== 'closed') return;
 
     if (this.endWithRequest(item, request, sessionId)) await regression.runMergedRegression(item.id, sessionId);
-    const state = request.status === 'merged' ? '合并' : '关闭';
-    throw new Error(`该任务的 MR 已${state}；继续修改请创建后续任务`);
+    const isMerged = request.status === 'merged';
+    throw new Error(
+      isMerged ? '该任务的 MR 已合并；继续修改请创建后续任务' : '该任务的 MR 已关闭；继续修改请创建后续任务',
+    );
   }
 
   /** Tells whether a regression has to follow. */

@@ -34,10 +34,7 @@ export class StartupRecovery {
     const { recovery, followUp, regression, learnings, log } = this.needs;
     const store = this.needs.getWorkItemStore();
     await this.forEach(['BLOCKED'], (item) => this.restoreError(item));
-    for (const id of store.listIdsWithStaleError()) {
-      store.update(id, { error: null });
-      await this.slices.pause();
-    }
+    await this.inGroups(store.findStaleErrors(), (id) => store.update(id, { error: null }));
     await this.forEach(['RUNNING', 'SETTLING'], ({ id, rootSessionId }) => {
       const isDeleted = ({ eventType, actorId }: WorkItemEvent) =>
         eventType === 'session.deleted' && actorId === rootSessionId;
@@ -49,13 +46,7 @@ export class StartupRecovery {
       void regression.runMergedRegression(id, rootSessionId ?? 'recovery');
     });
     await followUp.syncMergeRequests();
-    for (const ids of store.findUnlearned()) {
-      for (const id of ids) {
-        captureLearningQuietly(learnings, log, id);
-        await this.slices.pause();
-      }
-      await this.slices.pause();
-    }
+    await this.inGroups(store.findUnlearned(), (id) => captureLearningQuietly(learnings, log, id));
   }
 
   /** A blocked item says why. */
@@ -95,6 +86,16 @@ export class StartupRecovery {
     const { workspaceId, rootSessionId } = item;
     const session = this.needs.sessions.getSession(workspaceId, rootSessionId, executionDirectory(item));
     return (await session.catch(() => null))?.outcome;
+  }
+
+  private async inGroups(groups: Iterable<string[]>, step: (id: string) => void): Promise<void> {
+    for (const ids of groups) {
+      for (const id of ids) {
+        step(id);
+        await this.slices.pause();
+      }
+      await this.slices.pause();
+    }
   }
 
   /** One item after another, as it is when its turn comes. */

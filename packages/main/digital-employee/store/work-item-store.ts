@@ -64,8 +64,6 @@ const SLIM_DETAIL = `CASE WHEN json_valid(item.detail_json) THEN json_remove(ite
 /** The big detail lies before the status in a row, so rows are chosen by the index alone. */
 const ROWS_BY_STATUS = 'SELECT rowid FROM work_items WHERE status = ?';
 
-const SEARCHED_AT_ONCE = 25;
-
 const STREAMED_TYPES = highFrequencyEventTypes.map((type) => `'${type}'`).join(', ');
 
 /** An absent field keeps its value, null clears it, and a detail replaces the whole one. */
@@ -194,18 +192,25 @@ export class WorkItemStore {
       .map(({ id }) => String(id));
   }
 
-  /** Finished items that still show a failure. */
-  listIdsWithStaleError(): string[] {
-    return this.database
-      .prepare(`SELECT id FROM work_items WHERE error IS NOT NULL
-        AND rowid IN (SELECT rowid FROM work_items WHERE status IN ('MERGED', 'COMPLETED', 'CLOSED', 'CANCELLED'))`)
-      .all()
-      .map(({ id }) => String(id));
+  /**
+   * Finished items that still show a failure. They come in groups, some of them empty, so that the caller can pause in
+   * between.
+   */
+  *findStaleErrors(): Generator<string[]> {
+    const finished = (['MERGED', 'COMPLETED', 'CLOSED', 'CANCELLED'] as const).flatMap((each) =>
+      this.listIdsByStatus(each),
+    );
+    for (const ids of groupsOf(finished, 1000)) {
+      yield this.database
+        .prepare('SELECT id FROM work_items WHERE id IN (SELECT value FROM json_each(?)) AND error IS NOT NULL')
+        .all(JSON.stringify(ids))
+        .map(({ id }) => String(id));
+    }
   }
 
   /**
-   * Finished items whose run reported a reusable capability that no approved learning holds yet. They come in small
-   * groups, some of them empty, so that the caller can pause in between: each detail has to be searched.
+   * Finished items whose run reported a reusable capability that no approved learning holds yet. In small groups: each
+   * detail has to be searched.
    */
   *findUnlearned(): Generator<string[]> {
     const learned = new Set(
@@ -217,12 +222,12 @@ export class WorkItemStore {
         .map(({ id }) => id),
     );
     const finished = [...this.listIdsByStatus('COMPLETED'), ...this.listIdsByStatus('MERGED')];
-    for (let start = 0; start < finished.length; start += SEARCHED_AT_ONCE) {
+    for (const ids of groupsOf(finished, 25)) {
       yield this.database
         .prepare(`SELECT id, current_execution_id AS execution FROM work_items
           WHERE id IN (SELECT value FROM json_each(?)) AND json_valid(detail_json)
             AND json_extract(detail_json, '$.reusableCapability') IS NOT NULL`)
-        .all(JSON.stringify(finished.slice(start, start + SEARCHED_AT_ONCE)))
+        .all(JSON.stringify(ids))
         .flatMap(({ id, execution }) => (learned.has(execution) ? [] : String(id)));
     }
   }
@@ -658,6 +663,10 @@ export class WorkItemStore {
 /** What every event about an item names. */
 export function subjectOf({ id, workspaceId }: WorkItem) {
   return { workItemId: id, workspaceId };
+}
+
+function* groupsOf<Value>(values: Value[], size: number): Generator<Value[]> {
+  for (let start = 0; start < values.length; start += size) yield values.slice(start, start + size);
 }
 
 /** What a slim detail has lost, in the form that its readers expect. */
