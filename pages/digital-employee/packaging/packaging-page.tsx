@@ -39,13 +39,20 @@ function WorkspacePackaging({ workspaceId, name }: { workspaceId: string; name: 
   const packaging = usePackaging(workspaceId);
   const { schemes, configured, error, saving } = packaging;
   const [edited, setEdited] = useState<DeliveryScheme | null>(null);
+  /** The page's error may still be that of an earlier run. */
+  const [refused, setRefused] = useState(false);
   const status = packaging.status.status ?? 'IDLE';
 
-  const add = () => setEdited({ id: `scheme-${Date.now()}`, name: '', command: '', artifactPatterns: ['dist/**'] });
+  const edit = (scheme: DeliveryScheme) => {
+    setEdited(scheme);
+    setRefused(false);
+  };
+  const add = () => edit({ id: `scheme-${Date.now()}`, name: '', command: '', artifactPatterns: ['dist/**'] });
   const save = async (scheme: DeliveryScheme) => {
     const known = schemes.some(({ id }) => id === scheme.id);
     const next = known ? schemes.map((each) => (each.id === scheme.id ? scheme : each)) : [...schemes, scheme];
     if (await packaging.save(next)) setEdited(null);
+    else setRefused(true);
   };
 
   return (
@@ -62,7 +69,7 @@ function WorkspacePackaging({ workspaceId, name }: { workspaceId: string; name: 
           <Badge tone={STATUS_TONES[status]}>{t(packageStatusLabels[status])}</Badge>
         </header>
         {configured ? (
-          <ConfiguredPackaging packaging={packaging} onAdd={add} onEdit={setEdited} />
+          <ConfiguredPackaging packaging={packaging} onAdd={add} onEdit={edit} />
         ) : (
           <div className="grid flex-1">
             <EmptyState
@@ -82,7 +89,7 @@ function WorkspacePackaging({ workspaceId, name }: { workspaceId: string; name: 
           scheme={edited}
           isNew={!schemes.some(({ id }) => id === edited.id)}
           saving={saving}
-          error={error}
+          error={refused ? error : ''}
           onSave={(scheme) => void save(scheme)}
           onClose={() => setEdited(null)}
         />

@@ -1,7 +1,6 @@
 import type { DeliveryScheme, PackageStatus } from '@velmor/shared/digital-employee/packaging';
 import { useEffect, useRef, useState } from 'react';
-import type { MessageKey } from '../../shell/base/translation.ts';
-import { useTranslation } from '../../shell/base/translation.ts';
+import { type MessageKey, useTranslation } from '../../shell/base/translation.ts';
 import { useHubEvent } from '../../shell/host/hub-event.ts';
 import { digitalEmployeeClient } from '../model/digital-employee-client.ts';
 
