@@ -187,7 +187,7 @@ export class WorkItemBoard {
     }
   }
 
-  /** Resolves to the id of the new session, or to null when it failed. */
+  /** Resolves to the id of the new session, or to null when it failed or the user has left the board. */
   async reopen(id: string, how: Reopening): Promise<string | null> {
     const { reason, sourceBranch, targetBranch, branchMode } = how;
     let sessionId: string | null = null;
@@ -195,7 +195,7 @@ export class WorkItemBoard {
       failure: 'halden.digitalEmployeeText.text055',
       done: ({ session }) => (sessionId = session.id),
     });
-    return sessionId;
+    return this.started ? sessionId : null;
   }
 
   reviewLearning(id: string, decision: 'approved' | 'rejected'): Promise<boolean> {

@@ -27,7 +27,8 @@ export function DeliveryFacts({ item, blockedReason, busy, onCleanWorktree }: De
       <Facts>
         {blockedReason && (
           <Fact wide bad label={t('halden.digitalEmployeeText.text105')}>
-            {blockedReason}
+            {/* After a failed regression it is the output of all tests. */}
+            <span className="block max-h-60 overflow-y-auto">{blockedReason}</span>
           </Fact>
         )}
         {branchName && (
