@@ -59,6 +59,13 @@ test('a failed read keeps what is shown and says so until a read works', async (
   expect(view().refreshError).toBeNull();
 });
 
+test('a history that cannot be read is not shown as empty', async () => {
+  const { board, view } = startBoard({ 'digitalEmployee:listEvents': () => failure('locked') });
+  board.openItem(workItem());
+  await settle();
+  expect(view()).toMatchObject({ history: null, historyError: 'locked' });
+});
+
 test('a new item opens once, as soon as the list holds it, and then follows the list', async () => {
   const { host, board, view } = startBoard();
   board.openItemOnceListed('new');

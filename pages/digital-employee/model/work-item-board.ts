@@ -218,8 +218,7 @@ export class WorkItemBoard {
 
     const listed = dataOf(items)?.items;
     const learned = dataOf(learnings)?.items;
-    const refusal = items.status === 'fulfilled' && items.value.msg;
-    let refreshError = listed ? null : refusal || i18n.t('halden.digitalEmployeeRelease.loadFailed');
+    let refreshError = listed ? null : reasonOf(items);
     if (!learned) refreshError = i18n.t('halden.digitalEmployeeRelease.learningLoadFailed');
     this.view.setState((before) => {
       const shown = keepIfSame(before.items, listed ?? before.items);
@@ -260,24 +259,15 @@ export class WorkItemBoard {
   };
 
   private async readHistory(id: string): Promise<void> {
-    const answers = await Promise.allSettled([
+    const [events, executions] = await Promise.allSettled([
       client.listEvents(id, this.workspaceId),
       client.listExecutions(id, this.workspaceId),
     ]);
     if (!this.started || this.view.getState().openItem?.id !== id) return;
 
-    if (answers.some(({ status }) => status === 'rejected')) {
-      this.view.setState({ historyError: i18n.t('halden.digitalEmployeeRelease.loadFailed') });
-      return;
-    }
-    const [events, executions] = answers;
-    this.view.setState(({ history }) => ({
-      historyError: null,
-      history: {
-        events: dataOf(events)?.items ?? history?.events ?? [],
-        executions: dataOf(executions)?.items ?? history?.executions ?? [],
-      },
-    }));
+    const [read, runs] = [dataOf(events)?.items, dataOf(executions)?.items];
+    if (read && runs) this.view.setState({ history: { events: read, executions: runs }, historyError: null });
+    else this.view.setState({ historyError: reasonOf(read ? executions : events) });
   }
 
   private openAwaitedItem(): void {
@@ -290,6 +280,11 @@ export class WorkItemBoard {
 
 function dataOf<Data>(answer: PromiseSettledResult<Answer<Data>>): Data | null {
   return answer.status === 'fulfilled' && answer.value.code === 0 ? answer.value.data : null;
+}
+
+/** Why a read brought nothing. */
+function reasonOf(answer: PromiseSettledResult<Answer<unknown>>): string {
+  return (answer.status === 'fulfilled' && answer.value.msg) || i18n.t('halden.digitalEmployeeRelease.loadFailed');
 }
 
 /** Most reads bring nothing new, and a list that stays the same object is not drawn again. */
