@@ -27,7 +27,7 @@ async function userWithProject() {
 }
 
 test('a new employee takes a task, and the user lands in its session', SLOW, async () => {
-  const { page, home, model, view, settings, git, press, openHub } = await userWithProject();
+  const { page, home, model, view, work, settings, git, press, openHub } = await userWithProject();
   await openHub();
   await press('员工');
   await press('新建员工');
@@ -73,6 +73,13 @@ test('a new employee takes a task, and the user lands in its session', SLOW, asy
   await page.getByText('研发问题修复流程').waitFor();
   await press('管理 MCP 连接');
   await settings.isOn('MCP 工具');
+  await settings.close();
+
+  const place = work.sidebar.locator('[aria-current="page"]');
+  await openHub();
+  await place.getByText('数字员工').waitFor();
+  await page.keyboard.press('Escape');
+  await place.getByText('新任务').waitFor();
 });
 
 test('a scheme runs a real command, which is followed live', SLOW, async () => {

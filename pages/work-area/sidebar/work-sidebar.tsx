@@ -99,6 +99,10 @@ function useNavigationItem() {
   const halden = useHaldenStore();
   const [item, setItem] = useState<NavigationItem | null>(halden.getState().selectedSessionId ? null : 'newTask');
   useWindowEvent('halden:openExtensions', () => setItem('skills'));
+  // Behind a page that was closed by a key lies the view for a new task, unless a session has been opened.
+  useWindowEvent('halden:pagesClosed', () =>
+    setItem((shown) => shown && (halden.getState().selectedSessionId ? null : 'newTask')),
+  );
   useEffect(
     () =>
       halden.subscribe((now, before) => {

@@ -3,6 +3,7 @@ import { SessionSurface } from '../../../session/surface/session-surface.tsx';
 import { EMPLOYEES_TAB, SettingsDialog } from '../../../settings/workspace/settings-dialog.tsx';
 import { useTranslation } from '../../base/translation.ts';
 import { useWindowEvent } from '../../base/use-window-event.ts';
+import { dispatchWindowEvent } from '../../base/window-events.ts';
 import { useEscape } from '../../kit/escape.ts';
 import { lazyView } from '../../kit/lazy-view.tsx';
 import { type AgentServiceStatus, useHalden, useHaldenStore } from '../../state/halden-context.ts';
@@ -66,6 +67,9 @@ function WorkArea({ visible }: { visible: boolean }) {
   const pages = useHaldenApp();
   const employeesOpen = pages.settingsOpen && pages.settingsTab === EMPLOYEES_TAB;
   const replaced = pages.extensionsPageOpen || pages.automationsPageOpen || employeesOpen;
+  useEffect(() => {
+    if (!replaced) dispatchWindowEvent('halden:pagesClosed');
+  }, [replaced]);
   return (
     <>
       <div hidden={replaced} className="h-full">
