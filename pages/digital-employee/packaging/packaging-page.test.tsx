@@ -90,6 +90,12 @@ test('a scheme with a question runs only after the answer, and its progress is f
   screen.getByText('compiling');
 });
 
+test('a file that cannot be read is not taken for an empty one, which the next save would make of it', async () => {
+  showPage({ 'digitalEmployee:listPackageSchemes': () => failure('velmor.delivery.json 解析失败') });
+  await screen.findByText('velmor.delivery.json 解析失败');
+  expect(screen.queryByRole('button', { name: '添加方案' })).toBeNull();
+});
+
 test('the answer for a workspace that was left is dropped', async () => {
   const late = lateAnswer();
   const { halden } = showPage({

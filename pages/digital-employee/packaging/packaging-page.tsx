@@ -37,7 +37,7 @@ export function PackagingPage() {
 function WorkspacePackaging({ workspaceId, name }: { workspaceId: string; name: string }) {
   const { t } = useTranslation();
   const packaging = usePackaging(workspaceId);
-  const { schemes, configured, error, saving } = packaging;
+  const { schemes, configured, unreadable, error, saving } = packaging;
   const [edited, setEdited] = useState<DeliveryScheme | null>(null);
   /** The page's error may still be that of an earlier run. */
   const [refused, setRefused] = useState(false);
@@ -68,9 +68,9 @@ function WorkspacePackaging({ workspaceId, name }: { workspaceId: string; name: 
           </div>
           <Badge tone={STATUS_TONES[status]}>{t(packageStatusLabels[status])}</Badge>
         </header>
-        {configured ? (
-          <ConfiguredPackaging packaging={packaging} onAdd={add} onEdit={edit} />
-        ) : (
+        {unreadable && <Notice tone="bad">{unreadable}</Notice>}
+        {configured && <ConfiguredPackaging packaging={packaging} onAdd={add} onEdit={edit} />}
+        {configured === false && (
           <div className="grid flex-1">
             <EmptyState
               icon={Package}

@@ -10,7 +10,9 @@ type Answer = { code: number; msg: string };
 export function usePackaging(workspaceId: string) {
   const { t } = useTranslation();
   const [schemes, setSchemes] = useState<DeliveryScheme[]>([]);
-  const [configured, setConfigured] = useState(false);
+  /** Null until the workspace's file has been read. */
+  const [configured, setConfigured] = useState<boolean | null>(null);
+  const [unreadable, setUnreadable] = useState('');
   const [selectedId, setSelectedId] = useState('');
   const [status, setStatus] = useState<Partial<PackageStatus>>({ status: 'IDLE' });
   const [error, setError] = useState('');
@@ -19,8 +21,9 @@ export function usePackaging(workspaceId: string) {
   const shown = useRef(false);
   useEffect(() => {
     shown.current = true;
-    void digitalEmployeeClient.listPackageSchemes(workspaceId).then(({ code, data }) => {
-      if (!shown.current || code !== 0 || !data) return;
+    void digitalEmployeeClient.listPackageSchemes(workspaceId).then(({ code, data, msg }) => {
+      if (!shown.current) return;
+      if (code !== 0 || !data) return setUnreadable(msg);
       setSchemes(data.schemes ?? []);
       setConfigured(data.configured);
     });
@@ -70,6 +73,8 @@ export function usePackaging(workspaceId: string) {
   return {
     schemes,
     configured,
+    /** Why the file cannot be read. To save a scheme now would replace all that it holds. */
+    unreadable,
     /** The first one, unless the user or the last run has chosen another. */
     selected: schemes.find(({ id }) => id === selectedId) ?? schemes[0],
     select: setSelectedId,
