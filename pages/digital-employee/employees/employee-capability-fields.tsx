@@ -1,7 +1,7 @@
 import type { CatalogSkill, EmployeeCapabilities } from '@velmor/shared/digital-employee/employee';
 import { Input, Select } from 'antd';
 import { Search } from 'lucide-react';
-import { useState } from 'react';
+import { useId, useState } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import type { Workspace } from '../../work-area/model/workspace.ts';
 import { Field } from '../form/field.tsx';
@@ -26,11 +26,14 @@ interface CapabilityFieldsProps {
 export function EmployeeCapabilityFieldset(props: CapabilityFieldsProps) {
   const { value, disabled, onChange } = props;
   const { t } = useTranslation();
+  const heading = useId();
   const workflow = t('halden.employeePlatform.workflow');
   return (
-    <fieldset disabled={disabled} className="grid min-w-0 gap-4 border-line border-t pt-4">
+    <fieldset disabled={disabled} aria-labelledby={heading} className="grid min-w-0 gap-4 border-line border-t pt-4">
       <div>
-        <legend className="contents font-semibold text-ui">{t('halden.employeePlatform.configuration')}</legend>
+        <p id={heading} className="font-semibold text-ui">
+          {t('halden.employeePlatform.configuration')}
+        </p>
         <p className="text-cap text-ink-3">{t('halden.employeePlatform.configurationHelp')}</p>
       </div>
       <SkillFields {...props} />

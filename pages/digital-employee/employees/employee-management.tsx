@@ -2,6 +2,7 @@ import type { RoleListing } from '@velmor/shared/actions/digital-employee';
 import type { CatalogSkill, EmployeeRecord } from '@velmor/shared/digital-employee/employee';
 import { Plus, UsersRound } from 'lucide-react';
 import { useState } from 'react';
+import { cn } from '../../shell/base/class-names.ts';
 import { messageOf } from '../../shell/base/error-message.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
@@ -88,7 +89,12 @@ export function EmployeeManagement(props: EmployeeManagementProps) {
           {t('halden.employeeManagement.newEmployee')}
         </Button>
       </div>
-      <div className="mt-4 grid flex-1 content-start items-start gap-4 @2xl:grid-cols-[240px_minmax(0,1fr)]">
+      <div
+        className={cn(
+          'mt-4 grid flex-1 content-start items-start gap-4',
+          employees.length > 0 && '@2xl:grid-cols-[240px_minmax(0,1fr)]',
+        )}
+      >
         <EmployeeList
           employees={employees}
           currentId={draft ? undefined : shown?.id}

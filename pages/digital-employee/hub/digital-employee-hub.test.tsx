@@ -5,7 +5,7 @@ import { createStore } from 'zustand';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
 import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
 import { HaldenAppProvider } from '../../shell/state/work-page-state.tsx';
-import { failure, installTestHost, lateAnswer, success } from '../../shell/testing/test-host.ts';
+import { failure, installTestHost, lateAnswer, success, toasts } from '../../shell/testing/test-host.ts';
 import { DigitalEmployeeHub } from './digital-employee-hub.tsx';
 
 afterEach(cleanup);
@@ -150,6 +150,8 @@ test('a workspace that is removed while its board is shown gives way to all work
   const row = await screen.findByRole('button', { name: /Blank page/ });
   expect(row.textContent).toBe('Blank page研发问题修复员工 · website未知');
   screen.getByText('部分工作区任务加载失败，当前展示已成功加载的任务。');
+  // It is read again every few seconds, and the page has said so already.
+  expect(toasts()).toEqual([]);
 
   choose('工作区筛选', 'website');
   await screen.findByText('项目经验');

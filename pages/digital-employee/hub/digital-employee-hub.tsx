@@ -2,6 +2,7 @@ import { Plus } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { type MessageKey, useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
+import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
 import { useHalden } from '../../shell/state/halden-context.ts';
 import { useHaldenApp } from '../../shell/state/work-page-state.tsx';
 import { CapabilityCenterPanel } from '../capabilities/capability-center.tsx';
@@ -107,7 +108,8 @@ export function DigitalEmployeeHub() {
             onOpenSession={openSession}
           />
         )}
-        {tab === 'employees' && (
+        {tab === 'employees' && !employees.loaded && !employees.error && <CenteredSpinner />}
+        {tab === 'employees' && employees.loaded && (
           <EmployeeManagement
             employees={employees.items}
             roles={employees.roles}

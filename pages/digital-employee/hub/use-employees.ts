@@ -48,5 +48,5 @@ export function useEmployees(workspaceIds: readonly string[], shown: boolean) {
     return item;
   }
 
-  return { ...listing, error, retry: load, save };
+  return { ...listing, loaded: listing !== NOTHING_YET, error, retry: load, save };
 }

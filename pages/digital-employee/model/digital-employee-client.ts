@@ -11,7 +11,7 @@ export const digitalEmployeeClient = {
   saveEmployee: (input: ParamsOf<'digitalEmployee:saveEmployee'>['input']) =>
     callHost('digitalEmployee:saveEmployee', { input }),
   listWorkItems: (workspaceId: string, status?: string) =>
-    callHost('digitalEmployee:listWorkItems', { workspaceId, status }),
+    callHost('digitalEmployee:listWorkItems', { workspaceId, status }, SILENT),
   nextBugKey: (workspaceId: string) => callHost('digitalEmployee:nextBugKey', { workspaceId }, SILENT),
   listSessionBindings: (workspaceId: string, workspacePathSnapshot?: string) =>
     callHost('digitalEmployee:listSessionBindings', { workspaceId, workspacePathSnapshot }, SILENT),
@@ -23,9 +23,9 @@ export const digitalEmployeeClient = {
   failSessionFollowUp: (id: string, sessionId: string, message: string) =>
     callHost('digitalEmployee:failSessionFollowUp', { id, sessionId, message }, SILENT),
   listEvents: (workItemId: string, workspaceId: string) =>
-    callHost('digitalEmployee:listEvents', { workItemId, workspaceId }),
+    callHost('digitalEmployee:listEvents', { workItemId, workspaceId }, SILENT),
   listExecutions: (workItemId: string, workspaceId: string) =>
-    callHost('digitalEmployee:listExecutions', { workItemId, workspaceId }),
+    callHost('digitalEmployee:listExecutions', { workItemId, workspaceId }, SILENT),
   listTargetBranches: (id: string, workspaceId: string) =>
     callHost('digitalEmployee:listTargetBranches', { id, workspaceId }),
   reopenWorkItem: (

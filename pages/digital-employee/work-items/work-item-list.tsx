@@ -20,11 +20,11 @@ export function WorkItemList(props: WorkItemListProps) {
       {items.map((item) => {
         const origin = [employeeName(item), workspaceName(item)].filter(Boolean).join(' · ');
         return (
-          <li key={item.id}>
+          <li key={item.id} className="grid min-h-15">
             <button
               type="button"
               onClick={() => onSelect(item)}
-              className="flex min-h-15 w-full items-center gap-4 px-4 py-2 text-left -outline-offset-2 transition-colors hover:bg-hover focus-visible:bg-hover"
+              className="flex w-full min-w-0 items-center gap-4 px-4 py-2 text-left -outline-offset-2 transition-colors hover:bg-hover focus-visible:bg-hover"
             >
               <span className="grid min-w-0 flex-1">
                 <span title={item.title} className="truncate text-ui">
