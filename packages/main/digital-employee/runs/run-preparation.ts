@@ -17,7 +17,8 @@ import type { EmployeeAgents } from './employee-agent.ts';
 import type { EmployeeSkillInstall } from './employee-skill-install.ts';
 import type { IntegrationContext } from './integration-context.ts';
 
-const WAITING: readonly WorkItemStatus[] = ['NEW', 'READY', 'BLOCKED'];
+/** An item that has not run, or not to its end. */
+export const STARTABLE: readonly WorkItemStatus[] = ['NEW', 'READY', 'BLOCKED'];
 
 interface Needs {
   getWorkItemStore: () => WorkItemStore;
@@ -74,9 +75,9 @@ export class RunPreparation {
   }
 
   /** Reads the item again after a wait. Refuses when it is no longer what the user acted on. */
-  requireUnchanged(before: WorkItem): WorkItem {
+  requireUnchanged(before: WorkItem, allowed: readonly WorkItemStatus[] = [before.status]): WorkItem {
     const item = this.store().findById(before.id);
-    const isUnchanged = item?.currentExecutionId === before.currentExecutionId && item.status === before.status;
+    const isUnchanged = item?.currentExecutionId === before.currentExecutionId && allowed.includes(item.status);
     if (!item || !isUnchanged || !isEnabledFor(item)) throw new Error('任务状态已变化，请刷新后重试');
     return item;
   }
@@ -179,7 +180,7 @@ export class RunPreparation {
   recordError(before: WorkItem, error: unknown): void {
     const item = this.store().findById(before.id);
     const isSameRun = !before.currentExecutionId || before.currentExecutionId === item?.currentExecutionId;
-    if (item && isSameRun && WAITING.includes(item.status)) {
+    if (item && isSameRun && STARTABLE.includes(item.status)) {
       this.store().update(before.id, { error: messageOf(error) });
     }
   }

@@ -1,10 +1,8 @@
 import type { AgentSession } from '@velmor/shared/agent-server/session';
-import type { WorkItem, WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
+import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { expectedWorktreeBinding, isGitRepositoryRoot, listGitBranches } from '../project/git-worktrees.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
-import { isSamePath, type RunPreparation, requireDirectory } from './run-preparation.ts';
-
-const STARTABLE: readonly WorkItemStatus[] = ['NEW', 'READY', 'BLOCKED'];
+import { isSamePath, type RunPreparation, requireDirectory, STARTABLE } from './run-preparation.ts';
 
 /** The items whose run is being prepared. A second request for one of them is refused. */
 export interface PreparingItems {
@@ -78,7 +76,7 @@ export class WorkItemStart {
     await preparation.installSkills(requested);
     const { workspacePathSnapshot } = requested;
     const branch = isGit && workspacePathSnapshot ? (await listGitBranches(workspacePathSnapshot)).defaultBranch : null;
-    const item = preparation.requireUnchanged(requested);
+    const item = preparation.requireUnchanged(requested, STARTABLE);
     getWorkItemStore().createExecution(item.id, {
       status: 'READY',
       sourceBranch: branch,
