@@ -206,7 +206,7 @@ async function hideWorktrees(repo: string): Promise<void> {
  * same time, and `git worktree prune` would also end those of the user that lie on a drive which is not connected.
  */
 async function clearBrokenWorktrees(repo: string, wanted: string, branch: string): Promise<void> {
-  const ours = join(realpathSync(repo), '.velmor');
+  const ours = canonicalPath(join(repo, '.velmor'));
   const folder = join(realpathSync(dirname(wanted)), basename(wanted));
   const list = await git(repo, 'worktree', 'list', '--porcelain');
   for (const entry of list.split('\n\n')) {
@@ -214,19 +214,18 @@ async function clearBrokenWorktrees(repo: string, wanted: string, branch: string
     const isInTheWay = path === folder || entry.split('\n').includes(`branch ${LOCAL_BRANCHES}${branch}`);
     if (!isInTheWay || !pathInside(ours, path)) continue;
     // Git locks a worktree while it creates it.
-    const isBroken = isEmpty(path) || (/^locked/m.test(entry) && !(await hasIndex(path)));
+    const isBroken = isEmpty(path) || (/^locked/m.test(entry) && lacksIndex(path));
     if (!isBroken) continue;
     rmSync(path, { recursive: true, force: true });
     await git(repo, 'worktree', 'remove', '--force', '--force', path);
   }
 }
 
-/** The last that a checkout writes. Git fails when not even the worktree's own record is complete. */
-function hasIndex(worktree: string): Promise<boolean> {
-  return git(worktree, 'rev-parse', '--git-path', 'index').then(
-    (index) => existsSync(resolve(worktree, index)),
-    () => false,
-  );
+/** Git writes the index last. Its place is read here, because a failure of git must never count as a missing index. */
+function lacksIndex(worktree: string): boolean {
+  const link = readIfPresent(join(worktree, '.git'))?.toString() ?? '';
+  const record = /^gitdir: (.*)$/m.exec(link)?.[1];
+  return record !== undefined && !existsSync(resolve(worktree, record, 'index'));
 }
 
 /** A missing folder counts as empty, as it does for git. */
