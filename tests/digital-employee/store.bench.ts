@@ -23,7 +23,7 @@ import { type FilledStore, fillStore } from './testing/filled-store.ts';
 const SMALL = 100;
 const LARGE = 10_000;
 /** What else the machine does can only make a figure worse, so the best of these counts. */
-const RUNS = 5;
+const RUNS = 8;
 const HOLD_LIMIT_MS = 50;
 const TOKEN_INTERVAL_MS = 5;
 const TOKENS = 4000;

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { DatabaseSync } from '@photostructure/sqlite';
+import { EmployeeDatabase } from '../../../packages/main/digital-employee/store/connection.ts';
 import type { TestHome } from '../../testing/test-home.ts';
 
 /** What the host has stored about its digital employees, with the names and values that its records have. */
@@ -9,7 +9,7 @@ export class StoredRows {
   /** In the order in which they were inserted. */
   of(table: string, column: string, value: string): Record<string, unknown>[] {
     const file = join(this.home.userData, 'velmor-data', 'digital-employee', 'velmor.sqlite');
-    const database = new DatabaseSync(file, { readOnly: true });
+    const database = new EmployeeDatabase(file);
     try {
       return database.prepare(`SELECT * FROM ${table} WHERE ${column} = ? ORDER BY rowid`).all(value).map(recordOf);
     } finally {

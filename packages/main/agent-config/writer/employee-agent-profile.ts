@@ -12,16 +12,19 @@ export function skillSnapshotRoot(userDataFolder: string): string {
   return join(userDataFolder, 'velmor-data', 'digital-employee', 'skill-snapshots');
 }
 
-/** Adds the agent that digital employees work as: the default one, with skills from the snapshots alone. */
-export function applyDigitalEmployeeAgentProfile(config: AgentConfigFile, snapshotRoot: string): void {
+/**
+ * Adds the agent that digital employees work as: the default one, with skills from the snapshots alone.
+ * @param snapshotRoot Absent: the profile says nothing about the snapshots.
+ */
+export function applyDigitalEmployeeAgentProfile(config: AgentConfigFile, snapshotRoot?: string): void {
   config.agent = { ...fieldsOf(config.agent), [PROFILE]: profileFor(config, snapshotRoot) };
 }
 
-export function hasDigitalEmployeeAgentProfile(config: AgentConfigFile, snapshotRoot: string): boolean {
+export function hasDigitalEmployeeAgentProfile(config: AgentConfigFile, snapshotRoot?: string): boolean {
   const { hidden, mode, permission } = fieldsOf(fieldsOf(config.agent)[PROFILE]);
-  const wanted = profileFor(config, snapshotRoot).permission;
+  if (hidden !== true || mode !== 'primary' || fieldsOf(permission).skill !== 'deny') return false;
   // As texts, because the order of rules counts.
-  return hidden === true && mode === 'primary' && JSON.stringify(permission) === JSON.stringify(wanted);
+  return !snapshotRoot || JSON.stringify(permission) === JSON.stringify(profileFor(config, snapshotRoot).permission);
 }
 
 /**
@@ -47,15 +50,21 @@ export function listEmployeeAgentPathRules(
   return all.filter((rule, index) => all.findIndex((other) => isSame(rule, other)) === index);
 }
 
-function profileFor(config: AgentConfigFile, snapshotRoot: string) {
+function profileFor(config: AgentConfigFile, snapshotRoot?: string) {
   const base = baseAgent(config);
+  const access = snapshotRoot ? snapshotAccess(config, snapshotRoot) : {};
+  const permission = { ...rulesOf(base.permission), skill: 'deny', ...access };
+  return { ...base, description: '数字员工任务执行配置', mode: 'primary', hidden: true, permission };
+}
+
+/** The base agent's rules for each tool that opens files, with those for the snapshots. */
+function snapshotAccess(config: AgentConfigFile, snapshotRoot: string): Record<string, unknown> {
   const rules = snapshotRules(config, snapshotRoot);
-  const withSnapshots = Object.keys(SNAPSHOT_ACCESS).map((tool) => {
+  const tools = Object.keys(SNAPSHOT_ACCESS).map((tool) => {
     const own = rules.filter(({ permission }) => permission === tool).map(({ pattern, action }) => [pattern, action]);
     return [tool, { ...rulesFor(config, tool), ...Object.fromEntries(own) }];
   });
-  const permission = { ...rulesOf(base.permission), skill: 'deny', ...Object.fromEntries(withSnapshots) };
-  return { ...base, description: '数字员工任务执行配置', mode: 'primary', hidden: true, permission };
+  return Object.fromEntries(tools);
 }
 
 function snapshotRules(config: AgentConfigFile, snapshotRoot: string): PermissionRule[] {

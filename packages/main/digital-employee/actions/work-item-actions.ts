@@ -84,7 +84,8 @@ export function registerWorkItemActions(actions: ActionDispatcher, { guards, get
     answer(500, () => {
       const { workspaceId, type, title, deliveryMode, sourceKey } = fieldsOf(input);
       const [id] = requireTexts('workspaceId/type/title 不能为空', workspaceId, type, title);
-      if (deliveryMode !== undefined && deliveryMode !== null) requireDeliveryMode(deliveryMode);
+      const mode = deliveryMode ?? 'AUTO';
+      requireDeliveryMode(mode);
       const workspace = guards.requireWorkspace(id);
       if (workspace.workspaceType === 'remote') throw new Error(ONLY_LOCAL);
       const store = getWorkItemStore();
@@ -93,6 +94,7 @@ export function registerWorkItemActions(actions: ActionDispatcher, { guards, get
           ...input,
           workspaceId: workspace.id,
           workspacePathSnapshot: workspace.path,
+          deliveryMode: mode,
           sourceKey: trimmedText(sourceKey) || store.nextBugSourceKey(workspace.id),
         });
         return { item };
@@ -164,7 +166,9 @@ export function registerWorkItemActions(actions: ActionDispatcher, { guards, get
       const removal = await removeWorkItemWorktree(ended, () => void endedItem(id, workspaceId));
       const store = getWorkItemStore();
       const item = store.transaction(() => {
-        const cleaned = store.update(ended.id, { worktreePath: null });
+        // Reopened meanwhile, the item may have another one.
+        const { worktreePath } = guards.requireOwnedWorkItem(id, workspaceId).item;
+        const cleaned = store.update(ended.id, { worktreePath: worktreePath === removal.path ? null : worktreePath });
         store.appendEvent({
           ...subjectOf(cleaned),
           eventType: 'worktree.cleaned',
@@ -185,7 +189,7 @@ function refuseForeign(item: WorkItem, workspaceId: unknown, message: string): v
   if (reader && reader !== item.workspaceId) throw new Refusal(message, 403);
 }
 
-function requireDeliveryMode(mode: unknown): void {
+function requireDeliveryMode(mode: unknown): asserts mode is DeliveryMode {
   const modes: DeliveryMode[] = ['AUTO', 'RESEARCH', 'CODE'];
   if (!modes.some((each) => each === mode)) throw new Refusal('deliveryMode 必须是 AUTO、RESEARCH 或 CODE');
 }

@@ -80,8 +80,8 @@ export class ExecutionPrompts {
   }
 }
 
-/** Where the log of the item's feedback lies; empty unless that very log was downloaded. */
-function feedbackLogBlock({ detail }: WorkItem): string {
+/** Where the log of the item's feedback lies; empty unless that very log was downloaded. @public */
+export function feedbackLogBlock({ detail }: WorkItem): string {
   const key = trimmedText(detail.fileKey);
   const path = trimmedText(detail.feedbackLogPath);
   if (!key || !path || trimmedText(detail.feedbackLogFileKey) !== key) return '';

@@ -53,6 +53,8 @@ export class MergeRequestFollowUp {
     if (item.status !== 'MR_PENDING') {
       throw new Error(`只有 MR_PENDING 任务可以重试创建 MR，当前状态：${item.status}`);
     }
+    // Under way already, with a push that may take minutes. The error is that of the attempt before.
+    if (this.needs.inFlight.has(id)) return;
     await this.needs.settlement.settleWorkItem(id, item.rootSessionId ?? 'manual-retry');
     const settled = store.findById(id);
     if (settled?.status === 'MR_PENDING' && settled.error) throw new Error(settled.error);

@@ -22,6 +22,8 @@ import { runGit } from './run-git.ts';
 import { type ParsedSummary, parseSummary, storedSummary, summaryDetail, summaryTextOf } from './summary-sections.ts';
 
 const READ_MESSAGES = 100;
+/** Over a slow line. */
+const FETCH_LIMIT_MS = 600_000;
 /** Events that name a commit which the item's request is known to hold. */
 const REQUEST_EVENTS = ['merge_request.created', 'merge_request.updated', 'merge_request.found'];
 
@@ -302,7 +304,11 @@ function isOutOfReach(error: unknown): boolean {
 
 async function isInTargetBranch({ worktreePath, targetBranch }: WorkItem, commit: string): Promise<boolean> {
   if (!worktreePath || !targetBranch) return false;
-  await runGit(worktreePath, ['fetch', '--no-tags', '--refmap=', 'origin', `refs/heads/${targetBranch}`]);
+  await runGit(
+    worktreePath,
+    ['fetch', '--no-tags', '--refmap=', 'origin', `refs/heads/${targetBranch}`],
+    FETCH_LIMIT_MS,
+  );
   return runGit(worktreePath, ['merge-base', '--is-ancestor', commit, 'FETCH_HEAD']).then(
     () => true,
     () => false,

@@ -70,7 +70,7 @@ export function parseSummary(raw: string | undefined): ParsedSummary {
 }
 
 /** The first section under one of the labels. */
-export function parseResultSection(text: string, labels: string[]): string | undefined {
+function parseResultSection(text: string, labels: string[]): string | undefined {
   const wanted = labels.map((label) => label.toLowerCase());
   let section: string[] | undefined;
   for (const line of text.split(/\r?\n/)) {

@@ -117,10 +117,24 @@ test('a worktree whose creation was cut off is created again', async () => {
   expect((await readWorktreeStatus(path)).clean).toBe(true);
 
   cutOff();
+  rmSync(join(repo, '.git/worktrees/a1/commondir'));
+  await createWorkItemWorktree(repo, 'a1', 'BUG-1');
+  expect((await readWorktreeStatus(path)).clean).toBe(true);
+
+  cutOff();
   rmSync(path, { recursive: true });
   mkdirSync(path);
   await createWorkItemWorktree(repo, 'a1', 'BUG-1');
   expect((await readWorktreeStatus(path)).clean).toBe(true);
+});
+
+test('items that start at the same time do not disturb each other', async () => {
+  const repo = repository();
+  const start = () => Promise.all(['a1', 'a2', 'a3'].map((id) => createWorkItemWorktree(repo, id, 'BUG-1')));
+  for (const { path } of await start()) rmSync(path, { recursive: true });
+  for (const { path, branch } of await start()) {
+    expect(await readWorktreeStatus(path)).toMatchObject({ clean: true, branch });
+  }
 });
 
 describe('a source branch', () => {

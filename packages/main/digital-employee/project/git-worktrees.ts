@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { appendFileSync, existsSync, mkdirSync, readdirSync, realpathSync, rmSync } from 'node:fs';
-import { dirname, join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { readIfPresent } from '../../agent-config/files/config-file.ts';
 import { pathInside } from './path-inside.ts';
@@ -82,7 +82,7 @@ export async function createWorkItemWorktree(
   const path = options.worktreePath?.trim() || workItemWorktreePath(repo, id, executionNumber);
   mkdirSync(dirname(path), { recursive: true });
   await hideWorktrees(repo);
-  await clearBrokenWorktrees(repo, path);
+  await clearBrokenWorktrees(repo, path, branch);
 
   let sourceBranch = options.sourceBranch?.trim();
   if (isEmpty(path)) {
@@ -113,11 +113,13 @@ export function isCommitOnHead(folder: string, commit: string): Promise<boolean>
   return succeeds(git(folder, 'merge-base', '--is-ancestor', commit, 'HEAD'));
 }
 
-function workItemBranchName(id: string, sourceKey: string, executionNumber: number): string {
+/** @public */
+export function workItemBranchName(id: string, sourceKey: string, executionNumber: number): string {
   return `velmor/${workItemSlug(id)}-${workItemSlug(sourceKey)}${suffix(executionNumber)}`;
 }
 
-function workItemWorktreePath(repo: string, id: string, executionNumber: number): string {
+/** @public */
+export function workItemWorktreePath(repo: string, id: string, executionNumber: number): string {
   return join(repo, '.velmor', 'worktrees', workItemSlug(id) + suffix(executionNumber));
 }
 
@@ -200,28 +202,30 @@ async function hideWorktrees(repo: string): Promise<void> {
 
 /**
  * Removes what stands in the way of a checkout: git takes the branch of a worktree that was deleted by hand to be in use,
- * and a worktree whose creation was cut off stays half filled. Only ours are touched: `git worktree prune` would also end
- * those of the user that lie on a drive which is not connected.
+ * and a worktree whose creation was cut off stays half filled. Others are left alone, because other items may start at the
+ * same time, and `git worktree prune` would also end those of the user that lie on a drive which is not connected.
  */
-async function clearBrokenWorktrees(repo: string, wanted: string): Promise<void> {
-  const ours = join(realpathSync(repo), '.velmor');
+async function clearBrokenWorktrees(repo: string, wanted: string, branch: string): Promise<void> {
+  const ours = canonicalPath(join(repo, '.velmor'));
+  const folder = join(realpathSync(dirname(wanted)), basename(wanted));
   const list = await git(repo, 'worktree', 'list', '--porcelain');
   for (const entry of list.split('\n\n')) {
-    const path = /^worktree (.*)$/m.exec(entry)?.[1] ?? '';
-    if (!pathInside(ours, path)) continue;
-    const isWanted = canonicalPath(path) === canonicalPath(wanted);
-    // Git locks a worktree while it creates it, and that of another item may be at work.
-    const isLocked = /^locked/m.test(entry);
-    const isBroken = isEmpty(path) || (isLocked && !(await hasIndex(path)));
-    if (!isBroken || (isLocked && !isWanted)) continue;
+    const path = resolve(/^worktree (.*)$/m.exec(entry)?.[1] ?? repo);
+    const isInTheWay = path === folder || entry.split('\n').includes(`branch ${LOCAL_BRANCHES}${branch}`);
+    if (!isInTheWay || !pathInside(ours, path)) continue;
+    // Git locks a worktree while it creates it.
+    const isBroken = isEmpty(path) || (/^locked/m.test(entry) && lacksIndex(path));
+    if (!isBroken) continue;
     rmSync(path, { recursive: true, force: true });
     await git(repo, 'worktree', 'remove', '--force', '--force', path);
   }
 }
 
-/** The last that a checkout writes. */
-async function hasIndex(worktree: string): Promise<boolean> {
-  return existsSync(resolve(worktree, await git(worktree, 'rev-parse', '--git-path', 'index')));
+/** Git writes the index last. Its place is read here, because a failure of git must never count as a missing index. */
+function lacksIndex(worktree: string): boolean {
+  const link = readIfPresent(join(worktree, '.git'))?.toString() ?? '';
+  const record = /^gitdir: (.*)$/m.exec(link)?.[1];
+  return record !== undefined && !existsSync(resolve(worktree, record, 'index'));
 }
 
 /** A missing folder counts as empty, as it does for git. */

@@ -1,6 +1,7 @@
+import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
-import { createServer } from 'node:http';
+import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
@@ -18,13 +19,17 @@ const local = { type: 'local' as const, command: [process.execPath, PROGRAM] };
 const text = (...texts: string[]) => ({ content: texts.map((each) => ({ type: 'text', text: each })) });
 
 /** Serves the project's tools without a process of its own, which makes many calls quick. */
-async function remoteProject(folder = testFolder()): Promise<McpConnection> {
-  const server = createServer(async (request, response) => {
+function remoteProject(folder = testFolder()): Promise<McpConnection> {
+  return serve(async (request, response) => {
     if (request.method !== 'POST') return response.writeHead(405).end();
     const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: undefined });
     await projectServer(folder).connect(transport);
     return transport.handleRequest(request, response);
   });
+}
+
+async function serve(answer: RequestListener): Promise<McpConnection> {
+  const server = createServer(answer);
   await once(server.listen(0, '127.0.0.1'), 'listening');
   onTestFinished(() => void server.close().closeAllConnections());
   return { type: 'remote', url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/` };
@@ -93,6 +98,19 @@ describe('a tool call', () => {
       const call = callMcpTool({ connection, tool }, {}, { cwd, readOnly: true });
       await expect(call).rejects.toThrow(new Error('上下文工具必须声明 readOnlyHint=true'));
     }
+  });
+
+  test('ends its session on a remote server', async () => {
+    const sessions: string[] = [];
+    const transport = new StreamableHTTPServerTransport({
+      sessionIdGenerator: randomUUID,
+      onsessioninitialized: () => void sessions.push('begun'),
+      onsessionclosed: () => void sessions.push('ended'),
+    });
+    await projectServer(testFolder()).connect(transport);
+    const connection = await serve((request, response) => void transport.handleRequest(request, response));
+    expect(await callMcpTool({ connection, tool: 'answer' }, text('null'))).toBeNull();
+    expect(sessions).toEqual(['begun', 'ended']);
   });
 
   test('sends its headers to a remote server, and nowhere else', async () => {

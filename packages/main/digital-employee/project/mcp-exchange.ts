@@ -13,6 +13,7 @@ import { withToolFolders } from './program-environment.ts';
 
 const CLIENT = { name: 'velmor-digital-employee', version: '1.0.0' };
 const MAX_PAGES = 16;
+const CLOSE_LIMIT_MS = 2000;
 
 interface ExchangeOptions {
   cwd: string | undefined;
@@ -43,6 +44,7 @@ export async function requestTool(
     return await limited(client.request(call, CallToolResultSchema, limit));
   } finally {
     // The outcome stands, whether or not the connection closes cleanly.
+    await endSession(transport).catch(() => {});
     await transport.close().catch(() => {});
   }
 }
@@ -55,6 +57,12 @@ function transportOf(connection: McpConnection, cwd: string | undefined): Transp
   const [command = '', ...args] = connection.command;
   const env = { ...withToolFolders(withoutSecrets(hostEnvironment())), ...connection.environment };
   return new ProcessTreeTransport({ command, args, env, cwd, stderr: 'ignore' });
+}
+
+/** A remote server may keep a session until it is told to end it, and every call opens one. */
+async function endSession(transport: Transport): Promise<void> {
+  if (!(transport instanceof StreamableHTTPClientTransport)) return;
+  await untilAborted(transport.terminateSession(), AbortSignal.timeout(CLOSE_LIMIT_MS));
 }
 
 /** Read without the library's schema, which refuses a whole server for one odd tool. */

@@ -78,7 +78,7 @@ const headers = (value: unknown) => connection({ ...remote, headers: value });
 test.each<[unknown, string]>([
   [{ feedback: { listTool: 'list' } }, 'MCP connection 必须是对象'],
   [{ feedback: { connection: remote, listTool: 'a b' } }, 'listTool 工具名称不合法'],
-  [{ regression: { connection: remote, name: 'a\n' } }, '作业 name 工具名称不合法'],
+  [{ regression: { connection: remote, name: 'a\n' } }, '作业 name 不合法'],
   [{ connection: remote, other: 1 }, 'integrations 包含未支持的配置项'],
   [{ context: Array(4).fill({}) }, '只读 MCP 上下文最多 3 项'],
   [context({ label: ' ' }), 'label 不合法'],

@@ -222,7 +222,7 @@ function plainText(value: unknown, label: string): string {
 }
 
 function toolName(value: unknown, label: string): string {
-  const text = isSingleLine(value) ? value.trim() : '';
+  const text = plainText(value, label);
   if (!/^[\w.-]{1,128}$/.test(text)) throw new Error(`${label} 工具名称不合法`);
   return text;
 }

@@ -1,5 +1,4 @@
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
-import { messageOf } from '../../core/base/error-message.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { regressionConfigFor } from '../context/regression-config.ts';
 import { mergeRequestFields } from '../delivery/merge-request-fields.ts';
@@ -33,8 +32,8 @@ export class WorkItemContinuation {
 
   async continueWorkItemExecution(id: string): Promise<StartedRun | RestartedRegression> {
     const { preparation, preparing } = this.needs;
-    const { startingWorkItems } = preparing;
-    if (startingWorkItems.has(id)) throw new Error('WorkItem 正在启动中，请勿重复提交');
+    const { startingWorkItems, reopeningWorkItems } = preparing;
+    if (startingWorkItems.has(id) || reopeningWorkItems.has(id)) throw new Error('WorkItem 正在启动中，请勿重复提交');
     const item = preparation.existing(id);
     if (item.status !== 'BLOCKED') throw new Error(`只有 BLOCKED 任务可以继续执行，当前状态：${item.status}`);
     preparation.requirePermission(item);
@@ -44,7 +43,7 @@ export class WorkItemContinuation {
       const prepared = preparation.ensureEmployeeContext(item);
       return (await this.retryRegression(prepared)) ?? (await this.resume(prepared));
     } catch (error) {
-      this.recordFailure(id, messageOf(error));
+      preparation.recordError(item, error);
       throw error;
     } finally {
       startingWorkItems.delete(id);
@@ -59,6 +58,7 @@ export class WorkItemContinuation {
     if (request?.status !== 'merged' && request?.status !== 'closed') return null;
 
     const store = this.needs.getWorkItemStore();
+    preparation.requireUnchanged(blocked);
     // Stored before any refusal: the state is what lets the user reopen the item.
     const item = store.update(blocked.id, mergeRequestFields(request));
     if (request.status === 'closed') throw new Error('MR 已关闭，请重新开启任务');
@@ -92,8 +92,10 @@ export class WorkItemContinuation {
     const agent = await preparation.prepareAgent(id);
     const session =
       (await preparation.findSession(item, directory)) ?? (await preparation.createSession(item, directory, agent));
+    // A follow-up in the session may have been quicker.
+    preparation.requireUnchanged(blocked);
     preparation.beginRun(id, session.id, { sessionId: session.id, resumed: true });
-    await preparation.sendExecutionPrompt(id, session, directory, agent, CONTINUATION);
+    await preparation.sendExecutionPrompt({ id, session, directory, agent }, 'resume', CONTINUATION);
     return { item: preparation.existing(id), session };
   }
 
@@ -102,16 +104,5 @@ export class WorkItemContinuation {
     const { path, branch } = await this.needs.preparation.createWorktree(item);
     if (!isSamePath(path, expected.worktreePath)) throw new Error('WorkItem Worktree 绑定异常');
     return { directory: path, branch };
-  }
-
-  private recordFailure(id: string, message: string): void {
-    const store = this.needs.getWorkItemStore();
-    const item = store.findById(id);
-    // An item in another status has had its run in spite of the failure.
-    if (!item || (item.status !== 'BLOCKED' && item.status !== 'RUNNING')) return;
-    store.transaction(() => {
-      store.update(id, { error: message });
-      store.setStatus(id, 'BLOCKED', 'system', item.rootSessionId, { phase: 'resume' });
-    });
   }
 }

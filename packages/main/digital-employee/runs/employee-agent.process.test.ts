@@ -137,7 +137,8 @@ test('at work, an agent reads its skills without a question and cannot change th
   const results: string[] = [];
   const edit = { oldString: 'name', newString: 'x' };
   model.reply(
-    ({ prompts, tools }) => {
+    ({ prompts, system, tools }) => {
+      expect(system).toContain('员工标识：software-bug-fixer。');
       expect(tools).not.toContain('skill');
       filePath = JSON.parse(/技能入口：(".*")/.exec(prompts.at(-1) ?? '')?.[1] ?? '');
       return [

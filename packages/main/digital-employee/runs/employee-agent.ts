@@ -83,8 +83,8 @@ export function writeEmployeeAgentProfile({ id: employeeId, name, description }:
   return { id, profile, file };
 }
 
-/** Empty for a folder without one. */
-function readWorkspaceAgentConfig(folder: string): AgentConfigFile {
+/** Empty for a folder without one. @public */
+export function readWorkspaceAgentConfig(folder: string): AgentConfigFile {
   return readEditableConfig(join(folder, AGENT_FOLDER, CONFIG_NAME)) ?? {};
 }
 

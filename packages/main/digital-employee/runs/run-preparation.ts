@@ -3,8 +3,9 @@ import { resolve } from 'node:path';
 import type { AgentSession } from '@velmor/shared/agent-server/session';
 import type { EmployeeRecord } from '@velmor/shared/digital-employee/employee';
 import type { EmployeeContextSnapshot } from '@velmor/shared/digital-employee/employee-context';
-import type { WorkItem, WorkItemDetail } from '@velmor/shared/digital-employee/work-item';
+import type { WorkItem, WorkItemDetail, WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
 import type { SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
+import { messageOf } from '../../core/base/error-message.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import type { ExecutionPrompts } from '../context/execution-prompt.ts';
 import type { FeedbackLogs } from '../feedback/feedback-logs.ts';
@@ -15,6 +16,9 @@ import type { WorkItemStore } from '../store/work-item-store.ts';
 import type { EmployeeAgents } from './employee-agent.ts';
 import type { EmployeeSkillInstall } from './employee-skill-install.ts';
 import type { IntegrationContext } from './integration-context.ts';
+
+/** An item that has not run, or not to its end. */
+export const STARTABLE: readonly WorkItemStatus[] = ['NEW', 'READY', 'BLOCKED'];
 
 interface Needs {
   getWorkItemStore: () => WorkItemStore;
@@ -35,6 +39,14 @@ type PreparedAgent = Awaited<ReturnType<EmployeeAgents['prepareEmployeeAgent']>>
 interface ExecutionPlace {
   directory: string;
   branch: string | null;
+}
+
+interface BegunRun {
+  /** The item. */
+  id: string;
+  session: AgentSession;
+  directory: string;
+  agent: PreparedAgent;
 }
 
 /** The steps that a first run, a continued one and a reopened one share. */
@@ -63,9 +75,9 @@ export class RunPreparation {
   }
 
   /** Reads the item again after a wait. Refuses when it is no longer what the user acted on. */
-  requireUnchanged(before: WorkItem): WorkItem {
+  requireUnchanged(before: WorkItem, allowed: readonly WorkItemStatus[] = [before.status]): WorkItem {
     const item = this.store().findById(before.id);
-    const isUnchanged = item?.currentExecutionId === before.currentExecutionId && item.status === before.status;
+    const isUnchanged = item?.currentExecutionId === before.currentExecutionId && allowed.includes(item.status);
     if (!item || !isUnchanged || !isEnabledFor(item)) throw new Error('任务状态已变化，请刷新后重试');
     return item;
   }
@@ -144,14 +156,36 @@ export class RunPreparation {
     });
   }
 
-  /** Reads what the prompt needs from outside and sends it. */
-  async sendExecutionPrompt(
-    id: string,
-    session: AgentSession,
-    directory: string,
-    agent: PreparedAgent,
-    addition = '',
-  ): Promise<void> {
+  /** Reads what the prompt needs from outside and sends it. A failure blocks the item, whose run has begun. */
+  async sendExecutionPrompt(run: BegunRun, phase: string, addition = ''): Promise<void> {
+    try {
+      await this.send(run, addition);
+    } catch (error) {
+      const { id, session } = run;
+      const message = messageOf(error);
+      const store = this.store();
+      const item = store.findById(id);
+      // An item that is further on has had its run in spite of the failure.
+      if (item?.status === 'RUNNING' && item.rootSessionId === session.id) {
+        store.transaction(() => {
+          store.update(id, { error: message });
+          store.setStatus(id, 'BLOCKED', 'system', session.id, { phase });
+        });
+      }
+      throw error;
+    }
+  }
+
+  /** For a failure before the run has begun. An item that was reopened meanwhile has nothing to do with it. */
+  recordError(before: WorkItem, error: unknown): void {
+    const item = this.store().findById(before.id);
+    const isSameRun = !before.currentExecutionId || before.currentExecutionId === item?.currentExecutionId;
+    if (item && isSameRun && STARTABLE.includes(item.status)) {
+      this.store().update(before.id, { error: messageOf(error) });
+    }
+  }
+
+  private async send({ id, session, directory, agent }: BegunRun, addition: string): Promise<void> {
     const { integrationContext, learnings, prompts, sessions } = this.needs;
     this.requireAssignment(this.existing(id));
     const item = await integrationContext.readIntegrationContext(this.existing(id));

@@ -25,6 +25,7 @@ function itemIn(...way: WorkItemStatus[]) {
 }
 
 const busy = { status: { type: 'busy' } };
+const ABORTED = { error: { name: 'MessageAbortedError', data: { message: 'The run was aborted' } } };
 const error = { error: { data: { message: ' It broke ' } } };
 
 test.each<[WorkItemStatus[], string, object, WorkItemStatus, string | null]>([
@@ -34,6 +35,7 @@ test.each<[WorkItemStatus[], string, object, WorkItemStatus, string | null]>([
   [['RUNNING'], 'session.idle', { outcome: 'interrupted' }, 'BLOCKED', '关联 Session 执行已中断'],
   [['RUNNING'], 'session.error', error, 'BLOCKED', 'It broke'],
   [['RUNNING'], 'session.error', {}, 'BLOCKED', '关联 Session 执行失败'],
+  [['RUNNING'], 'session.error', ABORTED, 'BLOCKED', '关联 Session 执行已中断'],
   [['RUNNING'], 'session.deleted', {}, 'BLOCKED', '关联 Session 已删除，任务执行已中断'],
   [['RUNNING', 'BLOCKED'], 'session.idle', { outcome: 'failed' }, 'BLOCKED', 'The first reason'],
   [['RUNNING', 'BLOCKED'], 'session.idle', { outcome: 'completed' }, 'SETTLING', null],

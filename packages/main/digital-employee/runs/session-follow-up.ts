@@ -21,6 +21,7 @@ const IN_DELIVERY: readonly WorkItemStatus[] = ['SETTLING', 'MR_PENDING', 'VERIF
 /** A prompt into the session of such an item takes its delivery back. */
 const DELIVERED: readonly WorkItemStatus[] = ['REVIEW_REQUIRED', 'BLOCKED', 'COMPLETED'];
 
+const CHANGED = '任务状态已变化，请刷新后重试';
 const MISSING_FOLDER = '数字员工任务的执行目录不存在，请从任务管理中恢复后再继续';
 
 interface Needs {
@@ -107,6 +108,8 @@ export class SessionFollowUps {
     const store = this.needs.getWorkItemStore();
     const request = await mergeRequests.mergeRequestProviderFor(found).sync(found);
     if (!request) return;
+    // Reopened in the meantime, the item would get the request of its former execution.
+    if (store.findById(found.id)?.rootSessionId !== sessionId) throw new Error(CHANGED);
     const item = store.update(found.id, mergeRequestFields(request));
     if (request.status !== 'merged' && request.status !== 'closed') return;
 
@@ -139,7 +142,7 @@ export class SessionFollowUps {
   /** The item after a wait, in which it may have begun to deliver. */
   private current(before: WorkItem, sessionId: string): WorkItem {
     const item = this.needs.getWorkItemStore().findById(before.id);
-    if (item?.rootSessionId !== sessionId) throw new Error('任务状态已变化，请刷新后重试');
+    if (item?.rootSessionId !== sessionId) throw new Error(CHANGED);
     this.requireAssignment(item);
     if (ENDED.includes(item.status)) throw new Error('该任务已经结束；继续修改请创建后续任务');
     if (IN_DELIVERY.includes(item.status)) throw new Error('该任务正在交付处理中，请稍后再继续');

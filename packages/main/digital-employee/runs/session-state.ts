@@ -26,6 +26,8 @@ export function failureOfRun(outcome: unknown): string | undefined {
 
 export function sessionErrorMessage(payload: Record<string, unknown>): string | undefined {
   const error = fieldsOf(fieldsOf(payload.properties).error);
+  // Its own words are for the log; the pages have a text of their own for it too.
+  if (error.name === 'MessageAbortedError') return failureOfRun('interrupted');
   return trimmedText(fieldsOf(error.data).message) || trimmedText(error.message) || undefined;
 }
 

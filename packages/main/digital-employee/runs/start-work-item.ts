@@ -1,11 +1,8 @@
 import type { AgentSession } from '@velmor/shared/agent-server/session';
-import type { WorkItem, WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
-import { messageOf } from '../../core/base/error-message.ts';
+import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { expectedWorktreeBinding, isGitRepositoryRoot, listGitBranches } from '../project/git-worktrees.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
-import { isSamePath, type RunPreparation, requireDirectory } from './run-preparation.ts';
-
-const STARTABLE: readonly WorkItemStatus[] = ['NEW', 'READY', 'BLOCKED'];
+import { isSamePath, type RunPreparation, requireDirectory, STARTABLE } from './run-preparation.ts';
 
 /** The items whose run is being prepared. A second request for one of them is refused. */
 export interface PreparingItems {
@@ -46,7 +43,8 @@ export class WorkItemStart {
     try {
       return await this.start(item, expectedDirectory);
     } catch (error) {
-      this.recordFailure(id, messageOf(error));
+      // What was created stays: the next start goes on with it.
+      preparation.recordError(item, error);
       throw error;
     } finally {
       startingWorkItems.delete(id);
@@ -69,7 +67,7 @@ export class WorkItemStart {
     const agent = await preparation.prepareAgent(id);
     const session = await preparation.createSession(item, directory, agent);
     preparation.beginRun(id, session.id, { sessionId: session.id });
-    await preparation.sendExecutionPrompt(id, session, directory, agent);
+    await preparation.sendExecutionPrompt({ id, session, directory, agent }, 'prompt');
     return { item: getWorkItemStore().findById(id) ?? item, session };
   }
 
@@ -78,7 +76,7 @@ export class WorkItemStart {
     await preparation.installSkills(requested);
     const { workspacePathSnapshot } = requested;
     const branch = isGit && workspacePathSnapshot ? (await listGitBranches(workspacePathSnapshot)).defaultBranch : null;
-    const item = preparation.requireUnchanged(requested);
+    const item = preparation.requireUnchanged(requested, STARTABLE);
     getWorkItemStore().createExecution(item.id, {
       status: 'READY',
       sourceBranch: branch,
@@ -96,20 +94,6 @@ export class WorkItemStart {
     const { path, branch, sourceBranch } = await preparation.createWorktree(item);
     getWorkItemStore().updateCurrentExecution(item.id, { sourceBranch });
     return { directory: path, branch };
-  }
-
-  /** What was created stays: the next start goes on with it. */
-  private recordFailure(id: string, message: string): void {
-    const store = this.needs.getWorkItemStore();
-    const item = store.findById(id);
-    // An item that has left these statuses has had its run in spite of the failure.
-    if (!item || (item.status !== 'RUNNING' && !STARTABLE.includes(item.status))) return;
-    store.transaction(() => {
-      store.update(id, { error: message });
-      if (item.status !== 'RUNNING') return;
-      const phase = item.rootSessionId ? 'prompt' : 'session.create';
-      store.setStatus(id, 'BLOCKED', 'system', item.rootSessionId, { phase });
-    });
   }
 }
 

@@ -42,8 +42,7 @@ export class EmployeeStore {
   save(input: EmployeeInput): EmployeeRecord {
     const existing = input.id ? this.find(input.id) : null;
     if (input.id && !existing) throw new Error('员工不存在');
-    const { name, description, enabled, roleId, workspaceIds } = checkedInput(input);
-    if (existing && existing.roleId !== roleId) throw new Error('已有员工不能变更岗位，请创建新员工');
+    const { name, description, enabled, roleId, workspaceIds } = checkedInput(input, existing?.roleId);
     const capabilities = this.catalogue.normalizeCapabilities(input.capabilities ?? existing?.capabilities, roleId);
     if (!Object.keys(capabilities.knowledge).every((id) => workspaceIds.has(id))) {
       throw new Error('知识来源只能配置到已关联的项目');
@@ -113,7 +112,7 @@ export class EmployeeStore {
 }
 
 /** The fields come from a page as they are. */
-function checkedInput(input: Record<keyof EmployeeInput, unknown> | EmployeeInput) {
+function checkedInput(input: Record<keyof EmployeeInput, unknown> | EmployeeInput, fixedRole?: string) {
   const { name, description, enabled, roleId, workspaceIds } = input;
   const nameLength = typeof name === 'string' ? name.trim().length : 0;
   if (typeof name !== 'string' || nameLength === 0 || nameLength > MAX_NAME_LENGTH) {
@@ -124,6 +123,7 @@ function checkedInput(input: Record<keyof EmployeeInput, unknown> | EmployeeInpu
   }
   if (typeof enabled !== 'boolean') throw new Error('员工状态不合法');
   if (typeof roleId !== 'string' || !findRole(roleId)) throw new Error('岗位不存在');
+  if (fixedRole && roleId !== fixedRole) throw new Error('已有员工不能变更岗位，请创建新员工');
   if (!Array.isArray(workspaceIds) || !workspaceIds.every((id) => typeof id === 'string' && id.trim() !== '')) {
     throw new Error('工作区关联不合法');
   }

@@ -186,10 +186,12 @@ export class WorkItemStore {
 
   /** For work on many items, which reads them one after another. Deleted items are among them. */
   listIdsByStatus(status: WorkItemStatus): string[] {
-    return this.database
-      .prepare(`SELECT id FROM work_items INDEXED BY sqlite_autoindex_work_items_1 WHERE rowid IN (${ROWS_BY_STATUS})`)
-      .all(status)
-      .map(({ id }) => String(id));
+    // One text in place of thousands of rows.
+    const row = this.database
+      .prepare(`SELECT json_group_array(id) AS ids FROM work_items INDEXED BY sqlite_autoindex_work_items_1
+        WHERE rowid IN (${ROWS_BY_STATUS})`)
+      .get(status);
+    return textsOf(JSON.parse(String(row?.ids)));
   }
 
   /**
@@ -197,14 +199,15 @@ export class WorkItemStore {
    * between.
    */
   *findStaleErrors(): Generator<string[]> {
-    const finished = (['MERGED', 'COMPLETED', 'CLOSED', 'CANCELLED'] as const).flatMap((each) =>
-      this.listIdsByStatus(each),
-    );
-    for (const ids of groupsOf(finished, 1000)) {
-      yield this.database
-        .prepare('SELECT id FROM work_items WHERE id IN (SELECT value FROM json_each(?)) AND error IS NOT NULL')
-        .all(JSON.stringify(ids))
-        .map(({ id }) => String(id));
+    for (const status of ['MERGED', 'COMPLETED', 'CLOSED', 'CANCELLED'] as const) {
+      const finished = this.listIdsByStatus(status);
+      yield [];
+      for (const ids of groupsOf(finished, 1000)) {
+        yield this.database
+          .prepare('SELECT id FROM work_items WHERE id IN (SELECT value FROM json_each(?)) AND error IS NOT NULL')
+          .all(JSON.stringify(ids))
+          .map(({ id }) => String(id));
+      }
     }
   }
 
@@ -221,7 +224,9 @@ export class WorkItemStore {
         .all()
         .map(({ id }) => id),
     );
+    yield [];
     const finished = [...this.listIdsByStatus('COMPLETED'), ...this.listIdsByStatus('MERGED')];
+    yield [];
     for (const ids of groupsOf(finished, 25)) {
       yield this.database
         .prepare(`SELECT id, current_execution_id AS execution FROM work_items

@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -71,7 +71,8 @@ export async function hostedRequests(bare: string) {
     close: ({ number }: HostedRequest) => cloud.control('POST', `merge-requests/${number}`, { state: 'closed' }),
     /** Whether the target branch has it. */
     isMerged(commit: string): boolean {
-      return git('branch', '--list', 'main', '--contains', commit) !== '';
+      const { status } = spawnSync('git', ['-C', bare, 'merge-base', '--is-ancestor', commit, 'main']);
+      return status === 0;
     },
   };
 }

@@ -18,9 +18,10 @@ export function itemWithSession(...way: WorkItemStatus[]) {
   const contexts = new EmployeeContexts({ catalogue });
   const store = new WorkItemStore(database, { catalogue, contexts });
   const input = { workspaceId: 'ws', workspacePathSnapshot: folder, type: 'bug', sourceKey: 'A', title: 'A' };
-  const { id } = store.create(input);
+  const { id, detail } = store.create(input);
   store.createExecution(id);
-  store.update(id, { rootSessionId: SESSION, executionWorkspaceId: folder, detail: { executionMode: 'workspace' } });
+  const place = { executionWorkspaceId: folder, detail: { ...detail, executionMode: 'workspace' as const } };
+  store.update(id, { rootSessionId: SESSION, ...place });
   for (const status of way) store.setStatus(id, status);
   if (way.at(-1) === 'BLOCKED') store.update(id, { error: 'The first reason' });
   const recorded = store.listEvents(id).length;
