@@ -140,6 +140,15 @@ test('Escape closes the form before anything else, and a refused task keeps what
   expect([key.defaultPrevented, screen.queryByRole('form')]).toEqual([true, null]);
 });
 
+test('employees that are still being read are not reported as missing', async () => {
+  const late = lateAnswer();
+  showHub({ 'digitalEmployee:listEmployees': late.handler });
+  await userEvent.click(button('员工'));
+  expect(screen.queryByText('尚无员工，请创建一个员工。')).toBeNull();
+  await act(async () => late.give(success({ ...LISTING, items: [] })));
+  await screen.findByText('尚无员工，请创建一个员工。');
+});
+
 test('a workspace that is removed while its board is shown gives way to all workspaces', async () => {
   const items = [{ ...ITEM, status: 'ODD', employeeId: 'gone' }];
   const { halden } = showHub({
