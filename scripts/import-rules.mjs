@@ -26,7 +26,7 @@ const HOST_ORDER = {
   'agent-server': 'process service events sessions workspaces sharing',
   tools: 'hub skills mcp connectors teams cron',
   browser: 'driving tabs gateway editing boards',
-  'digital-employee': 'store context delivery runs feedback packaging',
+  'digital-employee': 'skills project context store learnings delivery feedback runs packaging actions',
 };
 
 /** The layers of the pages. Each may import those before it. "model" stands for every subsystem's model folder. */

@@ -4,6 +4,7 @@ import { registerAgentServer } from './agent-server/register.ts';
 import { registerAppContext } from './app-context.ts';
 import { registerBrowser } from './browser/register.ts';
 import { type Host, registerCore } from './core/register.ts';
+import { registerDigitalEmployees } from './digital-employee/register.ts';
 import { registerTools } from './tools/register.ts';
 
 /** The host's subsystems, in the order in which they register their actions and steps. Nothing runs yet. */
@@ -13,6 +14,7 @@ export function registerModules(shell: DesktopShell): Host {
   const server = registerAgentServer(core, config);
   const tools = registerTools(core, config, server);
   registerBrowser(core, server);
+  registerDigitalEmployees(core, config, server, tools);
   registerAppContext(core, config, tools);
   return core.host;
 }

@@ -1,52 +1,122 @@
+import type { AgentSession } from '../agent-server/session.ts';
+import type { CapabilityLearning } from '../digital-employee/capability-learning.ts';
+import type {
+  CatalogSkill,
+  EmployeeInput,
+  EmployeeRecord,
+  EmployeeRole,
+  EmployeeTool,
+  EmployeeWorkflow,
+} from '../digital-employee/employee.ts';
+import type { FeedbackSyncConfig, FeedbackSyncResult } from '../digital-employee/feedback.ts';
+import type { DeliveryScheme, PackageStatus } from '../digital-employee/packaging.ts';
+import type {
+  ExecutionAgent,
+  WorkItem,
+  WorkItemEdit,
+  WorkItemEvent,
+  WorkItemExecution,
+  WorkItemInput,
+} from '../digital-employee/work-item.ts';
 import type { Request } from './action.ts';
 
-/** The records in the answers are typed with the engine that makes them. */
-type Ask<Params> = Request<Params, unknown>;
 type InWorkspace = { workspaceId: string };
 type Item = InWorkspace & { id: string };
 type InSession = InWorkspace & { sessionId: string };
 
+type BranchMode = 'new' | 'reuse';
+type SessionWorkItem = WorkItem & { executionAgent: ExecutionAgent };
+/** A restarted regression answers only the id and folder of the session. */
+type StartedRun = { item: WorkItem; session: AgentSession | { id: string; directory: string | null } };
+type Limits = { skillsPerEmployee: number };
+
+/** A role with its skills and tools in full. */
+export type RoleListing = Omit<EmployeeRole, 'skills' | 'tools'> & { skills: CatalogSkill[]; tools: EmployeeTool[] };
+
+export interface EmployeeListing {
+  items: EmployeeRecord[];
+  workspaceCapabilities: Record<string, { isGitRepository: boolean }>;
+  roles: RoleListing[];
+  skills: CatalogSkill[];
+  limits: Limits;
+}
+
 export interface DigitalEmployeeActions {
-  'digitalEmployee:listCapabilities': Ask<undefined>;
-  'digitalEmployee:listEmployees': Ask<{ workspaceIds: string[] }>;
-  'digitalEmployee:saveEmployee': Ask<{ input: unknown }>;
-  'digitalEmployee:listWorkItems': Ask<InWorkspace & { status?: string }>;
-  'digitalEmployee:nextBugKey': Ask<InWorkspace>;
-  'digitalEmployee:importBugItems': Ask<unknown>;
-  'digitalEmployee:listSessionBindings': Ask<InWorkspace & { workspacePathSnapshot?: string }>;
-  'digitalEmployee:getWorkItem': Ask<Item>;
-  'digitalEmployee:getWorkItemBySession': Ask<InSession>;
-  'digitalEmployee:prepareSessionFollowUp': Ask<InSession>;
-  'digitalEmployee:failSessionFollowUp': Ask<{ id: string; sessionId: string; message: string }>;
-  'digitalEmployee:listEvents': Ask<InWorkspace & { workItemId: string }>;
-  'digitalEmployee:listExecutions': Ask<InWorkspace & { workItemId: string }>;
-  'digitalEmployee:listTargetBranches': Ask<Item>;
-  'digitalEmployee:reopenWorkItem': Ask<
-    Item & { reason: string; sourceBranch?: string; targetBranch?: string; branchMode: string }
+  'digitalEmployee:listEmployees': Request<{ workspaceIds: string[] }, EmployeeListing>;
+  'digitalEmployee:saveEmployee': Request<{ input: EmployeeInput }, { item: EmployeeRecord }>;
+  'digitalEmployee:listCapabilities': Request<
+    undefined,
+    { skills: CatalogSkill[]; workflows: EmployeeWorkflow[]; tools: EmployeeTool[]; limits: Limits }
   >;
-  'digitalEmployee:createWorkItem': Ask<{ input: unknown }>;
-  'digitalEmployee:syncFeedback': Ask<InWorkspace>;
-  'digitalEmployee:getFeedbackSyncState': Ask<InWorkspace>;
-  'digitalEmployee:acceptDelivery': Ask<Item>;
-  'digitalEmployee:reviseCapabilityLearning': Ask<Item & { content: unknown }>;
-  'digitalEmployee:listCapabilityLearnings': Ask<InWorkspace>;
-  'digitalEmployee:reviewCapabilityLearning': Ask<Item & { decision: string }>;
-  'digitalEmployee:openFeedbackLog': Ask<Item>;
-  'digitalEmployee:updateWorkItem': Ask<Item & { patch: unknown }>;
-  'digitalEmployee:deleteWorkItem': Ask<Item>;
-  'digitalEmployee:setStatus': Ask<Item & { status: string; payload?: unknown }>;
-  'digitalEmployee:startWorkItem': Ask<Item & { directory?: string }>;
-  'digitalEmployee:continueWorkItem': Ask<Item>;
-  'digitalEmployee:retryMergeRequest': Ask<Item>;
-  'digitalEmployee:cleanupWorktree': Ask<Item>;
-  'digitalEmployee:getPackageStatus': Ask<InWorkspace>;
-  'digitalEmployee:listPackageSchemes': Ask<InWorkspace>;
-  'digitalEmployee:savePackageSchemes': Ask<InWorkspace & { schemes: unknown[] }>;
-  'digitalEmployee:packageApp': Ask<InWorkspace & { schemeId: string }>;
-  'digitalEmployee:openPackageOutput': Ask<InWorkspace>;
-  'digitalEmployee:openPackageArtifact': Ask<InWorkspace>;
+  'digitalEmployee:listWorkItems': Request<InWorkspace & { status?: string }, { items: WorkItem[] }>;
+  'digitalEmployee:nextBugKey': Request<InWorkspace, { sourceKey: string }>;
+  'digitalEmployee:listSessionBindings': Request<
+    InWorkspace & { workspacePathSnapshot?: string },
+    { sessionIds: string[] }
+  >;
+  'digitalEmployee:getWorkItem': Request<{ id: string; workspaceId?: string }, { item: WorkItem | null }>;
+  'digitalEmployee:getWorkItemBySession': Request<InSession, { item: SessionWorkItem | null }>;
+  'digitalEmployee:prepareSessionFollowUp': Request<
+    InSession,
+    { item: SessionWorkItem | null; learningContext: string; agent?: string }
+  >;
+  'digitalEmployee:failSessionFollowUp': Request<
+    { id: string; sessionId: string; message: string },
+    { item: WorkItem | null }
+  >;
+  'digitalEmployee:listEvents': Request<{ workItemId: string; workspaceId?: string }, { items: WorkItemEvent[] }>;
+  'digitalEmployee:listExecutions': Request<
+    { workItemId: string; workspaceId?: string },
+    { items: WorkItemExecution[] }
+  >;
+  'digitalEmployee:listTargetBranches': Request<Item, { defaultBranch: string; branches: string[] }>;
+  'digitalEmployee:reopenWorkItem': Request<
+    Item & { reason: string; sourceBranch?: string; targetBranch?: string; branchMode?: BranchMode },
+    StartedRun
+  >;
+  'digitalEmployee:createWorkItem': Request<
+    { input: Omit<WorkItemInput, 'sourceKey' | 'workspacePathSnapshot'> & { sourceKey?: string } },
+    { item: WorkItem }
+  >;
+  /** The entry for lists of bugs; no page calls it. */
+  'digitalEmployee:importBugItems': Request<
+    InWorkspace & { items: Omit<WorkItemInput, 'workspaceId'>[] },
+    { items: WorkItem[]; createdCount: number; updatedCount: number }
+  >;
+  'digitalEmployee:syncFeedback': Request<InWorkspace, FeedbackSyncResult>;
+  'digitalEmployee:getFeedbackSyncState': Request<
+    InWorkspace,
+    { available: boolean; sourceId: string | null; config: FeedbackSyncConfig }
+  >;
+  'digitalEmployee:acceptDelivery': Request<Item, { item: WorkItem }>;
+  'digitalEmployee:reviseCapabilityLearning': Request<Item & { content: string }, { item: CapabilityLearning }>;
+  'digitalEmployee:listCapabilityLearnings': Request<InWorkspace, { items: CapabilityLearning[] }>;
+  'digitalEmployee:reviewCapabilityLearning': Request<
+    Item & { decision: 'approved' | 'rejected' },
+    { item: CapabilityLearning }
+  >;
+  'digitalEmployee:openFeedbackLog': Request<Item, { item: WorkItem; path: string; cacheHit: boolean }>;
+  'digitalEmployee:updateWorkItem': Request<Item & { patch: WorkItemEdit }, { item: WorkItem }>;
+  'digitalEmployee:deleteWorkItem': Request<Item, { item: WorkItem }>;
+  'digitalEmployee:setStatus': Request<Item & { status: string; payload?: unknown }, { item: WorkItem }>;
+  'digitalEmployee:startWorkItem': Request<Item & { directory?: string }, StartedRun>;
+  'digitalEmployee:continueWorkItem': Request<Item, StartedRun>;
+  'digitalEmployee:retryMergeRequest': Request<Item, { item: WorkItem }>;
+  'digitalEmployee:cleanupWorktree': Request<Item, { item: WorkItem; removed: boolean; path: string }>;
+  'digitalEmployee:getPackageStatus': Request<InWorkspace, PackageStatus>;
+  'digitalEmployee:listPackageSchemes': Request<
+    InWorkspace,
+    { configured: boolean; configPath: string; schemes: DeliveryScheme[] }
+  >;
+  'digitalEmployee:savePackageSchemes': Request<
+    InWorkspace & { schemes: DeliveryScheme[] },
+    { configPath: string; schemes: DeliveryScheme[] }
+  >;
+  'digitalEmployee:packageApp': Request<InWorkspace & { schemeId: string }, PackageStatus>;
+  'digitalEmployee:openPackageOutput': Request<InWorkspace, { path: string }>;
+  'digitalEmployee:openPackageArtifact': Request<InWorkspace, { path: string }>;
 }
 
 export interface DigitalEmployeeMessages {
-  'digitalEmployee:packageProgress': unknown;
+  'digitalEmployee:packageProgress': PackageStatus;
 }

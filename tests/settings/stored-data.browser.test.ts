@@ -59,14 +59,15 @@ it(
   'keeps sessions, skills and work items when the cache is cleared, and nothing after a full reset',
   SLOW,
   async () => {
-    const { page, program, home, model, view, start } = await userWithScriptedModel();
+    const { page, program, home, model, view, start, workspace } = await userWithScriptedModel();
     model.reply([{ text: 'An answer to keep.' }]);
     await view.start('Yesterday');
     await view.says('An answer to keep.');
     await view.idle();
-    const kept = [`${AGENT}/config/zarn/skills/mine/SKILL.md`, 'velmor-data/digital-employee/velmor.sqlite'].map(
-      (name) => plant(home.userData, name, ''),
-    );
+    const workspaceId = workspace.id;
+    const input = { workspaceId, type: 'bug', title: 'A task to keep' };
+    expect((await program.request('digitalEmployee:createWorkItem', { input })).code).toBe(0);
+    const kept = [plant(home.userData, `${AGENT}/config/zarn/skills/mine/SKILL.md`)];
     const caches = [`${AGENT}/xdg/cache/a`, 'zarn-home/a'].map((name) => plant(home.userData, name));
 
     await new SettingsWindow(page).open('系统设置');
@@ -83,6 +84,8 @@ it(
     const nextView = new ConversationView(next.page);
     await nextView.open('Yesterday');
     await nextView.says('An answer to keep.');
+    const items = (await next.request('digitalEmployee:listWorkItems', { workspaceId })).data?.items;
+    expect(items?.map(({ title }) => title)).toEqual(['A task to keep']);
 
     const listed = (await next.request('app:get-cleanup-inventory')).data?.map(({ path }) => path) ?? [];
     expect(listed).toContain(join(home.userData, 'userInfo.json'));

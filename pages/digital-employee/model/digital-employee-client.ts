@@ -1,12 +1,17 @@
+import type { DigitalEmployeeActions } from '@velmor/shared/actions/digital-employee';
+import type { DeliveryScheme } from '@velmor/shared/digital-employee/packaging';
 import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
+
+type ParamsOf<Name extends keyof DigitalEmployeeActions> = DigitalEmployeeActions[Name]['params'];
 
 /** The host's digital employees. What views ask by themselves, in the background, fails without a toast. */
 export const digitalEmployeeClient = {
   listCapabilities: () => callHost('digitalEmployee:listCapabilities', {}, SILENT),
   listEmployees: (workspaceIds: string[]) => callHost('digitalEmployee:listEmployees', { workspaceIds }, SILENT),
-  saveEmployee: (input: unknown) => callHost('digitalEmployee:saveEmployee', { input }),
+  saveEmployee: (input: ParamsOf<'digitalEmployee:saveEmployee'>['input']) =>
+    callHost('digitalEmployee:saveEmployee', { input }),
   listWorkItems: (workspaceId: string, status?: string) =>
-    callHost('digitalEmployee:listWorkItems', { workspaceId, status }),
+    callHost('digitalEmployee:listWorkItems', { workspaceId, status }, SILENT),
   nextBugKey: (workspaceId: string) => callHost('digitalEmployee:nextBugKey', { workspaceId }, SILENT),
   listSessionBindings: (workspaceId: string, workspacePathSnapshot?: string) =>
     callHost('digitalEmployee:listSessionBindings', { workspaceId, workspacePathSnapshot }, SILENT),
@@ -18,9 +23,9 @@ export const digitalEmployeeClient = {
   failSessionFollowUp: (id: string, sessionId: string, message: string) =>
     callHost('digitalEmployee:failSessionFollowUp', { id, sessionId, message }, SILENT),
   listEvents: (workItemId: string, workspaceId: string) =>
-    callHost('digitalEmployee:listEvents', { workItemId, workspaceId }),
+    callHost('digitalEmployee:listEvents', { workItemId, workspaceId }, SILENT),
   listExecutions: (workItemId: string, workspaceId: string) =>
-    callHost('digitalEmployee:listExecutions', { workItemId, workspaceId }),
+    callHost('digitalEmployee:listExecutions', { workItemId, workspaceId }, SILENT),
   listTargetBranches: (id: string, workspaceId: string) =>
     callHost('digitalEmployee:listTargetBranches', { id, workspaceId }),
   reopenWorkItem: (
@@ -29,22 +34,23 @@ export const digitalEmployeeClient = {
     reason: string,
     sourceBranch?: string,
     targetBranch?: string,
-    branchMode = 'new',
+    branchMode: 'new' | 'reuse' = 'new',
   ) => callHost('digitalEmployee:reopenWorkItem', { id, workspaceId, reason, sourceBranch, targetBranch, branchMode }),
-  createWorkItem: (input: unknown) => callHost('digitalEmployee:createWorkItem', { input }),
+  createWorkItem: (input: ParamsOf<'digitalEmployee:createWorkItem'>['input']) =>
+    callHost('digitalEmployee:createWorkItem', { input }),
   syncFeedback: (workspaceId: string) => callHost('digitalEmployee:syncFeedback', { workspaceId }),
   getFeedbackSyncState: (workspaceId: string) =>
     callHost('digitalEmployee:getFeedbackSyncState', { workspaceId }, SILENT),
   acceptDelivery: (workspaceId: string, id: string) => callHost('digitalEmployee:acceptDelivery', { workspaceId, id }),
-  reviseCapabilityLearning: (workspaceId: string, id: string, content: unknown) =>
+  reviseCapabilityLearning: (workspaceId: string, id: string, content: string) =>
     callHost('digitalEmployee:reviseCapabilityLearning', { workspaceId, id, content }),
   listCapabilityLearnings: (workspaceId: string) =>
     callHost('digitalEmployee:listCapabilityLearnings', { workspaceId }, SILENT),
-  reviewCapabilityLearning: (workspaceId: string, id: string, decision: string) =>
+  reviewCapabilityLearning: (workspaceId: string, id: string, decision: 'approved' | 'rejected') =>
     callHost('digitalEmployee:reviewCapabilityLearning', { workspaceId, id, decision }),
   openFeedbackLog: (id: string, workspaceId: string) =>
     callHost('digitalEmployee:openFeedbackLog', { id, workspaceId }),
-  updateWorkItem: (id: string, workspaceId: string, patch: unknown) =>
+  updateWorkItem: (id: string, workspaceId: string, patch: ParamsOf<'digitalEmployee:updateWorkItem'>['patch']) =>
     callHost('digitalEmployee:updateWorkItem', { id, workspaceId, patch }),
   deleteWorkItem: (id: string, workspaceId: string) => callHost('digitalEmployee:deleteWorkItem', { id, workspaceId }),
   setStatus: (id: string, workspaceId: string, status: string, payload?: unknown) =>
@@ -59,7 +65,7 @@ export const digitalEmployeeClient = {
     callHost('digitalEmployee:cleanupWorktree', { id, workspaceId }),
   getPackageStatus: (workspaceId: string) => callHost('digitalEmployee:getPackageStatus', { workspaceId }, SILENT),
   listPackageSchemes: (workspaceId: string) => callHost('digitalEmployee:listPackageSchemes', { workspaceId }, SILENT),
-  savePackageSchemes: (workspaceId: string, schemes: unknown[]) =>
+  savePackageSchemes: (workspaceId: string, schemes: DeliveryScheme[]) =>
     callHost('digitalEmployee:savePackageSchemes', { workspaceId, schemes }),
   packageApp: (workspaceId: string, schemeId: string) =>
     callHost('digitalEmployee:packageApp', { workspaceId, schemeId }),

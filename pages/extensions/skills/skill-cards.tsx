@@ -60,7 +60,7 @@ export function MarketSkillCard({ item, installing, installed, onInstall, onDeta
   const { logoUrl, author, category, version, stars = 0 } = item;
   return (
     <ExtensionListRow
-      icon={logoUrl ? <img src={logoUrl} alt="" className="size-8! rounded-6 object-cover" /> : <Sparkles />}
+      icon={logoUrl ? <img src={logoUrl} alt="" className="size-8! rounded-6 object-cover" /> : <SkillFallbackIcon />}
       name={skillTitle(item)}
       description={skillDescription(item)}
       onDetail={onDetail}
@@ -80,6 +80,23 @@ export function MarketSkillCard({ item, installing, installed, onInstall, onDeta
         </>
       }
     />
+  );
+}
+
+/** A light bulb with a heart, for a skill that brings no logo. */
+function SkillFallbackIcon() {
+  return (
+    <svg viewBox="0 0 24 24" aria-hidden className="size-3.75! fill-none stroke-2 stroke-skill-icon">
+      <path
+        strokeLinecap="round"
+        strokeLinejoin="round"
+        d="M8.5 16.5c0-2-3.5-3.6-3.5-8a7 7 0 0 1 14 0c0 4.4-3.5 6-3.5 8zM9.5 21h5"
+      />
+      <path
+        className="fill-settings-tab stroke-none"
+        d="M12 12.6 8.7 9.3a2 2 0 0 1 2.9-2.9l.4.4.4-.4a2 2 0 0 1 2.9 2.9z"
+      />
+    </svg>
   );
 }
 

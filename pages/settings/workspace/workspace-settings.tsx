@@ -1,3 +1,4 @@
+import { PackagingPage } from '../../digital-employee/packaging/packaging-page.tsx';
 import { WorkspaceMcpPanel } from '../../extensions/mcp/workspace-mcp-panel.tsx';
 import { WorkspaceSkillsPanel } from '../../extensions/skills/workspace-skills-panel.tsx';
 import { AgentsPage } from '../../extensions/teams/agents-page.tsx';
@@ -8,13 +9,14 @@ import { ServerStatusPage } from './server-status-page.tsx';
 
 const AGENTS_TAB: SettingsTab = { key: 'agents', label: 'halden.settingsNav.agents', Page: AgentsPage };
 
-/** A new page is one more row. "packaging" belongs at the end. */
+/** A new page is one more row. */
 const TABS: SettingsTab[] = [
   { key: 'mcp', label: 'halden.settingsNav.mcp', Page: WorkspaceMcpPanel },
   { key: 'skills', label: 'halden.settingsNav.skills', Page: WorkspaceSkillsPanel },
   AGENTS_TAB,
   { key: 'config', label: 'halden.settingsNav.config', Page: ProjectConfigEditor },
   { key: 'settings', label: 'halden.settingsNav.about', Page: ServerStatusPage },
+  { key: 'packaging', label: 'halden.settingsNav.packaging', Page: PackagingPage },
 ];
 
 /** Shown for a key that has no tab. */

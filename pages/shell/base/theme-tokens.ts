@@ -88,6 +88,8 @@ const colors = {
   'syntax-string': ['#18743b', '#86d6a2'],
   'syntax-number': ['#a04b00', '#f0b070'],
   'syntax-name': ['#2059de', '#8dbbff'],
+  /** The icon of a skill without a logo */
+  'skill-icon': ['#333333', '#b7bdc8'],
 
   /** These look alike in both themes */
   'settings-tab': ['#0a84ff', '#0a84ff'],

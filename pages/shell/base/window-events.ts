@@ -16,6 +16,8 @@ interface WindowEvents {
   'halden:openSettings': { tab?: string } | undefined;
   'halden:openExtensions': { subTab?: string } | undefined;
   'halden:openAutomations': undefined;
+  /** None of the full pages lies over the work area any more. */
+  'halden:pagesClosed': undefined;
   /** Closes the full pages of the work area. The sender selects the session itself. */
   'halden:gotoSession': { workspaceId: string; sessionId: string } | undefined;
   'halden:providers-changed': undefined;

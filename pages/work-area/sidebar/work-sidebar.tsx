@@ -1,4 +1,4 @@
-import { CalendarClock, Sparkles, SquarePen } from 'lucide-react';
+import { CalendarClock, Sparkles, SquarePen, Users } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
@@ -13,7 +13,7 @@ import { useSidebarController } from './sidebar-controller.ts';
 import { SidebarDialog } from './sidebar-dialog.tsx';
 import { WorkspaceGroups } from './workspace-groups.tsx';
 
-type NavigationItem = 'newTask' | 'skills' | 'automations';
+type NavigationItem = 'newTask' | 'skills' | 'automations' | 'employees';
 
 interface WorkSidebarProps {
   sessionSearchOpen: boolean;
@@ -45,6 +45,11 @@ export function WorkSidebar({ sessionSearchOpen, onCloseSessionSearch, confirmLe
     setSelectedSessionId(null);
     dispatchWindowEvent('halden:openAutomations');
   };
+  const openEmployees = () => {
+    setItem('employees');
+    setSelectedSessionId(null);
+    dispatchWindowEvent('halden:openSettings', { tab: 'digitalEmployee' });
+  };
 
   return (
     <>
@@ -61,6 +66,12 @@ export function WorkSidebar({ sessionSearchOpen, onCloseSessionSearch, confirmLe
           label={t('sidebar.automations')}
           current={item === 'automations'}
           onClick={openAutomations}
+        />
+        <NavigationRow
+          icon={<Users />}
+          label={t('halden.settingsNav.digitalEmployee')}
+          current={item === 'employees'}
+          onClick={openEmployees}
         />
       </nav>
       <SharingProvider>
@@ -91,6 +102,10 @@ function useNavigationItem() {
   const halden = useHaldenStore();
   const [item, setItem] = useState<NavigationItem | null>(halden.getState().selectedSessionId ? null : 'newTask');
   useWindowEvent('halden:openExtensions', () => setItem('skills'));
+  // Behind a page that was closed by a key lies the view for a new task, unless a session has been opened.
+  useWindowEvent('halden:pagesClosed', () =>
+    setItem((shown) => shown && (halden.getState().selectedSessionId ? null : 'newTask')),
+  );
   useEffect(
     () =>
       halden.subscribe((now, before) => {

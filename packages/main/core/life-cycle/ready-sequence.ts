@@ -2,7 +2,7 @@
 const PLACES = ['main-window', 'workspaces', 'local-interface', 'app-context', 'power-events', 'menus'] as const;
 
 /** What is slow, or takes the processor from the page, begins when the window shows its page. Nobody waits for it. */
-const BACKGROUND_PLACES = ['model-catalogue', 'agent-config-schema', 'agent-server'] as const;
+const BACKGROUND_PLACES = ['model-catalogue', 'agent-config-schema', 'agent-server', 'digital-employees'] as const;
 
 export type ReadyPlace = (typeof PLACES | typeof BACKGROUND_PLACES)[number];
 

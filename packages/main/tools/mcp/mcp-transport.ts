@@ -33,11 +33,7 @@ export async function createMcpTransport(
     const token = await storedAccessToken(name, entry.url, zarnEnv);
     if (token) headers.Authorization = `Bearer ${token}`;
   }
-  const options = {
-    requestInit: { headers },
-    // A redirect would carry the headers to an address that the user has never seen.
-    fetch: (address: string | URL, init?: RequestInit) => fetch(address, { ...init, redirect: 'error' }),
-  };
+  const options = { requestInit: { headers }, fetch: fetchWithoutRedirects };
   return overSse ? new SSEClientTransport(url, options) : new StreamableHTTPClientTransport(url, options);
 }
 
@@ -55,8 +51,13 @@ function localTransport({ command, environment }: StoredMcpEntry, cwd: string | 
   });
 }
 
+/** A redirect would carry the headers to an address that the user has never seen. */
+export function fetchWithoutRedirects(address: string | URL, init?: RequestInit): Promise<Response> {
+  return fetch(address, { ...init, redirect: 'error' });
+}
+
 /** The library ends only its direct child. A server started through `npx` or a shell would live on. */
-class ProcessTreeTransport extends StdioClientTransport {
+export class ProcessTreeTransport extends StdioClientTransport {
   private closing: Promise<void> | undefined;
 
   override close(): Promise<void> {

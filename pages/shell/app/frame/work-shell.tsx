@@ -1,8 +1,9 @@
 import { memo, type ReactNode, useCallback, useEffect, useEffectEvent, useState } from 'react';
 import { SessionSurface } from '../../../session/surface/session-surface.tsx';
-import { SettingsDialog } from '../../../settings/workspace/settings-dialog.tsx';
+import { EMPLOYEES_TAB, SettingsDialog } from '../../../settings/workspace/settings-dialog.tsx';
 import { useTranslation } from '../../base/translation.ts';
 import { useWindowEvent } from '../../base/use-window-event.ts';
+import { dispatchWindowEvent } from '../../base/window-events.ts';
 import { useEscape } from '../../kit/escape.ts';
 import { lazyView } from '../../kit/lazy-view.tsx';
 import { type AgentServiceStatus, useHalden, useHaldenStore } from '../../state/halden-context.ts';
@@ -64,7 +65,11 @@ function WorkspaceShell({ visible }: { visible: boolean }) {
 
 function WorkArea({ visible }: { visible: boolean }) {
   const pages = useHaldenApp();
-  const replaced = pages.extensionsPageOpen || pages.automationsPageOpen;
+  const employeesOpen = pages.settingsOpen && pages.settingsTab === EMPLOYEES_TAB;
+  const replaced = pages.extensionsPageOpen || pages.automationsPageOpen || employeesOpen;
+  useEffect(() => {
+    if (!replaced) dispatchWindowEvent('halden:pagesClosed');
+  }, [replaced]);
   return (
     <>
       <div hidden={replaced} className="h-full">

@@ -1,6 +1,5 @@
 /* Prompts into a session that belongs to a digital employee's work item. */
 import type { PromptBody } from '@velmor/shared/agent-server/prompt';
-import { fieldsOf, isRecord } from '@velmor/shared/is-record';
 import { digitalEmployeeClient } from '../../../../digital-employee/model/digital-employee-client.ts';
 import { pause } from '../pause.ts';
 import type { SessionWorkItem } from '../runtime-state.ts';
@@ -32,9 +31,7 @@ export async function prepareFollowUp(store: SessionStore): Promise<FollowUp | n
   if (!(await findWorkItem(store))) return null;
   const { code, msg, data } = await digitalEmployeeClient.prepareSessionFollowUp(store.workspaceId, store.sessionId);
   if (code !== 0) throw new Error(msg || '无法恢复数字员工任务上下文');
-  const item = workItemOf(data);
-  const { agent, learningContext } = fieldsOf(data);
-  return item && { item, agent: String(agent ?? ''), learningContext: String(learningContext ?? '') };
+  return data?.item ? { item: data.item, agent: data.agent ?? '', learningContext: data.learningContext } : null;
 }
 
 export function employeeFollowUpBody(
@@ -61,11 +58,5 @@ function buildEmployeeTaskSystemText({ sourceKey, branchName }: SessionWorkItem,
 /** A failure counts as no work item. */
 async function findWorkItem({ workspaceId, sessionId }: SessionStore): Promise<SessionWorkItem | null> {
   const answer = await digitalEmployeeClient.getWorkItemBySession(workspaceId, sessionId).catch(() => null);
-  return answer?.code === 0 ? workItemOf(answer.data) : null;
-}
-
-function workItemOf(data: unknown): SessionWorkItem | null {
-  const { item } = fieldsOf(data);
-  // The host's own record, whose actions have no declared result yet.
-  return isRecord(item) ? (item as unknown as SessionWorkItem) : null;
+  return (answer?.code === 0 && answer.data?.item) || null;
 }

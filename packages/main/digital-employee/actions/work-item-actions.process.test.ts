@@ -1,0 +1,120 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { DigitalEmployeeActions } from '@velmor/shared/actions/digital-employee';
+import { expect, it, onTestFinished } from 'vitest';
+import type { WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
+import { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
+import { testFolder } from '../../core/testing/test-folder.ts';
+import { EmployeeContexts } from '../context/employee-context.ts';
+import { createWorkItemWorktree } from '../project/git-worktrees.ts';
+import { EmployeeCatalogue } from '../skills/employee-catalogue.ts';
+import { openEmployeeDatabase } from '../store/database.ts';
+import { WorkItemStore } from '../store/work-item-store.ts';
+import { ActionGuards } from './action-guards.ts';
+import { registerWorkItemActions } from './work-item-actions.ts';
+
+type Name = keyof DigitalEmployeeActions;
+
+/** Two workspaces: "ws" is a repository on this machine, "far" is remote. */
+function newActions() {
+  const project = testFolder();
+  execFileSync('git', ['-C', project, 'init', '--quiet', '--initial-branch', 'main']);
+  const identity = ['-c', 'user.name=Test', '-c', 'user.email=test@example.com'];
+  execFileSync('git', ['-C', project, ...identity, 'commit', '--quiet', '--allow-empty', '--message', 'Begin']);
+  const workspaces: Record<string, { path: string; workspaceType: string }> = {
+    ws: { path: project, workspaceType: 'local' },
+    far: { path: project, workspaceType: 'remote' },
+  };
+  const database = openEmployeeDatabase(join(testFolder(), 'velmor.sqlite'));
+  onTestFinished(() => database.close());
+  const catalogue = new EmployeeCatalogue(() => []);
+  const store = new WorkItemStore(database, { catalogue, contexts: new EmployeeContexts({ catalogue }) });
+  const getWorkItemStore = () => store;
+  // Of a workspace's record, nothing else is read.
+  const getWorkspace = ((id: string) => workspaces[id]) as WorkspaceState['getWorkspace'];
+  const guards = new ActionGuards({ workspaces: () => ({ getWorkspace }), getWorkItemStore });
+  const actions = new ActionDispatcher();
+  registerWorkItemActions(actions, { guards, getWorkItemStore });
+
+  // What a page sends need not have the declared form.
+  const ask = async (name: Name, params: object) => (await actions.emitWithReturn(name, params as never))[0];
+  const { id } = store.create({
+    workspaceId: 'ws',
+    workspacePathSnapshot: project,
+    type: 'bug',
+    sourceKey: 'BUG-001',
+    title: 'Title',
+  });
+  return { project, store, ask, id };
+}
+
+it.each<[Name, object, number, string]>([
+  ['digitalEmployee:listWorkItems', { workspaceId: ' ' }, 400, 'workspaceId 不能为空'],
+  ['digitalEmployee:getWorkItem', { id: 'ID', workspaceId: 'other' }, 403, '无权访问其他工作区的任务'],
+  ['digitalEmployee:listEvents', { workItemId: 'unknown' }, 404, 'WorkItem 不存在'],
+  ['digitalEmployee:listEvents', { workItemId: 'ID', workspaceId: 'other' }, 403, '无权访问其他工作区的审计记录'],
+  ['digitalEmployee:listExecutions', { workItemId: 'ID', workspaceId: 'other' }, 403, '无权访问其他工作区的执行记录'],
+  ['digitalEmployee:listTargetBranches', { id: 'ID', workspaceId: 'other' }, 400, '无权访问其他工作区的任务'],
+  ['digitalEmployee:createWorkItem', {}, 400, 'workspaceId/type/title 不能为空'],
+  [
+    'digitalEmployee:createWorkItem',
+    { input: { workspaceId: 'unknown', type: 'bug', title: 'T' } },
+    500,
+    '工作区不存在',
+  ],
+  [
+    'digitalEmployee:createWorkItem',
+    { input: { workspaceId: 'far', type: 'bug', title: 'T' } },
+    500,
+    '当前数字员工仅支持本地工作区执行',
+  ],
+  ['digitalEmployee:importBugItems', { workspaceId: 'ws', items: {} }, 400, 'items 必须是数组'],
+  ['digitalEmployee:updateWorkItem', { id: 'ID', workspaceId: 'ws', patch: { title: ' ' } }, 400, '问题标题不能为空'],
+  [
+    'digitalEmployee:updateWorkItem',
+    { id: 'ID', workspaceId: 'ws', patch: { title: 'T' } },
+    400,
+    'deliveryMode 必须是 AUTO、RESEARCH 或 CODE',
+  ],
+  ['digitalEmployee:deleteWorkItem', { id: 'ID' }, 400, 'id/workspaceId 不能为空'],
+  [
+    'digitalEmployee:setStatus',
+    { id: 'ID', workspaceId: 'ws', status: 'MERGED' },
+    400,
+    '执行与交付状态由实际运行结果更新，请使用对应任务操作',
+  ],
+  [
+    'digitalEmployee:cleanupWorktree',
+    { id: 'ID', workspaceId: 'far' },
+    400,
+    '当前工作区不是 Git 项目，无法使用 Worktree 工具',
+  ],
+  ['digitalEmployee:cleanupWorktree', { id: 'ID', workspaceId: 'ws' }, 400, '只有已结束任务可以清理 Worktree'],
+])('%s refuses %o with %i', async (name, params, code, msg) => {
+  const { ask, id } = newActions();
+  const withId = JSON.parse(JSON.stringify(params).replace('"ID"', JSON.stringify(id)));
+  expect(await ask(name, withId)).toEqual({ code, data: null, msg });
+});
+
+it('removes a worktree only when nothing in it would be lost, and keeps its branch', async () => {
+  const { project, store, ask, id } = newActions();
+  const clean = () => ask('digitalEmployee:cleanupWorktree', { id, workspaceId: 'ws' });
+  store.createExecution(id, { status: 'COMPLETED' });
+  expect(await clean()).toMatchObject({ code: 400, msg: 'WorkItem 没有绑定 Worktree' });
+
+  const { path, branch } = await createWorkItemWorktree(project, id, 'BUG-001');
+  store.update(id, { worktreePath: path, branchName: branch });
+  writeFileSync(join(path, 'work.txt'), '');
+  expect(await clean()).toMatchObject({ code: 400, msg: 'Worktree 有未提交修改，请先处理后再清理' });
+  expect(await ask('digitalEmployee:deleteWorkItem', { id, workspaceId: 'ws' })).toMatchObject({ code: 400 });
+  rmSync(join(path, 'work.txt'));
+  expect(await clean()).toMatchObject({ code: 0, data: { removed: true, path, item: { worktreePath: null } } });
+  expect(existsSync(path)).toBe(false);
+  expect(execFileSync('git', ['-C', project, 'branch'], { encoding: 'utf8' })).toContain(branch);
+
+  store.update(id, { worktreePath: path });
+  expect(await clean()).toMatchObject({ code: 0, data: { removed: false, path } });
+  expect(store.findById(id)?.worktreePath).toBeNull();
+  expect(store.listEvents(id).filter(({ eventType }) => eventType === 'worktree.cleaned')).toHaveLength(2);
+});

@@ -1,0 +1,28 @@
+import type { McpJobBinding } from '@velmor/shared/digital-employee/project-config';
+import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { trimmedText } from '../../core/base/json-texts.ts';
+import type { EmployeeContexts } from './employee-context.ts';
+
+/** What verifies an item after its merge. */
+export interface RegressionConfig {
+  command: string;
+  /** Relative to the project. */
+  cwd: string;
+  /** Set when a job of an MCP server takes the command's place. */
+  mcp?: McpJobBinding;
+}
+
+/** A job of the project holds over the item's own command, and that over the project's command. */
+export function regressionConfigFor(
+  item: WorkItem,
+  contexts: Pick<EmployeeContexts, 'workItemEmployeeContext'>,
+): RegressionConfig | null {
+  const { config } = contexts.workItemEmployeeContext(item);
+  const projectFolder = config.regressionWorkingDirectory || '.';
+  const job = config.integrations?.regression;
+  if (job) return { command: `MCP:${job.name}`, cwd: projectFolder, mcp: job };
+
+  const command = trimmedText(item.detail.regressionCommand);
+  if (command) return { command, cwd: trimmedText(item.detail.regressionWorkingDirectory) || '.' };
+  return config.regressionCommand ? { command: config.regressionCommand, cwd: projectFolder } : null;
+}

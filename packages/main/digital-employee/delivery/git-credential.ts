@@ -1,0 +1,18 @@
+import { runProgram } from '../project/run-program.ts';
+
+const LIMIT_MS = 8000;
+
+/** The password that git knows for a host; undefined when it would have to ask. */
+export async function gitCredentialPassword(host: string): Promise<string | undefined> {
+  try {
+    const output = await runProgram('git', ['credential', 'fill'], {
+      // The desktop's own password dialog is the third place where git would ask.
+      env: { GIT_TERMINAL_PROMPT: '0', GCM_INTERACTIVE: 'Never', SSH_ASKPASS: '' },
+      input: `protocol=https\nhost=${host}\n\n`,
+      timeoutMs: LIMIT_MS,
+    });
+    return /^password=(.*)$/m.exec(output)?.[1]?.trim() || undefined;
+  } catch {
+    return undefined;
+  }
+}

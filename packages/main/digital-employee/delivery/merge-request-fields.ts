@@ -1,0 +1,6 @@
+import type { MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
+
+/** A request as an item's fields hold it. */
+export function mergeRequestFields({ id, url, status, pipelineStatus, reviewStatus }: MergeRequestInfo) {
+  return { mrId: id, mrUrl: url, mrStatus: status, pipelineStatus, reviewStatus };
+}

@@ -1,0 +1,149 @@
+import type { MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
+import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { messageOf } from '../../core/base/error-message.ts';
+import type { Logger } from '../../core/base/host-logger.ts';
+import type { EmployeeContexts } from '../context/employee-context.ts';
+import { regressionConfigFor } from '../context/regression-config.ts';
+import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
+import { subjectOf, type WorkItemPatch, type WorkItemStore } from '../store/work-item-store.ts';
+import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
+import { ItemQueue } from './item-queue.ts';
+import { mergeRequestFields } from './merge-request-fields.ts';
+import type { MergeRequestProviders } from './merge-request-providers.ts';
+import type { MergedRegression } from './merged-regression.ts';
+import type { Settlement } from './settlement.ts';
+
+/** Each item starts several programs and requests. */
+const ITEMS_AT_ONCE = 8;
+
+interface Needs {
+  getWorkItemStore: () => WorkItemStore;
+  contexts: Pick<EmployeeContexts, 'workItemEmployeeContext'>;
+  mergeRequests: Pick<MergeRequestProviders, 'mergeRequestProviderFor'>;
+  settlement: Pick<Settlement, 'settleWorkItem'>;
+  regression: Pick<MergedRegression, 'runMergedRegression'>;
+  learnings: Pick<CapabilityLearnings, 'captureCapabilityLearning'>;
+  /** Shared with the settlement: a request is never read while its item settles. */
+  inFlight: Set<string>;
+  log: Logger;
+}
+
+/** Creates the requests that could not be created at once, and follows the open ones to their end. */
+export class MergeRequestFollowUp {
+  private readonly queue = new ItemQueue(ITEMS_AT_ONCE);
+
+  constructor(private readonly needs: Needs) {}
+
+  /** Completes when all items have been looked at. The failure of one does not stop the others. */
+  async syncMergeRequests(): Promise<void> {
+    const store = this.needs.getWorkItemStore();
+    const pending = store.listIdsByStatus('MR_PENDING');
+    const open = store.listIdsByStatus('REVIEW_REQUIRED');
+    await Promise.allSettled([
+      ...pending.map((id) => this.queue.run(id, () => this.createPendingRequest(id))),
+      ...open.map((id) => this.queue.run(id, () => this.syncRequest(id))),
+    ]);
+  }
+
+  /** For the user, who reads why it failed. */
+  async retryMergeRequest(id: string): Promise<void> {
+    const store = this.needs.getWorkItemStore();
+    const item = store.findById(id);
+    if (!item) throw new Error(`WorkItem not found: ${id}`);
+    if (item.status !== 'MR_PENDING') {
+      throw new Error(`只有 MR_PENDING 任务可以重试创建 MR，当前状态：${item.status}`);
+    }
+    // Under way already, with a push that may take minutes. The error is that of the attempt before.
+    if (this.needs.inFlight.has(id)) return;
+    await this.needs.settlement.settleWorkItem(id, item.rootSessionId ?? 'manual-retry');
+    const settled = store.findById(id);
+    if (settled?.status === 'MR_PENDING' && settled.error) throw new Error(settled.error);
+  }
+
+  private async createPendingRequest(id: string): Promise<void> {
+    const item = this.needs.getWorkItemStore().findById(id);
+    if (!item?.latestCommitSha) return;
+    await this.needs.settlement.settleWorkItem(id, item.rootSessionId ?? 'recovery');
+  }
+
+  private async syncRequest(id: string): Promise<void> {
+    const { inFlight, mergeRequests } = this.needs;
+    if (inFlight.has(id)) return;
+    inFlight.add(id);
+    let item: WorkItem | null = null;
+    try {
+      item = this.underReview(id);
+      if (!item) return;
+      const request = await mergeRequests.mergeRequestProviderFor(item).sync(item);
+      const current = this.underReview(id, item);
+      if (request && current) this.follow(current, request);
+    } catch (error) {
+      if (item && this.underReview(id, item)) this.recordFailure(item, messageOf(error));
+    } finally {
+      inFlight.delete(id);
+    }
+  }
+
+  private follow(item: WorkItem, request: MergeRequestInfo): void {
+    const { contexts, regression, learnings, log } = this.needs;
+    const store = this.needs.getWorkItemStore();
+    const { id, url, status } = request;
+    const isMerged = status === 'merged';
+    if (!isMerged && status !== 'closed') {
+      updateIfChanged(store, item, { ...mergeRequestFields(request), error: null });
+      return;
+    }
+    const isVerified = isMerged && Boolean(item.workspacePathSnapshot) && regressionConfigFor(item, contexts) !== null;
+    const target = isVerified ? 'VERIFYING' : isMerged ? 'MERGED' : 'CLOSED';
+    const sessionId = actorOf(item);
+    store.transaction(() => {
+      store.update(item.id, { ...mergeRequestFields(request), error: null });
+      markDeliveryStatus(store, item.id, isVerified ? 'VERIFYING' : isMerged ? 'COMPLETED' : 'BLOCKED');
+      store.appendEvent({
+        ...subjectOf(item),
+        eventType: 'merge_request.status_synced',
+        actorType: 'integration',
+        actorId: sessionId,
+        fromStatus: item.status,
+        toStatus: target,
+        payload: { id, url, status },
+      });
+      store.setStatus(item.id, target, 'integration', sessionId, { mrStatus: status, mrId: id });
+    });
+    if (isVerified) void regression.runMergedRegression(item.id, sessionId);
+    else if (isMerged) captureLearningQuietly(learnings, log, item.id);
+  }
+
+  private recordFailure(item: WorkItem, message: string): void {
+    const store = this.needs.getWorkItemStore();
+    updateIfChanged(store, item, { error: message });
+    // The request is read every few seconds; the same reason again tells nothing.
+    if (store.findLastEvent(item.id, 'merge_request.sync_failed')?.payload.message === message) return;
+    store.appendEvent({
+      ...subjectOf(item),
+      eventType: 'merge_request.sync_failed',
+      actorType: 'system',
+      actorId: actorOf(item),
+      fromStatus: item.status,
+      toStatus: item.status,
+      payload: { message },
+    });
+  }
+
+  /** The item, unless something else has moved it on since `before`. */
+  private underReview(id: string, before?: WorkItem): WorkItem | null {
+    const item = this.needs.getWorkItemStore().findById(id);
+    if (item?.status !== 'REVIEW_REQUIRED' || !item.mrUrl) return null;
+    return before && before.currentExecutionId !== item.currentExecutionId ? null : item;
+  }
+}
+
+/** Open requests are read every few seconds, and a write of an item is large. */
+function updateIfChanged(store: WorkItemStore, item: WorkItem, fields: WorkItemPatch): void {
+  const stored = new Map<string, unknown>(Object.entries(item));
+  if (Object.entries(fields).some(([field, value]) => stored.get(field) !== value)) store.update(item.id, fields);
+}
+
+function actorOf(item: WorkItem): string {
+  return item.rootSessionId ?? 'recovery';
+}

@@ -1,0 +1,116 @@
+import type { MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
+import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { cnbHost } from '../store/cnb-host.ts';
+import type { CodeHosting } from './code-hosting.ts';
+import { gitCredentialPassword } from './git-credential.ts';
+import { CnbHosting } from './merge-request-cnb.ts';
+import { GithubHosting } from './merge-request-github.ts';
+import { GitlabHosting } from './merge-request-gitlab.ts';
+import type { MergeRequestProvider } from './merge-request-provider.ts';
+import { type OriginRemote, parseOriginRemote, remoteForDisplay } from './origin-remote.ts';
+import { runGit } from './run-git.ts';
+
+const STATES: readonly string[] = [
+  'open',
+  'merged',
+  'closed',
+  'conflict',
+  'unknown',
+] satisfies MergeRequestInfo['status'][];
+
+/** A push may carry much over a slow line, and runs the project's own hook first, which is often its whole test suite. */
+const PUSH_LIMIT_MS = 600_000;
+
+/** Pushes with git, and keeps the merge request on the service that the remote "origin" points to. */
+export class GitMergeRequests implements MergeRequestProvider {
+  constructor(private readonly env: NodeJS.ProcessEnv) {}
+
+  async findByWorkItem(item: WorkItem): Promise<MergeRequestInfo | null> {
+    const stored = storedRequest(item);
+    const { worktreePath, branchName: branch } = item;
+    if (!worktreePath || !branch) return stored;
+    const address = await originOf(worktreePath).catch(() => {
+      throw new Error('无法读取任务 Git remote，停止 MR 查询。请为项目添加 origin 远程仓库');
+    });
+    const remote = parseOriginRemote(address);
+    if (!remote) throw new Error('无法解析任务 Git remote，停止 MR 查询。请将 origin 设为 https:// 或 git@ 开头的地址');
+    const target = item.targetBranch?.trim() || null;
+    // A branch that was taken over may have ended requests of earlier runs. On any other, an ended request is this
+    // run's own, even when the host was killed before it could store the address.
+    const ended = item.mrUrl ? 'all' : item.detail.executionBranchMode === 'reuse' ? 'none' : 'recent';
+    const query = { project: remote.project, branch, target, ended } as const;
+    return (await this.hostingOf(remote, worktreePath).find(query)) ?? stored;
+  }
+
+  sync(item: WorkItem): Promise<MergeRequestInfo | null> {
+    return this.findByWorkItem(item);
+  }
+
+  async push(item: WorkItem): Promise<void> {
+    if (!item.branchName) throw new Error('WorkItem 缺少 Branch');
+    await runGit(worktreeOf(item), ['push', '--set-upstream', 'origin', item.branchName], PUSH_LIMIT_MS);
+  }
+
+  async create(item: WorkItem, title: string, description: string): Promise<MergeRequestInfo> {
+    const { worktreePath, branchName: branch } = item;
+    if (!worktreePath || !branch) throw new Error('WorkItem 缺少 Worktree 或 Branch');
+    await this.push(item);
+    const address = await originOf(worktreePath);
+    const remote = parseOriginRemote(address);
+    if (!remote) throw new Error(`无法解析 Git remote: ${remoteForDisplay(address)}`);
+    const target = item.targetBranch?.trim() || (await this.defaultTargetBranch(worktreePath));
+    return this.hostingOf(remote, worktreePath).create({ project: remote.project, branch, target, title, description });
+  }
+
+  private hostingOf({ host }: OriginRemote, worktree: string): CodeHosting {
+    const { VELMOR_CNB_API_URL, VELMOR_GITLAB_API_URL, VELMOR_GITHUB_HOST } = this.env;
+    if (host === cnbHost(this.env)) {
+      const base = VELMOR_CNB_API_URL || `https://api.${host}`;
+      return new CnbHosting(base.replace(/\/$/, ''), () => this.cnbToken(host));
+    }
+    const github = VELMOR_GITHUB_HOST || 'github.com';
+    if (host.replace(/^www\./, '') === github) return new GithubHosting(github, worktree);
+    const base = VELMOR_GITLAB_API_URL || `https://${host}/api/v4`;
+    return new GitlabHosting(base.replace(/\/$/, ''), () => this.gitlabToken(host));
+  }
+
+  /** An empty variable hides those after it, and leaves the token to git. */
+  private async cnbToken(host: string): Promise<string | undefined> {
+    const { VELMOR_CNB_TOKEN, CNB_TOKEN, VELMOR_GITLAB_TOKEN } = this.env;
+    return (VELMOR_CNB_TOKEN ?? CNB_TOKEN ?? VELMOR_GITLAB_TOKEN) || gitCredentialPassword(host);
+  }
+
+  /** An empty variable means no token: only when none is set is git asked. */
+  private async gitlabToken(host: string): Promise<string | undefined> {
+    const { VELMOR_GITLAB_TOKEN, GITLAB_TOKEN, GITLAB_PRIVATE_TOKEN } = this.env;
+    return VELMOR_GITLAB_TOKEN ?? GITLAB_TOKEN ?? GITLAB_PRIVATE_TOKEN ?? gitCredentialPassword(host);
+  }
+
+  private async defaultTargetBranch(worktree: string): Promise<string> {
+    const head = await runGit(worktree, ['symbolic-ref', '--short', 'refs/remotes/origin/HEAD']).catch(() => '');
+    return head.replace(/^origin\//, '') || this.env.VELMOR_GITLAB_TARGET_BRANCH || 'main';
+  }
+}
+
+function worktreeOf(item: WorkItem): string {
+  if (!item.worktreePath) throw new Error('WorkItem 缺少 Worktree 路径');
+  return item.worktreePath;
+}
+
+function originOf(worktree: string): Promise<string> {
+  return runGit(worktree, ['remote', 'get-url', 'origin']);
+}
+
+/** The request as the item knows it. */
+function storedRequest({ mrId, mrUrl, mrStatus, pipelineStatus, reviewStatus }: WorkItem): MergeRequestInfo | null {
+  if (!mrUrl) return null;
+  const url = withCurrentCnbPath(mrUrl);
+  const status = STATES.includes(mrStatus ?? '') ? (mrStatus as MergeRequestInfo['status']) : 'open';
+  return { id: mrId || url, url, status, pipelineStatus, reviewStatus };
+}
+
+/** Older items hold addresses that CNB no longer serves. */
+function withCurrentCnbPath(url: string): string {
+  if (!url.startsWith(`https://${cnbHost()}/`) || url.includes('/-/pulls/')) return url;
+  return url.replace(/\/pulls\/(\d+\/?(?:[?#].*)?)$/, '/-/pulls/$1');
+}

@@ -1,0 +1,75 @@
+import type { MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
+import { fieldsOf } from '@velmor/shared/is-record';
+import { firstText } from '../../core/base/json-texts.ts';
+import { type BranchQuery, type CodeHosting, isWebAddress, type RequestProposal } from './code-hosting.ts';
+import { askHosting } from './hosting-request.ts';
+import { normalizePipelineStatus } from './pipeline-status.ts';
+
+const CONFLICTS = ['cannot_be_merged', 'conflict', 'unchecked'];
+
+/** Merge requests of a server that speaks version 4 of the GitLab API. */
+export class GitlabHosting implements CodeHosting {
+  constructor(
+    private readonly apiBase: string,
+    private readonly token: () => Promise<string | undefined>,
+  ) {}
+
+  async find({ project, branch, target, ended }: BranchQuery): Promise<MergeRequestInfo | null> {
+    const token = await this.token();
+    if (!token)
+      throw new Error('缺少代码托管查询授权。请设置环境变量 VELMOR_GITLAB_TOKEN，或让 git 保存该服务的访问令牌');
+    const url = this.requestsOf(project);
+    url.search = String(
+      new URLSearchParams({
+        state: ended === 'none' ? 'opened' : 'all',
+        source_branch: branch,
+        ...(target !== null && { target_branch: target }),
+        per_page: '1',
+      }),
+    );
+    const { ok, status, data } = await askHosting(url, {
+      headers: { 'PRIVATE-TOKEN': token, Accept: 'application/json' },
+      token,
+    });
+    if (!ok) throw new Error(`查询 MR 失败（HTTP ${status}）`);
+    if (!Array.isArray(data)) throw new Error('GitLab MR 列表不合法');
+    return data.length > 0 ? requestInfo(data[0]) : null;
+  }
+
+  async create({ project, branch, target, title, description }: RequestProposal): Promise<MergeRequestInfo> {
+    const token = await this.token();
+    if (!token) throw new Error('未配置 GitLab MR Token（VELMOR_GITLAB_TOKEN）');
+    const { ok, status, data, excerpt } = await askHosting(this.requestsOf(project), {
+      headers: { 'PRIVATE-TOKEN': token },
+      body: { source_branch: branch, target_branch: target, title, description },
+      token,
+    });
+    if (!ok) throw new Error(`创建 GitLab MR 失败 (HTTP ${status}): ${excerpt}`);
+    const { web_url: url, iid, state } = fieldsOf(data);
+    if (!isWebAddress(url)) throw new Error('GitLab MR 响应缺少 web_url');
+    const merged = state === 'merged';
+    return { id: idOf(iid, url), url, status: merged ? 'merged' : 'open', pipelineStatus: null, reviewStatus: null };
+  }
+
+  private requestsOf(project: string): URL {
+    return new URL(`${this.apiBase}/projects/${encodeURIComponent(project)}/merge_requests`);
+  }
+}
+
+function requestInfo(request: unknown): MergeRequestInfo {
+  const { web_url: url, iid, state, merged_at, detailed_merge_status, merge_status, head_pipeline } = fieldsOf(request);
+  if (!isWebAddress(url)) throw new Error('GitLab MR 查询结果缺少 URL');
+  const conflict = CONFLICTS.includes(firstText(detailed_merge_status, merge_status).toLowerCase());
+  const merged = Boolean(merged_at) || state === 'merged';
+  return {
+    id: idOf(iid, url),
+    url,
+    status: merged ? 'merged' : state === 'closed' ? 'closed' : conflict ? 'conflict' : 'open',
+    pipelineStatus: normalizePipelineStatus(head_pipeline),
+    reviewStatus: conflict ? 'conflict' : null,
+  };
+}
+
+function idOf(iid: unknown, url: string): string {
+  return typeof iid === 'number' ? String(iid) : firstText(iid, url);
+}

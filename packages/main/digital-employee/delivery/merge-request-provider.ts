@@ -1,0 +1,27 @@
+import type { MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
+import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+
+/** Brings a task branch into a merge request. Every failure has a text that the user may read. */
+export interface MergeRequestProvider {
+  /** The request of the item's branch, whatever its state; null when there is none. */
+  findByWorkItem(item: WorkItem): Promise<MergeRequestInfo | null>;
+  push(item: WorkItem): Promise<void>;
+  /** Pushes the branch first. */
+  create(item: WorkItem, title: string, description: string): Promise<MergeRequestInfo>;
+  /** The present state of the item's request. */
+  sync(item: WorkItem): Promise<MergeRequestInfo | null>;
+  /** What reviewers and pipelines say about the request, as the project's own tool words it. */
+  readContext?(item: WorkItem): Promise<unknown>;
+}
+
+/** For a project that wants no merge requests. */
+export const unconfiguredProvider: MergeRequestProvider = {
+  findByWorkItem: async () => null,
+  sync: async () => null,
+  push: async () => refuse(),
+  create: async () => refuse(),
+};
+
+function refuse(): never {
+  throw new Error('未配置 MR Provider。请在项目的 .velmor/digital-employee.json 中设置 mrProvider');
+}

@@ -1,0 +1,192 @@
+import { execFileSync } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { delimiter, join } from 'node:path';
+import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
+import { RunningCloud } from '../../../../platform/cloud/testing/running-cloud.ts';
+import { testFolder } from '../../core/testing/test-folder.ts';
+import { GitMergeRequests } from './merge-request-git.ts';
+import { repositoryWithOrigin } from './testing/repository-with-origin.ts';
+
+const GH = join(import.meta.dirname, '../../../../platform/cloud/hosting/programs');
+const TOKEN = 'glpat-secret-token';
+
+let cloud: RunningCloud;
+beforeAll(async () => {
+  cloud = await RunningCloud.start();
+  vi.stubEnv('PATH', `${GH}${delimiter}${process.env.PATH}`);
+  vi.stubEnv('VELMOR_CLOUD_ORIGIN', cloud.origin);
+});
+afterEach(() => cloud.control('DELETE', 'fault'));
+afterAll(() => cloud.stop());
+
+function itemOf(worktreePath: string, more: Partial<WorkItem> = {}): WorkItem {
+  return { worktreePath, branchName: 'velmor/a', targetBranch: 'main', mrUrl: null, detail: {}, ...more } as WorkItem;
+}
+
+/** A service that answers every request in this way, and its base address. */
+async function serviceAnswering(answer: (response: ServerResponse, request: IncomingMessage) => void): Promise<string> {
+  const server = createServer((request, response) => void request.resume().on('end', () => answer(response, request)));
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => {
+    server.close();
+    server.closeAllConnections();
+  });
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+}
+
+it.each([
+  ['CNB', 'cnb.cool', 'https://cnb.cool/group/project/-/pulls/'],
+  ['GitHub', 'github.com', '/merge-requests/'],
+  ['GitLab', 'git.example.com', '/merge-requests/'],
+])('pushes a branch and follows its merge request on %s', async (service, host, address) => {
+  const { folder, bare, commit } = repositoryWithOrigin(host);
+  const provider = new GitMergeRequests({
+    VELMOR_CNB_API_URL: cloud.origin,
+    VELMOR_GITLAB_API_URL: `${cloud.origin}/api/v4/`,
+    VELMOR_GITLAB_TOKEN: TOKEN,
+  });
+  const item = itemOf(folder, { branchName: `velmor/${service}`, targetBranch: null });
+  const sha = commit('a.txt', `velmor/${service}`);
+  expect(await provider.findByWorkItem(item)).toBeNull();
+
+  const created = await provider.create(item, `[BUG-001] ${service}`, '-- 描述\n- "one"');
+  expect(execFileSync('git', ['-C', bare, 'rev-parse', `velmor/${service}`], { encoding: 'utf8' }).trim()).toBe(sha);
+  expect(created).toMatchObject({ id: expect.stringMatching(/^\d+$/), status: 'open' });
+  expect(created.url).toContain(address + created.id);
+  await expect(provider.create(item, 'Again', '')).rejects.toThrow(/Another open merge request/);
+  expect(await provider.findByWorkItem({ ...item, targetBranch: 'main' })).toEqual(created);
+  expect(await provider.findByWorkItem({ ...item, targetBranch: 'release' })).toBeNull();
+
+  const stored = { ...item, mrUrl: created.url };
+  await cloud.control('POST', `merge-requests/${created.id}`, { conflict: true, pipeline: 'running' });
+  const conflict = { ...created, status: 'conflict', pipelineStatus: 'running', reviewStatus: 'conflict' };
+  expect(await provider.sync(stored)).toEqual(conflict);
+  await cloud.control('POST', `merge-requests/${created.id}`, {
+    state: 'merged',
+    conflict: false,
+    pipeline: 'success',
+  });
+  expect(await provider.sync(stored)).toEqual({ ...created, status: 'merged', pipelineStatus: 'passed' });
+  // The host may have been killed before it could store the address.
+  expect(await provider.findByWorkItem(item)).toMatchObject({ id: created.id, status: 'merged' });
+  // A branch that was taken over from an earlier run begins with a request of its own.
+  expect(await provider.findByWorkItem({ ...item, detail: { executionBranchMode: 'reuse' } })).toBeNull();
+});
+
+it('follows the newest request of a branch, also when somebody comments on an earlier one', async () => {
+  const { folder } = repositoryWithOrigin('cnb.cool');
+  const provider = new GitMergeRequests({ VELMOR_CNB_API_URL: cloud.origin, VELMOR_CNB_TOKEN: TOKEN });
+  const item = itemOf(folder, { branchName: 'main', targetBranch: 'release' });
+  const earlier = await provider.create(item, 'First', '');
+  await cloud.control('POST', `merge-requests/${earlier.id}`, { state: 'merged' });
+  const current = await provider.create(item, 'Second', '');
+  await cloud.control('POST', `merge-requests/${earlier.id}`, {});
+  expect(await provider.sync({ ...item, mrUrl: current.url })).toEqual(current);
+});
+
+it('tells what is wrong with a service, without the token', async () => {
+  const { folder } = repositoryWithOrigin('git.example.com');
+  const cnb = repositoryWithOrigin('cnb.cool').folder;
+  const nonsense = await serviceAnswering((response) => response.end('<html>'));
+  const refusing = await serviceAnswering((response) => response.writeHead(403).end(`No access with ${TOKEN}.`));
+  const withBase = (base: string, token = TOKEN) =>
+    new GitMergeRequests({ VELMOR_GITLAB_API_URL: base, VELMOR_CNB_API_URL: base, VELMOR_GITLAB_TOKEN: token });
+  const find = (base: string, token?: string) => withBase(base, token).findByWorkItem(itemOf(folder));
+
+  await expect(find(nonsense)).rejects.toThrow('GitLab MR 列表不合法');
+  await expect(withBase(nonsense).findByWorkItem(itemOf(cnb))).rejects.toThrow('CNB MR 查询结果不合法');
+  await expect(find(refusing)).rejects.toThrow('查询 MR 失败（HTTP 403）');
+  const closing = await serviceAnswering((response) => response.destroy());
+  await expect(find(closing)).rejects.toThrow(/^无法连接代码托管服务 127.0.0.1:\d+（UND_ERR_SOCKET）$/);
+  await expect(find(nonsense, '')).rejects.toThrow('缺少代码托管查询授权');
+  await expect(find(nonsense, `${TOKEN}\nx`)).rejects.toThrow(/^无法连接代码托管服务 [\d.:]+$/);
+  const creating = withBase(refusing).create(itemOf(folder, { branchName: 'main' }), 'Title', '');
+  await expect(creating).rejects.toThrow('创建 GitLab MR 失败 (HTTP 403): No access with ***.');
+
+  const silent = await serviceAnswering(() => {});
+  const atOnce = AbortSignal.timeout(50);
+  vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(atOnce);
+  await expect(find(silent)).rejects.toThrow(/在 30 秒内没有完成回应$/);
+});
+
+it('follows a service to another address, but takes the token to no other host', async () => {
+  const { folder } = repositoryWithOrigin('git.example.com');
+  const tokens: unknown[] = [];
+  const target = await serviceAnswering((response, { headers }) => {
+    tokens.push(headers['private-token']);
+    response.end('[]');
+  });
+  const find = async (address: string) => {
+    const moved = await serviceAnswering((response) => response.writeHead(302, { Location: address }).end());
+    const provider = new GitMergeRequests({ VELMOR_GITLAB_API_URL: moved, VELMOR_GITLAB_TOKEN: TOKEN });
+    return provider.findByWorkItem(itemOf(folder));
+  };
+  expect(await find(target)).toBeNull();
+  const elsewhere = target.replace('127.0.0.1', 'localhost');
+  await expect(find(elsewhere)).rejects.toThrow(`已转到 ${elsewhere}，请更新 origin 或 API 地址`);
+  expect(tokens).toEqual([TOKEN]);
+});
+
+it('asks gh for the host of the origin, and says what to do when gh refuses', async () => {
+  const { folder } = repositoryWithOrigin('github.test');
+  const programs = testFolder();
+  const find = () => new GitMergeRequests({ VELMOR_GITHUB_HOST: 'github.test' }).findByWorkItem(itemOf(folder));
+  const path = process.env.PATH;
+  vi.stubEnv('PATH', `${programs}${delimiter}${path}`);
+  onTestFinished(() => void vi.stubEnv('PATH', path));
+  writeFileSync(join(programs, 'gh'), '#!/bin/sh\necho "[{\\"url\\":\\"https://$GH_HOST/1\\"}]"', { mode: 0o755 });
+  expect(await find()).toMatchObject({ url: 'https://github.test/1' });
+  writeFileSync(join(programs, 'gh'), '#!/bin/sh\nexit 4');
+  await expect(find()).rejects.toThrow('保留任务等待恢复。请确认已安装命令行程序 gh');
+});
+
+it('lets a push run as long as the checks of the project need', async () => {
+  const { folder, git, commit } = repositoryWithOrigin('git.example.com');
+  const sha = commit('a.txt', 'velmor/a');
+  writeFileSync(join(folder, '.git/hooks/pre-push'), '#!/bin/sh\nsleep 1', { mode: 0o755 });
+  // A second stands for a hundred.
+  const { setTimeout } = globalThis;
+  const quick = (run: () => void, delay = 0, ...more: []) => setTimeout(run, delay / 100, ...more);
+  const timers = vi.spyOn(globalThis, 'setTimeout').mockImplementation(quick as typeof setTimeout);
+  onTestFinished(() => timers.mockRestore());
+  await new GitMergeRequests({}).push(itemOf(folder));
+  expect(git('ls-remote', 'origin', 'velmor/a')).toContain(sha);
+});
+
+it('never repeats the credentials of an origin', async () => {
+  const { folder, git } = repositoryWithOrigin('git.example.com');
+  const provider = new GitMergeRequests({ VELMOR_GITLAB_TOKEN: '' });
+  const failure = (branchName = 'main') => provider.create(itemOf(folder, { branchName }), 'Title', '').catch(String);
+  const origins = [`https://${TOKEN}@127.0.0.1:1/a.git`, `https://user:${TOKEN}@127.0.0.1:1/a.git`];
+  for (const origin of origins) {
+    git('remote', 'set-url', 'origin', origin);
+    expect(await failure()).toMatch(/127\.0\.0\.1/);
+    expect(await failure()).not.toContain(TOKEN);
+  }
+  // A server that wants a password makes git name the user, who is the token here.
+  const asking = await serviceAnswering((response) => response.writeHead(401, { 'WWW-Authenticate': 'Basic' }).end());
+  git('remote', 'set-url', 'origin', `${asking.replace('//', `//${TOKEN}@`)}/a.git`);
+  expect(await failure()).toMatch(/Password/);
+  expect(await failure()).not.toContain(TOKEN);
+
+  // The push goes elsewhere, and the address of the fetch cannot be read.
+  git('remote', 'set-url', 'origin', `ssh://user:${TOKEN}@git.example.com/a.git`);
+  git('remote', 'set-url', '--push', 'origin', 'git@git.example.com:group/project.git');
+  expect(await failure()).toBe('Error: 无法解析 Git remote: ssh://git.example.com/a.git');
+});
+
+it('reads the token from git when no variable is set', async () => {
+  const { folder, git } = repositoryWithOrigin('git.example.com');
+  const store = join(folder, '.git/passwords');
+  writeFileSync(store, `https://user:${TOKEN}@git.example.com\n`);
+  vi.stubEnv('GIT_CONFIG_COUNT', '1');
+  vi.stubEnv('GIT_CONFIG_KEY_0', 'credential.helper');
+  vi.stubEnv('GIT_CONFIG_VALUE_0', `store --file '${store}'`);
+  const provider = new GitMergeRequests({ VELMOR_GITLAB_API_URL: `${cloud.origin}/api/v4` });
+  expect(await provider.findByWorkItem(itemOf(folder))).toBeNull();
+  git('remote', 'set-url', 'origin', 'git@unknown.example.com:group/project.git');
+  await expect(provider.findByWorkItem(itemOf(folder))).rejects.toThrow('缺少代码托管查询授权');
+});

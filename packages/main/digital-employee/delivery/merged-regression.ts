@@ -1,0 +1,144 @@
+import { existsSync } from 'node:fs';
+import type { RegressionResult } from '@velmor/shared/digital-employee/delivery';
+import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { messageOf } from '../../core/base/error-message.ts';
+import type { Logger } from '../../core/base/host-logger.ts';
+import type { EmployeeContexts } from '../context/employee-context.ts';
+import { type RegressionConfig, regressionConfigFor } from '../context/regression-config.ts';
+import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
+import { runMcpJob } from '../project/mcp-job.ts';
+import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
+import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
+import { executionIdOf, resolveRegressionDirectory, runLocalRegression } from './regression-run.ts';
+
+interface Needs {
+  getWorkItemStore: () => WorkItemStore;
+  contexts: Pick<EmployeeContexts, 'workItemEmployeeContext'>;
+  learnings: Pick<CapabilityLearnings, 'captureCapabilityLearning'>;
+  log: Logger;
+}
+
+/** Verifies merged work, which decides whether its item ends as completed or blocked. */
+export class MergedRegression {
+  private readonly inFlight = new Set<string>();
+
+  constructor(private readonly needs: Needs) {}
+
+  /**
+   * Never throws. Only one regression of an item runs at a time; a second request is dropped.
+   * @param sessionId Names who acted in the item's history.
+   */
+  async runMergedRegression(id: string, sessionId: string): Promise<void> {
+    if (this.inFlight.has(id)) return;
+    this.inFlight.add(id);
+    try {
+      const item = this.store().findById(id);
+      if (item?.status !== 'VERIFYING' || !item.workspacePathSnapshot) return;
+      await this.verify(item, item.workspacePathSnapshot, sessionId);
+    } catch (error) {
+      this.needs.log.warn(`[DigitalEmployee] regression failed item=${id}`, error);
+    } finally {
+      this.inFlight.delete(id);
+    }
+  }
+
+  private async verify(item: WorkItem, project: string, sessionId: string): Promise<void> {
+    try {
+      const config = regressionConfigFor(item, this.needs.contexts);
+      if (!config) return;
+      const folder = resolveRegressionDirectory(project, config.cwd);
+      if (config.mcp && !existsSync(folder)) throw new Error(`回归测试工作目录不存在：${folder}`);
+      const result = await this.runRegression(item, config, folder);
+      this.recordResult(item, config, result, sessionId);
+    } catch (error) {
+      this.end(item, 'failed', sessionId, { message: messageOf(error) }, { error: messageOf(error) });
+    }
+  }
+
+  private async runRegression(item: WorkItem, config: RegressionConfig, folder: string): Promise<RegressionResult> {
+    const { mcp } = config;
+    if (!mcp) return runLocalRegression(item, config);
+
+    const { id: workItemId, latestCommitSha: commit, targetBranch: branch, detail } = item;
+    const executionId = executionIdOf(item);
+    const key = ['regression', workItemId, executionId, commit ?? 'none', detail.regressionAttempt ?? 0].join(':');
+    const job = detail.remoteRegressionJob;
+    const { status, output, exitCode } = await runMcpJob(mcp, {
+      cwd: folder,
+      idempotencyKey: key,
+      resumeId: job?.key === key ? job.id : undefined,
+      arguments: { workItemId, executionId, commit, branch },
+      onUpdate: (update) => {
+        const current = this.current(item);
+        if (!current) throw new Error('任务执行已变化，停止写入回归结果');
+        const remoteRegressionJob = { id: update.id, key, name: mcp.name, status: update.status };
+        this.store().update(item.id, { detail: { ...current.detail, remoteRegressionJob } });
+      },
+    });
+    return { status: status === 'passed' ? 'passed' : 'failed', output, exitCode };
+  }
+
+  private recordResult(
+    item: WorkItem,
+    { command }: RegressionConfig,
+    result: RegressionResult,
+    sessionId: string,
+  ): void {
+    const { status, output } = result;
+    const detail = this.current(item)?.detail;
+    const regressionResult = { ...result, finishedAt: new Date().toISOString() };
+    this.end(
+      item,
+      status,
+      sessionId,
+      { command, output },
+      {
+        detail: { ...detail, regressionResult },
+        pipelineStatus: status,
+        error: status === 'passed' ? null : output,
+      },
+      { command },
+    );
+  }
+
+  /** Changes nothing when the item was reopened or changed in the meantime. */
+  private end(
+    before: WorkItem,
+    regression: RegressionResult['status'],
+    sessionId: string,
+    payload: Record<string, unknown>,
+    patch: Parameters<WorkItemStore['update']>[1],
+    reason: Record<string, unknown> = payload,
+  ): void {
+    if (!this.current(before)) return;
+    const { id } = before;
+    const store = this.store();
+    const target = regression === 'passed' ? 'COMPLETED' : 'BLOCKED';
+    store.transaction(() => {
+      store.update(id, patch);
+      markDeliveryStatus(store, id, target);
+      store.appendEvent({
+        ...subjectOf(before),
+        eventType: `work_item.regression_${regression}`,
+        actorType: 'system',
+        actorId: sessionId,
+        fromStatus: 'VERIFYING',
+        toStatus: target,
+        payload,
+      });
+      store.setStatus(id, target, 'system', sessionId, { regression, ...reason });
+    });
+    if (regression === 'passed') captureLearningQuietly(this.needs.learnings, this.needs.log, id);
+  }
+
+  /** The item after a wait; undefined when this regression no longer concerns it. */
+  private current(before: WorkItem): WorkItem | undefined {
+    const item = this.store().findById(before.id);
+    const isSame = item?.status === 'VERIFYING' && item.currentExecutionId === before.currentExecutionId;
+    return isSame ? item : undefined;
+  }
+
+  private store(): WorkItemStore {
+    return this.needs.getWorkItemStore();
+  }
+}

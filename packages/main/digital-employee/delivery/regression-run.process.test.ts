@@ -1,0 +1,76 @@
+import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { expect, test } from 'vitest';
+import { testFolder } from '../../core/testing/test-folder.ts';
+import { resolveRegressionDirectory, runLocalRegression, runRegressionCommand } from './regression-run.ts';
+import { repositoryWithOrigin } from './testing/repository-with-origin.ts';
+
+test('a regression runs on the target branch as it is hosted, and leaves nothing behind', async () => {
+  const { folder, git, commit } = repositoryWithOrigin('gitlab.test');
+  const merged = commit('merged.txt');
+  git('push', '--quiet');
+  git('reset', '--quiet', '--hard', 'HEAD~1');
+  git('branch', '--delete', '--remotes', 'origin/main');
+  const item = { id: 'item', workspacePathSnapshot: folder, targetBranch: 'main' } as WorkItem;
+
+  const passing = { command: 'cat merged.txt; echo $CI', cwd: '.' };
+  expect(await runLocalRegression(item, passing)).toMatchObject({
+    status: 'passed',
+    output: expect.stringMatching(/^merged.txt/),
+    exitCode: 0,
+    verifiedCommit: merged,
+  });
+  expect(await runLocalRegression(item, { command: 'echo no >&2; exit 3', cwd: '.' })).toMatchObject({
+    status: 'failed',
+    output: 'no\n',
+    exitCode: 3,
+  });
+  await expect(runLocalRegression(item, { ...passing, cwd: 'missing' })).rejects.toThrow(
+    '目标分支缺少回归目录：missing',
+  );
+
+  // What a host leaves that was killed while git added the worktree.
+  const folders = () => readdirSync(join(folder, '.velmor/verification'));
+  expect(folders()).toEqual([]);
+  const interrupted = runLocalRegression(item, { command: 'pwd; sleep 1', cwd: '.' });
+  await expect.poll(folders).toHaveLength(1);
+  const worktree = join(folder, '.velmor/verification', folders()[0] ?? '');
+  await interrupted;
+  mkdirSync(worktree);
+  const entry = join(folder, '.git/worktrees/interrupted');
+  mkdirSync(entry, { recursive: true });
+  writeFileSync(join(entry, 'gitdir'), `${worktree}/.git\n`);
+  writeFileSync(join(entry, 'locked'), 'initializing');
+  writeFileSync(join(entry, 'HEAD'), `${merged}\n`);
+  writeFileSync(join(entry, 'commondir'), '../..\n');
+  expect(await runLocalRegression(item, passing)).toMatchObject({ status: 'passed' });
+  expect(folders()).toEqual([]);
+  expect(git('for-each-ref', 'refs/velmor')).toBe('');
+  expect(git('branch', '--show-current')).toBe('main');
+});
+
+test('a command that takes too long is ended with all that it has started', async () => {
+  const folder = testFolder();
+  const command = `(trap '' TERM; sleep 3; touch survived) & echo started; wait; exit 0`;
+  const result = await runRegressionCommand(command, folder, 500);
+  expect(result).toMatchObject({ status: 'failed', output: '回归执行超时（500 ms）\nstarted\n' });
+  await pause(3500);
+  expect(existsSync(join(folder, 'survived'))).toBe(false);
+  expect(await runRegressionCommand('true', join(folder, 'missing'))).toMatchObject({
+    status: 'failed',
+    exitCode: null,
+  });
+});
+
+test('a regression folder lies in the project', () => {
+  const project = testFolder();
+  const outside = testFolder();
+  symlinkSync(outside, join(project, 'link'));
+  expect(resolveRegressionDirectory(project)).toBe(project);
+  expect(resolveRegressionDirectory(project, 'not/there/yet')).toBe(join(project, 'not/there/yet'));
+  for (const folder of ['..', outside, 'link']) {
+    expect(() => resolveRegressionDirectory(project, folder)).toThrow('回归测试工作目录不能超出工作区');
+  }
+});

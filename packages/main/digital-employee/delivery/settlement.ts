@@ -1,0 +1,316 @@
+import type { SessionMessage } from '@velmor/shared/agent-server/session';
+import type { DeliveryArtifact, DeliveryStatus, MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
+import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { HaldenNotReadyError, type SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
+import { messageOf } from '../../core/base/error-message.ts';
+import type { Logger } from '../../core/base/host-logger.ts';
+import type { EmployeeContexts } from '../context/employee-context.ts';
+import { executionDirectory } from '../context/execution-directory.ts';
+import { regressionConfigFor } from '../context/regression-config.ts';
+import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
+import { classifyDelivery } from '../project/delivery-templates.ts';
+import { canonicalPath, isCommitOnHead, readWorktreeStatus } from '../project/git-worktrees.ts';
+import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
+import { buildDeliveryRecord, collectDeliveryArtifacts } from './delivery-record.ts';
+import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
+import { describeMergeRequest } from './merge-request-description.ts';
+import { mergeRequestFields } from './merge-request-fields.ts';
+import type { MergeRequestProvider } from './merge-request-provider.ts';
+import type { MergeRequestProviders } from './merge-request-providers.ts';
+import type { MergedRegression } from './merged-regression.ts';
+import { runGit } from './run-git.ts';
+import { type ParsedSummary, parseSummary, storedSummary, summaryDetail, summaryTextOf } from './summary-sections.ts';
+
+const READ_MESSAGES = 100;
+/** Over a slow line. */
+const FETCH_LIMIT_MS = 600_000;
+/** Events that name a commit which the item's request is known to hold. */
+const REQUEST_EVENTS = ['merge_request.created', 'merge_request.updated', 'merge_request.found'];
+
+interface Needs {
+  getWorkItemStore: () => WorkItemStore;
+  sessions: Pick<SessionApiClient, 'getSessionMessages'>;
+  contexts: Pick<EmployeeContexts, 'workItemEmployeeContext'>;
+  mergeRequests: Pick<MergeRequestProviders, 'mergeRequestProviderFor'>;
+  regression: Pick<MergedRegression, 'runMergedRegression'>;
+  learnings: Pick<CapabilityLearnings, 'captureCapabilityLearning'>;
+  /** The items that settle or whose request is being read. */
+  inFlight: Set<string>;
+  log: Logger;
+}
+
+interface Outcome {
+  sessionId: string;
+  summary: ParsedSummary;
+  artifacts: DeliveryArtifact[];
+}
+
+/** This settlement changes nothing more: somebody has moved the item on, or a later one will do the work. */
+class SettlementStopped extends Error {}
+
+/** Turns what a finished session left behind into the outcome of its item: a report, a merge request or a block. */
+export class Settlement {
+  constructor(private readonly needs: Needs) {}
+
+  /**
+   * Never throws. An item that settles already is left alone, as is one that is not to be settled.
+   * @param sessionId Names who acted in the item's history; "recovery" or "manual-retry" without a session.
+   */
+  async settleWorkItem(id: string, sessionId: string): Promise<void> {
+    const { inFlight, log } = this.needs;
+    if (inFlight.has(id)) return;
+    inFlight.add(id);
+    try {
+      const item = this.store().findById(id);
+      if (!item || !isSettling(item)) return;
+      await this.settle(item, sessionId).catch((error) => this.recordFailure(item, sessionId, error));
+    } catch (error) {
+      if (!(error instanceof SettlementStopped)) log.warn(`[DigitalEmployee] settlement failed item=${id}`, error);
+    } finally {
+      inFlight.delete(id);
+    }
+  }
+
+  private async settle(item: WorkItem, sessionId: string): Promise<void> {
+    const folder = executionDirectory(item);
+    if (!folder) throw new Error('缺少任务执行目录');
+    const messages = await this.readMessages(item, sessionId, folder);
+    const outcome: Outcome = {
+      sessionId,
+      summary: messages ? parseSummary(summaryTextOf(messages)) : storedSummary(item.detail),
+      artifacts: messages ? await collectDeliveryArtifacts(messages, folder) : (item.detail.delivery?.artifacts ?? []),
+    };
+    const { detail } = this.current(item);
+    if (messages) this.store().update(item.id, { detail: { ...detail, ...summaryDetail(outcome.summary) } });
+
+    if (item.worktreePath && item.branchName) await this.settleWorktree(item, item.worktreePath, outcome);
+    else this.completeReport(item, outcome, { executionMode: 'workspace' });
+  }
+
+  /** Null when the session can no longer be read; the item was far enough then to go on without it. */
+  private async readMessages(item: WorkItem, sessionId: string, folder: string): Promise<SessionMessage[] | null> {
+    try {
+      return await this.needs.sessions.getSessionMessages(item.workspaceId, sessionId, READ_MESSAGES, folder);
+    } catch (error) {
+      if (item.status === 'MR_PENDING') return null;
+      // The recovery tick settles the item once the agent server is back.
+      throw isOutOfReach(error) ? new SettlementStopped() : error;
+    }
+  }
+
+  private async settleWorktree(item: WorkItem, worktreePath: string, outcome: Outcome): Promise<void> {
+    const { clean, branch, commit, topLevel } = await readWorktreeStatus(worktreePath);
+    if (canonicalPath(topLevel) !== canonicalPath(worktreePath)) {
+      throw new Error(`Worktree 路径不匹配: expected=${worktreePath}, actual=${topLevel}`);
+    }
+    if (branch !== item.branchName) {
+      throw new Error(`提交分支不匹配: expected=${item.branchName}, actual=${branch}`);
+    }
+    if (!commit) throw new Error('任务 Worktree 没有有效提交');
+
+    const { deliveryMode, detail } = item;
+    const { baseCommitSha: baseCommit } = detail;
+    const delivery = classifyDelivery({ deliveryMode, clean, baseCommit, currentCommit: commit });
+    if (delivery.kind === 'BLOCKED') {
+      this.current(item);
+      this.storeRecord(item.id, 'BLOCKED', outcome);
+      throw new Error(delivery.message);
+    }
+    if (delivery.kind === 'REPORT') this.completeReport(item, outcome);
+    else await this.deliverCommit(item, worktreePath, commit, outcome);
+  }
+
+  private completeReport(item: WorkItem, outcome: Outcome, mode: { executionMode?: 'workspace' } = {}): void {
+    const { learnings, log } = this.needs;
+    const store = this.store();
+    const { status, deliveryMode } = this.current(item);
+    store.transaction(() => {
+      this.storeRecord(item.id, 'COMPLETED', outcome);
+      const { detail } = this.current(item);
+      store.update(item.id, { detail: { ...detail, resultType: 'report' }, error: null });
+      if (!mode.executionMode) {
+        store.appendEvent({
+          ...subjectOf(item),
+          eventType: 'work_item.report_completed',
+          actorType: 'system',
+          actorId: outcome.sessionId,
+          fromStatus: status,
+          toStatus: 'COMPLETED',
+          payload: { deliveryMode },
+        });
+      }
+      const payload = { deliveryMode, resultType: 'report', ...mode };
+      store.setStatus(item.id, 'COMPLETED', 'system', outcome.sessionId, payload);
+    });
+    captureLearningQuietly(learnings, log, item.id);
+  }
+
+  private async deliverCommit(item: WorkItem, worktreePath: string, commit: string, outcome: Outcome): Promise<void> {
+    const store = this.store();
+    if (!(await isCommitOnHead(worktreePath, commit))) throw new Error('最新提交不属于任务 Branch');
+    const { status } = this.current(item);
+    store.transaction(() => {
+      // While a request is tried again, the reason of the last failure stays readable.
+      store.update(item.id, { latestCommitSha: commit, ...(status === 'SETTLING' && { error: null }) });
+      store.setStatus(item.id, 'MR_PENDING', 'system', outcome.sessionId, { reason: 'commit verified', commit });
+      this.storeRecord(item.id, 'INCOMPLETE', outcome, commit);
+    });
+
+    const pending = this.current(item);
+    const provider = this.needs.mergeRequests.mergeRequestProviderFor(pending);
+    const commitInRequest = this.commitInRequest(pending);
+    const existing = await this.findRequest(provider, pending, commit, commitInRequest);
+    this.current(item);
+    if (existing?.status === 'merged' || existing?.status === 'closed') {
+      this.endWithRequest(item, existing, outcome, commit);
+      return;
+    }
+    const title = `[${item.sourceKey}] ${item.title}`;
+    const request = existing ?? (await provider.create(pending, title, describeMergeRequest(pending, commit)));
+    // The session may have gone on in the meantime: then the next follow-up delivers the new commit too.
+    const isComplete = (await runGit(worktreePath, ['rev-parse', 'HEAD'])) === commit;
+    this.current(item);
+    const eventType = existing ? (commitInRequest === commit ? 'found' : 'updated') : 'created';
+    store.transaction(() => {
+      store.update(item.id, { ...mergeRequestFields(request), error: null });
+      this.storeRecord(item.id, 'REVIEW_REQUIRED', outcome, commit, request.url);
+      store.appendEvent({
+        ...subjectOf(item),
+        eventType: `merge_request.${eventType}`,
+        actorType: 'system',
+        actorId: outcome.sessionId,
+        fromStatus: 'MR_PENDING',
+        toStatus: 'REVIEW_REQUIRED',
+        payload: { id: request.id, url: request.url, commit },
+      });
+      if (!isComplete) return;
+      const payload = { mrId: request.id, mrUrl: request.url };
+      store.setStatus(item.id, 'REVIEW_REQUIRED', 'system', outcome.sessionId, payload);
+    });
+  }
+
+  /** The request that takes the commit, or that has ended with it. Null when a new one is needed. */
+  private async findRequest(
+    provider: MergeRequestProvider,
+    item: WorkItem,
+    commit: string,
+    commitInRequest: string | undefined,
+  ): Promise<MergeRequestInfo | null> {
+    const found = await provider.findByWorkItem(item);
+    if (!found || commitInRequest === commit || found.status === 'closed') return found;
+    if (found.status === 'merged') {
+      // Merged while a follow-up made this commit, which the request then does not hold.
+      const isMissed = commitInRequest !== undefined && !(await isInTargetBranch(item, commit));
+      return isMissed ? null : found;
+    }
+    await provider.push(item);
+    const pushed = await provider.findByWorkItem(item);
+    // The reviewer may have merged it a moment before the push.
+    return pushed?.status === 'merged' && !(await isInTargetBranch(item, commit)) ? null : pushed;
+  }
+
+  /** The stored commit does not tell: it is written before the request is. */
+  private commitInRequest({ id, currentExecutionId }: WorkItem): string | undefined {
+    const event = this.store().findLastEvent(id, ...REQUEST_EVENTS);
+    return event?.executionId === currentExecutionId ? String(event.payload.commit) : undefined;
+  }
+
+  /** The request was merged or closed before the item could follow it. */
+  private endWithRequest(item: WorkItem, request: MergeRequestInfo, outcome: Outcome, commit: string): void {
+    const { contexts, regression, learnings, log } = this.needs;
+    const { sessionId } = outcome;
+    const store = this.store();
+    const { id, url, status } = request;
+    const isMerged = status === 'merged';
+    const target = isMerged ? 'MERGED' : 'CLOSED';
+    const isVerified = isMerged && regressionConfigFor(this.current(item), contexts) !== null;
+    store.transaction(() => {
+      store.update(item.id, { ...mergeRequestFields(request), error: null });
+      this.storeRecord(item.id, isMerged ? 'COMPLETED' : 'BLOCKED', outcome, commit, url);
+      store.appendEvent({
+        ...subjectOf(item),
+        eventType: 'merge_request.terminal',
+        actorType: 'integration',
+        actorId: sessionId,
+        fromStatus: 'MR_PENDING',
+        toStatus: target,
+        payload: { id, url, status },
+      });
+      store.setStatus(item.id, target, 'integration', sessionId, { mrId: id, mrUrl: url, mrStatus: status });
+      if (!isVerified) return;
+      markDeliveryStatus(store, item.id, 'VERIFYING');
+      store.setStatus(item.id, 'VERIFYING', 'system', sessionId, { reason: 'terminal_mr_regression' });
+    });
+    if (isVerified) void regression.runMergedRegression(item.id, sessionId);
+    else if (isMerged) captureLearningQuietly(learnings, log, item.id);
+  }
+
+  private storeRecord(id: string, status: DeliveryStatus, outcome: Outcome, commit?: string, mrUrl?: string): void {
+    const item = this.store().findById(id);
+    if (!item) return;
+    const { summary: result, artifacts, sessionId } = outcome;
+    const { branchName } = item;
+    const delivery = buildDeliveryRecord({ item, result, artifacts, status, commit, mrUrl, branchName, sessionId });
+    this.store().update(id, { detail: { ...item.detail, delivery } });
+  }
+
+  /** The item as it is now, after a wait. */
+  private current(before: WorkItem): WorkItem {
+    const item = this.store().findById(before.id);
+    if (!item || !isSettling(item) || item.currentExecutionId !== before.currentExecutionId) {
+      throw new SettlementStopped();
+    }
+    return item;
+  }
+
+  private recordFailure(before: WorkItem, sessionId: string, error: unknown): void {
+    if (error instanceof SettlementStopped) return;
+    const item = this.current(before);
+    const store = this.store();
+    const message = messageOf(error);
+    const isPending = item.status === 'MR_PENDING';
+    const eventType = isPending ? 'merge_request.retry_failed' : 'work_item.settlement_failed';
+    store.transaction(() => {
+      store.update(item.id, { error: message });
+      // A request is tried every few seconds; the same reason again tells nothing.
+      if (!isPending || store.findLastEvent(item.id, eventType)?.payload.message !== message) {
+        store.appendEvent({
+          ...subjectOf(item),
+          eventType,
+          actorType: 'system',
+          actorId: sessionId,
+          fromStatus: isPending ? item.status : before.status,
+          toStatus: isPending ? item.status : 'BLOCKED',
+          payload: { message },
+        });
+      }
+      if (isPending) return;
+      store.setStatus(item.id, 'BLOCKED', 'system', sessionId, { reason: 'settlement_failed', message });
+    });
+  }
+
+  private store(): WorkItemStore {
+    return this.needs.getWorkItemStore();
+  }
+}
+
+function isSettling({ status }: WorkItem): boolean {
+  return status === 'SETTLING' || status === 'MR_PENDING';
+}
+
+function isOutOfReach(error: unknown): boolean {
+  return error instanceof HaldenNotReadyError || (error instanceof TypeError && error.message === 'fetch failed');
+}
+
+async function isInTargetBranch({ worktreePath, targetBranch }: WorkItem, commit: string): Promise<boolean> {
+  if (!worktreePath || !targetBranch) return false;
+  await runGit(
+    worktreePath,
+    ['fetch', '--no-tags', '--refmap=', 'origin', `refs/heads/${targetBranch}`],
+    FETCH_LIMIT_MS,
+  );
+  return runGit(worktreePath, ['merge-base', '--is-ancestor', commit, 'FETCH_HEAD']).then(
+    () => true,
+    () => false,
+  );
+}

@@ -1,0 +1,139 @@
+import type { SessionMessage } from '@velmor/shared/agent-server/session';
+import type { WorkItemDetail } from '@velmor/shared/digital-employee/work-item';
+import { fieldsOf } from '@velmor/shared/is-record';
+
+/** Every heading that ends a section. */
+const LABELS = [
+  '问题定位/根因',
+  '问题定位 / 根因',
+  '问题定位',
+  '问题',
+  '根本原因',
+  '根因',
+  '原因',
+  '分析',
+  '解决方案',
+  '修复方案',
+  '处理方案',
+  '验证结果',
+  '测试结果',
+  '提交 SHA',
+  '提交',
+  'MR URL',
+  'Pull Request',
+  'MR',
+  '可复用能力',
+  '能力沉淀',
+];
+
+const HEADING = headingPattern();
+const NOTHING = /^(无|没有|暂无|不适用)[。.]?$/;
+const TAG = /^\s*(?:\[(技能|工作流|工具)\]|【(技能|工作流|工具)】)\s*/;
+const KINDS: Record<string, string> = { 工作流: 'workflow', 工具: 'tool' };
+const COMMIT = /(?:提交 SHA|commit sha|commit|提交)\s*[:：]?\s*`?([0-9a-f]{7,40})/i;
+const ADDRESS = /(?:MR URL|MR|Pull Request)\s*[:：]?\s*(https?:\/\/\S+)/i;
+
+/** What the agent's last words say about the result. Only what was found is set. */
+export interface ParsedSummary {
+  raw?: string;
+  problem?: string;
+  rootCause?: string;
+  solution?: string;
+  testResult?: string;
+  reusableCapability?: string;
+  reusableCapabilityKind?: string;
+  commitSha?: string;
+  mrUrl?: string;
+}
+
+/** The text of the last answer that has any; answers of mere tool calls are passed over. */
+export function summaryTextOf(messages: SessionMessage[]): string | undefined {
+  return messages
+    .filter(({ info }) => (fieldsOf(info).role ?? 'assistant') === 'assistant')
+    .map(({ parts }) => textOf(parts))
+    .findLast((text) => text !== '');
+}
+
+export function parseSummary(raw: string | undefined): ParsedSummary {
+  if (!raw) return {};
+  const section = (...labels: string[]) => parseResultSection(raw, labels);
+  return {
+    raw,
+    problem: section('问题', '问题定位'),
+    rootCause: section('问题定位/根因', '问题定位 / 根因', '根因', '根本原因', '原因', '分析') ?? section('问题定位'),
+    solution: section('解决方案', '修复方案', '处理方案'),
+    testResult: section('验证结果', '测试结果'),
+    ...reusableCapabilityOf(section('可复用能力', '能力沉淀')),
+    commitSha: COMMIT.exec(raw)?.[1],
+    mrUrl: ADDRESS.exec(raw)?.[1]?.replace(/[)\]，。]+$/, ''),
+  };
+}
+
+/** The first section under one of the labels. */
+function parseResultSection(text: string, labels: string[]): string | undefined {
+  const wanted = labels.map((label) => label.toLowerCase());
+  let section: string[] | undefined;
+  for (const line of text.split(/\r?\n/)) {
+    const heading = HEADING.exec(line);
+    if (section && heading) break;
+    if (section) section.push(line);
+    else if (heading?.[1] && wanted.includes(heading[1].toLowerCase())) section = heading[2] ? [heading[2]] : [];
+  }
+  return section?.join('\n').trim() || undefined;
+}
+
+/** What of a summary stays in the item's detail. The capability is always set, as the next run may have none. */
+export function summaryDetail(summary: ParsedSummary): WorkItemDetail {
+  const found = {
+    assistantSummary: summary.raw,
+    problem: summary.problem,
+    rootCause: summary.rootCause,
+    solution: summary.solution,
+    testResult: summary.testResult,
+    reportedCommitSha: summary.commitSha,
+    reportedMrUrl: summary.mrUrl,
+  };
+  return {
+    ...Object.fromEntries(Object.entries(found).filter(([, text]) => text)),
+    reusableCapability: summary.reusableCapability ?? null,
+    reusableCapabilityKind: summary.reusableCapabilityKind ?? null,
+  };
+}
+
+/** The summary that an earlier settlement has stored. */
+export function storedSummary(detail: WorkItemDetail): ParsedSummary {
+  const { assistantSummary, problem, rootCause, solution, testResult } = detail;
+  return {
+    raw: assistantSummary ?? undefined,
+    problem: problem ?? undefined,
+    rootCause: rootCause ?? undefined,
+    solution: solution ?? undefined,
+    testResult: testResult ?? undefined,
+  };
+}
+
+function headingPattern(): RegExp {
+  const labels = [...LABELS].sort((a, b) => b.length - a.length).join('|');
+  return new RegExp(
+    `^[ \\t]*(?:#{1,6}[ \\t]+)?(?:\\*\\*)?(${labels})(?:\\*\\*)?(?:[ \\t]*[:：][ \\t]*(.*)|[ \\t]*)$`,
+    'i',
+  );
+}
+
+function textOf(parts: unknown): string {
+  if (!Array.isArray(parts)) return '';
+  const texts = parts.map(fieldsOf).filter(({ type }) => type === undefined || type === 'text');
+  return texts
+    .map(({ text }) => text)
+    .filter((text) => typeof text === 'string' && text !== '')
+    .join('\n')
+    .trim();
+}
+
+function reusableCapabilityOf(section: string | undefined) {
+  if (!section || NOTHING.test(section)) return undefined;
+  const tag = TAG.exec(section);
+  const reusableCapability = section.slice(tag?.[0].length ?? 0).trim();
+  if (!reusableCapability || NOTHING.test(reusableCapability)) return undefined;
+  return { reusableCapability, reusableCapabilityKind: KINDS[tag?.[1] ?? tag?.[2] ?? ''] ?? 'skill' };
+}

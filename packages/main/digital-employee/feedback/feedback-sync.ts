@@ -1,0 +1,74 @@
+import type { FeedbackSyncResult } from '@velmor/shared/digital-employee/feedback';
+import type { FeedbackBinding } from '@velmor/shared/digital-employee/project-config';
+import type { Logger } from '../../core/base/host-logger.ts';
+import { Refusal } from '../../core/channel/action-results.ts';
+import { sha256 } from '../../tools/hub/digest.ts';
+import { callMcpTool } from '../project/mcp-tool-call.ts';
+import { readProjectEmployeeConfig } from '../project/project-config.ts';
+import type { WorkItemStore } from '../store/work-item-store.ts';
+import { feedbackItemToBug, isFeedbackNoise } from './feedback-bug.ts';
+import { type FeedbackPage, type FeedbackPageRequest, readFeedbackPage } from './feedback-page.ts';
+
+const PAGE_SIZE = 20;
+/** The source's number for reports of users. */
+const USER_FEEDBACK = 1;
+
+interface Needs {
+  getWorkItemStore: () => Pick<WorkItemStore, 'feedbackSync' | 'upsertBug'>;
+  log: Logger;
+}
+
+/** Turns the reports of a product's users into bugs, page by page at the user's request. */
+export class FeedbackSync {
+  constructor(private readonly needs: Needs) {}
+
+  /** Reads the next page of the project's feedback source. An entry that is known already is refreshed. */
+  async syncFeedbackItems(workspaceId: string, path: string): Promise<FeedbackSyncResult> {
+    const store = this.needs.getWorkItemStore();
+    const { feedbackSync } = store;
+    feedbackSync.bindFeedbackSource(workspaceId, feedbackSourceIdentity(feedbackBindingOf(path)));
+    const { afterId, latestInitialized, hasMore: hadMore } = feedbackSync.getFeedbackSyncConfig(workspaceId);
+    const latest = !latestInitialized;
+    const request = { afterId, limit: PAGE_SIZE, feedbackType: USER_FEEDBACK, latest };
+    const { items, nextAfterId, hasMore } = await fetchFeedbackPage(path, request);
+
+    const counts = { created: 0, updated: 0 };
+    for (const item of items.filter((each) => !isFeedbackNoise(each))) {
+      const { created } = store.upsertBug(workspaceId, path, feedbackItemToBug(item));
+      counts[created ? 'created' : 'updated']++;
+    }
+    if (latest || nextAfterId > afterId || hasMore !== hadMore) {
+      feedbackSync.updateFeedbackSyncCursor(workspaceId, nextAfterId, hasMore, true);
+    }
+    this.needs.log.info(
+      `[DigitalEmployee] feedback sync workspace=${workspaceId} fetched=${items.length} created=${counts.created} updated=${counts.updated} afterId=${nextAfterId}`,
+    );
+    return {
+      workspaceId,
+      fetchedCount: items.length,
+      createdCount: counts.created,
+      updatedCount: counts.updated,
+      nextAfterId,
+      hasMore,
+    };
+  }
+}
+
+async function fetchFeedbackPage(path: string, request: FeedbackPageRequest): Promise<FeedbackPage> {
+  // The file may have changed since the source was bound.
+  const { connection, listTool: tool } = feedbackBindingOf(path);
+  if (!path) throw new Error('MCP 反馈来源缺少项目目录');
+  return readFeedbackPage(await callMcpTool({ connection, tool }, { ...request }, { cwd: path }), request);
+}
+
+/** Tells two feedback sources apart. */
+function feedbackSourceIdentity({ sourceId, connection, listTool }: FeedbackBinding): string {
+  return sourceId ?? `mcp:${sha256(JSON.stringify({ connection, listTool }))}`;
+}
+
+function feedbackBindingOf(path: string): FeedbackBinding {
+  const { config, warnings } = readProjectEmployeeConfig(path);
+  if (warnings.length > 0) throw new Error(warnings.join('；'));
+  if (!config.integrations?.feedback) throw new Refusal('当前项目未配置反馈同步插件', 404);
+  return config.integrations.feedback;
+}

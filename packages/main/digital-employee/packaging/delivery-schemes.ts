@@ -1,0 +1,105 @@
+import { readFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import type { DeliveryScheme } from '@velmor/shared/digital-employee/packaging';
+import { isRecord } from '@velmor/shared/is-record';
+import { messageOf } from '../../core/base/error-message.ts';
+import { textsOf, trimmedText } from '../../core/base/json-texts.ts';
+import { replaceFile } from '../../core/storage/atomic-write.ts';
+import { isMissing } from '../../core/storage/json-document.ts';
+import { pathInside } from '../project/path-inside.ts';
+import { validateMcpJobBinding } from '../project/project-config.ts';
+import { literalPrefix } from './artifact-pattern.ts';
+
+export const DELIVERY_FILE = 'velmor.delivery.json';
+
+/** The content of the file. */
+interface DeliveryConfig {
+  schemes: DeliveryScheme[];
+}
+
+/** The schemes of a workspace; null when it has no file. Throws when the file is not as it must be. */
+export function readDeliveryConfig(root: string): DeliveryScheme[] | null {
+  let text: string;
+  try {
+    text = readFileSync(join(root, DELIVERY_FILE), 'utf8');
+  } catch (error) {
+    if (isMissing(error)) return null;
+    throw error;
+  }
+  return checkSchemes(root, schemesIn(text));
+}
+
+/** Gives the schemes as they were saved. */
+export function saveDeliverySchemes(root: string, schemes: unknown[]): DeliveryScheme[] {
+  const config: DeliveryConfig = { schemes: checkSchemes(root, schemes) };
+  const path = join(root, DELIVERY_FILE);
+  replaceFile(path, `${JSON.stringify(config, null, 2)}\n`, 0o644, `${path}.tmp-${process.pid}`);
+  return config.schemes;
+}
+
+export function requireDeliveryScheme(root: string, id: string): DeliveryScheme {
+  const schemes = readDeliveryConfig(root);
+  if (!schemes) throw new Error(`当前工作区未配置 ${DELIVERY_FILE}`);
+  const scheme = schemes.find((each) => each.id === id);
+  if (!scheme) throw new Error(`打包方案不存在：${id}`);
+  return scheme;
+}
+
+/** Links are not followed: a scheme runs commands anyway, and this only guards against mistakes. */
+export function resolveInsideWorkspace(root: string, path: string, label: '工作目录' | '产物规则'): string {
+  if (pathInside(root, path) === null) throw new Error(`${label}不能超出工作区`);
+  return resolve(root, path);
+}
+
+function normalizeDeliveryScheme(raw: unknown, index: number): DeliveryScheme {
+  const place = `schemes[${index}]`;
+  if (!isRecord(raw)) throw new Error(`${place} 必须是对象`);
+  const mcp = raw.mcp == null ? undefined : validateMcpJobBinding(raw.mcp);
+  const command = mcp ? `MCP:${mcp.name}` : trimmedText(raw.command);
+  const id = trimmedText(raw.id);
+  const name = trimmedText(raw.name);
+  const patterns = Array.isArray(raw.artifactPatterns) ? raw.artifactPatterns : [];
+  const artifactPatterns = textsOf(patterns)
+    .map((pattern) => pattern.trim())
+    .filter(Boolean);
+  if (!/^[a-z0-9._-]+$/i.test(id)) throw new Error(`${place}.id 只能包含字母、数字、点、下划线和短横线`);
+  if (!name) throw new Error(`${place}.name 不能为空`);
+  if (!command) throw new Error(`${place}.command 不能为空`);
+  if (patterns.length === 0 || artifactPatterns.length !== patterns.length) {
+    throw new Error(`${place}.artifactPatterns 必须是非空字符串数组`);
+  }
+  const workingDirectory = trimmedText(raw.workingDirectory);
+  const confirmation = trimmedText(raw.confirmation);
+  return {
+    id,
+    name,
+    command,
+    ...(mcp && { mcp }),
+    ...(workingDirectory && { workingDirectory }),
+    artifactPatterns,
+    ...(confirmation && { confirmation }),
+  };
+}
+
+function schemesIn(text: string): unknown[] {
+  let config: unknown;
+  try {
+    config = JSON.parse(text);
+  } catch (error) {
+    throw new Error(`${DELIVERY_FILE} 解析失败：${messageOf(error)}`);
+  }
+  if (!isRecord(config) || !Array.isArray(config.schemes)) throw new Error(`${DELIVERY_FILE} 必须包含 schemes 数组`);
+  return config.schemes;
+}
+
+function checkSchemes(root: string, raw: unknown[]): DeliveryScheme[] {
+  const schemes = raw.map(normalizeDeliveryScheme);
+  const ids = new Set<string>();
+  for (const { id, workingDirectory = '.', artifactPatterns } of schemes) {
+    if (ids.has(id)) throw new Error(`打包方案 id 重复：${id}`);
+    ids.add(id);
+    resolveInsideWorkspace(root, workingDirectory, '工作目录');
+    for (const pattern of artifactPatterns) resolveInsideWorkspace(root, literalPrefix(pattern), '产物规则');
+  }
+  return schemes;
+}

@@ -1,0 +1,126 @@
+import { spawn } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import type { PackageStatus } from '@velmor/shared/digital-employee/packaging';
+import { build } from 'rolldown';
+import { expect, it } from 'vitest';
+import { until } from '../../../../shared/testing/until.ts';
+import { listProcesses } from '../../agent-server/process/process-queries.ts';
+import { hostLogger } from '../../core/base/host-logger.ts';
+import { testFolder } from '../../core/testing/test-folder.ts';
+import { AnsweringMcpServer } from '../testing/answering-mcp-server.ts';
+import { saveDeliverySchemes } from './delivery-schemes.ts';
+import { PackageRuns } from './package-run.ts';
+
+/** Runs of a workspace with one scheme, and what the pages are told. */
+function packaging(scheme: object, files: string[] = []) {
+  const root = testFolder(files);
+  saveDeliverySchemes(root, [{ id: 'build', name: 'Build', artifactPatterns: ['dist/*.zip'], ...scheme }]);
+  const seen: PackageStatus[] = [];
+  const pages = { broadcastToWindows: (_: string, status: unknown) => void seen.push(status as PackageStatus) };
+  const runs = new PackageRuns({ pages, log: hostLogger });
+  const start = () => runs.startPackageRun('ws', root, 'build');
+  const finished = () => until('the end of the run', () => seen.findLast(({ finishedAt }) => finishedAt !== null));
+  return { root, seen, runs, start, finished };
+}
+
+const isAlive = (pid: number) => listProcesses(hostLogger).some((each) => each.pid === pid);
+
+it('runs a command and finds what it has built', async () => {
+  const command = 'echo "CI=$CI"; printf "one\\r\\n\\n  two" >&2; zip=dist/new.zip; echo built > $zip; sleep 60 &';
+  const { root, seen, runs, start, finished } = packaging({ command }, ['dist/old.zip']);
+  expect(await runs.getPackageStatusSnapshot('ws', root)).toMatchObject({
+    status: 'IDLE',
+    schemeName: 'Build',
+    outputDir: join(root, 'dist'),
+    artifactPath: join(root, 'dist/old.zip'),
+  });
+  expect(start()).toMatchObject({ status: 'RUNNING', artifactPath: null, lastLine: '正在启动...', logs: [] });
+  expect(start().startedAt).toBe(seen[0]?.startedAt);
+
+  const end = await finished();
+  expect(end).toMatchObject({ status: 'SUCCEEDED', artifactPath: join(root, 'dist/new.zip'), lastLine: '执行完成' });
+  expect(end.logs.toSorted()).toEqual(['CI=1', 'one', 'two', '[完成] 执行完成'].toSorted());
+  expect(await runs.getPackageStatusSnapshot('ws', root)).toEqual(end);
+});
+
+it.each([
+  ['echo a; echo b; exit 3', '执行失败，退出码：3', '\na\nb'],
+  ['kill -TERM $$', '执行进程被终止：SIGTERM', ''],
+])('says how the command %s failed', async (command, reason, output) => {
+  const { start, finished } = packaging({ command });
+  start();
+  const end = await finished();
+  expect(end).toMatchObject({ status: 'FAILED', lastLine: reason, error: reason + output });
+  expect(end.logs.at(-1)).toBe(`[失败] ${reason}`);
+});
+
+it('keeps the end of a long output, and does not flood the pages with it', async () => {
+  const { seen, start, finished } = packaging({ command: 'yes "$(printf "%0600d" 0)" | head -n 50000; echo end' });
+  start();
+  const { logs } = await finished();
+  expect(logs).toHaveLength(2000);
+  expect(logs.slice(-3)).toEqual(['0'.repeat(500), 'end', '[完成] 执行完成']);
+  expect(seen.length).toBeLessThan(50);
+});
+
+it('refuses what cannot run, and can be started again afterwards', async () => {
+  const { root, runs, start } = packaging({ command: 'true', workingDirectory: 'app' });
+  expect(start).toThrow(`工作目录不存在：${join(root, 'app')}`);
+  expect(() => runs.startPackageRun('ws', root, 'other')).toThrow('打包方案不存在：other');
+  expect(() => runs.startPackageRun('none', testFolder(), 'build')).toThrow('当前工作区未配置 velmor.delivery.json');
+
+  const tooLong = packaging({ command: `true ${'x'.repeat(3e6)}` });
+  tooLong.start();
+  expect(await tooLong.finished()).toMatchObject({ status: 'FAILED', error: expect.stringContaining('E2BIG') });
+  expect(tooLong.start().status).toBe('FAILED');
+});
+
+it('follows the job of an MCP server', async () => {
+  const running = { id: '1', status: 'running', exitCode: null, output: 'compiling\n' };
+  const failed = { id: '1', status: 'failed', exitCode: 2, output: 'compiling\nno disk' };
+  const server = new AnsweringMcpServer({ run: [running], status: [failed] });
+  const mcp = { connection: server.connection, name: 'release', runTool: 'run', statusTool: 'status' };
+  const { root, seen, runs, start, finished } = packaging({ mcp });
+  expect(start()).toMatchObject({ status: 'RUNNING', command: 'MCP:release' });
+  await until('the first update', () => seen.some(({ lastLine }) => lastLine === 'compiling'));
+  expect((await runs.getPackageStatusSnapshot('ws', root)).status).toBe('RUNNING');
+  expect(start().startedAt).toBe(seen[0]?.startedAt);
+  expect(await finished()).toMatchObject({
+    status: 'FAILED',
+    error: 'compiling\nno disk',
+    logs: ['compiling', 'no disk'],
+  });
+  expect(server.calls()[0]?.input).toMatchObject({
+    workspaceId: 'ws',
+    schemeId: 'build',
+    name: 'release',
+    idempotencyKey: expect.stringMatching(/^package:ws:build:[0-9a-f-]{36}$/),
+  });
+
+  server.answer({ run: [{ id: '2', status: 'passed', exitCode: 0 }] });
+  start();
+  const end = await until('the second run', () => seen.findLast(({ status }) => status === 'SUCCEEDED'));
+  expect(end).toMatchObject({ artifactPath: null, error: null, lastLine: '执行完成' });
+});
+
+it('ends a command with all that it has started when the host quits', async () => {
+  const { root } = packaging({ command: 'sleep 100 & echo $! > pid; wait' });
+  const program = join(testFolder(), 'program.mjs');
+  const input = fileURLToPath(new URL('./testing/packaging-host.ts', import.meta.url));
+  await build({ input, platform: 'node', output: { file: program, codeSplitting: false } });
+  const host = spawn(process.execPath, [program, root], { stdio: ['pipe', 'inherit', 'inherit'] });
+  const pid = await until('the command', () => Number(tryRead(join(root, 'pid'))));
+  expect(isAlive(pid)).toBe(true);
+  host.stdin.write('quit');
+  await until('the end of the command', () => !isAlive(pid));
+});
+
+function tryRead(path: string): string {
+  try {
+    return readFileSync(path, 'utf8');
+  } catch {
+    return '';
+  }
+}

@@ -1,0 +1,47 @@
+import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
+import { sendSignal, taskkill } from '../../agent-server/process/process-queries.ts';
+import { withToolFolders } from './program-environment.ts';
+
+const TASKKILL_LIMIT_MS = 3000;
+const PIPE_DRAIN_MS = 500;
+
+/** What has to end with the host. */
+const running = new Set<ChildProcess>();
+
+/**
+ * Starts a program as the leader of a process group. When the host ends, the program ends with all that it has started.
+ *
+ * Listen to "close" for its end. That event does not wait for what the program has left in the background, such as a
+ * build service or a shared ssh connection, which may hold the pipes for hours.
+ */
+export function startProgram(program: string, args: string[], options: SpawnOptions): ChildProcess {
+  const env = withToolFolders(options.env ?? process.env);
+  const child = spawn(program, args, { ...options, env, detached: process.platform !== 'win32', windowsHide: true });
+  if (running.size === 0) process.on('exit', killRunning);
+  running.add(child);
+  child.on('exit', () => setTimeout(() => closePipes(child), PIPE_DRAIN_MS).unref());
+  child.on('close', () => {
+    running.delete(child);
+    if (running.size === 0) process.off('exit', killRunning);
+  });
+  return child;
+}
+
+/** Ends a program that `startProgram` has started, and what that has started. */
+export function killTree(child: ChildProcess, signal: NodeJS.Signals = 'SIGKILL'): void {
+  if (child.pid === undefined) return;
+  const taken = process.platform === 'win32' ? taskkill(child.pid, TASKKILL_LIMIT_MS) : sendSignal(-child.pid, signal);
+  if (!taken) child.kill(signal);
+}
+
+function killRunning(): void {
+  for (const child of running) killTree(child);
+}
+
+function closePipes({ stdout, stderr }: ChildProcess): void {
+  // After one more turn of the event loop, which reads what is still in them.
+  setImmediate(() => {
+    stdout?.destroy();
+    stderr?.destroy();
+  });
+}

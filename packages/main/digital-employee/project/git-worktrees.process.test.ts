@@ -1,0 +1,231 @@
+import { execFileSync } from 'node:child_process';
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { describe, expect, test } from 'vitest';
+import { testFolder } from '../../core/testing/test-folder.ts';
+import {
+  assertWorktreeBinding,
+  createWorkItemWorktree,
+  expectedWorktreeBinding,
+  isCommitOnHead,
+  isGitRepositoryRoot,
+  listGitBranches,
+  readWorktreeStatus,
+} from './git-worktrees.ts';
+
+const IDENTITY = ['-c', 'user.name=Test', '-c', 'user.email=test@example.com'];
+
+function git(folder: string, ...args: string[]): string {
+  return execFileSync('git', ['-C', folder, ...IDENTITY, ...args], { encoding: 'utf8', stdio: 'pipe' }).trim();
+}
+
+function commit(repo: string, file: string): string {
+  writeFileSync(join(repo, file), file);
+  git(repo, 'add', file);
+  git(repo, 'commit', '--quiet', '-m', file);
+  return git(repo, 'rev-parse', 'HEAD');
+}
+
+function repository(): string {
+  const repo = testFolder();
+  git(repo, 'init', '--quiet', '-b', 'main');
+  commit(repo, 'first');
+  return repo;
+}
+
+/** A clone whose origin also has the branch "release", which is checked out nowhere. */
+function cloned(): string {
+  const origin = repository();
+  git(origin, 'branch', 'release');
+  const repo = join(testFolder(), 'clone');
+  git(origin, 'clone', '--quiet', origin, repo);
+  return repo;
+}
+
+test('a run leaves the checkout of the user as it was', async () => {
+  const repo = repository();
+  git(repo, 'switch', '--quiet', '-c', 'own');
+  writeFileSync(join(repo, 'first'), 'edited');
+  writeFileSync(join(repo, 'staged'), 'staged');
+  git(repo, 'add', 'staged');
+  mkdirSync(join(repo, '.velmor'));
+  writeFileSync(join(repo, '.velmor/digital-employee.json'), '{}');
+  const state = () => [git(repo, 'status', '--porcelain', '-uall'), git(repo, 'branch', '--show-current')];
+  const before = state();
+
+  const key = '$(touch pwned); "--help" `id`';
+  const { path, branch } = await createWorkItemWorktree(repo, 'a1', key, { sourceBranch: 'main' });
+  expect([path, branch]).toEqual([join(repo, '.velmor/worktrees/a1'), 'velmor/a1-touch-pwned---help-id']);
+  const head = commit(path, 'by the agent');
+  expect(state()).toEqual(before);
+  expect(await readWorktreeStatus(path)).toEqual({ clean: true, branch, commit: head, topLevel: path });
+  expect([await isCommitOnHead(path, head), await isCommitOnHead(repo, head)]).toEqual([true, false]);
+
+  await createWorkItemWorktree(repo, 'a1', key, { sourceBranch: 'main' });
+  await createWorkItemWorktree(repo, 'a1', '。。', { sourceBranch: 'main', executionNumber: 2 });
+  expect((await readWorktreeStatus(join(repo, '.velmor/worktrees/a1-2'))).branch).toBe('velmor/a1-item-2');
+  const excluded = readFileSync(join(repo, '.git/info/exclude'), 'utf8');
+  expect(excluded.match(/velmor\/worktrees/g)).toHaveLength(1);
+});
+
+test('a worktree that was deleted by hand comes back on its branch, and those of the user stay known', async () => {
+  const repo = repository();
+  const elsewhere = join(testFolder(), 'usb');
+  git(repo, 'worktree', 'add', '--quiet', elsewhere);
+  renameSync(elsewhere, `${elsewhere}-away`);
+  const first = await createWorkItemWorktree(repo, 'a1', 'BUG-1');
+  const head = commit(first.path, 'work');
+
+  rmSync(first.path, { recursive: true });
+  expect(await createWorkItemWorktree(repo, 'a1', 'BUG-1', { sourceBranch: 'gone' })).toEqual({
+    ...first,
+    sourceBranch: 'gone',
+  });
+  expect(git(first.path, 'rev-parse', 'HEAD')).toBe(head);
+
+  rmSync(first.path, { recursive: true });
+  mkdirSync(first.path);
+  const moved = await createWorkItemWorktree(repo, 'a1', 'BUG-1', { executionNumber: 2, branchName: first.branch });
+  expect(moved).toMatchObject({ path: `${first.path}-2`, branch: first.branch });
+  renameSync(`${elsewhere}-away`, elsewhere);
+  expect((await readWorktreeStatus(elsewhere)).clean).toBe(true);
+});
+
+test('a worktree whose creation was cut off is created again', async () => {
+  const repo = repository();
+  const { path } = await createWorkItemWorktree(repo, 'a1', 'BUG-1');
+  const cutOff = () => {
+    rmSync(join(path, 'first'));
+    rmSync(join(repo, '.git/worktrees/a1/index'));
+    // Git removes its lock when it is done. The reason is in the user's language.
+    writeFileSync(join(repo, '.git/worktrees/a1/locked'), '初始化');
+  };
+  cutOff();
+  await createWorkItemWorktree(repo, 'a2', 'BUG-2');
+  expect(existsSync(join(path, 'first'))).toBe(false);
+  await createWorkItemWorktree(repo, 'a1', 'BUG-1');
+  expect((await readWorktreeStatus(path)).clean).toBe(true);
+
+  cutOff();
+  rmSync(join(repo, '.git/worktrees/a1/commondir'));
+  await createWorkItemWorktree(repo, 'a1', 'BUG-1');
+  expect((await readWorktreeStatus(path)).clean).toBe(true);
+
+  cutOff();
+  rmSync(path, { recursive: true });
+  mkdirSync(path);
+  await createWorkItemWorktree(repo, 'a1', 'BUG-1');
+  expect((await readWorktreeStatus(path)).clean).toBe(true);
+});
+
+test('items that start at the same time do not disturb each other', async () => {
+  const repo = repository();
+  const start = () => Promise.all(['a1', 'a2', 'a3'].map((id) => createWorkItemWorktree(repo, id, 'BUG-1')));
+  for (const { path } of await start()) rmSync(path, { recursive: true });
+  for (const { path, branch } of await start()) {
+    expect(await readWorktreeStatus(path)).toMatchObject({ clean: true, branch });
+  }
+});
+
+describe('a source branch', () => {
+  test('may exist only on the origin, which the new branch does not follow', async () => {
+    const repo = cloned();
+    const { path, sourceBranch } = await createWorkItemWorktree(repo, 'a1', 'BUG-1', { sourceBranch: ' release ' });
+    expect(sourceBranch).toBe('release');
+    expect(git(path, 'rev-parse', 'HEAD')).toBe(git(repo, 'rev-parse', 'origin/release'));
+    expect(() => git(path, 'rev-parse', '@{upstream}')).toThrow('no upstream');
+  });
+
+  test('is not confused with a tag of its name, and is the default branch when none is given', async () => {
+    const repo = cloned();
+    git(repo, 'tag', 'main');
+    const head = commit(repo, 'second');
+    const { path, sourceBranch } = await createWorkItemWorktree(repo, 'a1', 'BUG-1');
+    expect([sourceBranch, git(path, 'rev-parse', 'HEAD')]).toEqual(['main', head]);
+  });
+
+  test.each([
+    ['none', '检出源分支不存在：none'],
+    ['--force', 'not a valid branch name'],
+    ['a..b', 'not a valid branch name'],
+  ])('%j is refused, and leaves no branch behind', async (sourceBranch, message) => {
+    const repo = repository();
+    await expect(createWorkItemWorktree(repo, 'a1', 'BUG-1', { sourceBranch })).rejects.toThrow(message);
+    await expect(createWorkItemWorktree(repo, 'a1', 'a..b')).rejects.toThrow('not a valid branch name');
+    expect(git(repo, 'for-each-ref', '--format=%(refname)')).toBe('refs/heads/main');
+  });
+});
+
+test('lists the branches of the repository and of its origin by their plain names', async () => {
+  const repo = cloned();
+  git(repo, 'branch', 'topic/ä');
+  git(repo, 'tag', 'topic/ä');
+  expect(await listGitBranches(repo)).toEqual({ defaultBranch: 'main', branches: ['main', 'release', 'topic/ä'] });
+  git(repo, 'remote', 'remove', 'origin');
+  git(repo, 'switch', '--quiet', 'topic/ä');
+  expect(await listGitBranches(repo)).toEqual({ defaultBranch: 'topic/ä', branches: ['main', 'topic/ä'] });
+  const empty = testFolder();
+  git(empty, 'init', '--quiet', '-b', 'new');
+  expect(await listGitBranches(empty)).toEqual({ defaultBranch: 'new', branches: ['new'] });
+});
+
+test('only the top level of a repository counts as one', async () => {
+  const repo = repository();
+  const linked = join(testFolder(), 'link');
+  symlinkSync(repo, linked);
+  mkdirSync(join(repo, 'inner'));
+  expect([repo, linked].map(isGitRepositoryRoot)).toEqual([true, true]);
+  const others = [join(repo, 'inner'), join(repo, '.git'), join(repo, 'none'), testFolder(), '', ' ', null];
+  expect(others.map(isGitRepositoryRoot)).toEqual(others.map(() => false));
+  await expect(listGitBranches(join(repo, 'inner'))).rejects.toThrow('workspacePathSnapshot 必须是 Git 仓库根目录');
+  await expect(createWorkItemWorktree(join(repo, 'inner'), 'a1', 'B')).rejects.toThrow('必须是 Git 仓库根目录');
+});
+
+describe('the binding of an item', () => {
+  function boundItem(changes: Partial<WorkItem> = {}) {
+    const folder = testFolder(['repo/.velmor/worktrees/a1-3/file']);
+    symlinkSync(join(folder, 'repo'), join(folder, 'link'));
+    const worktreePath = join(folder, 'link/.velmor/worktrees/a1-3');
+    const item = {
+      id: 'a1',
+      sourceKey: 'BUG-1',
+      executionNumber: 3,
+      workspacePathSnapshot: join(folder, 'repo'),
+      worktreePath,
+      branchName: 'velmor/a1-BUG-1-3',
+      detail: {},
+      ...changes,
+    };
+    return { item: item as WorkItem, worktreePath };
+  }
+
+  test('follows links, and keeps the stored place of a reused branch', () => {
+    const { item, worktreePath } = boundItem();
+    expect(existsSync(worktreePath)).toBe(true);
+    assertWorktreeBinding(item);
+    assertWorktreeBinding(item, realpathSync(worktreePath), item.branchName);
+    const reused = boundItem({ detail: { executionBranchMode: 'reuse' }, worktreePath: '/a', branchName: 'velmor/a1' });
+    expect(expectedWorktreeBinding(reused.item)).toEqual({ worktreePath: '/a', branchName: 'velmor/a1' });
+    assertWorktreeBinding(reused.item);
+  });
+
+  test.each<[Partial<WorkItem>, string | undefined, string | undefined, string]>([
+    [{ worktreePath: null }, undefined, undefined, 'WorkItem Worktree 绑定异常: expected=.*a1-3, actual=\\(empty\\)'],
+    [{ branchName: 'main' }, '/', 'main', 'WorkItem Branch 绑定异常: expected=velmor/a1-BUG-1-3, actual=main'],
+    [{}, '/', 'main', 'Session 执行目录越界: expected=.*a1-3, actual=/$'],
+    [{}, undefined, 'main', 'Session 执行分支越界: expected=velmor/a1-BUG-1-3, actual=main'],
+    [{ workspacePathSnapshot: null }, undefined, undefined, 'WorkItem 缺少 workspacePathSnapshot'],
+  ])('is refused with %j in %s on %s', (changes, folder, branch, message) => {
+    expect(() => assertWorktreeBinding(boundItem(changes).item, folder, branch)).toThrow(new RegExp(message));
+  });
+});

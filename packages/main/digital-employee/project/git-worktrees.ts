@@ -1,0 +1,255 @@
+import { execFileSync } from 'node:child_process';
+import { appendFileSync, existsSync, mkdirSync, readdirSync, realpathSync, rmSync } from 'node:fs';
+import { basename, dirname, join, resolve } from 'node:path';
+import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { readIfPresent } from '../../agent-config/files/config-file.ts';
+import { pathInside } from './path-inside.ts';
+import { runProgram } from './run-program.ts';
+
+const MAX_SLUG_LENGTH = 64;
+/** A checkout of a large project, with the project's own hooks, may take long. This is the longest that a timer can wait. */
+const NO_LIMIT_MS = 2 ** 31 - 1;
+/** Some repositories have tens of thousands of branches. */
+const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
+const LOCAL_BRANCHES = 'refs/heads/';
+const ORIGIN_BRANCHES = 'refs/remotes/origin/';
+const HIDDEN_FOLDERS = '/.velmor/worktrees/\n/.velmor/verification/\n';
+
+export interface BranchList {
+  /** Empty when the repository has none. */
+  defaultBranch: string;
+  branches: string[];
+}
+
+export interface WorktreeOptions {
+  executionNumber?: number | null;
+  sourceBranch?: string | null;
+  /** These two are given to go on with the worktree of an earlier execution. */
+  branchName?: string | null;
+  worktreePath?: string | null;
+}
+
+export interface WorktreeStatus {
+  clean: boolean;
+  /** Empty on a detached HEAD. */
+  branch: string;
+  commit: string;
+  topLevel: string;
+}
+
+/** False as well for a folder inside a repository, and for anything that git cannot read. */
+export function isGitRepositoryRoot(folder: string | null | undefined): boolean {
+  if (!folder?.trim()) return false;
+  try {
+    const path = realpathSync(folder);
+    const args = ['-C', path, 'rev-parse', '--show-toplevel'];
+    const output = execFileSync('git', args, {
+      encoding: 'utf8',
+      stdio: ['ignore', 'pipe', 'ignore'],
+      windowsHide: true,
+    });
+    return realpathSync(withoutLineBreak(output)) === path;
+  } catch {
+    return false;
+  }
+}
+
+export async function listGitBranches(repo: string): Promise<BranchList> {
+  await requireRepositoryRoot(repo);
+  const defaultBranch = await git(repo, 'symbolic-ref', `${ORIGIN_BRANCHES}HEAD`).then(
+    (ref) => ref.replace(ORIGIN_BRANCHES, ''),
+    () => git(repo, 'branch', '--show-current'),
+  );
+  // Full names: the short one of "origin/HEAD" is "origin", and that of a branch depends on the tags.
+  const refs = await git(repo, 'for-each-ref', '--format=%(refname)', LOCAL_BRANCHES, ORIGIN_BRANCHES);
+  const names = refs.split('\n').map((ref) => ref.replace(LOCAL_BRANCHES, '').replace(ORIGIN_BRANCHES, ''));
+  const branches = [...new Set(names)].filter((name) => name && name !== 'HEAD').sort((a, b) => a.localeCompare(b));
+  if (defaultBranch && !branches.includes(defaultBranch)) branches.unshift(defaultBranch);
+  return { defaultBranch, branches };
+}
+
+/** Creates the worktree of an execution, or goes on with the one that is there, which the caller then has to check. */
+export async function createWorkItemWorktree(
+  repo: string,
+  id: string,
+  sourceKey: string,
+  options: WorktreeOptions = {},
+): Promise<{ path: string; branch: string; sourceBranch: string }> {
+  await requireRepositoryRoot(repo);
+  const executionNumber = options.executionNumber ?? 1;
+  const branch = options.branchName?.trim() || workItemBranchName(id, sourceKey, executionNumber);
+  await git(repo, 'check-ref-format', '--branch', branch);
+  const path = options.worktreePath?.trim() || workItemWorktreePath(repo, id, executionNumber);
+  mkdirSync(dirname(path), { recursive: true });
+  await hideWorktrees(repo);
+  await clearBrokenWorktrees(repo, path, branch);
+
+  let sourceBranch = options.sourceBranch?.trim();
+  if (isEmpty(path)) {
+    if (await hasRef(repo, LOCAL_BRANCHES + branch)) {
+      await git(repo, 'worktree', 'add', '--quiet', path, branch);
+    } else {
+      sourceBranch ||= (await listGitBranches(repo)).defaultBranch;
+      const source = await sourceRef(repo, sourceBranch);
+      // Tracking the source, a plain "git push" of the agent could go straight to it.
+      await git(repo, 'worktree', 'add', '--quiet', '--no-track', '-b', branch, path, source);
+    }
+  }
+  if (!existsSync(path)) throw new Error(`Git Worktree 创建失败: ${path}`);
+  return { path, branch, sourceBranch: sourceBranch || (await listGitBranches(repo)).defaultBranch };
+}
+
+export async function readWorktreeStatus(folder: string): Promise<WorktreeStatus> {
+  return {
+    clean: (await git(folder, 'status', '--porcelain')) === '',
+    branch: await git(folder, 'branch', '--show-current'),
+    commit: await git(folder, 'rev-parse', 'HEAD'),
+    topLevel: resolve(await git(folder, 'rev-parse', '--show-toplevel')),
+  };
+}
+
+/** Whether a commit is the folder's HEAD or one of its ancestors. */
+export function isCommitOnHead(folder: string, commit: string): Promise<boolean> {
+  return succeeds(git(folder, 'merge-base', '--is-ancestor', commit, 'HEAD'));
+}
+
+/** @public */
+export function workItemBranchName(id: string, sourceKey: string, executionNumber: number): string {
+  return `velmor/${workItemSlug(id)}-${workItemSlug(sourceKey)}${suffix(executionNumber)}`;
+}
+
+/** @public */
+export function workItemWorktreePath(repo: string, id: string, executionNumber: number): string {
+  return join(repo, '.velmor', 'worktrees', workItemSlug(id) + suffix(executionNumber));
+}
+
+/** Where an item has to run, whatever its record and its session say. */
+export function expectedWorktreeBinding(item: WorkItem): { worktreePath: string; branchName: string } {
+  const { workspacePathSnapshot, id, sourceKey, executionNumber, detail } = item;
+  if (!workspacePathSnapshot) throw new Error('WorkItem 缺少 workspacePathSnapshot');
+  const reused = detail.executionBranchMode === 'reuse' ? item : undefined;
+  return {
+    worktreePath: reused?.worktreePath || workItemWorktreePath(workspacePathSnapshot, id, executionNumber ?? 1),
+    branchName: reused?.branchName || workItemBranchName(id, sourceKey, executionNumber ?? 1),
+  };
+}
+
+/** Throws when an item, or the session that works on it, has left the item's own worktree or branch. */
+export function assertWorktreeBinding(
+  item: WorkItem,
+  sessionFolder?: string | null,
+  sessionBranch?: string | null,
+): void {
+  const { worktreePath, branchName } = expectedWorktreeBinding(item);
+  const isExpectedFolder = (folder: string) => canonicalPath(folder) === canonicalPath(worktreePath);
+  const refuse = (what: string, expected: string, actual: string | null): never => {
+    throw new Error(`${what}: expected=${expected}, actual=${actual || '(empty)'}`);
+  };
+  if (!item.worktreePath || !isExpectedFolder(item.worktreePath)) {
+    refuse('WorkItem Worktree 绑定异常', worktreePath, item.worktreePath);
+  }
+  if (item.branchName !== branchName) refuse('WorkItem Branch 绑定异常', branchName, item.branchName);
+  if (sessionFolder && !isExpectedFolder(sessionFolder)) refuse('Session 执行目录越界', worktreePath, sessionFolder);
+  if (sessionBranch && sessionBranch !== branchName) refuse('Session 执行分支越界', branchName, sessionBranch);
+}
+
+/** Absolute, with links resolved when the path exists. */
+export function canonicalPath(path: string): string {
+  return existsSync(path) ? realpathSync(path) : resolve(path);
+}
+
+/** The folder that a session says it runs in. */
+export function requireSessionDirectory(folder: unknown): string {
+  const directory = typeof folder === 'string' ? folder.trim() : '';
+  if (!directory) throw new Error('Session 未返回实际执行目录，拒绝继续结算');
+  return directory;
+}
+
+function workItemSlug(text: string): string {
+  const slug = text.replace(/[^\w.-]+/g, '-').replace(/^-+|-+$/g, '');
+  return slug.slice(0, MAX_SLUG_LENGTH) || 'item';
+}
+
+function suffix(executionNumber: number): string {
+  return executionNumber > 1 ? `-${executionNumber}` : '';
+}
+
+async function requireRepositoryRoot(repo: string): Promise<void> {
+  const topLevel = await git(repo, 'rev-parse', '--show-toplevel');
+  if (realpathSync(topLevel) !== realpathSync(repo)) throw new Error('workspacePathSnapshot 必须是 Git 仓库根目录');
+}
+
+/** As a full name: a tag may have the branch's name too. */
+async function sourceRef(repo: string, name: string): Promise<string> {
+  if (!name) throw new Error('无法确定检出源分支');
+  await git(repo, 'check-ref-format', '--branch', name);
+  for (const ref of [LOCAL_BRANCHES + name, ORIGIN_BRANCHES + name]) {
+    if (await hasRef(repo, ref)) return ref;
+  }
+  throw new Error(`检出源分支不存在：${name}`);
+}
+
+/**
+ * Keeps worktrees out of the user's `git status`, from which "git add ." would commit them as repositories of their own.
+ * The list is the repository's, but no file of the project.
+ */
+async function hideWorktrees(repo: string): Promise<void> {
+  const file = resolve(repo, await git(repo, 'rev-parse', '--git-path', 'info/exclude'));
+  if (readIfPresent(file)?.includes(HIDDEN_FOLDERS)) return;
+  mkdirSync(dirname(file), { recursive: true });
+  appendFileSync(file, `\n# Velmor: folders in which digital employees work\n${HIDDEN_FOLDERS}`);
+}
+
+/**
+ * Removes what stands in the way of a checkout: git takes the branch of a worktree that was deleted by hand to be in use,
+ * and a worktree whose creation was cut off stays half filled. Others are left alone, because other items may start at the
+ * same time, and `git worktree prune` would also end those of the user that lie on a drive which is not connected.
+ */
+async function clearBrokenWorktrees(repo: string, wanted: string, branch: string): Promise<void> {
+  const ours = canonicalPath(join(repo, '.velmor'));
+  const folder = join(realpathSync(dirname(wanted)), basename(wanted));
+  const list = await git(repo, 'worktree', 'list', '--porcelain');
+  for (const entry of list.split('\n\n')) {
+    const path = resolve(/^worktree (.*)$/m.exec(entry)?.[1] ?? repo);
+    const isInTheWay = path === folder || entry.split('\n').includes(`branch ${LOCAL_BRANCHES}${branch}`);
+    if (!isInTheWay || !pathInside(ours, path)) continue;
+    // Git locks a worktree while it creates it.
+    const isBroken = isEmpty(path) || (/^locked/m.test(entry) && lacksIndex(path));
+    if (!isBroken) continue;
+    rmSync(path, { recursive: true, force: true });
+    await git(repo, 'worktree', 'remove', '--force', '--force', path);
+  }
+}
+
+/** Git writes the index last. Its place is read here, because a failure of git must never count as a missing index. */
+function lacksIndex(worktree: string): boolean {
+  const link = readIfPresent(join(worktree, '.git'))?.toString() ?? '';
+  const record = /^gitdir: (.*)$/m.exec(link)?.[1];
+  return record !== undefined && !existsSync(resolve(worktree, record, 'index'));
+}
+
+/** A missing folder counts as empty, as it does for git. */
+function isEmpty(folder: string): boolean {
+  return !existsSync(folder) || readdirSync(folder).length === 0;
+}
+
+function hasRef(repo: string, ref: string): Promise<boolean> {
+  return succeeds(git(repo, 'show-ref', '--verify', '--quiet', ref));
+}
+
+async function git(folder: string, ...args: string[]): Promise<string> {
+  const options = { env: { GIT_TERMINAL_PROMPT: '0' }, timeoutMs: NO_LIMIT_MS, maxOutputBytes: MAX_OUTPUT_BYTES };
+  return withoutLineBreak(await runProgram('git', ['-C', folder, ...args], options));
+}
+
+function succeeds(work: Promise<unknown>): Promise<boolean> {
+  return work.then(
+    () => true,
+    () => false,
+  );
+}
+
+/** Blanks may belong to a folder's name. */
+function withoutLineBreak(output: string): string {
+  return output.replace(/\r?\n$/, '');
+}

@@ -1,0 +1,74 @@
+import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js';
+import type { McpConnection, McpEnvironmentRefs } from '@velmor/shared/digital-employee/project-config';
+import { isSingleLine, replaceEnvReferences } from '../../tools/mcp/entry-values.ts';
+
+const DEFAULT_TIMEOUT_MS = 30_000;
+const MAX_RESULT_CHARACTERS = 64_000;
+
+export interface McpTool {
+  connection: McpConnection;
+  tool: string;
+}
+
+export interface McpToolCallOptions {
+  /** The working folder of a local server. */
+  cwd?: string | null;
+  /** For connecting, for finding the tool and for the call, each. */
+  timeoutMs?: number;
+  /** Refuses a tool that does not declare itself read-only. */
+  readOnly?: boolean;
+}
+
+/**
+ * Calls one tool of a project's MCP server over a connection of its own. Failures are in the user's words and hold
+ * nothing that the server said, which may repeat a credential.
+ */
+export async function callMcpTool(
+  { connection, tool }: McpTool,
+  parameters: Record<string, unknown>,
+  { cwd, timeoutMs = DEFAULT_TIMEOUT_MS, readOnly = false }: McpToolCallOptions = {},
+): Promise<unknown> {
+  const expanded = withVariables(connection);
+  let result: CallToolResult | null;
+  try {
+    // On first use, because it brings the MCP library.
+    const { requestTool } = await import('./mcp-exchange.ts');
+    result = await requestTool(expanded, tool, parameters, { cwd: cwd ?? undefined, timeoutMs, readOnly });
+  } catch {
+    throw new Error('MCP 连接或调用失败，请检查连接、授权和工具配置');
+  }
+  if (!result) throw new Error('上下文工具必须声明 readOnlyHint=true');
+  return contentOf(result);
+}
+
+function withVariables(connection: McpConnection): McpConnection {
+  return connection.type === 'local'
+    ? { ...connection, environment: expand(connection.environment) }
+    : { ...connection, headers: expand(connection.headers) };
+}
+
+function expand(references: McpEnvironmentRefs = {}): Record<string, string> {
+  const entries = Object.entries(references).map(([key, text]) => [key, replaceEnvReferences(text, hostVariable)]);
+  return Object.fromEntries(entries);
+}
+
+function hostVariable(name: string): string {
+  const value = process.env[name];
+  if (!value || !isSingleLine(value)) throw new Error(`MCP 环境变量缺失或不合法：${name}`);
+  return value;
+}
+
+function contentOf({ isError, structuredContent, content }: CallToolResult): unknown {
+  if (isError) throw new Error('MCP 工具返回失败');
+  if (structuredContent) {
+    if (JSON.stringify(structuredContent).length > MAX_RESULT_CHARACTERS) throw new Error('MCP 结果超过 64000 字符');
+    return structuredContent;
+  }
+  const text = content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n');
+  if (!text || text.length > MAX_RESULT_CHARACTERS) throw new Error('MCP 结果为空或超过 64000 字符');
+  try {
+    return JSON.parse(text);
+  } catch {
+    throw new Error('MCP 结果必须是 JSON 对象或 null');
+  }
+}

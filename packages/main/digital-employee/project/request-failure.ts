@@ -1,0 +1,10 @@
+/**
+ * Why a `fetch` failed, for the user. The error's own words are left out, because some quote a header or an address
+ * with its token.
+ */
+export function requestFailure(error: unknown, service: string, limitMs: number): string {
+  const { name, cause } = error instanceof Error ? error : new Error();
+  if (name === 'TimeoutError') return `${service} 在 ${limitMs / 1000} 秒内没有完成回应`;
+  const code = (cause as NodeJS.ErrnoException | undefined)?.code;
+  return `无法连接${service}${code ? `（${code}）` : ''}`;
+}

@@ -1,0 +1,35 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { until } from '../../../../shared/testing/until.ts';
+import { listProcesses } from '../../agent-server/process/process-queries.ts';
+import { hostLogger } from '../../core/base/host-logger.ts';
+import { testFolder } from '../../core/testing/test-folder.ts';
+import { runProgram } from './run-program.ts';
+
+const shell = (script: string, timeoutMs?: number) => runProgram('sh', ['-c', script], { timeoutMs, input: 'input' });
+
+it('gives the output, or the program’s complaint without credentials', async () => {
+  expect(await shell('cat; echo "$0"')).toBe('inputsh\n');
+  await expect(shell('echo "no \'https://user:a/b@c@host/x\'" >&2; exit 3')).rejects.toThrow(
+    /^no 'https:\/\/host\/x'$/,
+  );
+  await expect(shell('exit 3')).rejects.toThrow('失败，退出码：3');
+  await expect(shell('yes')).rejects.toThrow('输出过多，已终止');
+  await expect(runProgram('no-such-program', [])).rejects.toThrow('无法运行 no-such-program');
+  // A background program that keeps the pipes open does not hold up the answer.
+  expect(await shell('sleep 30 & echo $!')).toMatch(/^\d+\n$/);
+});
+
+it('finds the tools that only a shell profile would name, after those of the host', async () => {
+  vi.stubEnv('PATH', '/usr/bin:/bin');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  expect(await shell('echo $PATH')).toMatch(/^\/usr\/bin:\/bin:.*\/opt\/homebrew\/bin:/);
+});
+
+it('ends everything that a program has started at the time limit', async () => {
+  const file = join(testFolder(), 'pid');
+  await expect(shell(`sleep 100 & echo $! > '${file}'; wait`, 500)).rejects.toThrow('超过 0.5 秒未完成，已终止');
+  const pid = Number(readFileSync(file, 'utf8'));
+  await until('the end of the background program', () => !listProcesses(hostLogger).some((each) => each.pid === pid));
+});

@@ -1,0 +1,55 @@
+import { killTree, startProgram } from './child-program.ts';
+import { hideCredentials } from './hide-credentials.ts';
+
+interface ProgramOptions {
+  cwd?: string;
+  /** Added to the host's environment. */
+  env?: Record<string, string>;
+  /** Written to the program's standard input, which is closed then. */
+  input?: string;
+  timeoutMs?: number;
+  /** The program is ended when it prints more. */
+  maxOutputBytes?: number;
+}
+
+const DEFAULT_TIMEOUT_MS = 30_000;
+const DEFAULT_OUTPUT_BYTES = 2 * 1024 * 1024;
+/** Errors are stored with a work item. */
+const KEPT_COMPLAINT_CHARACTERS = 8000;
+
+/**
+ * Runs a program, without a shell, to its end and gives what it printed. A failure has the words of its standard error.
+ *
+ * The program has no terminal: ssh would ask there whether to trust a host, and wait for ever.
+ */
+export function runProgram(program: string, args: string[], options: ProgramOptions = {}): Promise<string> {
+  const { cwd, env, input = '', timeoutMs = DEFAULT_TIMEOUT_MS, maxOutputBytes = DEFAULT_OUTPUT_BYTES } = options;
+  return new Promise((resolve, reject) => {
+    const child = startProgram(program, args, { cwd, env: { ...process.env, ...env } });
+    const name = `${program} ${args.find((each) => /^[a-z]/.test(each)) ?? ''}`.trimEnd();
+    const output: Record<'stdout' | 'stderr', Buffer[]> = { stdout: [], stderr: [] };
+    let size = 0;
+    let stopped: string | undefined;
+    const stop = (reason: string) => {
+      stopped ??= reason;
+      killTree(child);
+    };
+    const timer = setTimeout(() => stop(`${name} 超过 ${timeoutMs / 1000} 秒未完成，已终止`), timeoutMs);
+    child.on('error', (error) => reject(new Error(`无法运行 ${program}：${error.message}`)));
+    child.on('close', (code) => {
+      clearTimeout(timer);
+      if (!stopped && code === 0) return resolve(Buffer.concat(output.stdout).toString());
+      const complaint = hideCredentials(Buffer.concat(output.stderr).toString()).trim();
+      reject(new Error(stopped ?? (complaint.slice(-KEPT_COMPLAINT_CHARACTERS) || `${name} 失败，退出码：${code}`)));
+    });
+    for (const stream of ['stdout', 'stderr'] as const) {
+      child[stream]?.on('data', (chunk: Buffer) => {
+        size += chunk.length;
+        if (size > maxOutputBytes) stop(`${name} 输出过多，已终止`);
+        else output[stream].push(chunk);
+      });
+    }
+    // It may end without reading.
+    child.stdin?.on('error', () => {}).end(input);
+  });
+}

@@ -1,0 +1,108 @@
+import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import type { EmployeeContexts } from '../context/employee-context.ts';
+import { regressionConfigFor } from '../context/regression-config.ts';
+import { mergeRequestFields } from '../delivery/merge-request-fields.ts';
+import type { MergeRequestProviders } from '../delivery/merge-request-providers.ts';
+import type { MergedRegression } from '../delivery/merged-regression.ts';
+import { expectedWorktreeBinding, isGitRepositoryRoot } from '../project/git-worktrees.ts';
+import type { WorkItemStore } from '../store/work-item-store.ts';
+import { isSamePath, type RunPreparation, requireDirectory } from './run-preparation.ts';
+import type { PreparingItems, StartedRun } from './start-work-item.ts';
+
+const CONTINUATION =
+  '\n这是一次继续执行。请先检查当前任务目录中的已有改动和提交，再从上次中断处继续，不要丢失已有成果。';
+
+interface Needs {
+  getWorkItemStore: () => WorkItemStore;
+  preparation: RunPreparation;
+  preparing: PreparingItems;
+  contexts: Pick<EmployeeContexts, 'workItemEmployeeContext'>;
+  mergeRequests: Pick<MergeRequestProviders, 'mergeRequestProviderFor'>;
+  regression: Pick<MergedRegression, 'runMergedRegression'>;
+}
+
+interface RestartedRegression {
+  item: WorkItem;
+  session: { id: string; directory: string | null };
+}
+
+/** Goes on with a blocked item where it stopped. */
+export class WorkItemContinuation {
+  constructor(private readonly needs: Needs) {}
+
+  async continueWorkItemExecution(id: string): Promise<StartedRun | RestartedRegression> {
+    const { preparation, preparing } = this.needs;
+    const { startingWorkItems, reopeningWorkItems } = preparing;
+    if (startingWorkItems.has(id) || reopeningWorkItems.has(id)) throw new Error('WorkItem 正在启动中，请勿重复提交');
+    const item = preparation.existing(id);
+    if (item.status !== 'BLOCKED') throw new Error(`只有 BLOCKED 任务可以继续执行，当前状态：${item.status}`);
+    preparation.requirePermission(item);
+
+    startingWorkItems.add(id);
+    try {
+      const prepared = preparation.ensureEmployeeContext(item);
+      return (await this.retryRegression(prepared)) ?? (await this.resume(prepared));
+    } catch (error) {
+      preparation.recordError(item, error);
+      throw error;
+    } finally {
+      startingWorkItems.delete(id);
+    }
+  }
+
+  /** Null when the item has no request that has ended. */
+  private async retryRegression(blocked: WorkItem): Promise<RestartedRegression | null> {
+    const { contexts, mergeRequests, regression, preparation } = this.needs;
+    if (!blocked.mrUrl) return null;
+    const request = await mergeRequests.mergeRequestProviderFor(blocked).sync(blocked);
+    if (request?.status !== 'merged' && request?.status !== 'closed') return null;
+
+    const store = this.needs.getWorkItemStore();
+    preparation.requireUnchanged(blocked);
+    // Stored before any refusal: the state is what lets the user reopen the item.
+    const item = store.update(blocked.id, mergeRequestFields(request));
+    if (request.status === 'closed') throw new Error('MR 已关闭，请重新开启任务');
+    const { id, rootSessionId, worktreePath, detail } = item;
+    // An item that a failed run has blocked has work that the merged request does not hold: verifying ends nothing.
+    const hasFailedRegression = store.findLastEvent(id, 'status.changed')?.payload.regression === 'failed';
+    if (!rootSessionId || !hasFailedRegression || !regressionConfigFor(item, contexts)) {
+      throw new Error('MR 已合并，请重新开启任务');
+    }
+
+    const hasFailedJob = detail.remoteRegressionJob?.status === 'failed';
+    const regressionAttempt = (detail.regressionAttempt ?? 0) + (hasFailedJob ? 1 : 0);
+    store.transaction(() => {
+      store.update(id, { error: null, detail: { ...detail, regressionAttempt } });
+      store.setStatus(id, 'VERIFYING', 'user', rootSessionId, { reason: 'retry_merged_regression' });
+    });
+    void regression.runMergedRegression(id, rootSessionId);
+    return { item: preparation.existing(id), session: { id: rootSessionId, directory: worktreePath } };
+  }
+
+  private async resume(blocked: WorkItem): Promise<StartedRun> {
+    const { preparation } = this.needs;
+    const item = await preparation.attachFeedbackLog(blocked);
+    const { id } = item;
+    const place = isGitRepositoryRoot(item.workspacePathSnapshot)
+      ? await this.checkOut(item)
+      : { directory: item.executionWorkspaceId || item.workspacePathSnapshot, branch: null };
+    const directory = requireDirectory(place.directory, '任务执行目录不存在');
+    await preparation.recordPlace(item, { directory, branch: place.branch });
+
+    const agent = await preparation.prepareAgent(id);
+    const session =
+      (await preparation.findSession(item, directory)) ?? (await preparation.createSession(item, directory, agent));
+    // A follow-up in the session may have been quicker.
+    preparation.requireUnchanged(blocked);
+    preparation.beginRun(id, session.id, { sessionId: session.id, resumed: true });
+    await preparation.sendExecutionPrompt({ id, session, directory, agent }, 'resume', CONTINUATION);
+    return { item: preparation.existing(id), session };
+  }
+
+  private async checkOut(item: WorkItem) {
+    const expected = expectedWorktreeBinding(item);
+    const { path, branch } = await this.needs.preparation.createWorktree(item);
+    if (!isSamePath(path, expected.worktreePath)) throw new Error('WorkItem Worktree 绑定异常');
+    return { directory: path, branch };
+  }
+}

@@ -1,0 +1,104 @@
+import { readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import type { PermissionRule } from '@velmor/shared/agent-server/permission';
+import type { EmployeeRecord } from '@velmor/shared/digital-employee/employee';
+import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { fieldsOf } from '@velmor/shared/is-record';
+import { AGENT_FOLDER, isTaken } from '../../agent-config/files/agent-folder.ts';
+import { type AgentConfigFile, CONFIG_NAME, readEditableConfig } from '../../agent-config/files/config-file.ts';
+import { listEmployeeAgentPathRules } from '../../agent-config/writer/employee-agent-profile.ts';
+import type { SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
+import { messageOf } from '../../core/base/error-message.ts';
+import { isLink, writeAgentConfigAtomic } from '../../tools/mcp/agent-config-file.ts';
+import type { EmployeeContexts } from '../context/employee-context.ts';
+import { executionDirectory } from '../context/execution-directory.ts';
+import { runGit } from '../delivery/run-git.ts';
+import { employeeAgentId } from '../skills/employee-agent-id.ts';
+import type { WorkItemStore } from '../store/work-item-store.ts';
+
+/** Both stand in the agent files that earlier versions wrote into the projects. */
+const MARKS_OF_OLD_FILES = ['技能、工作流、项目知识与经验以本次任务提供的执行快照为准', 'hidden: true'];
+
+interface Needs {
+  getWorkItemStore: () => WorkItemStore;
+  contexts: Pick<EmployeeContexts, 'employeeIdForWorkItem'>;
+  sessions: Pick<SessionApiClient, 'ensureSessionResourcePermissions'>;
+  /** The folder of the global agent configuration. */
+  configDir: string;
+  snapshotRoot: string;
+}
+
+/** Gets the agent ready that runs an item's session. */
+export class EmployeeAgents {
+  constructor(private readonly needs: Needs) {}
+
+  /** Gives the agent's id and the rules for the item's session. A session that is there gets them at once. */
+  async prepareEmployeeAgent(item: WorkItem): Promise<{ id: string; permission: PermissionRule[] }> {
+    const { getWorkItemStore, contexts, sessions, configDir, snapshotRoot } = this.needs;
+    const folder = executionDirectory(item);
+    if (!folder) throw new Error('员工 Agent 缺少任务执行目录');
+    const employeeId = contexts.employeeIdForWorkItem(item);
+    const employee = getWorkItemStore().employees.requireAssignment(employeeId, item.workspaceId);
+    const { id } = writeEmployeeAgentProfile(employee, configDir);
+    await removeOldAgentFile(folder, id);
+
+    const project = item.workspacePathSnapshot;
+    const [shared, own] = [project ? readWorkspaceAgentConfig(project) : {}, readWorkspaceAgentConfig(folder)];
+    const config = { ...shared, ...own, agent: { ...fieldsOf(shared.agent), ...fieldsOf(own.agent) } };
+    const permission = listEmployeeAgentPathRules(config, snapshotRoot, project ? [folder, project] : [folder]);
+    if (item.rootSessionId) {
+      await sessions.ensureSessionResourcePermissions(item.workspaceId, item.rootSessionId, folder, permission);
+    }
+    return { id, permission };
+  }
+}
+
+/** Puts an employee's agent into the global configuration, which is left alone when it holds that very entry. */
+export function writeEmployeeAgentProfile({ id: employeeId, name, description }: EmployeeRecord, configDir: string) {
+  const id = employeeAgentId(employeeId);
+  const profile = {
+    description: `${name}：${description}`,
+    mode: 'primary',
+    hidden: true,
+    permissions: [{ action: 'skill', resource: '*', effect: 'deny' }],
+    system: [
+      `你是Velmor数字员工，员工标识：${employeeId}。`,
+      '本次执行的员工名称、职责、技能、工作流、项目知识与经验以任务提供的执行快照为准。按需读取其中列出的资源，不读取其他员工或其他项目的记忆，遵守当前项目规范及工具授权。',
+    ].join('\n'),
+  };
+  const file = join(configDir, CONFIG_NAME);
+  if (isLink(configDir)) throw new Error('员工 Agent 配置目录不能是符号链接');
+  if (isLink(file)) throw new Error('员工 Agent 配置文件不能是符号链接');
+  try {
+    const config = readEditableConfig(file) ?? {};
+    const agents = fieldsOf(config.agents);
+    const { [id]: misplaced, ...agent } = fieldsOf(config.agent);
+    if (misplaced !== undefined || JSON.stringify(agents[id]) !== JSON.stringify(profile)) {
+      const changed = { ...config, ...(misplaced !== undefined && { agent }), agents: { ...agents, [id]: profile } };
+      writeAgentConfigAtomic(configDir, file, changed);
+    }
+  } catch (error) {
+    throw new Error(`员工 Agent 全局配置写入失败：${messageOf(error)}`);
+  }
+  return { id, profile, file };
+}
+
+/** Empty for a folder without one. @public */
+export function readWorkspaceAgentConfig(folder: string): AgentConfigFile {
+  return readEditableConfig(join(folder, AGENT_FOLDER, CONFIG_NAME)) ?? {};
+}
+
+/** The agent would prefer a project's own file of this name to the global entry. Only one that we wrote is deleted. */
+async function removeOldAgentFile(folder: string, agentId: string): Promise<void> {
+  const agents = join(folder, AGENT_FOLDER, 'agents');
+  const file = join(agents, `${agentId}.md`);
+  if ([join(folder, AGENT_FOLDER), agents, file].some(isLink)) throw new Error('员工 Agent 配置路径不能是符号链接');
+  if (!isTaken(file)) return;
+  const text = readFileSync(file, 'utf8');
+  if (!MARKS_OF_OLD_FILES.every((mark) => text.includes(mark))) {
+    throw new Error('任务目录存在同名自定义 Agent 配置，请先移除冲突配置');
+  }
+  const tracked = await runGit(folder, ['ls-files', '--', `${AGENT_FOLDER}/agents/${agentId}.md`]).catch(() => null);
+  if (tracked) throw new Error('任务目录存在已提交的同名 Agent 配置，请先移除冲突配置');
+  if (tracked === '') rmSync(file);
+}

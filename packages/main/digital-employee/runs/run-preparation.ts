@@ -1,0 +1,216 @@
+import { existsSync } from 'node:fs';
+import { resolve } from 'node:path';
+import type { AgentSession } from '@velmor/shared/agent-server/session';
+import type { EmployeeRecord } from '@velmor/shared/digital-employee/employee';
+import type { EmployeeContextSnapshot } from '@velmor/shared/digital-employee/employee-context';
+import type { WorkItem, WorkItemDetail, WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
+import type { SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
+import { messageOf } from '../../core/base/error-message.ts';
+import type { EmployeeContexts } from '../context/employee-context.ts';
+import type { ExecutionPrompts } from '../context/execution-prompt.ts';
+import type { FeedbackLogs } from '../feedback/feedback-logs.ts';
+import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
+import { assertWorktreeBinding, createWorkItemWorktree, readWorktreeStatus } from '../project/git-worktrees.ts';
+import { isDigitalEmployeeEnabled } from '../project/project-config.ts';
+import type { WorkItemStore } from '../store/work-item-store.ts';
+import type { EmployeeAgents } from './employee-agent.ts';
+import type { EmployeeSkillInstall } from './employee-skill-install.ts';
+import type { IntegrationContext } from './integration-context.ts';
+
+/** An item that has not run, or not to its end. */
+export const STARTABLE: readonly WorkItemStatus[] = ['NEW', 'READY', 'BLOCKED'];
+
+interface Needs {
+  getWorkItemStore: () => WorkItemStore;
+  contexts: EmployeeContexts;
+  prompts: Pick<ExecutionPrompts, 'buildWorkItemPrompt'>;
+  agents: Pick<EmployeeAgents, 'prepareEmployeeAgent'>;
+  skills: Pick<EmployeeSkillInstall, 'ensureEmployeeSkillsInstalled'>;
+  integrationContext: Pick<IntegrationContext, 'readIntegrationContext'>;
+  feedbackLogs: Pick<FeedbackLogs, 'fetchFeedbackLog'>;
+  learnings: Pick<CapabilityLearnings, 'applicableLearnings' | 'recordLearningReferences' | 'countLearningUse'>;
+  sessions: Pick<SessionApiClient, 'createSession' | 'getSession' | 'sendPrompt'>;
+}
+
+/** The agent that runs an item's session, and what it may touch. */
+type PreparedAgent = Awaited<ReturnType<EmployeeAgents['prepareEmployeeAgent']>>;
+
+/** Where an item runs. The branch is null outside git. */
+interface ExecutionPlace {
+  directory: string;
+  branch: string | null;
+}
+
+interface BegunRun {
+  /** The item. */
+  id: string;
+  session: AgentSession;
+  directory: string;
+  agent: PreparedAgent;
+}
+
+/** The steps that a first run, a continued one and a reopened one share. */
+export class RunPreparation {
+  constructor(private readonly needs: Needs) {}
+
+  existing(id: string): WorkItem {
+    const item = this.store().findById(id);
+    if (!item) throw new Error(`WorkItem not found: ${id}`);
+    return item;
+  }
+
+  requireAssignment(item: WorkItem): EmployeeRecord {
+    const employeeId = this.needs.contexts.employeeIdForWorkItem(item);
+    return this.store().employees.requireAssignment(employeeId, item.workspaceId);
+  }
+
+  /** Refuses what its employee or its project no longer allows. */
+  requirePermission(item: WorkItem): void {
+    this.requireAssignment(item);
+    if (!isEnabledFor(item)) throw new Error('当前项目已停用数字员工');
+  }
+
+  async installSkills(item: WorkItem): Promise<void> {
+    await this.needs.skills.ensureEmployeeSkillsInstalled(this.requireAssignment(item));
+  }
+
+  /** Reads the item again after a wait. Refuses when it is no longer what the user acted on. */
+  requireUnchanged(before: WorkItem, allowed: readonly WorkItemStatus[] = [before.status]): WorkItem {
+    const item = this.store().findById(before.id);
+    const isUnchanged = item?.currentExecutionId === before.currentExecutionId && allowed.includes(item.status);
+    if (!item || !isUnchanged || !isEnabledFor(item)) throw new Error('任务状态已变化，请刷新后重试');
+    return item;
+  }
+
+  /** Freezes what the employee is now. */
+  buildContext(item: WorkItem, gitRepository: boolean): EmployeeContextSnapshot {
+    const employee = this.requireAssignment(item);
+    return this.needs.contexts.buildEmployeeContext(item.workspacePathSnapshot, employee, item.workspaceId, {
+      gitRepository,
+    });
+  }
+
+  ensureEmployeeContext(item: WorkItem): WorkItem {
+    if (item.detail.employeeContext) return item;
+    const employeeContext = this.needs.contexts.workItemEmployeeContext(item);
+    return this.store().update(item.id, { detail: { ...item.detail, employeeContext } });
+  }
+
+  async attachFeedbackLog(item: WorkItem): Promise<WorkItem> {
+    return (await this.needs.feedbackLogs.fetchFeedbackLog(item))?.item ?? item;
+  }
+
+  /** Creates the worktree of the current execution, or finds it again. */
+  async createWorktree(item: WorkItem): Promise<{ path: string; branch: string; sourceBranch: string }> {
+    const { workspacePathSnapshot, id, sourceKey, executionNumber, sourceBranch, branchName, worktreePath } = item;
+    if (!workspacePathSnapshot) throw new Error('WorkItem 缺少可执行目录');
+    const reused = item.detail.executionBranchMode === 'reuse' ? { branchName, worktreePath } : {};
+    return createWorkItemWorktree(workspacePathSnapshot, id, sourceKey, { executionNumber, sourceBranch, ...reused });
+  }
+
+  /** Stores where the item runs, after a check that it is the item's own place. */
+  async recordPlace(item: WorkItem, { directory, branch }: ExecutionPlace): Promise<ExecutionPlace> {
+    const store = this.store();
+    if (branch === null) {
+      const detail: WorkItemDetail = { ...this.existing(item.id).detail, executionMode: 'workspace' };
+      const place = { worktreePath: null, executionWorkspaceId: directory, branchName: null };
+      store.update(item.id, { ...place, detail });
+      return { directory, branch };
+    }
+    const status = await readWorktreeStatus(directory);
+    assertWorktreeBinding({ ...item, worktreePath: directory, branchName: branch }, status.topLevel, status.branch);
+    const { detail } = this.existing(item.id);
+    const baseCommitSha = detail.baseCommitSha || status.commit;
+    store.transaction(() => {
+      store.update(item.id, {
+        worktreePath: directory,
+        executionWorkspaceId: null,
+        branchName: branch,
+        detail: { ...detail, baseCommitSha, executionMode: 'worktree' },
+      });
+      store.updateCurrentExecution(item.id, { baseCommitSha });
+    });
+    return { directory, branch };
+  }
+
+  prepareAgent(id: string): Promise<PreparedAgent> {
+    return this.needs.agents.prepareEmployeeAgent(this.existing(id));
+  }
+
+  /** The item's session, unless it has none that the agent server knows. */
+  async findSession({ workspaceId, rootSessionId }: WorkItem, directory: string): Promise<AgentSession | null> {
+    return rootSessionId ? this.needs.sessions.getSession(workspaceId, rootSessionId, directory) : null;
+  }
+
+  createSession(item: WorkItem, directory: string, { permission }: PreparedAgent): Promise<AgentSession> {
+    const title = `[${item.sourceKey}] ${item.title}`;
+    return this.needs.sessions.createSession(item.workspaceId, title, directory, 'digital-employee', permission);
+  }
+
+  /** Binds the session and sets the item running in one step: an item with a session that does not run has no way on. */
+  beginRun(id: string, sessionId: string, payload: Record<string, unknown>): void {
+    const store = this.store();
+    store.transaction(() => {
+      store.update(id, { rootSessionId: sessionId, error: null });
+      store.setStatus(id, 'RUNNING', 'system', sessionId, payload);
+    });
+  }
+
+  /** Reads what the prompt needs from outside and sends it. A failure blocks the item, whose run has begun. */
+  async sendExecutionPrompt(run: BegunRun, phase: string, addition = ''): Promise<void> {
+    try {
+      await this.send(run, addition);
+    } catch (error) {
+      const { id, session } = run;
+      const message = messageOf(error);
+      const store = this.store();
+      const item = store.findById(id);
+      // An item that is further on has had its run in spite of the failure.
+      if (item?.status === 'RUNNING' && item.rootSessionId === session.id) {
+        store.transaction(() => {
+          store.update(id, { error: message });
+          store.setStatus(id, 'BLOCKED', 'system', session.id, { phase });
+        });
+      }
+      throw error;
+    }
+  }
+
+  /** For a failure before the run has begun. An item that was reopened meanwhile has nothing to do with it. */
+  recordError(before: WorkItem, error: unknown): void {
+    const item = this.store().findById(before.id);
+    const isSameRun = !before.currentExecutionId || before.currentExecutionId === item?.currentExecutionId;
+    if (item && isSameRun && STARTABLE.includes(item.status)) {
+      this.store().update(before.id, { error: messageOf(error) });
+    }
+  }
+
+  private async send({ id, session, directory, agent }: BegunRun, addition: string): Promise<void> {
+    const { integrationContext, learnings, prompts, sessions } = this.needs;
+    this.requireAssignment(this.existing(id));
+    const item = await integrationContext.readIntegrationContext(this.existing(id));
+    const applicable = learnings.applicableLearnings(item);
+    learnings.recordLearningReferences(id, applicable);
+    const text = prompts.buildWorkItemPrompt(this.existing(id), applicable) + addition;
+    await sessions.sendPrompt(item.workspaceId, session.id, text, { directory, agent: agent.id });
+    learnings.countLearningUse(applicable);
+  }
+
+  private store(): WorkItemStore {
+    return this.needs.getWorkItemStore();
+  }
+}
+
+export function requireDirectory(directory: string | null | undefined, missing: string): string {
+  if (!directory) throw new Error('WorkItem 缺少可执行目录');
+  if (!existsSync(directory)) throw new Error(`${missing}: ${directory}`);
+  return directory;
+}
+
+export function isSamePath(path: string, other: string): boolean {
+  return resolve(path) === resolve(other);
+}
+
+function isEnabledFor({ workspacePathSnapshot }: WorkItem): boolean {
+  return isDigitalEmployeeEnabled(workspacePathSnapshot ?? undefined);
+}

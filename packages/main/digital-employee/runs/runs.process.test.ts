@@ -1,0 +1,198 @@
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { until } from '@velmor/shared/testing/until';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { Script } from '../../../../platform/agent-server/testing/scripted-provider.ts';
+import { testFolder } from '../../core/testing/test-folder.ts';
+import { repositoryWithOrigin } from '../delivery/testing/repository-with-origin.ts';
+import { AnsweringMcpServer } from '../testing/answering-mcp-server.ts';
+import { hostedRequests } from '../testing/hosted-requests.ts';
+import { taskGround } from '../testing/task-ground.ts';
+import { startTestEngine } from '../testing/test-engine.ts';
+
+const SUMMARY = '问题：a\n根因：b\n解决方案：c\n验证结果：d\n可复用能力：[工具] 先看日志';
+const REFUSAL: Script = { status: 400, body: { error: { message: 'The model refuses' } } };
+
+const bash = (command: string): Script => [{ call: 'bash', input: { command } }];
+const commit = (file: string) => bash(`echo > ${file} && git add --all && git commit --quiet -m ${file}`);
+
+async function employeeAtWork(folder: string) {
+  const { model, server, workspaceId, ground } = await taskGround(folder);
+  const { ask, tick, sessions, listenAgain, stop } = startTestEngine(ground);
+  onTestFinished(stop);
+  const item = async (id: string): Promise<WorkItem> => {
+    const { data } = await ask('digitalEmployee:getWorkItem', { id });
+    if (!data?.item) throw new Error('The item is gone');
+    return data.item;
+  };
+  return {
+    model,
+    server,
+    workspaceId,
+    ask,
+    tick,
+    sessions,
+    listenAgain,
+    item,
+    async create(): Promise<string> {
+      const input = { workspaceId, type: 'bug', title: 'It breaks' };
+      const { data, msg } = await ask('digitalEmployee:createWorkItem', { input });
+      if (!data) throw new Error(msg);
+      return data.item.id;
+    },
+    start: (id: string) => ask('digitalEmployee:startWorkItem', { workspaceId, id }),
+    continue: (id: string) => ask('digitalEmployee:continueWorkItem', { workspaceId, id }),
+    reaches: (id: string, status: WorkItem['status']) =>
+      until(`${status}`, async () => {
+        const found = await item(id);
+        return found.status === status && found;
+      }),
+    /** A tick leaves a running item alone for its first minute. */
+    async laterTick(): Promise<void> {
+      const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 120_000);
+      await tick();
+      clock.mockRestore();
+    },
+  };
+}
+
+async function hostedProject() {
+  const repository = repositoryWithOrigin('gitlab.test');
+  const requests = await hostedRequests(repository.bare);
+  for (const [name, value] of Object.entries(requests.env)) vi.stubEnv(name, value);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  return { repository, requests };
+}
+
+test('a run outside git ends as a report, and a failed one is blocked until it is continued', async () => {
+  const { model, create, start, continue: goOn, reaches, item, ask, workspaceId } = await employeeAtWork(testFolder());
+  const id = await create();
+  model.reply(REFUSAL);
+  expect(await start(id)).toMatchObject({ code: 0, data: { item: { executionWorkspaceId: expect.any(String) } } });
+  expect(await reaches(id, 'BLOCKED')).toMatchObject({ error: expect.stringContaining('The model refuses') });
+  // The idle event that ends the failed run has come too.
+  await until('the end of the run', async () => {
+    const events = await ask('digitalEmployee:listEvents', { workItemId: id });
+    return events.data?.items.some(({ eventType }) => eventType === 'session.idle');
+  });
+  expect((await item(id)).status).toBe('BLOCKED');
+
+  model.reply(SUMMARY);
+  const { rootSessionId } = await item(id);
+  expect(await goOn(id)).toMatchObject({ code: 0, data: { session: { id: rootSessionId } } });
+  expect(await reaches(id, 'COMPLETED')).toMatchObject({
+    error: null,
+    detail: {
+      resultType: 'report',
+      solution: 'c',
+      reusableCapability: '先看日志',
+      delivery: { status: 'COMPLETED', acceptance: { missingSections: [] } },
+    },
+  });
+  expect(model.calls.at(-1)?.prompts.at(-1)).toMatch(/这是一次继续执行。/);
+
+  // A prompt into its session takes the delivery back, and the next end delivers again.
+  const sessionId = rootSessionId ?? '';
+  const followUp = await ask('digitalEmployee:prepareSessionFollowUp', { workspaceId, sessionId });
+  expect(followUp.data).toMatchObject({ item: { status: 'RUNNING' }, agent: 'velmor-employee-software-bug-fixer' });
+  await ask('digitalEmployee:failSessionFollowUp', { id, sessionId, message: 'offline' });
+  expect(await item(id)).toMatchObject({ status: 'BLOCKED', error: 'offline' });
+});
+
+test('a commit becomes a merge request, and a stopped run, a deleted session and a killed server lose none', async () => {
+  const { repository, requests } = await hostedProject();
+  const at = await employeeAtWork(repository.folder);
+  const { model, server, reaches, laterTick } = at;
+  const id = await at.create();
+
+  // The user stops the run after its first commit.
+  model.reply(commit('one.txt'), ['silence']);
+  await at.start(id);
+  const { rootSessionId, worktreePath, branchName } = await until('the second call', async () => {
+    return model.calls.length === 2 && at.item(id);
+  });
+  await server.ok('POST', `/w/${at.workspaceId}/zarn/session/${rootSessionId}/abort`);
+  await reaches(id, 'BLOCKED');
+
+  // The server is killed in the middle of the next run.
+  model.reply(commit('two.txt'), ['silence']);
+  await at.continue(id);
+  await until('the fourth call', () => model.calls.length === 4);
+  await server.stop('SIGKILL');
+  await laterTick();
+  expect((await at.item(id)).status).toBe('RUNNING');
+  await server.start();
+  await laterTick();
+  expect(await reaches(id, 'BLOCKED')).toMatchObject({ error: '关联 Session 执行已中断' });
+
+  // The session is deleted while nobody listens.
+  model.reply(['silence']);
+  await at.continue(id);
+  await until('the fifth call', () => model.calls.length === 5);
+  await server.stop('SIGKILL');
+  await server.start();
+  await server.ok('DELETE', `/workspace/${at.workspaceId}/sessions/${rootSessionId}`);
+  await laterTick();
+  expect(await reaches(id, 'BLOCKED')).toMatchObject({ error: '关联 Session 已删除，任务执行已中断' });
+
+  await at.listenAgain();
+  model.reply(commit('three.txt'), SUMMARY);
+  await at.continue(id);
+  const delivered = await reaches(id, 'REVIEW_REQUIRED');
+  expect(delivered).toMatchObject({ worktreePath, branchName, mrStatus: 'open', error: null });
+  expect(repository.git('-C', worktreePath ?? '', 'log', '--format=%s', 'main..HEAD')).toBe(
+    'three.txt\ntwo.txt\none.txt',
+  );
+  expect(requests.git('rev-parse', `refs/heads/${branchName}`)).toBe(delivered.latestCommitSha);
+
+  // The reviewer merges while a follow-up makes another commit: that one gets a request of its own.
+  model.reply(commit('four.txt'), [{ wait: mergeAll }, { text: SUMMARY }]);
+  async function mergeAll() {
+    for (const request of await requests.open()) await requests.merge(request);
+  }
+  const sessionId = delivered.rootSessionId ?? '';
+  const { data } = await at.ask('digitalEmployee:prepareSessionFollowUp', { workspaceId: at.workspaceId, sessionId });
+  const directory = worktreePath ?? '';
+  await at.sessions.sendPrompt(at.workspaceId, sessionId, 'More', { directory, agent: data?.agent });
+  const second = await reaches(id, 'REVIEW_REQUIRED');
+  expect(second.mrUrl).not.toBe(delivered.mrUrl);
+  await mergeAll();
+  await at.tick();
+  expect(await at.item(id)).toMatchObject({ status: 'MERGED', mrStatus: 'merged' });
+  expect(requests.isMerged(second.latestCommitSha ?? '')).toBe(true);
+  expect(repository.git('status', '--porcelain')).toBe('');
+});
+
+test('a tick during a slow read of the context does not settle the former run', async () => {
+  const { repository } = await hostedProject();
+  const mcp = new AnsweringMcpServer({ read: [{ note: 'from outside' }] });
+  const gate = join(testFolder(), 'gate');
+  const { connection } = mcp;
+  if (connection.type !== 'local') throw new Error('A local server was expected');
+  // The server starts when the gate is there.
+  const command = ['sh', '-c', `until [ -e '${gate}' ]; do sleep 0.05; done; exec "$0" "$@"`, ...connection.command];
+  const context = [{ connection: { type: 'local', command }, label: 'Notes', tool: 'read' }];
+  mkdirSync(join(repository.folder, '.velmor'));
+  const config = { version: 1, integrations: { context } };
+  writeFileSync(join(repository.folder, '.velmor/digital-employee.json'), JSON.stringify(config));
+
+  const at = await employeeAtWork(repository.folder);
+  const id = await at.create();
+  at.model.reply(bash('echo > left.txt'), SUMMARY);
+  writeFileSync(gate, '');
+  await at.start(id);
+  expect(await at.reaches(id, 'BLOCKED')).toMatchObject({ error: '任务 Worktree 仍有未提交修改' });
+
+  rmSync(gate);
+  at.model.reply(commit('done.txt'), SUMMARY);
+  const continued = at.continue(id);
+  await at.reaches(id, 'RUNNING');
+  await at.laterTick();
+  expect((await at.item(id)).status).toBe('RUNNING');
+  writeFileSync(gate, '');
+  expect((await continued).code).toBe(0);
+  const { worktreePath } = await at.reaches(id, 'REVIEW_REQUIRED');
+  expect(existsSync(join(worktreePath ?? '', 'done.txt'))).toBe(true);
+  expect(at.model.calls.at(-1)?.prompts.at(-1)).toContain('from outside');
+});

@@ -1,0 +1,91 @@
+import type { MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
+import type { WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
+import { expect, test, vi } from 'vitest';
+import { itemWithSession, SESSION } from '../testing/item-with-session.ts';
+import { SessionFollowUps } from './session-follow-up.ts';
+
+const REQUEST: MergeRequestInfo = {
+  id: '1',
+  url: 'https://h/1',
+  status: 'open',
+  pipelineStatus: null,
+  reviewStatus: null,
+};
+
+function followUpsOf(...way: WorkItemStatus[]) {
+  const item = itemWithSession(...way);
+  const sync = vi.fn(async (): Promise<MergeRequestInfo | null> => REQUEST);
+  const provider = { sync, findByWorkItem: sync, push: async () => {}, create: async () => REQUEST };
+  const runMergedRegression = vi.fn(async () => {});
+  const followUps = new SessionFollowUps({
+    getWorkItemStore: () => item.store,
+    contexts: item.contexts,
+    prompts: { buildEmployeeSkillPrompt: () => 'employee' },
+    agents: { prepareEmployeeAgent: async () => ({ id: 'agent', permission: [] }) },
+    integrationContext: { readIntegrationContext: async (read) => read },
+    mergeRequests: { mergeRequestProviderFor: () => provider },
+    regression: { runMergedRegression },
+    learnings: { applicableLearnings: () => [], recordLearningReferences: () => {}, learningPromptBlock: () => '' },
+    preparation: { requireAssignment: () => item.store.employees.requireAssignment('software-bug-fixer', 'ws') },
+  });
+  return {
+    ...item,
+    followUps,
+    sync,
+    runMergedRegression,
+    prepare: () => followUps.prepareSessionFollowUp('ws', SESSION),
+  };
+}
+
+test('a prompt into a delivered item takes its delivery back', async () => {
+  const { prepare, store, id, item, followUps } = followUpsOf('RUNNING', 'SETTLING', 'COMPLETED');
+  const { detail } = store.findById(id) ?? {};
+  const accepted = { deliveryAcceptedAt: 'then', reusableCapability: 'x', reusableCapabilityKind: 'skill' };
+  store.update(id, { detail: { ...detail, ...accepted } });
+  expect(await prepare()).toMatchObject({
+    item: { status: 'RUNNING', executionAgent: { id: 'velmor-employee-software-bug-fixer' } },
+    learningContext: 'employee\n\n',
+    agent: 'velmor-employee-software-bug-fixer',
+  });
+  for (const key of Object.keys(accepted)) expect(item()?.detail).not.toHaveProperty(key);
+
+  expect(followUps.blockFailedFollowUp(id, 'other', 'late')?.status).toBe('RUNNING');
+  expect(followUps.blockFailedFollowUp(id, SESSION, 'offline')).toMatchObject({ status: 'BLOCKED', error: 'offline' });
+  expect(await followUps.prepareSessionFollowUp('ws', 'unknown')).toEqual({ item: null, learningContext: '' });
+});
+
+test('a prompt is refused when it could not be delivered', async () => {
+  const settling = followUpsOf('RUNNING', 'SETTLING');
+  await expect(settling.prepare()).rejects.toThrow('该任务正在交付处理中，请稍后再继续');
+  await expect(followUpsOf('CANCELLED').prepare()).rejects.toThrow('该任务已经结束；继续修改请创建后续任务');
+  const elsewhere = settling.followUps.prepareSessionFollowUp('other', SESSION);
+  await expect(elsewhere).rejects.toThrow('数字员工任务与当前工作区不匹配');
+
+  // Its worktree was cleaned up: what is left is the user's own checkout.
+  const cleaned = followUpsOf('RUNNING', 'SETTLING', 'COMPLETED');
+  cleaned.store.update(cleaned.id, { executionWorkspaceId: null, detail: { executionMode: 'worktree' } });
+  await expect(cleaned.prepare()).rejects.toThrow('数字员工任务的执行目录不存在，请从任务管理中恢复后再继续');
+
+  cleaned.store.createExecution(cleaned.id);
+  await expect(cleaned.prepare()).rejects.toThrow('这是该任务的历史执行会话');
+});
+
+test('a request that was merged meanwhile ends the item', async () => {
+  const { prepare, store, id, item, sync, runMergedRegression } = followUpsOf('RUNNING', 'SETTLING', 'REVIEW_REQUIRED');
+  store.update(id, { mrUrl: REQUEST.url, detail: { ...item()?.detail, regressionCommand: 'true' } });
+  sync.mockResolvedValue({ ...REQUEST, status: 'merged' });
+  await expect(prepare()).rejects.toThrow('该任务的 MR 已合并；继续修改请创建后续任务');
+  expect(item()).toMatchObject({ status: 'VERIFYING', mrStatus: 'merged' });
+  expect(runMergedRegression).toHaveBeenCalledWith(id, SESSION);
+});
+
+test('an item that is reopened while its request is read keeps nothing of that request', async () => {
+  const { prepare, store, id, item, sync } = followUpsOf('RUNNING', 'SETTLING', 'COMPLETED');
+  store.update(id, { mrUrl: REQUEST.url });
+  sync.mockImplementation(async () => {
+    store.createExecution(id);
+    return { ...REQUEST, status: 'merged' };
+  });
+  await expect(prepare()).rejects.toThrow('任务状态已变化，请刷新后重试');
+  expect(item()).toMatchObject({ status: 'READY', mrUrl: null, mrStatus: null });
+});

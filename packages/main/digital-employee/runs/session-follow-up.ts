@@ -1,0 +1,181 @@
+import { existsSync } from 'node:fs';
+import type { MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
+import type { ExecutionAgent, WorkItem, WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
+import type { EmployeeContexts } from '../context/employee-context.ts';
+import { executionDirectory } from '../context/execution-directory.ts';
+import { type ExecutionPrompts, integrationContextBlock } from '../context/execution-prompt.ts';
+import { regressionConfigFor } from '../context/regression-config.ts';
+import { mergeRequestFields } from '../delivery/merge-request-fields.ts';
+import type { MergeRequestProviders } from '../delivery/merge-request-providers.ts';
+import type { MergedRegression } from '../delivery/merged-regression.ts';
+import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
+import { assertWorktreeBinding, readWorktreeStatus } from '../project/git-worktrees.ts';
+import type { WorkItemStore } from '../store/work-item-store.ts';
+import { canTransition } from '../store/work-item-transitions.ts';
+import type { EmployeeAgents } from './employee-agent.ts';
+import type { IntegrationContext } from './integration-context.ts';
+import type { RunPreparation } from './run-preparation.ts';
+
+const ENDED: readonly WorkItemStatus[] = ['MERGED', 'CLOSED', 'CANCELLED'];
+const IN_DELIVERY: readonly WorkItemStatus[] = ['SETTLING', 'MR_PENDING', 'VERIFYING'];
+/** A prompt into the session of such an item takes its delivery back. */
+const DELIVERED: readonly WorkItemStatus[] = ['REVIEW_REQUIRED', 'BLOCKED', 'COMPLETED'];
+
+const CHANGED = '任务状态已变化，请刷新后重试';
+const MISSING_FOLDER = '数字员工任务的执行目录不存在，请从任务管理中恢复后再继续';
+
+interface Needs {
+  getWorkItemStore: () => WorkItemStore;
+  contexts: EmployeeContexts;
+  prompts: Pick<ExecutionPrompts, 'buildEmployeeSkillPrompt'>;
+  agents: Pick<EmployeeAgents, 'prepareEmployeeAgent'>;
+  integrationContext: Pick<IntegrationContext, 'readIntegrationContext'>;
+  mergeRequests: Pick<MergeRequestProviders, 'mergeRequestProviderFor'>;
+  regression: Pick<MergedRegression, 'runMergedRegression'>;
+  learnings: Pick<CapabilityLearnings, 'applicableLearnings' | 'recordLearningReferences' | 'learningPromptBlock'>;
+  preparation: Pick<RunPreparation, 'requireAssignment'>;
+}
+
+type SessionWorkItem = WorkItem & { executionAgent: ExecutionAgent };
+
+/** What the page needs for a prompt that the user writes into a session. */
+interface FollowUp {
+  item: SessionWorkItem | null;
+  /** For the prompt's system text. */
+  learningContext: string;
+  agent?: string;
+}
+
+/** Prompts that the user writes into the session of a work item after its run. The page sends them itself. */
+export class SessionFollowUps {
+  constructor(private readonly needs: Needs) {}
+
+  /** The item that the session works on, or worked on in an earlier execution. */
+  findWorkItem(sessionId: string): SessionWorkItem | null {
+    const item = this.needs.getWorkItemStore().findBySessionId(sessionId);
+    return item && this.withAgent(item);
+  }
+
+  async prepareSessionFollowUp(workspaceId: string, sessionId: string): Promise<FollowUp> {
+    const { learnings, prompts, getWorkItemStore } = this.needs;
+    const prepared = await this.prepareFollowUpItem(workspaceId, sessionId);
+    if (!prepared) return { item: null, learningContext: '' };
+    const applicable = learnings.applicableLearnings(prepared);
+    learnings.recordLearningReferences(prepared.id, applicable);
+    const item = this.withAgent(getWorkItemStore().findById(prepared.id) ?? prepared);
+    const blocks = [
+      prompts.buildEmployeeSkillPrompt(item),
+      learnings.learningPromptBlock(applicable),
+      integrationContextBlock(item),
+    ];
+    return { item, learningContext: blocks.join('\n'), agent: item.executionAgent.id };
+  }
+
+  /** Gives the item, running and ready for the prompt; null when the session belongs to none. */
+  async prepareFollowUpItem(workspaceId: string, sessionId: string): Promise<WorkItem | null> {
+    const { integrationContext, agents } = this.needs;
+    const found = this.needs.getWorkItemStore().findBySessionId(sessionId);
+    if (!found) return null;
+    if (found.workspaceId !== workspaceId) throw new Error('数字员工任务与当前工作区不匹配');
+    if (!found.isCurrentExecution) {
+      throw new Error('这是该任务的历史执行会话，仅支持查看；请打开当前执行会话继续处理');
+    }
+    await assertPlace(found);
+    this.requireAssignment(found);
+    if (ENDED.includes(found.status)) throw new Error('该任务已经结束；继续修改请创建后续任务');
+    if (found.mrUrl) await this.refuseEndedRequest(found, sessionId);
+
+    this.current(found, sessionId);
+    await integrationContext.readIntegrationContext(found);
+    await agents.prepareEmployeeAgent(this.current(found, sessionId));
+    return this.beginRun(this.current(found, sessionId), sessionId);
+  }
+
+  /** For a prompt that the page could not send. A late report does not stop an item that has moved on. */
+  blockFailedFollowUp(id: string, sessionId: string, message: string): WorkItem | null {
+    const store = this.needs.getWorkItemStore();
+    const item = store.findById(id);
+    if (item?.rootSessionId !== sessionId || item.status !== 'RUNNING') return item;
+    return store.transaction(() => {
+      store.update(id, { error: message });
+      return store.setStatus(id, 'BLOCKED', 'system', sessionId, { reason: 'follow_up_dispatch_failed', message });
+    });
+  }
+
+  /** A merged or closed request takes no more commits. Its state is stored, and ends the item if it can. */
+  private async refuseEndedRequest(found: WorkItem, sessionId: string): Promise<void> {
+    const { mergeRequests, regression } = this.needs;
+    const store = this.needs.getWorkItemStore();
+    const request = await mergeRequests.mergeRequestProviderFor(found).sync(found);
+    if (!request) return;
+    // Reopened in the meantime, the item would get the request of its former execution.
+    if (store.findById(found.id)?.rootSessionId !== sessionId) throw new Error(CHANGED);
+    const item = store.update(found.id, mergeRequestFields(request));
+    if (request.status !== 'merged' && request.status !== 'closed') return;
+
+    if (this.endWithRequest(item, request, sessionId)) await regression.runMergedRegression(item.id, sessionId);
+    const isMerged = request.status === 'merged';
+    throw new Error(
+      isMerged ? '该任务的 MR 已合并；继续修改请创建后续任务' : '该任务的 MR 已关闭；继续修改请创建后续任务',
+    );
+  }
+
+  /** Tells whether a regression has to follow. */
+  private endWithRequest(item: WorkItem, { id, url, status }: MergeRequestInfo, sessionId: string): boolean {
+    const store = this.needs.getWorkItemStore();
+    const target = status === 'merged' ? 'MERGED' : 'CLOSED';
+    if (item.status === target || !canTransition(item.status, target)) return false;
+    const isVerified =
+      target === 'MERGED' &&
+      Boolean(item.workspacePathSnapshot) &&
+      regressionConfigFor(item, this.needs.contexts) !== null;
+    store.transaction(() => {
+      const reason = { reason: 'follow_up_rejected_terminal_mr', mrId: id, mrUrl: url };
+      store.setStatus(item.id, target, 'integration', sessionId, reason);
+      if (isVerified) {
+        store.setStatus(item.id, 'VERIFYING', 'system', sessionId, { reason: 'terminal_mr_regression' });
+      }
+    });
+    return isVerified;
+  }
+
+  /** The item after a wait, in which it may have begun to deliver. */
+  private current(before: WorkItem, sessionId: string): WorkItem {
+    const item = this.needs.getWorkItemStore().findById(before.id);
+    if (item?.rootSessionId !== sessionId) throw new Error(CHANGED);
+    this.requireAssignment(item);
+    if (ENDED.includes(item.status)) throw new Error('该任务已经结束；继续修改请创建后续任务');
+    if (IN_DELIVERY.includes(item.status)) throw new Error('该任务正在交付处理中，请稍后再继续');
+    return item;
+  }
+
+  private beginRun(item: WorkItem, sessionId: string): WorkItem {
+    if (!DELIVERED.includes(item.status)) return item;
+    const store = this.needs.getWorkItemStore();
+    const { deliveryAcceptedAt, reusableCapability, reusableCapabilityKind, ...detail } = item.detail;
+    return store.transaction(() => {
+      store.learnings.invalidateTaskLearnings(item.id);
+      store.update(item.id, { error: null, detail });
+      const reason = { reason: 'session_follow_up', managedDelivery: true };
+      return store.setStatus(item.id, 'RUNNING', 'user', sessionId, reason);
+    });
+  }
+
+  private requireAssignment(item: WorkItem): void {
+    this.needs.preparation.requireAssignment(item);
+  }
+
+  private withAgent(item: WorkItem): SessionWorkItem {
+    return { ...item, executionAgent: this.needs.contexts.workItemExecutionAgent(item) };
+  }
+}
+
+async function assertPlace(item: WorkItem): Promise<void> {
+  const directory = executionDirectory(item);
+  // Without its worktree, the item's folder would be the user's own checkout.
+  const isCleanedUp = item.detail.executionMode === 'worktree' && !item.worktreePath;
+  if (!directory || !existsSync(directory) || isCleanedUp) throw new Error(MISSING_FOLDER);
+  if (!item.worktreePath || !item.branchName) return;
+  const { topLevel, branch } = await readWorktreeStatus(item.worktreePath);
+  assertWorktreeBinding(item, topLevel, branch);
+}

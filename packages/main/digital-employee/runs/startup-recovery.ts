@@ -1,0 +1,110 @@
+import type { WorkItem, WorkItemEvent, WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
+import { fieldsOf } from '@velmor/shared/is-record';
+import type { SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
+import type { Logger } from '../../core/base/host-logger.ts';
+import type { EmployeeContexts } from '../context/employee-context.ts';
+import { executionDirectory } from '../context/execution-directory.ts';
+import { captureLearningQuietly } from '../delivery/delivery-status.ts';
+import type { MergeRequestFollowUp } from '../delivery/merge-request-follow-up.ts';
+import type { MergedRegression } from '../delivery/merged-regression.ts';
+import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
+import type { WorkItemStore } from '../store/work-item-store.ts';
+import type { SessionRecovery } from './session-recovery.ts';
+import { failureOfRun, isIdleEvent, markRootSessionDeleted, sessionErrorMessage } from './session-state.ts';
+import { TimeSlices } from './time-slices.ts';
+
+interface Needs {
+  getWorkItemStore: () => WorkItemStore;
+  contexts: Pick<EmployeeContexts, 'workItemEmployeeContext'>;
+  sessions: Pick<SessionApiClient, 'getSession'>;
+  recovery: Pick<SessionRecovery, 'recoverActiveSessions' | 'startSettlement'>;
+  followUp: Pick<MergeRequestFollowUp, 'syncMergeRequests'>;
+  regression: Pick<MergedRegression, 'runMergedRegression'>;
+  learnings: Pick<CapabilityLearnings, 'captureCapabilityLearning'>;
+  log: Logger;
+}
+
+/** Takes up what the last host process has left unfinished. */
+export class StartupRecovery {
+  private readonly slices = new TimeSlices();
+
+  constructor(private readonly needs: Needs) {}
+
+  async run(): Promise<void> {
+    const { recovery, followUp, regression, learnings, log } = this.needs;
+    const store = this.needs.getWorkItemStore();
+    await this.forEach(['BLOCKED'], (item) => this.restoreError(item));
+    await this.inGroups(store.findStaleErrors(), (id) => store.update(id, { error: null }));
+    await this.forEach(['RUNNING', 'SETTLING'], ({ id, rootSessionId }) => {
+      const isDeleted = ({ eventType, actorId }: WorkItemEvent) =>
+        eventType === 'session.deleted' && actorId === rootSessionId;
+      if (rootSessionId && store.listEvents(id).some(isDeleted)) markRootSessionDeleted(store, id, rootSessionId);
+    });
+    await recovery.recoverActiveSessions();
+    await this.forEach(['BLOCKED'], (item) => this.settleFinishedRun(item));
+    await this.forEach(['VERIFYING'], ({ id, rootSessionId }) => {
+      void regression.runMergedRegression(id, rootSessionId ?? 'recovery');
+    });
+    await followUp.syncMergeRequests();
+    await this.inGroups(store.findUnlearned(), (id) => captureLearningQuietly(learnings, log, id));
+  }
+
+  /** A blocked item says why. */
+  private restoreError({ id, error }: WorkItem): void {
+    if (error) return;
+    const store = this.needs.getWorkItemStore();
+    const event = store.listEvents(id).find(({ eventType }) => eventType === 'session.error');
+    if (event) store.update(id, { error: sessionErrorMessage(event.payload) ?? '关联 Session 执行失败' });
+  }
+
+  /** The host ended between the end of the run and its settlement. */
+  private async settleFinishedRun({ id, rootSessionId }: WorkItem): Promise<void> {
+    const { recovery, log } = this.needs;
+    const store = this.needs.getWorkItemStore();
+    if (!rootSessionId) return;
+    const events = store.listEvents(id);
+    const idle = events.findLast(({ payload }) => isIdleEvent(payload.type, payload.properties));
+    const block = events.findLast(({ toStatus }) => toStatus === 'BLOCKED');
+    if (!idle || !block || idle.createdAt <= block.createdAt) return;
+    const outcome = fieldsOf(idle.payload.properties).outcome ?? (await this.outcomeOf(id));
+    const item = store.findById(id);
+    if (!outcome || failureOfRun(outcome) || item?.status !== 'BLOCKED') return;
+
+    log.info(`[DigitalEmployee] recovering completed blocked work item=${id} session=${rootSessionId}`);
+    store.transaction(() => {
+      store.update(id, { error: null });
+      const reason = { trigger: 'persisted.session.idle', recovery: true };
+      store.setStatus(id, 'SETTLING', 'system', rootSessionId, reason);
+    });
+    recovery.startSettlement(id, rootSessionId);
+  }
+
+  /** Undefined when the server is not there to say it; the user can then continue the item. */
+  private async outcomeOf(id: string): Promise<unknown> {
+    const item = this.needs.getWorkItemStore().findById(id);
+    if (!item?.rootSessionId) return undefined;
+    const { workspaceId, rootSessionId } = item;
+    const session = this.needs.sessions.getSession(workspaceId, rootSessionId, executionDirectory(item));
+    return (await session.catch(() => null))?.outcome;
+  }
+
+  private async inGroups(groups: Iterable<string[]>, step: (id: string) => void): Promise<void> {
+    for (const ids of groups) {
+      for (const id of ids) {
+        step(id);
+        await this.slices.pause();
+      }
+      await this.slices.pause();
+    }
+  }
+
+  /** One item after another, as it is when its turn comes. */
+  private async forEach(statuses: WorkItemStatus[], step: (item: WorkItem) => void | Promise<void>): Promise<void> {
+    const store = this.needs.getWorkItemStore();
+    for (const id of statuses.flatMap((status) => store.listIdsByStatus(status))) {
+      const item = store.findById(id);
+      if (item && statuses.includes(item.status)) await step(item);
+      await this.slices.pause();
+    }
+  }
+}

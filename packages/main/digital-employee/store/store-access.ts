@@ -1,0 +1,31 @@
+import type { EmployeeDatabase } from './connection.ts';
+import { openEmployeeDatabase } from './database.ts';
+import { WorkItemStore } from './work-item-store.ts';
+
+/** The one store of the process, opened when it is first needed. Pass `getWorkItemStore` on, not what it gives. */
+export class StoreAccess {
+  private opened: { database: EmployeeDatabase; store: WorkItemStore } | undefined;
+  private closed = false;
+
+  constructor(
+    private readonly file: string,
+    private readonly needs: ConstructorParameters<typeof WorkItemStore>[1],
+  ) {}
+
+  /** After a failure the next call tries again. */
+  readonly getWorkItemStore = (): WorkItemStore => {
+    // A full reset deletes the file next: opening it again would bring it back.
+    if (this.closed) throw new Error('程序正在退出');
+    if (!this.opened) {
+      const database = openEmployeeDatabase(this.file);
+      this.opened = { database, store: new WorkItemStore(database, this.needs) };
+    }
+    return this.opened.store;
+  };
+
+  close(): void {
+    this.closed = true;
+    this.opened?.database.close();
+    this.opened = undefined;
+  }
+}

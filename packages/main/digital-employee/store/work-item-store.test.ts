@@ -1,0 +1,223 @@
+import { join } from 'node:path';
+import type { WorkItemInput } from '@velmor/shared/digital-employee/work-item';
+import { expect, onTestFinished, test } from 'vitest';
+import { testFolder } from '../../core/testing/test-folder.ts';
+import { EmployeeContexts } from '../context/employee-context.ts';
+import { EmployeeCatalogue } from '../skills/employee-catalogue.ts';
+import { openEmployeeDatabase } from './database.ts';
+import { WorkItemStore } from './work-item-store.ts';
+import { canTransition } from './work-item-transitions.ts';
+
+const BUG = { type: 'bug', sourceKey: 'BUG-007', title: 'It breaks' };
+
+function testStore() {
+  const database = openEmployeeDatabase(join(testFolder(), 'velmor.sqlite'));
+  onTestFinished(() => database.close());
+  const catalogue = new EmployeeCatalogue(() => []);
+  const store = new WorkItemStore(database, { catalogue, contexts: new EmployeeContexts({ catalogue }) });
+  const create = (input: Partial<WorkItemInput> = {}) =>
+    store.create({ workspaceId: 'ws_1', workspacePathSnapshot: testFolder(), ...BUG, ...input });
+  const eventTypes = (id: string) => store.listEvents(id).map(({ eventType }) => eventType);
+  return { database, store, create, eventTypes };
+}
+
+test('a new item holds what it was created with, and its key is taken in its workspace, type and source', () => {
+  const { store, create } = testStore();
+  const item = create({ description: 'Always', detail: { regressionCommand: 'npm test' } });
+  expect(item).toMatchObject({
+    status: 'NEW',
+    deliveryMode: 'AUTO',
+    sourceType: 'manual',
+    employeeId: 'software-bug-fixer',
+  });
+  expect(item.detail).toMatchObject({ regressionCommand: 'npm test', employeeInstanceId: 'software-bug-fixer' });
+  expect(item.detail.employeeContext).toMatchObject({ preview: true, version: 1 });
+  expect(() => create()).toThrow('Bug编号“BUG-007”已存在，请换一个编号');
+  create({ sourceType: 'import' });
+  expect(store.list('ws_1')).toHaveLength(2);
+
+  create({ sourceKey: 'bug-12' });
+  create({ sourceKey: 'FEEDBACK-99' });
+  expect(store.nextBugSourceKey('ws_1')).toBe('BUG-013');
+  expect(store.nextBugSourceKey('ws_2')).toBe('BUG-001');
+});
+
+test('an item shows its current execution, and the session of an earlier one shows that', () => {
+  const { store, create } = testStore();
+  const { id } = create();
+  store.createExecution(id, { sourceBranch: 'main' });
+  store.update(id, {
+    rootSessionId: 'ses_1',
+    branchName: 'one',
+    error: 'failed',
+    detail: { delivery: undefined, problem: 'x' },
+  });
+  store.setStatus(id, 'RUNNING');
+  store.setStatus(id, 'BLOCKED', 'user', 'me', { reason: 'test' });
+  store.createExecution(id, { reopenReason: 'again' });
+  store.update(id, { rootSessionId: 'ses_2' });
+
+  expect(store.findById(id)).toMatchObject({
+    status: 'READY',
+    executionNumber: 2,
+    branchName: null,
+    error: null,
+    detail: {},
+  });
+  expect(store.findById(id)?.detail.problem).toBeUndefined();
+  expect(store.findBySessionId('ses_1')).toMatchObject({
+    status: 'BLOCKED',
+    branchName: 'one',
+    error: 'failed',
+    sourceBranch: 'main',
+    detail: { problem: 'x' },
+    isCurrentExecution: false,
+  });
+  expect(store.findBySessionId('ses_2')).toMatchObject({ isCurrentExecution: true, reopenReason: 'again' });
+  expect(store.findBySessionId('ses_3')).toBeNull();
+  expect(store.listRootSessionIds('ws_1')).toEqual(['ses_1', 'ses_2']);
+  expect(store.listExecutions(id).map(({ executionNumber, status }) => [executionNumber, status])).toEqual([
+    [2, 'READY'],
+    [1, 'BLOCKED'],
+  ]);
+});
+
+test('a refused status change leaves item, execution and history as they were', () => {
+  const { store, create, eventTypes } = testStore();
+  const { id } = create();
+  store.createExecution(id);
+  store.setStatus(id, 'RUNNING');
+  const before = [store.findById(id), store.listExecutions(id), store.listEvents(id)];
+  store.setStatus(id, 'RUNNING');
+  expect(() => store.setStatus(id, 'MERGED')).toThrow('非法 WorkItem 状态迁移: RUNNING -> MERGED');
+  expect([store.findById(id), store.listExecutions(id), store.listEvents(id)]).toEqual(before);
+  expect(eventTypes(id)).toEqual(['work_item.created', 'status.changed']);
+  expect([canTransition('CLOSED', 'CLOSED'), canTransition('CLOSED', 'READY'), canTransition('?', 'READY')]).toEqual([
+    true,
+    false,
+    false,
+  ]);
+});
+
+test('an import keeps what the user has edited by hand', () => {
+  const { store } = testStore();
+  const bug = { sourceKey: 'B-1', title: 'Imported', description: 'old' };
+  const folder = testFolder();
+  const { item, created } = store.upsertBug('ws_1', folder, bug);
+  expect(created).toBe(true);
+  store.editPending(item.id, { title: ' Mine ', description: 'old', priority: '', deliveryMode: 'AUTO' });
+  const changed = {
+    ...bug,
+    title: 'Renamed',
+    description: 'new',
+    detail: { fileKey: 'log', employeeContext: undefined },
+  };
+  expect(store.upsertBug('ws_1', folder, changed)).toMatchObject({
+    created: false,
+    item: {
+      title: 'Mine',
+      description: 'new',
+      detail: { fileKey: 'log', employeeContext: { version: 1 }, manuallyEditedFields: ['title'] },
+    },
+  });
+  expect(store.listEvents(item.id).at(-1)).toMatchObject({
+    eventType: 'work_item.imported',
+    payload: { action: 'updated' },
+  });
+});
+
+test('an edit without a change writes nothing, and is refused once the item has run', () => {
+  const { store, create, eventTypes } = testStore();
+  const { id, title } = create();
+  const edit = { title, description: ' ', priority: '', deliveryMode: 'AUTO' as const };
+  store.editPending(id, edit);
+  expect(() => store.editPending(id, { ...edit, title: ' ' })).toThrow('问题标题不能为空');
+  expect(eventTypes(id)).toEqual(['work_item.created']);
+  store.createExecution(id);
+  expect(() => store.editPending(id, edit)).toThrow('只有尚未开始执行的任务可以编辑');
+});
+
+test('only an idle item without a worktree can be deleted, and it stays readable', () => {
+  const { store, create } = testStore();
+  const { id } = create();
+  store.createExecution(id, { status: 'READY' });
+  expect(() => store.archive(id)).toThrow('任务正在执行或等待处理，不能删除');
+  store.setStatus(id, 'CANCELLED');
+  store.update(id, { worktreePath: '/worktree' });
+  expect(() => store.archive(id)).toThrow('请先清理任务的 Worktree，再删除任务');
+  store.update(id, { worktreePath: null, rootSessionId: 'ses_1' });
+  const archived = store.archive(id);
+  expect(store.archive(id)).toEqual(archived);
+  expect(archived.archivedAt).not.toBeNull();
+  expect([store.list('ws_1'), store.listAllByStatus('CANCELLED'), store.listRootSessionIds('ws_1')]).toEqual([
+    [],
+    [],
+    [],
+  ]);
+});
+
+test('large and streamed payloads are stored as summaries', () => {
+  const { store, create } = testStore();
+  const { id } = create();
+  const append = (eventType: string, payload: Record<string, unknown>) =>
+    store.appendEvent({ workspaceId: 'ws_1', workItemId: id, eventType, actorType: 'integration', payload }).payload;
+  const text = (bytes: number) => ({ text: '.'.repeat(bytes - '{"text":""}'.length) });
+  const error = { message: 'why' };
+
+  expect(append('session.diff', text(16_384))).toEqual(text(16_384));
+  expect(append('session.diff', { type: 'x', properties: { sessionID: 's', error }, ...text(20_000) })).toMatchObject({
+    truncated: true,
+    type: 'x',
+    properties: { sessionID: 's', error },
+  });
+  expect(append('session.delta', { properties: { sessionId: 's', status: 'no object' } })).toMatchObject({
+    summarized: true,
+    type: 'session.delta',
+    properties: { sessionID: 's' },
+  });
+  const cycle: Record<string, unknown> = {};
+  cycle.self = cycle;
+  expect(append('session.diff', cycle)).toEqual({ truncated: true, reason: 'non_serializable_payload' });
+});
+
+test('the history holds the latest 2000 events, and streamed ones push none of them out', () => {
+  const { store, create } = testStore();
+  const { id } = create();
+  const append = (eventType: string, number: number) =>
+    store.appendEvent({ workspaceId: 'ws_1', workItemId: id, eventType, actorType: 'system', payload: { number } });
+  store.transaction(() => {
+    for (let number = 0; number < 2500; number++) append('status.changed', number);
+    for (let number = 0; number < 3000; number++) append('session.delta', number);
+  });
+  const numbers = store.listEvents(id).map(({ payload }) => payload.number);
+  expect(numbers).toEqual(Array.from({ length: 2000 }, (_, index) => index + 500));
+  expect(store.findLastEvent(id, 'work_item.created', 'status.changed')?.payload.number).toBe(2499);
+});
+
+test('a listing follows every change', () => {
+  const { store, create } = testStore();
+  const listed = () =>
+    store.list('ws_1').map(({ sourceKey, status, title, targetBranch }) => [sourceKey, status, title, targetBranch]);
+  expect(listed()).toEqual([]);
+  const { id } = create({ sourceKey: 'A', title: 'One' });
+  expect(listed()).toEqual([['A', 'NEW', 'One', null]]);
+  store.update(id, { title: 'Two' });
+  expect(listed()).toEqual([['A', 'NEW', 'Two', null]]);
+  store.createExecution(id);
+  expect(listed()).toEqual([['A', 'READY', 'Two', null]]);
+  store.updateCurrentExecution(id, { targetBranch: 'main' });
+  store.setStatus(id, 'CANCELLED');
+  expect(listed()).toEqual([['A', 'CANCELLED', 'Two', 'main']]);
+  expect(store.list('ws_1', 'NEW')).toEqual([]);
+  store.archive(id);
+  expect(listed()).toEqual([]);
+});
+
+test('a damaged detail reads as an empty one, also in listings', () => {
+  const { database, store, create } = testStore();
+  const { id } = create();
+  expect(store.list('ws_1')[0]?.detail.employeeContext).toMatchObject({ skills: [], version: 1 });
+  store.update(id, {});
+  database.exec("UPDATE work_items SET detail_json = '{'");
+  expect([store.findById(id)?.detail, store.list('ws_1')[0]?.detail]).toEqual([{}, {}]);
+});

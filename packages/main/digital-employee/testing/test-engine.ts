@@ -1,0 +1,61 @@
+import type { ParamsOf } from '@velmor/shared/actions/action';
+import type { DigitalEmployeeActions } from '@velmor/shared/actions/digital-employee';
+import { GlobalSSE } from '../../agent-server/events/global-sse.ts';
+import type { ServerAccess } from '../../agent-server/service/server-request.ts';
+import { SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
+import { createEngine, type EngineNeeds } from '../engine.ts';
+
+export interface EngineGround {
+  /** The one workspace, whatever id it is asked for by. */
+  folder: string;
+  paths: EngineNeeds['paths'];
+  /** The folder of the agent's global configuration. */
+  configDir: string;
+  access: ServerAccess;
+}
+
+const silent = () => {};
+const log = { info: silent, debug: silent, warn: silent, error: silent };
+const settings = { loadSelectedModel: () => ({ provider: 'scripted', model: 'scripted/model', displayName: '' }) };
+
+/** Starts the engine beside a running agent server, as the host does. Without a hub: the skills must be installed. */
+export function startTestEngine({ folder, paths, configDir, access }: EngineGround) {
+  const sessions = new SessionApiClient({ getServiceInfo: () => access }, settings);
+  const globalSse = new GlobalSSE(log);
+  const workspace = (id: string) => ({ id, path: folder, workspaceType: 'local' });
+  const engine = createEngine({
+    paths,
+    configDir,
+    sessions,
+    globalSse,
+    log,
+    // Of a workspace's record, nothing else is read.
+    workspaces: () => ({ getWorkspace: workspace }) as unknown as ReturnType<EngineNeeds['workspaces']>,
+    ...({} as Pick<EngineNeeds, 'hub' | 'skillManager' | 'pages' | 'system'>),
+  });
+  globalSse.start(access);
+  engine.lifecycle.startDigitalEmployee();
+  return {
+    sessions,
+    /** Sends an action as a page does, and gives the reply. */
+    ask: async <Name extends keyof DigitalEmployeeActions>(
+      name: Name,
+      ...params: ParamsOf<DigitalEmployeeActions[Name]>
+    ): Promise<DigitalEmployeeActions[Name]['reply']> => {
+      const [reply] = await engine.actions.emitWithReturn(name, ...params);
+      if (!reply) throw new Error(`${name} has no handler`);
+      return reply as DigitalEmployeeActions[Name]['reply'];
+    },
+    /** What the engine does every 15 seconds. */
+    tick: () => Promise.all([engine.recovery.recoverActiveSessions(), engine.requestFollowUp.syncMergeRequests()]),
+    /** As the host does when it has started the agent server again. */
+    async listenAgain(): Promise<void> {
+      globalSse.reconnect();
+      await globalSse.settled();
+    },
+    stop() {
+      globalSse.stop();
+      engine.stop();
+    },
+  };
+}

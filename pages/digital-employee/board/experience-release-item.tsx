@@ -1,0 +1,112 @@
+import type { CapabilityLearning } from '@velmor/shared/digital-employee/capability-learning';
+import { Input } from 'antd';
+import { useStore } from 'zustand';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { Button } from '../../shell/kit/button.tsx';
+import { Disclosure } from '../form/disclosure.tsx';
+import type { WorkItemBoard } from '../model/work-item-board.ts';
+import { labelOf, learningKindLabels, learningStatusLabels } from '../model/work-item-labels.ts';
+import { ActionButton } from '../work-items/action-button.tsx';
+
+const MAX_CONTENT_LENGTH = 2000;
+
+/** The text that will become a learning's next version. */
+export interface Revision {
+  id: string;
+  text: string;
+}
+
+interface ExperienceReleaseItemProps {
+  board: WorkItemBoard;
+  learning: CapabilityLearning;
+  /** While this learning is being corrected. */
+  revision: Revision | null;
+  onRevise(revision: Revision | null): void;
+}
+
+export function ExperienceReleaseItem({ board, learning, revision, onRevise }: ExperienceReleaseItemProps) {
+  const { t } = useTranslation();
+  const busy = useStore(board.view, (view) => view.busy);
+  const { id, kind, status, version, content, history } = learning;
+  return (
+    <li className="px-4 py-3">
+      <div className="flex flex-wrap items-center justify-between gap-x-4 text-cap text-ink-3">
+        <span>
+          {labelOf(learningKindLabels, kind)} · v{version ?? 1} · {labelOf(learningStatusLabels, status)}
+        </span>
+        <button
+          type="button"
+          className="rounded-4 text-accent-ink hover:underline"
+          onClick={() => void board.openSourceOf(learning)}
+        >
+          {t('halden.digitalEmployeeRelease.source')}
+        </button>
+      </div>
+      {revision ? (
+        <RevisionEditor board={board} revision={revision} onRevise={onRevise} />
+      ) : (
+        <p className="mt-1 select-text whitespace-pre-line wrap-anywhere">{content}</p>
+      )}
+      {status !== 'candidate' && !revision && (
+        <div className="mt-2 flex gap-2">
+          <ActionButton busy={busy} onClick={() => onRevise({ id, text: content })}>
+            {t('halden.digitalEmployeeRelease.correct')}
+          </ActionButton>
+          <ActionButton
+            busy={busy}
+            onClick={() => void board.reviewLearning(id, status === 'approved' ? 'rejected' : 'approved')}
+          >
+            {t(`halden.digitalEmployeeRelease.${status === 'approved' ? 'disable' : 'enable'}`)}
+          </ActionButton>
+        </div>
+      )}
+      {history?.length > 0 && (
+        <Disclosure className="mt-2 text-ink-3" title={t('halden.digitalEmployeeRelease.history')}>
+          <ul className="mt-1 grid grid-cols-1 gap-2 pl-5.5">
+            {history.map((entry) => (
+              <li key={entry.version} className="flex flex-wrap items-start gap-x-4 gap-y-1">
+                <p className="min-w-0 flex-1 basis-60 select-text whitespace-pre-line wrap-anywhere">
+                  v{entry.version} · {entry.content}
+                </p>
+                <ActionButton busy={busy} onClick={() => onRevise({ id, text: entry.content })}>
+                  {t('halden.digitalEmployeeRelease.restore')}
+                </ActionButton>
+              </li>
+            ))}
+          </ul>
+        </Disclosure>
+      )}
+    </li>
+  );
+}
+
+type RevisionEditorProps = Pick<ExperienceReleaseItemProps, 'board' | 'onRevise'> & { revision: Revision };
+
+function RevisionEditor({ board, revision, onRevise }: RevisionEditorProps) {
+  const { t } = useTranslation();
+  const busy = useStore(board.view, (view) => view.busy);
+  const { id, text } = revision;
+  const save = async () => {
+    if (await board.reviseLearning(id, text)) onRevise(null);
+  };
+  return (
+    <div className="mt-2">
+      <Input.TextArea
+        autoFocus
+        aria-label={t('halden.digitalEmployeeRelease.editExperience')}
+        maxLength={MAX_CONTENT_LENGTH}
+        autoSize={{ minRows: 3, maxRows: 12 }}
+        value={text}
+        onChange={({ target }) => onRevise({ id, text: target.value })}
+      />
+      <div className="mt-2 flex gap-2">
+        <ActionButton look="primary" busy={busy} disabled={!text.trim()} onClick={() => void save()}>
+          {t('halden.digitalEmployeeRelease.save')}
+        </ActionButton>
+        <Button size="small" onClick={() => onRevise(null)}>
+          {t('halden.digitalEmployeeRelease.cancel')}
+        </Button>
+      </div>
+    </div>
+  );
+}

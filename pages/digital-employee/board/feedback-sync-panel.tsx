@@ -1,0 +1,96 @@
+import { useEffect, useState } from 'react';
+import { cn } from '../../shell/base/class-names.ts';
+import { messageOf } from '../../shell/base/error-message.ts';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { Button } from '../../shell/kit/button.tsx';
+import { Disclosure } from '../form/disclosure.tsx';
+import { digitalEmployeeClient } from '../model/digital-employee-client.ts';
+import { PANEL, PANEL_CONTENT, PANEL_TITLE } from './panel-look.ts';
+
+interface FeedbackSyncPanelProps {
+  workspaceId: string;
+  onSynced(): Promise<void>;
+}
+
+/** How far the feedback has been read. */
+interface Cursor {
+  afterId: number;
+  hasMore: boolean;
+}
+
+interface Outcome {
+  text: string;
+  failed: boolean;
+}
+
+/** Turns the project's user feedback into work items. Shows nothing where the project has no source of feedback. */
+export function FeedbackSyncPanel({ workspaceId, onSynced }: FeedbackSyncPanelProps) {
+  const { t } = useTranslation();
+  const [cursor, setCursor] = useState<Cursor | null>(null);
+  const [syncing, setSyncing] = useState(false);
+  const [outcome, setOutcome] = useState<Outcome | null>(null);
+
+  useEffect(() => {
+    let shown = true;
+    void digitalEmployeeClient.getFeedbackSyncState(workspaceId).then(
+      ({ code, data }) => {
+        if (!shown || code !== 0 || !data?.available) return;
+        setCursor({ afterId: Number(data.config?.afterId) || 0, hasMore: Boolean(data.config?.hasMore) });
+      },
+      // Without its state the panel stays hidden.
+      () => {},
+    );
+    return () => {
+      shown = false;
+    };
+  }, [workspaceId]);
+
+  async function sync() {
+    setSyncing(true);
+    setOutcome(null);
+    try {
+      const { code, data, msg } = await digitalEmployeeClient.syncFeedback(workspaceId);
+      if (code !== 0 || !data) throw new Error(msg);
+      const { fetchedCount: fetched, createdCount: created, nextAfterId, hasMore } = data;
+      setCursor({ afterId: nextAfterId, hasMore });
+      const more = hasMore ? ` · ${t('halden.digitalEmployeeSync.more')}` : '';
+      setOutcome({ text: t('halden.digitalEmployeeSync.result', { fetched, created, more }), failed: false });
+      await onSynced();
+    } catch (error) {
+      setOutcome({ text: messageOf(error) || t('halden.digitalEmployeeSync.failed'), failed: true });
+    }
+    setSyncing(false);
+  }
+
+  if (!cursor) return null;
+  const { afterId, hasMore } = cursor;
+  const action = hasMore ? 'halden.digitalEmployeeSync.continue' : 'halden.digitalEmployeeSync.syncNow';
+  const title = (
+    <>
+      {t('halden.digitalEmployeeSync.title')}
+      <span className="ml-2 text-ink-3">
+        {afterId > 0
+          ? t('halden.digitalEmployeeSync.cursor', { id: afterId })
+          : t('halden.digitalEmployeeSync.notSynced')}
+      </span>
+    </>
+  );
+  return (
+    <Disclosure title={title} className={PANEL} titleClassName={PANEL_TITLE}>
+      <div className={PANEL_CONTENT}>
+        <p className="text-ink-3">{t('halden.digitalEmployeeSync.description')}</p>
+        <Button size="small" className="justify-self-start" busy={syncing} onClick={() => void sync()}>
+          {t(syncing ? 'halden.digitalEmployeeSync.syncing' : action)}
+        </Button>
+        {outcome && (
+          <p
+            role={outcome.failed ? 'alert' : 'status'}
+            className={cn('select-text wrap-anywhere', outcome.failed ? 'text-bad' : 'text-ink-3')}
+          >
+            {outcome.text}
+          </p>
+        )}
+      </div>
+    </Disclosure>
+  );
+}

@@ -1,0 +1,115 @@
+import { cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
+import { userEvent } from '@testing-library/user-event';
+import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { afterEach, expect, test, vi } from 'vitest';
+import { createStore } from 'zustand';
+import { KitProvider } from '../../shell/kit/kit-provider.tsx';
+import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
+import { failure, installTestHost, success } from '../../shell/testing/test-host.ts';
+import { workItem } from '../work-items/testing/work-items.ts';
+import { DigitalEmployeeTaskBoard } from './task-board.tsx';
+
+afterEach(cleanup);
+vi.stubGlobal(
+  'ResizeObserver',
+  class {
+    observe() {}
+    unobserve() {}
+    disconnect() {}
+  },
+);
+
+const BRANCHES = 'digitalEmployee:listTargetBranches';
+const REOPEN = 'digitalEmployee:reopenWorkItem';
+const UPDATE = 'digitalEmployee:updateWorkItem';
+
+/** A board whose one item is open. */
+async function openItem(item: WorkItem, handlers: Parameters<typeof installTestHost>[0] = {}) {
+  const host = installTestHost({
+    'digitalEmployee:listWorkItems': () => success({ items: [item] }),
+    'digitalEmployee:listCapabilityLearnings': () => success({ items: [] }),
+    'digitalEmployee:getFeedbackSyncState': () => success({ available: false }),
+    'digitalEmployee:listEvents': () => success({ items: [] }),
+    'digitalEmployee:listExecutions': () => success({ items: [] }),
+    ...handlers,
+  });
+  const onNavigate = vi.fn();
+  render(
+    <KitProvider>
+      <HaldenContext value={createStore(() => ({ workspaces: [] }) as unknown as HaldenValue)}>
+        <DigitalEmployeeTaskBoard
+          workspaceId="ws"
+          employeeFilter=""
+          statusFilter=""
+          employees={[]}
+          initialTaskId={item.id}
+          onTaskClose={() => {}}
+          onNavigate={onNavigate}
+        />
+      </HaldenContext>
+    </KitProvider>,
+  );
+  await screen.findByRole('heading', { name: item.sourceKey });
+  return { host, onNavigate };
+}
+
+/** By its heading: in jsdom, the kit gives all dialogs the same id, and with it the same name. */
+const dialog = async (heading: string) => {
+  const title = await screen.findByRole('heading', { level: 2, name: heading });
+  return within(title.closest<HTMLElement>('[role=dialog]') ?? title);
+};
+const click = (name: string) => userEvent.click(screen.getByRole('button', { name }));
+const type = (field: HTMLElement, value: string) => fireEvent.change(field, { target: { value } });
+
+test('an edit sends trimmed fields, and stays open with the reason when the host refuses it', async () => {
+  const item = workItem({ description: 'old', priority: 'P1' });
+  const answers = [failure('任务已经开始'), success({ item })];
+  const { host } = await openItem(item, { [UPDATE]: () => answers.shift() });
+  await click('编辑任务');
+  const form = await dialog('编辑 BUG-001');
+  type(form.getByLabelText('问题标题'), ' 合计行错误 ');
+  type(form.getByLabelText('问题描述'), '  ');
+  await userEvent.click(form.getByRole('button', { name: '保存修改' }));
+  await form.findByText('任务已经开始');
+
+  await userEvent.click(form.getByRole('button', { name: '保存修改' }));
+  await waitFor(() => expect(screen.queryByRole('heading', { name: '编辑 BUG-001' })).toBeNull());
+  const patch = { title: '合计行错误', description: null, priority: 'P1', deliveryMode: 'AUTO' };
+  expect(host.got(UPDATE)).toEqual(Array(2).fill({ id: 'item', workspaceId: 'ws', patch }));
+});
+
+test('a reopening proposes the project’s branch and leads to its new session', async () => {
+  const { host, onNavigate } = await openItem(workItem({ status: 'CLOSED' }), {
+    [BRANCHES]: () => success({ defaultBranch: '', branches: ['main', 'next'] }),
+    [REOPEN]: () => success({ item: workItem(), session: { id: 'ses' } }),
+  });
+  await click('重新开启');
+  const form = await dialog('重新开启 BUG-001');
+  const submit = form.getByRole('button', { name: '重新开启并执行' });
+  await waitFor(() => expect(form.getAllByTitle('main')).toHaveLength(2));
+  expect(submit).toHaveProperty('disabled', true);
+  type(form.getByLabelText('重新开启原因'), ' 分支错误 ');
+  await userEvent.click(submit);
+  await waitFor(() => expect(onNavigate.mock.calls).toEqual([['ses', 'ws']]));
+  const how = { reason: '分支错误', sourceBranch: 'main', targetBranch: 'main', branchMode: 'new' };
+  expect(host.got(REOPEN)).toEqual([{ id: 'item', workspaceId: 'ws', ...how }]);
+});
+
+test('without branches nothing can be reopened, and the details say why', async () => {
+  await openItem(workItem({ status: 'CLOSED' }), { [BRANCHES]: () => failure('不是 Git 项目') });
+  await click('重新开启');
+  const details = await dialog('BUG-001');
+  await details.findByText('不是 Git 项目');
+  expect(screen.queryByRole('heading', { name: '重新开启 BUG-001' })).toBeNull();
+});
+
+test('only web pages open from a merge request', async () => {
+  const links = ['https://git.example/1', 'file:///etc/passwd', 'mailto:a@b.example'];
+  for (const mrUrl of links) {
+    await openItem(workItem({ status: 'REVIEW_REQUIRED', mrUrl }));
+    expect(screen.queryAllByRole('link').map((link) => link.getAttribute('href'))).toEqual(
+      mrUrl.startsWith('https') ? [mrUrl] : [],
+    );
+    cleanup();
+  }
+});

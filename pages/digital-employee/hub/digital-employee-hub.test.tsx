@@ -1,0 +1,169 @@
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { userEvent } from '@testing-library/user-event';
+import { afterEach, expect, test, vi } from 'vitest';
+import { createStore } from 'zustand';
+import { KitProvider } from '../../shell/kit/kit-provider.tsx';
+import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
+import { HaldenAppProvider } from '../../shell/state/work-page-state.tsx';
+import { failure, installTestHost, lateAnswer, success, toasts } from '../../shell/testing/test-host.ts';
+import { DigitalEmployeeHub } from './digital-employee-hub.tsx';
+
+afterEach(cleanup);
+vi.stubGlobal(
+  'ResizeObserver',
+  class {
+    observe() {}
+    unobserve() {}
+    disconnect() {}
+  },
+);
+
+const WORKSPACES = [
+  { id: 'ws_web', name: 'website', path: '/web', workspaceType: 'local' },
+  { id: 'ws_far', name: 'far', path: '/far', workspaceType: 'remote' },
+];
+const EMPLOYEE = { id: 'e1', roleId: 'r', name: 'Fixer', enabled: true, workspaceIds: ['ws_web'], createdAt: '1' };
+const LISTING = {
+  items: [EMPLOYEE, { ...EMPLOYEE, id: 'e2', name: 'Off', enabled: false }],
+  workspaceCapabilities: { ws_web: { isGitRepository: true }, ws_far: { isGitRepository: false } },
+  roles: [],
+  skills: [],
+  limits: { skillsPerEmployee: 30 },
+};
+const ITEM = { id: 'i1', workspaceId: 'ws_web', employeeId: 'e1', title: 'Blank page', status: 'NEW', detail: {} };
+
+function showHub(handlers: Parameters<typeof installTestHost>[0] = {}) {
+  const host = installTestHost({
+    'digitalEmployee:listEmployees': () => success(LISTING),
+    'digitalEmployee:listWorkItems': () => success({ items: [] }),
+    'digitalEmployee:createWorkItem': () => success({ item: ITEM }),
+    ...handlers,
+  });
+  const halden = createStore(() => ({ workspaces: WORKSPACES }) as unknown as HaldenValue);
+  const onGotoSession = vi.fn();
+  render(
+    <KitProvider>
+      <HaldenContext value={halden}>
+        <HaldenAppProvider onGotoSession={onGotoSession}>
+          <DigitalEmployeeHub />
+        </HaldenAppProvider>
+      </HaldenContext>
+    </KitProvider>,
+  );
+  return { host, halden, onGotoSession };
+}
+
+const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name });
+const field = (name: string) => screen.getByLabelText(name, { selector: 'input' });
+const optionsOf = (name: string) => {
+  fireEvent.mouseDown(field(name));
+  const list = document.getElementById(field(name).getAttribute('aria-controls') ?? '');
+  return [...(list?.closest('.ant-select-dropdown')?.querySelectorAll('.ant-select-item-option') ?? [])];
+};
+const choose = (name: string, option: string) => {
+  const chosen = optionsOf(name).find(({ textContent }) => textContent === option);
+  fireEvent.click(chosen as Element);
+};
+
+/** Fills the form up to the point where both of its buttons work. */
+async function writeTask(): Promise<void> {
+  await userEvent.click(button('新建任务'));
+  choose('执行工作区', 'website');
+  expect(optionsOf('执行员工').map(({ textContent }) => textContent)).toEqual(['请选择执行员工', 'Fixer']);
+  choose('执行员工', 'Fixer');
+  fireEvent.change(field('任务要求'), { target: { value: '  ' } });
+  expect([button('保存任务').disabled, button('交给员工执行').disabled]).toEqual([true, true]);
+  fireEvent.change(field('任务要求'), { target: { value: ' Blank page ' } });
+}
+
+test('a task is created, started and its session shown', async () => {
+  const { host, onGotoSession } = showHub({
+    'digitalEmployee:startWorkItem': () => success({ item: ITEM, session: { id: 's1' } }),
+  });
+  await waitFor(() =>
+    expect(host.got('digitalEmployee:listEmployees')).toEqual([{ workspaceIds: ['ws_far', 'ws_web'] }]),
+  );
+  await writeTask();
+  fireEvent.change(field('本次任务回归命令'), { target: { value: 'npm test' } });
+  await userEvent.click(button('交给员工执行'));
+
+  await waitFor(() => expect(onGotoSession).toHaveBeenCalledWith({ workspaceId: 'ws_web', sessionId: 's1' }));
+  expect(host.got('digitalEmployee:createWorkItem')).toEqual([
+    {
+      input: {
+        workspaceId: 'ws_web',
+        employeeId: 'e1',
+        title: 'Blank page',
+        description: null,
+        type: 'bug',
+        sourceKey: '',
+        deliveryMode: 'AUTO',
+        sourceType: 'manual',
+        detail: { regressionCommand: 'npm test', regressionWorkingDirectory: '.' },
+      },
+    },
+  ]);
+  expect(host.got('digitalEmployee:startWorkItem')).toEqual([{ id: 'i1', workspaceId: 'ws_web' }]);
+});
+
+test('a task that starts after the page was left changes nothing on the screen', async () => {
+  const late = lateAnswer();
+  const { host, onGotoSession } = showHub({ 'digitalEmployee:startWorkItem': late.handler });
+  await writeTask();
+  await userEvent.click(button('交给员工执行'));
+  await waitFor(() => expect(host.got('digitalEmployee:startWorkItem')).toHaveLength(1));
+  cleanup();
+  await act(async () => late.give(success({ item: ITEM, session: { id: 's1' } })));
+  expect(onGotoSession).not.toHaveBeenCalled();
+});
+
+test('a task that cannot start is shown on the board of its workspace, with the reason', async () => {
+  const { host, onGotoSession } = showHub({ 'digitalEmployee:startWorkItem': () => failure('请先选择模型') });
+  await writeTask();
+  await userEvent.click(button('交给员工执行'));
+
+  await screen.findByText('请先选择模型', { selector: 'p' });
+  expect(screen.queryByRole('form')).toBeNull();
+  await waitFor(() => expect(host.got('digitalEmployee:listCapabilityLearnings')).toEqual([{ workspaceId: 'ws_web' }]));
+  expect(onGotoSession).not.toHaveBeenCalled();
+});
+
+test('Escape closes the form before anything else, and a refused task keeps what was typed', async () => {
+  showHub({ 'digitalEmployee:createWorkItem': () => failure('当前数字员工仅支持本地工作区执行') });
+  await writeTask();
+  await userEvent.click(button('保存任务'));
+  await screen.findByText('当前数字员工仅支持本地工作区执行', { selector: 'p' });
+  expect(field('任务要求')).toHaveProperty('value', ' Blank page ');
+
+  const key = new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true });
+  act(() => void document.body.dispatchEvent(key));
+  expect([key.defaultPrevented, screen.queryByRole('form')]).toEqual([true, null]);
+});
+
+test('employees that are still being read are not reported as missing', async () => {
+  const late = lateAnswer();
+  showHub({ 'digitalEmployee:listEmployees': late.handler });
+  await userEvent.click(button('员工'));
+  expect(screen.queryByText('尚无员工，请创建一个员工。')).toBeNull();
+  await act(async () => late.give(success({ ...LISTING, items: [] })));
+  await screen.findByText('尚无员工，请创建一个员工。');
+});
+
+test('a workspace that is removed while its board is shown gives way to all workspaces', async () => {
+  const items = [{ ...ITEM, status: 'ODD', employeeId: 'gone' }];
+  const { halden } = showHub({
+    'digitalEmployee:listWorkItems': (params) =>
+      (params as { workspaceId: string }).workspaceId === 'ws_web' ? success({ items }) : failure('数据库不可用'),
+  });
+  // Neither its status nor its employee is known here.
+  const row = await screen.findByRole('button', { name: /Blank page/ });
+  expect(row.textContent).toBe('Blank page研发问题修复员工 · website未知');
+  screen.getByText('部分工作区任务加载失败，当前展示已成功加载的任务。');
+  // It is read again every few seconds, and the page has said so already.
+  expect(toasts()).toEqual([]);
+
+  choose('工作区筛选', 'website');
+  await screen.findByText('项目经验');
+  act(() => halden.setState({ workspaces: halden.getState().workspaces.slice(1) }));
+  await waitFor(() => expect(screen.queryByText('项目经验')).toBeNull());
+});

@@ -1,0 +1,72 @@
+import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { useEffect, useRef, useState } from 'react';
+import { messageOf } from '../../shell/base/error-message.ts';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { digitalEmployeeClient } from '../model/digital-employee-client.ts';
+import { type NewTaskDraft, workItemInputOf } from '../model/new-task.ts';
+import { dataOf } from '../model/reply-data.ts';
+
+interface NewTaskHandlers {
+  /** The item exists, and no run was asked for. */
+  onSaved(item: WorkItem): void;
+  onShowTask(task: { id: string; employeeId: string; workspaceId: string }): void;
+  onOpenSession(sessionId: string, workspaceId: string): void;
+}
+
+/** The form of a new task, from its opening to the session in which the employee works on it. */
+export function useNewTask({ onSaved, onShowTask, onOpenSession }: NewTaskHandlers) {
+  const { t } = useTranslation();
+  const [draft, setDraft] = useState<NewTaskDraft | null>(null);
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState('');
+  const shown = useRef(false);
+  useEffect(() => {
+    shown.current = true;
+    return () => {
+      shown.current = false;
+    };
+  }, []);
+
+  async function submitNewTask(run: boolean): Promise<void> {
+    if (!draft?.workspaceId || !draft.employeeId || !draft.title.trim() || busy) return;
+    const { workspaceId, employeeId } = draft;
+    setBusy(true);
+    setError('');
+    try {
+      const { item } = dataOf(await digitalEmployeeClient.createWorkItem(workItemInputOf(draft)));
+      const task = { id: item.id, employeeId, workspaceId };
+      if (!run) {
+        onSaved({ ...item, workspaceId });
+        onShowTask(task);
+        return;
+      }
+      const started = await digitalEmployeeClient.startWorkItem(item.id, workspaceId);
+      // The item exists, so the user goes on from its board.
+      if (started.code !== 0) onShowTask(task);
+      const { session } = dataOf(started);
+      setDraft(null);
+      // A start takes seconds. Whoever has left the page meanwhile must not be taken away from their work.
+      if (shown.current && typeof session?.id === 'string') onOpenSession(session.id, workspaceId);
+    } catch (failure) {
+      setError(messageOf(failure) || t('halden.employeeManagement.assignFailed'));
+    } finally {
+      setBusy(false);
+    }
+  }
+
+  return {
+    draft,
+    busy,
+    error,
+    /** An open form keeps what was typed. */
+    open(next: NewTaskDraft) {
+      setError('');
+      setDraft((before) => before ?? next);
+    },
+    change: (change: Partial<NewTaskDraft>) => setDraft((before) => before && { ...before, ...change }),
+    close: () => setDraft(null),
+    submitNewTask,
+  };
+}
+
+export type NewTask = ReturnType<typeof useNewTask>;

@@ -1,0 +1,53 @@
+import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { compareTexts } from './compare-texts.ts';
+import { digitalEmployeeClient } from './digital-employee-client.ts';
+import { dataOf } from './reply-data.ts';
+
+const INTERVAL_MS = 5000;
+
+export interface WorkItemPass {
+  /** Newest first. */
+  items: WorkItem[];
+  /** At least one workspace could not be read. */
+  incomplete: boolean;
+}
+
+/** Reads the work items of these workspaces now and every five seconds, until the returned function is called. */
+export function pollAllWorkItems(workspaceIds: readonly string[], onPass: (pass: WorkItemPass) => void): () => void {
+  let started = 0;
+  let newestShown = 0;
+  const pass = async () => {
+    const own = ++started;
+    const lists = await Promise.allSettled(workspaceIds.map(workItemsOf));
+    // On a busy machine a reading may take longer than the interval. It still counts, unless a newer one was faster.
+    if (own < newestShown) return;
+    newestShown = own;
+    const items = lists.flatMap((list) => (list.status === 'fulfilled' ? list.value : []));
+    onPass({
+      items: items.sort((a, b) => compareTexts(b.createdAt, a.createdAt)),
+      incomplete: lists.some(({ status }) => status === 'rejected'),
+    });
+  };
+  void pass();
+  const timer = setInterval(() => void pass(), INTERVAL_MS);
+  return () => {
+    newestShown = Number.POSITIVE_INFINITY;
+    clearInterval(timer);
+  };
+}
+
+/** Every write of an item gives it a new time. Comparing these is much cheaper than drawing hundreds of rows again. */
+export function areSameWorkItems(before: readonly WorkItem[], now: readonly WorkItem[]): boolean {
+  return (
+    before.length === now.length &&
+    before.every(({ id, updatedAt, status }, index) => {
+      const item = now[index];
+      return id === item?.id && updatedAt === item.updatedAt && status === item.status;
+    })
+  );
+}
+
+async function workItemsOf(workspaceId: string): Promise<WorkItem[]> {
+  const { items } = dataOf(await digitalEmployeeClient.listWorkItems(workspaceId));
+  return items.map((item) => ({ ...item, workspaceId }));
+}

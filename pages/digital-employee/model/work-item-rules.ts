@@ -1,0 +1,66 @@
+import type { WorkItem, WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
+import { textOrNone } from '../../shell/base/text-values.ts';
+
+const DEFAULT_EMPLOYEE_ID = 'software-bug-fixer';
+
+/** What the user can ask for an item, in the order of the buttons. Named like their texts. */
+export type WorkItemAction = 'execute' | 'continue' | 'retry' | 'reopen' | 'ready' | 'cancelTask';
+
+const ENDED: readonly WorkItemStatus[] = ['MERGED', 'COMPLETED', 'CLOSED', 'CANCELLED'];
+const WAITING: readonly WorkItemStatus[] = ['NEW', 'READY'];
+
+/** The employee that an item belongs to. Items of older versions name it only in their detail. */
+export function workItemEmployeeId({ employeeId, detail }: Pick<WorkItem, 'employeeId' | 'detail'>): string {
+  const { employeeContext, employeeInstanceId } = detail ?? {};
+  return (
+    employeeId ??
+    employeeContext?.instance?.id ??
+    employeeInstanceId ??
+    employeeContext?.employee?.id ??
+    DEFAULT_EMPLOYEE_ID
+  );
+}
+
+export function workItemActions(item: WorkItem, gitRepository: boolean): WorkItemAction[] {
+  const { status, mrStatus, rootSessionId, currentExecutionId, worktreePath } = item;
+  const waiting = WAITING.includes(status) && !rootSessionId;
+  const neverRun = waiting && !currentExecutionId && !worktreePath;
+  const blocked = status === 'BLOCKED';
+  // The host refuses to continue an item whose merge request has ended.
+  const requestEnded = mrStatus === 'merged' || mrStatus === 'closed';
+
+  const offered: Record<WorkItemAction, boolean> = {
+    // Also after a start that failed before its session was there: the next start goes on with its execution.
+    execute: waiting,
+    continue: blocked,
+    retry: gitRepository && status === 'MR_PENDING',
+    reopen: gitRepository && (hasEnded(item) || (blocked && requestEnded)),
+    ready: neverRun && status === 'NEW',
+    cancelTask: neverRun,
+  };
+  return (Object.keys(offered) as WorkItemAction[]).filter((action) => offered[action]);
+}
+
+/** Whether the item can still be edited: nothing has been prepared for it yet. */
+export function isPristineWorkItem(item: WorkItem | null | undefined): boolean {
+  if (!item || !WAITING.includes(item.status)) return false;
+  return !item.currentExecutionId && !item.rootSessionId && !item.worktreePath && !item.branchName;
+}
+
+export function canDeleteWorkItem(item: WorkItem): boolean {
+  return (item.status === 'NEW' || hasEnded(item)) && !item.worktreePath;
+}
+
+export function canCleanWorktree(item: WorkItem): boolean {
+  return hasEnded(item) && Boolean(item.worktreePath);
+}
+
+/** Whether the log that the feedback names lies on this machine. */
+export function hasCachedFeedbackLog(item: WorkItem | null | undefined): boolean {
+  const { fileKey, feedbackLogFileKey, feedbackLogPath } = item?.detail ?? {};
+  return Boolean(textOrNone(fileKey) && feedbackLogFileKey === fileKey && textOrNone(feedbackLogPath));
+}
+
+export function hasEnded({ status }: Pick<WorkItem, 'status'>): boolean {
+  return ENDED.includes(status);
+}

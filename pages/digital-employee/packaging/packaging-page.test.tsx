@@ -1,0 +1,110 @@
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { userEvent } from '@testing-library/user-event';
+import type { ActionResult } from '@velmor/shared/action-message';
+import { afterEach, expect, test } from 'vitest';
+import { createStore } from 'zustand';
+import { installPageShell } from '../../shell/host/page-shell.ts';
+import { KitProvider } from '../../shell/kit/kit-provider.tsx';
+import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
+import { failure, installTestHost, lateAnswer, success } from '../../shell/testing/test-host.ts';
+import { PackagingPage } from './packaging-page.tsx';
+
+afterEach(cleanup);
+Element.prototype.scrollIntoView = () => {};
+
+const JOB = {
+  id: 'job',
+  name: 'Release',
+  command: 'MCP:release',
+  artifactPatterns: ['dist/**'],
+  confirmation: 'Sure?',
+};
+
+function showPage(handlers: Parameters<typeof installTestHost>[0] = {}) {
+  const host = installTestHost({
+    'digitalEmployee:listPackageSchemes': () => success({ configured: true, schemes: [JOB] }),
+    'digitalEmployee:savePackageSchemes': () => success({}),
+    ...handlers,
+  });
+  installPageShell();
+  const workspaces = ['a', 'b'].map((id) => ({ id, name: id }));
+  const halden = createStore(() => ({ workspaces, selectedWsId: 'a' }) as unknown as HaldenValue);
+  render(
+    <KitProvider>
+      <HaldenContext value={halden}>
+        <PackagingPage />
+      </HaldenContext>
+    </KitProvider>,
+  );
+  return { host, halden };
+}
+
+const press = async (name: string) => userEvent.click(await screen.findByRole('button', { name }));
+const type = (name: string, value: string) => fireEvent.change(screen.getByLabelText(name), { target: { value } });
+
+test('the first scheme takes several places, and a refused save keeps the editor open', async () => {
+  let answer: ActionResult = failure('打包方案 id 重复', 400);
+  const { host } = showPage({
+    'digitalEmployee:listPackageSchemes': () => success({ configured: false, schemes: [] }),
+    'digitalEmployee:savePackageSchemes': () => answer,
+  });
+  await press('添加方案');
+  type('方案名称', 'Test');
+  type('执行命令', 'make');
+  type('产物位置', 'dist/**,');
+  expect(screen.getByLabelText('产物位置')).toHaveProperty('value', 'dist/**,');
+  type('产物位置', 'dist/**, *.zip,');
+  await press('保存方案');
+  await waitFor(() => expect(screen.getAllByText('打包方案 id 重复').length).toBeGreaterThan(0));
+
+  answer = success({});
+  await press('保存方案');
+  await screen.findByText('dist/**、*.zip');
+  expect(host.got('digitalEmployee:savePackageSchemes').at(-1)).toEqual({
+    workspaceId: 'a',
+    schemes: [
+      {
+        id: expect.stringMatching(/^scheme-\d+$/),
+        name: 'Test',
+        command: 'make',
+        artifactPatterns: ['dist/**', '*.zip'],
+      },
+    ],
+  });
+});
+
+test('a scheme with a question runs only after the answer, and its progress is followed', async () => {
+  const running = { workspaceId: 'a', status: 'RUNNING', schemeId: 'job', logs: [] };
+  const { host } = showPage({ 'digitalEmployee:packageApp': () => success(running) });
+  await press('开始执行');
+  await screen.findAllByText('Sure?');
+  expect(host.got('digitalEmployee:packageApp')).toEqual([]);
+  await press('确认');
+  await screen.findByRole('button', { name: '执行中…' });
+
+  const progress = { ...running, status: 'FAILED', error: 'Exit code 2', logs: ['compiling'] };
+  act(() => host.send('digitalEmployee:packageProgress', { ...progress, workspaceId: 'b', error: 'Elsewhere' }));
+  expect(screen.queryByText('Elsewhere')).toBeNull();
+  act(() => host.send('digitalEmployee:packageProgress', progress));
+  await screen.findByText('Exit code 2');
+  screen.getByText('compiling');
+});
+
+test('a file that cannot be read is not taken for an empty one, which the next save would make of it', async () => {
+  showPage({ 'digitalEmployee:listPackageSchemes': () => failure('velmor.delivery.json 解析失败') });
+  await screen.findByText('velmor.delivery.json 解析失败');
+  expect(screen.queryByRole('button', { name: '添加方案' })).toBeNull();
+});
+
+test('the answer for a workspace that was left is dropped', async () => {
+  const late = lateAnswer();
+  const { halden } = showPage({
+    'digitalEmployee:listPackageSchemes': (params) =>
+      (params as { workspaceId: string }).workspaceId === 'a' ? late.handler() : success({ configured: false }),
+  });
+  act(() => halden.setState({ selectedWsId: 'b' }));
+  await act(async () => late.give(success({ configured: true, schemes: [JOB] })));
+  await screen.findByText('当前工作区还没有构建方案');
+  act(() => halden.setState({ selectedWsId: 'gone' }));
+  await screen.findByText('请先选择工作区');
+});

@@ -1,0 +1,93 @@
+import type { DeliveryScheme, PackageStatus } from '@velmor/shared/digital-employee/packaging';
+import { useEffect, useRef, useState } from 'react';
+import { type MessageKey, useTranslation } from '../../shell/base/translation.ts';
+import { useHubEvent } from '../../shell/host/hub-event.ts';
+import { digitalEmployeeClient } from '../model/digital-employee-client.ts';
+
+type Answer = { code: number; msg: string };
+
+/** The build schemes of one workspace and its current or last run. A view of another workspace needs a new one. */
+export function usePackaging(workspaceId: string) {
+  const { t } = useTranslation();
+  const [schemes, setSchemes] = useState<DeliveryScheme[]>([]);
+  /** Null until the workspace's file has been read. */
+  const [configured, setConfigured] = useState<boolean | null>(null);
+  const [unreadable, setUnreadable] = useState('');
+  const [selectedId, setSelectedId] = useState('');
+  const [status, setStatus] = useState<Partial<PackageStatus>>({ status: 'IDLE' });
+  const [error, setError] = useState('');
+  const [saving, setSaving] = useState(false);
+
+  const shown = useRef(false);
+  useEffect(() => {
+    shown.current = true;
+    void digitalEmployeeClient.listPackageSchemes(workspaceId).then(({ code, data, msg }) => {
+      if (!shown.current) return;
+      if (code !== 0 || !data) return setUnreadable(msg);
+      setSchemes(data.schemes ?? []);
+      setConfigured(data.configured);
+    });
+    void digitalEmployeeClient.getPackageStatus(workspaceId).then(({ code, data }) => {
+      if (!shown.current || code !== 0 || !data) return;
+      setStatus(data);
+      if (data.schemeId) setSelectedId(data.schemeId);
+    });
+    return () => {
+      shown.current = false;
+    };
+  }, [workspaceId]);
+
+  useHubEvent('digitalEmployee:packageProgress', (progress) => {
+    if (progress.workspaceId === workspaceId) setStatus(progress);
+  });
+
+  /** Resolves to the host's answer, or to null after showing its refusal. */
+  async function attempt<Reply extends Answer>(request: Promise<Reply>, fallback: MessageKey): Promise<Reply | null> {
+    setError('');
+    const answer = await request;
+    if (answer.code === 0) return answer;
+    setError(answer.msg || t(fallback));
+    return null;
+  }
+
+  async function run(scheme: DeliveryScheme): Promise<void> {
+    const request = digitalEmployeeClient.packageApp(workspaceId, scheme.id);
+    const answer = await attempt(request, 'halden.digitalEmployeeText.text155');
+    if (answer?.data) setStatus(answer.data);
+  }
+
+  /** Resolves to whether the host has written the list. */
+  async function save(next: DeliveryScheme[]): Promise<boolean> {
+    setSaving(true);
+    try {
+      const request = digitalEmployeeClient.savePackageSchemes(workspaceId, next);
+      if (!(await attempt(request, 'halden.digitalEmployeeText.text158'))) return false;
+      setSchemes(next);
+      setConfigured(next.length > 0);
+      return true;
+    } finally {
+      setSaving(false);
+    }
+  }
+
+  return {
+    schemes,
+    configured,
+    /** Why the file cannot be read. To save a scheme now would replace all that it holds. */
+    unreadable,
+    /** The first one, unless the user or the last run has chosen another. */
+    selected: schemes.find(({ id }) => id === selectedId) ?? schemes[0],
+    select: setSelectedId,
+    status,
+    error,
+    saving,
+    run,
+    save,
+    openOutput: () =>
+      void attempt(digitalEmployeeClient.openPackageOutput(workspaceId), 'halden.digitalEmployeeText.text156'),
+    openArtifact: () =>
+      void attempt(digitalEmployeeClient.openPackageArtifact(workspaceId), 'halden.digitalEmployeeText.text157'),
+  };
+}
+
+export type Packaging = ReturnType<typeof usePackaging>;

@@ -1,0 +1,73 @@
+import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { useTranslation } from '../../shell/base/translation.ts';
+import { checkResultLabels, labelOf } from '../model/work-item-labels.ts';
+import { canCleanWorktree } from '../model/work-item-rules.ts';
+import { ActionButton } from './action-button.tsx';
+import { RequestLink } from './request-link.tsx';
+import { Fact, Facts, Section } from './sections.tsx';
+import { useQuestion } from './use-question.ts';
+
+interface DeliveryFactsProps {
+  item: WorkItem;
+  blockedReason: string | null;
+  busy: boolean;
+  onCleanWorktree(): void;
+}
+
+/** What an item's run has left in the repository, and why it does not go on. Nothing without either. */
+export function DeliveryFacts({ item, blockedReason, busy, onCleanWorktree }: DeliveryFactsProps) {
+  const { t } = useTranslation();
+  const ask = useQuestion();
+  const { branchName, latestCommitSha, mrUrl, mrStatus, pipelineStatus } = item;
+  if (!latestCommitSha && !branchName && !mrUrl && !blockedReason) return null;
+
+  const clean = t('halden.digitalEmployeeText.text104');
+  return (
+    <Section title={t('halden.digitalEmployeeText.text097')}>
+      <Facts>
+        {blockedReason && (
+          <Fact wide bad label={t('halden.digitalEmployeeText.text105')}>
+            {/* After a failed regression it is the output of all tests. */}
+            <span className="block max-h-60 overflow-y-auto">{blockedReason}</span>
+          </Fact>
+        )}
+        {branchName && (
+          <Fact wide label={t('halden.digitalEmployeeText.text098')}>
+            {branchName}
+          </Fact>
+        )}
+        {latestCommitSha && (
+          <Fact label={t('halden.digitalEmployeeText.text099')}>
+            <code title={latestCommitSha} className="block truncate">
+              {latestCommitSha}
+            </code>
+          </Fact>
+        )}
+        {mrUrl && (
+          <Fact label="MR">
+            <RequestLink url={mrUrl}>{t('halden.digitalEmployeeText.text100')}</RequestLink>
+          </Fact>
+        )}
+        {mrStatus && (
+          <Fact label={t('halden.digitalEmployeeText.text101')} bad={mrStatus === 'conflict'}>
+            {mrStatus === 'conflict' ? t('halden.digitalEmployeeText.text102') : mrStatus}
+          </Fact>
+        )}
+        {pipelineStatus && (
+          <Fact label={t('halden.digitalEmployeeText.text103')} bad={pipelineStatus === 'failed'}>
+            {labelOf(checkResultLabels, pipelineStatus)}
+          </Fact>
+        )}
+      </Facts>
+      {canCleanWorktree(item) && (
+        <ActionButton
+          className="mt-3 enabled:text-bad"
+          busy={busy}
+          onClick={() => ask(t('halden.digitalEmployeeText.text056'), clean, onCleanWorktree)}
+        >
+          {clean}
+        </ActionButton>
+      )}
+    </Section>
+  );
+}

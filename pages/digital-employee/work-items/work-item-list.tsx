@@ -1,0 +1,45 @@
+import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { Badge } from '../../shell/kit/badge.tsx';
+import { workItemStatusClass } from '../model/work-item-labels.ts';
+
+interface WorkItemListProps {
+  items: readonly WorkItem[];
+  onSelect(item: WorkItem): void;
+  /** May be empty, as may the workspace's name. */
+  employeeName(item: WorkItem): string;
+  workspaceName(item: WorkItem): string;
+  statusName(item: WorkItem): string;
+  ariaLabel?: string;
+}
+
+/** The work items of one or all workspaces, one row each. */
+export function WorkItemList(props: WorkItemListProps) {
+  const { items, onSelect, employeeName, workspaceName, statusName, ariaLabel } = props;
+  return (
+    <ul aria-label={ariaLabel} className="divide-y divide-line overflow-hidden rounded-12 border border-line">
+      {items.map((item) => {
+        const origin = [employeeName(item), workspaceName(item)].filter(Boolean).join(' · ');
+        return (
+          <li key={item.id} className="grid min-h-15">
+            <button
+              type="button"
+              onClick={() => onSelect(item)}
+              className="flex w-full min-w-0 items-center gap-4 px-4 py-2 text-left -outline-offset-2 transition-colors hover:bg-hover focus-visible:bg-hover"
+            >
+              <span className="grid min-w-0 flex-1">
+                <span title={item.title} className="truncate text-ui">
+                  {item.sourceKey && <span className="text-ink-3">{item.sourceKey} · </span>}
+                  {item.title}
+                </span>
+                {origin && <span className="truncate text-cap text-ink-3">{origin}</span>}
+              </span>
+              <span className="shrink-0">
+                <Badge tone={workItemStatusClass(item.status)}>{statusName(item)}</Badge>
+              </span>
+            </button>
+          </li>
+        );
+      })}
+    </ul>
+  );
+}

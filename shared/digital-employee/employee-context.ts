@@ -1,0 +1,37 @@
+import type { EmployeeCapabilities, EmployeeRole, EmployeeTool, EmployeeWorkflow, SkillSnapshot } from './employee.ts';
+import type { ProjectEmployeeConfig } from './project-config.ts';
+
+export interface ProjectSkill {
+  name: string;
+  /** The absolute path of its SKILL.md. */
+  path: string;
+  instruction: string;
+  /** Absent in old snapshots, which are shown by their instruction alone. */
+  skill?: SkillSnapshot;
+}
+
+/** A text of the project that the prompt carries. */
+export interface KnowledgeSource {
+  path: string;
+  content: string;
+}
+
+/** What an employee knows and may do in one execution, frozen when that begins. */
+export interface EmployeeContextSnapshot {
+  version: 1;
+  /** The work item has not run yet. */
+  preview?: true;
+  /** In a preview: skills that are not installed yet. */
+  pendingSkillIds?: string[];
+  employee: EmployeeRole;
+  config: ProjectEmployeeConfig;
+  instance?: { id: string; agentId: string; name: string; description: string };
+  skills: SkillSnapshot[];
+  projectSkills: ProjectSkill[];
+  warnings: string[];
+  capabilities: EmployeeCapabilities;
+  knowledge: KnowledgeSource[];
+  workflow: EmployeeWorkflow;
+  workflowSkill?: SkillSnapshot;
+  tools: EmployeeTool[];
+}

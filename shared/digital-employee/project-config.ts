@@ -1,0 +1,69 @@
+/** What a project says about its digital employee, in ".velmor/digital-employee.json". */
+
+/** Name → a text with references like "{env:NAME}" to the host's environment. */
+export type McpEnvironmentRefs = Record<string, string>;
+
+export type McpConnection =
+  | { type: 'local'; command: string[]; environment?: McpEnvironmentRefs }
+  | { type: 'remote'; url: string; headers?: McpEnvironmentRefs };
+
+/** A long-running job of an MCP server, which one tool starts and another reports on. */
+export interface McpJobBinding {
+  connection: McpConnection;
+  name: string;
+  runTool: string;
+  statusTool: string;
+}
+
+export interface McpJobResult {
+  id: string;
+  status: 'running' | 'passed' | 'failed';
+  exitCode: number | null;
+  output: string;
+}
+
+export interface FeedbackBinding {
+  sourceId?: string;
+  connection: McpConnection;
+  listTool: string;
+  logTool?: string;
+}
+
+export interface MergeRequestBinding {
+  connection: McpConnection;
+  findTool: string;
+  createTool: string;
+  syncTool?: string;
+  contextTool?: string;
+}
+
+/** A read-only tool whose result joins the prompt. */
+export interface ContextBinding {
+  connection: McpConnection;
+  label: string;
+  tool: string;
+  arguments?: Record<string, unknown>;
+}
+
+export interface ProjectIntegrations {
+  /** For those of the entries below that have none of their own. */
+  connection?: McpConnection;
+  feedback?: FeedbackBinding;
+  mergeRequest?: MergeRequestBinding;
+  regression?: McpJobBinding;
+  context?: ContextBinding[];
+}
+
+export interface ProjectEmployeeConfig {
+  version: 1;
+  enabled: boolean;
+  /** The id of a role. */
+  employeeId: string;
+  workflowId: string;
+  /** How merge requests are pushed and created. */
+  mrProvider: 'git-cli' | 'mcp' | 'unconfigured';
+  integrations?: ProjectIntegrations;
+  regressionCommand?: string;
+  /** Relative to the project. */
+  regressionWorkingDirectory?: string;
+}

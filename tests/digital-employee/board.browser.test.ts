@@ -1,0 +1,145 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { delimiter, dirname, join } from 'node:path';
+import { expect, test } from 'vitest';
+import { repositoryWithOrigin } from '../../packages/main/digital-employee/delivery/testing/repository-with-origin.ts';
+import { userAtMarket } from '../extensions/testing/market-user.ts';
+import { gate } from '../session/testing/gate.ts';
+import { SettingsWindow } from '../testing/settings-window.ts';
+
+const SLOW = { timeout: 300_000 };
+/** Stands in for GitHub's own program, and talks to the local cloud. */
+const GH = join(import.meta.dirname, '../../platform/cloud/hosting/programs');
+
+const SUMMARY = `## 问题
+报表没有合计行。
+## 根因
+导出时跳过了最后一行。
+## 解决方案
+导出全部行。
+## 验证结果
+全部测试通过。
+## 可复用能力
+[技能] 修改导出时同时检查合计行。`;
+
+const COMMITTING = {
+  call: 'bash',
+  input: { command: 'echo total > total.txt && git add . && git commit -qm "Export the total"' },
+};
+
+/** A user whose project lies on a code-hosting service, in front of its board. */
+async function userWithBoard() {
+  const user = await userAtMarket({ environment: { PATH: `${GH}${delimiter}${process.env.PATH}` } });
+  const { agent, cloud, page, work } = user;
+  const project = repositoryWithOrigin('github.com');
+  await agent.addWorkspace(project.folder, 'allow');
+  await work.reload();
+  const settings = new SettingsWindow(page);
+
+  const openHub = () => work.sidebar.getByRole('button', { name: '数字员工', exact: true }).click();
+
+  /** Creates a task that is not started. Its details open on the board. */
+  async function saveTask(title: string, regression = '') {
+    await openHub();
+    await page.getByRole('main').getByRole('button', { name: '新建任务' }).click();
+    const form = page.getByRole('form', { name: '新建任务' });
+    await settings.choose('执行工作区', 'checkout', form);
+    await settings.choose('执行员工', '研发问题修复员工', form);
+    await form.getByLabel('任务要求').fill(title);
+    await form.getByText('高级选项').click();
+    await form.getByLabel('本次任务回归命令').fill(regression);
+    await form.getByRole('button', { name: '保存任务' }).click();
+  }
+
+  const details = page.getByRole('dialog', { name: 'BUG-001' });
+  return {
+    ...user,
+    project,
+    details,
+    openHub,
+    saveTask,
+    reaches: (status: string) => details.locator('.rounded-full').first().getByText(status, { exact: true }).waitFor(),
+    /** The buttons that lead the item on. */
+    offered: () => details.getByRole('region', { name: '任务操作' }).getByRole('button').allInnerTexts(),
+    press: (name: string) => details.getByRole('button', { name, exact: true }).click(),
+    /** As a reviewer does it on the service. */
+    async merge() {
+      const branch = project.git('ls-remote', '--heads', 'origin', 'velmor/*').split('refs/heads/')[1] ?? '';
+      project.git('-C', project.bare, 'update-ref', 'refs/heads/main', `refs/heads/${branch}`);
+      await cloud.control('POST', 'merge-requests/1', { state: 'merged', pipeline: 'success' });
+    },
+  };
+}
+
+test('an item is followed from new to completed, past a failed start and a failed regression', SLOW, async () => {
+  const { page, model, project, details, saveTask, reaches, offered, press, merge } = await userWithBoard();
+  const released = join(project.folder, '..', 'released');
+  await saveTask('导出的报表缺少合计行', `test -e '${released}'`);
+  await reaches('新建');
+  expect(await offered()).toEqual(['执行任务', '标记待处理', '取消任务']);
+
+  // A file where the worktrees belong stops the start after its execution was opened.
+  const worktrees = join(project.folder, '.velmor/worktrees');
+  mkdirSync(dirname(worktrees));
+  writeFileSync(worktrees, '');
+  await press('执行任务');
+  await details.getByRole('alert').waitFor();
+  await reaches('待处理');
+  expect(await offered()).toEqual(['执行任务']);
+
+  rmSync(worktrees);
+  const midway = gate();
+  model.reply([COMMITTING], [midway, { text: SUMMARY }]);
+  await press('执行任务');
+  await reaches('处理中');
+  midway.open();
+  await reaches('待审核');
+
+  await merge();
+  await reaches('已阻塞');
+  expect(await offered()).toEqual(['继续执行', '重新开启']);
+  writeFileSync(released, '');
+  await press('继续执行');
+  await reaches('已完成');
+  await press('验收交付');
+  await details.getByText('交付已验收').waitFor();
+
+  // Escape closes the details alone.
+  await page.keyboard.press('Escape');
+  await details.waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: /BUG-001.*已完成/ }).waitFor();
+});
+
+test('an item whose request was closed while it was blocked is reopened with a new session', SLOW, async () => {
+  const user = await userWithBoard();
+  const { page, cloud, model, view, details, openHub, saveTask, reaches, offered, press } = user;
+  await saveTask('导出的报表缺少合计行');
+  model.reply([COMMITTING], SUMMARY);
+  await press('执行任务');
+  await reaches('待审核');
+
+  // The user asks for more, and that run fails.
+  await press('查看任务会话');
+  await view.says('报表没有合计行。');
+  model.reply({ status: 400, body: { error: { message: 'The context is too long' } } });
+  await view.send('再加一行');
+  await openHub();
+  await page.getByRole('button', { name: /BUG-001.*已阻塞/ }).click();
+  await reaches('已阻塞');
+  expect(await offered()).toEqual(['继续执行']);
+  await cloud.control('POST', 'merge-requests/1', { state: 'closed' });
+  await press('继续执行');
+  await details.getByRole('alert').getByText('MR 已关闭，请重新开启任务').waitFor();
+  expect(await offered()).toEqual(['继续执行', '重新开启']);
+
+  await press('重新开启');
+  const form = page.getByRole('dialog', { name: '重新开启 BUG-001' });
+  await form.getByLabel('重新开启原因').fill('请求被关闭');
+  model.reply('问题：需要重新提交。');
+  await form.getByRole('button', { name: '重新开启并执行' }).click();
+  await view.says('需要重新提交。');
+  await view.idle();
+  await openHub();
+  await page.getByRole('button', { name: /BUG-001.*已完成/ }).click();
+  await details.getByText('第 2 次').waitFor();
+  await details.getByText('请求被关闭').waitFor();
+});
