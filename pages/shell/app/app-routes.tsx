@@ -1,12 +1,12 @@
-import { ListChecks, MessageCircle, Settings } from 'lucide-react';
-import { Navigate, type RouteObject } from 'react-router';
+import { MessageCircle } from 'lucide-react';
+import type { RouteObject } from 'react-router';
+import { taskRoutes } from '../../classic-chat/tasks/routes.tsx';
 import { extensionRoutes } from '../../extensions/routes.tsx';
 import { openPlatformRoute } from '../../settings/routes.tsx';
 import { FailedPage, MissingPage, PlannedPage } from './frame/vacant-pages.tsx';
 import { RootLayout } from './root-layout.tsx';
 
 const chat = <PlannedPage icon={MessageCircle} title="nav.chat" />;
-const tasks = <PlannedPage icon={ListChecks} title="work.allTasks" />;
 
 /** A page that is built takes its place by `lazy`, so that a window reads only the code of what it shows. */
 export const appRoutes: RouteObject[] = [
@@ -31,15 +31,7 @@ export const appRoutes: RouteObject[] = [
         },
       },
       openPlatformRoute,
-      {
-        path: '/work',
-        children: [
-          { index: true, element: <Navigate to="/work/home" replace /> },
-          { path: 'home', element: tasks },
-          { path: 'task/:id', element: tasks },
-          { path: 'settings', element: <PlannedPage icon={Settings} title="settings.title" /> },
-        ],
-      },
+      taskRoutes,
       { path: '*', Component: MissingPage },
     ],
   },
