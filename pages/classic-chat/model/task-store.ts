@@ -82,6 +82,7 @@ export const workTaskStore = createStore<WorkTaskState & WorkTaskOperations>((se
         return changed === task ? task : { ...changed, updatedAt: Date.now() };
       }),
     );
+  let latestLoad = 0;
   const fail = (error: unknown) => set({ error: messageOf(error) });
 
   return {
@@ -135,12 +136,14 @@ export const workTaskStore = createStore<WorkTaskState & WorkTaskOperations>((se
     },
 
     async loadTasks() {
+      latestLoad += 1;
+      const ownLoad = latestLoad;
       set({ isLoading: true });
       try {
         const workspaceId = get().activeWorkspaceId ?? undefined;
         const list = await workTaskApi.getTaskList({ pageSize: LISTED_TASKS, workspaceId });
         // The user may have chosen another workspace meanwhile, whose own answer follows.
-        if (list && workspaceId === (get().activeWorkspaceId ?? undefined)) {
+        if (list && ownLoad === latestLoad) {
           set(({ tasks: known }) => ({ tasks: list.tasks.map((task) => withMessagesOf(known, task)) }));
         }
       } catch (error) {

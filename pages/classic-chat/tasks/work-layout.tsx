@@ -7,7 +7,7 @@ import { workSettingsClient } from '../../settings/model/work-settings-client.ts
 import { cn } from '../../shell/base/class-names.ts';
 import { isMacPlatform } from '../../shell/base/platform.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
-import { useHubEvent } from '../../shell/host/hub-event.ts';
+import { useHubEvent, useSignOut } from '../../shell/host/hub-event.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { useEscape } from '../../shell/kit/escape.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
@@ -35,6 +35,7 @@ export function WorkLayout() {
     rendererLogger.error('[Work] Task error:', taskId, error);
     toast.error(t('work.taskExecError', { error }));
   });
+  useSignOut(() => workTaskStore.setState(workTaskStore.getInitialState()));
   useKeyGuard(pathname);
 
   const uncover = () => {

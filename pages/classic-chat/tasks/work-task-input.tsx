@@ -1,9 +1,10 @@
 import { ArrowUp } from 'lucide-react';
-import { type KeyboardEvent, useEffect, useRef } from 'react';
+import { type KeyboardEvent, useRef } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { isComposing } from '../../shell/base/composition.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Spinner } from '../../shell/kit/spinner.tsx';
+import { useFieldFocus } from './field-focus.ts';
 import { ROUND_BUTTON } from './round-button.ts';
 
 interface WorkTaskInputProps {
@@ -19,16 +20,22 @@ interface WorkTaskInputProps {
 
 /** The box for a task's prompt. It grows with its text; a plain Enter starts a new line. */
 export function WorkTaskInput(props: WorkTaskInputProps) {
-  const { value, onChange, onSubmit, placeholder, isLoading = false, disabled = false, large, autoFocus } = props;
+  const {
+    value,
+    onChange,
+    onSubmit,
+    placeholder,
+    isLoading = false,
+    disabled = false,
+    large,
+    autoFocus = false,
+  } = props;
   const { t } = useTranslation();
   const field = useRef<HTMLTextAreaElement>(null);
   const locked = disabled || isLoading;
   const canSubmit = value.trim() !== '' && !locked;
 
-  // A field that is disabled for a moment loses the focus.
-  useEffect(() => {
-    if (autoFocus && !locked && document.activeElement === document.body) field.current?.focus();
-  }, [autoFocus, locked]);
+  useFieldFocus(field, autoFocus && !locked);
 
   const submitByKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey) || isComposing(event)) return;

@@ -53,6 +53,11 @@ export class TaskServer {
     await this.ask(workspace, `${route`/w/${workspace.id}/zarn/question/${questionId}`}/${verb}`, { body: answer });
   }
 
+  async renameWorkspace(workspace: WorkspaceRecord, displayName: string): Promise<void> {
+    const path = route`/workspaces/${workspace.id}/display-name`;
+    await this.ask(workspace, path, { method: 'PATCH', body: { displayName } });
+  }
+
   async forgetWorkspace(workspace: WorkspaceRecord): Promise<void> {
     await this.ask(workspace, route`/workspaces/${workspace.id}`, { method: 'DELETE' }, 404);
   }

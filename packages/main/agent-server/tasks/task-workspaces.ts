@@ -14,7 +14,7 @@ export interface TaskWorkspaceNeeds {
   /** Its host "workspace" creates and forgets workspaces for all pages, with all checks. */
   localInterface: Pick<LocalAppInterface, 'handle'>;
   history: Pick<TaskHistory, 'descriptionOf' | 'describe'>;
-  server: Pick<TaskServer, 'forgetWorkspace'>;
+  server: Pick<TaskServer, 'prepare' | 'renameWorkspace' | 'forgetWorkspace'>;
   home: string;
 }
 
@@ -50,20 +50,24 @@ export class TaskWorkspaces {
   }
 
   async create(path: string, name: string, description: string): Promise<WorkTaskWorkspace> {
-    const { workspaces, history } = this.needs;
+    const { workspaces, history, server } = this.needs;
     const known = workspaces().getWorkspaceByPath(path);
     if (known) throw new Refusal(`该目录已是工作区“${known.displayName || known.name}”`, 409);
     await this.ask('/create', { path, name });
     const created = workspaces().getWorkspaceByPath(path);
     if (!created) throw new Error('创建工作区失败');
     history.describe(created.id, description);
+    await server.prepare(created);
     return this.recordOf(created);
   }
 
-  update(id: string, name: string, description: string): WorkTaskWorkspace {
-    const { workspaces, history } = this.needs;
-    const { displayName, name: ownName } = this.require(id);
-    if (name !== (displayName || ownName)) workspaces().updateDisplayName(id, name);
+  async update(id: string, name: string, description: string): Promise<WorkTaskWorkspace> {
+    const { workspaces, history, server } = this.needs;
+    const workspace = this.require(id);
+    if (name !== (workspace.displayName || workspace.name)) {
+      await server.renameWorkspace(workspace, name);
+      workspaces().updateDisplayName(id, name);
+    }
     history.describe(id, description);
     return this.recordOf(this.require(id));
   }

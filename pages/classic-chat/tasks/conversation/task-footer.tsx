@@ -1,12 +1,13 @@
 import type { WorkTask } from '@velmor/shared/actions/work-task';
 import { ArrowUp, CircleX, Square } from 'lucide-react';
-import { type RefObject, useEffect, useRef, useState } from 'react';
+import { type RefObject, useRef, useState } from 'react';
 import { RequestDock } from '../../../session/requests/request-dock.tsx';
 import { cn } from '../../../shell/base/class-names.ts';
 import { isComposing } from '../../../shell/base/composition.ts';
 import { useTranslation } from '../../../shell/base/translation.ts';
 import { isAtWork } from '../../model/task-rules.ts';
 import { workTaskStore } from '../../model/task-store.ts';
+import { useFieldFocus } from '../field-focus.ts';
 import { ROUND_BUTTON } from '../round-button.ts';
 import { useWorkTaskStore } from '../use-work-task-store.ts';
 
@@ -22,7 +23,7 @@ export function TaskFooter({ task: { id, status }, error }: { task: WorkTask; er
   const field = useRef<HTMLInputElement>(null);
 
   return (
-    <div className="mx-auto flex w-full max-w-252 shrink-0 flex-col gap-2 px-4 pb-4 sm:px-6">
+    <div className="mx-auto flex w-full max-w-252 shrink-0 flex-col gap-2 px-6 pb-4">
       {error && (
         <p role="alert" className="flex gap-2 rounded-8 bg-bad-soft px-3 py-2 text-row wrap-anywhere">
           <CircleX size={14} className="mt-0.75 shrink-0 text-bad" />
@@ -36,7 +37,7 @@ export function TaskFooter({ task: { id, status }, error }: { task: WorkTask; er
         visible
         onFocusComposer={() => field.current?.focus()}
       >
-        {isAtWork(status) ? <RunningBox /> : <FollowUpBox field={field} />}
+        {isAtWork(status) ? <RunningBox field={field} /> : <FollowUpBox field={field} />}
       </RequestDock>
     </div>
   );
@@ -55,12 +56,17 @@ const REPLIES = {
   rejectQuestion: async () => refused(await workTaskStore.getState().respondToQuestion({ rejected: true })),
 };
 
-function RunningBox() {
+interface BoxProps {
+  field: RefObject<HTMLInputElement | null>;
+}
+
+function RunningBox({ field }: BoxProps) {
   const { t } = useTranslation();
   const cancelTask = useWorkTaskStore((store) => store.cancelTask);
   return (
     <div className={BOX}>
       <input
+        ref={field}
         readOnly
         tabIndex={-1}
         value={t('work.agentWorking')}
@@ -80,7 +86,7 @@ function RunningBox() {
   );
 }
 
-function FollowUpBox({ field }: { field: RefObject<HTMLInputElement | null> }) {
+function FollowUpBox({ field }: BoxProps) {
   const { t } = useTranslation();
   const { isLoading, sendFollowUp } = useWorkTaskStore((store) => ({
     isLoading: store.isLoading,
@@ -88,11 +94,7 @@ function FollowUpBox({ field }: { field: RefObject<HTMLInputElement | null> }) {
   }));
   const [text, setText] = useState('');
   const canSend = text.trim() !== '' && !isLoading;
-
-  // When a run ends, and when the field has been disabled for a moment.
-  useEffect(() => {
-    if (!isLoading && document.activeElement === document.body) field.current?.focus();
-  }, [isLoading, field]);
+  useFieldFocus(field, !isLoading);
 
   async function send() {
     if (!canSend) return;

@@ -1,8 +1,7 @@
 import type { WorkTask, WorkTaskMessage } from '@velmor/shared/actions/work-task';
 import { CircleX } from 'lucide-react';
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useNavigate, useParams } from 'react-router';
-import { useFollowOutput } from '../../../conversation/list/follow-output.ts';
 import { ErrorCard } from '../../../conversation/parts/error-card.tsx';
 import { AgentFrame } from '../../../conversation/turns/agent-frame.tsx';
 import { useTranslation } from '../../../shell/base/translation.ts';
@@ -10,6 +9,7 @@ import { Button } from '../../../shell/kit/button.tsx';
 import { CenteredSpinner } from '../../../shell/kit/centered-spinner.tsx';
 import { EmptyState } from '../../../shell/kit/empty-state.tsx';
 import { TitleBar } from '../../../shell/state/title-bar.tsx';
+import { useFollowEnd } from '../../conversation/follow-end.ts';
 import { groupMessagesByTurn, taskTitle } from '../../model/task-rules.ts';
 import { TaskStatusBadge } from '../task-status.tsx';
 import { useWorkTaskStore } from '../use-work-task-store.ts';
@@ -22,21 +22,29 @@ export function WorkTaskPage() {
   const { t } = useTranslation();
   const { id = '' } = useParams();
   const navigate = useNavigate();
-  const { task, error, isLoading, loadTaskById } = useWorkTaskStore((store) => ({
+  const { task, error, loadTaskById } = useWorkTaskStore((store) => ({
     task: store.currentTask,
     error: store.error,
-    isLoading: store.isLoading,
     loadTaskById: store.loadTaskById,
   }));
-  useEffect(() => void loadTaskById(id), [id, loadTaskById]);
-  useWayOut(task !== null, isLoading || error !== null);
+  const [loaded, setLoaded] = useState(false);
+  useEffect(() => {
+    setLoaded(false);
+    void loadTaskById(id).then(() => setLoaded(true));
+  }, [id, loadTaskById]);
 
-  if (task) return <OpenTask key={task.id} task={task} error={error} />;
+  // The task was deleted, or a choice in the sidebar has closed it.
+  const isGone = loaded && !task && !error;
+  useEffect(() => {
+    if (isGone) void navigate('/work/home', { replace: true });
+  }, [isGone, navigate]);
+
+  if (loaded && task) return <OpenTask key={task.id} task={task} error={error} />;
   return (
     <div className="flex h-full flex-col">
       <TitleBar>{null}</TitleBar>
       <div className="min-h-0 flex-1">
-        {error ? (
+        {loaded && error ? (
           <EmptyState failed icon={CircleX} title={error}>
             <Button size="small" onClick={() => void navigate('/work/home')}>
               {t('work.backToHomeBtn')}
@@ -50,20 +58,11 @@ export function WorkTaskPage() {
   );
 }
 
-/** A task that was deleted, or left out by a choice in the sidebar, leaves nothing to show here. */
-function useWayOut(shown: boolean, stays: boolean): void {
-  const navigate = useNavigate();
-  const wasShown = useRef(false);
-  useEffect(() => {
-    if (shown) wasShown.current = true;
-    else if (wasShown.current && !stays) void navigate('/work/home', { replace: true });
-  }, [shown, stays, navigate]);
-}
-
 function OpenTask({ task, error }: { task: WorkTask; error: string | null }) {
   const { messages, status } = task;
   const title = taskTitle(task);
-  const { containerRef, endRef } = useFollowOutput([messages.length], true);
+  const list = useRef<HTMLDivElement>(null);
+  useFollowEnd(list, messages.length);
 
   return (
     <div className="flex h-full flex-col">
@@ -73,13 +72,17 @@ function OpenTask({ task, error }: { task: WorkTask; error: string | null }) {
         </h1>
         <TaskStatusBadge status={status} />
       </TitleBar>
-      <div ref={containerRef} className="@container min-h-0 flex-1 overflow-y-auto px-4 sm:px-6">
-        <div className="mx-auto flex max-w-240 flex-col gap-4 py-6 [--end-inset:0px] @lg:[--end-inset:40px]">
-          {groupMessagesByTurn(messages).map((turn, index, { length }) => (
-            <Turn key={turn[0]?.id} messages={turn} isLast={index === length - 1} isRunning={status === 'running'} />
-          ))}
-          {status === 'failed' && <TaskFailure error={task.error} />}
-          <div ref={endRef} />
+      <div className="relative min-h-0 flex-1 [--column-width:min(60rem,100cqw-48px)] [container-type:size]">
+        <div
+          ref={list}
+          className="absolute inset-0 overflow-y-auto overflow-x-hidden [scrollbar-gutter:stable_both-edges]"
+        >
+          <div className="mx-auto flex w-(--column-width) flex-col gap-4 py-6 [--end-inset:0px] @lg:[--end-inset:40px]">
+            {groupMessagesByTurn(messages).map((turn, index, { length }) => (
+              <Turn key={turn[0]?.id} messages={turn} isLast={index === length - 1} isRunning={status === 'running'} />
+            ))}
+            {status === 'failed' && <TaskFailure error={task.error} />}
+          </div>
         </div>
       </div>
       <TaskFooter task={task} error={error} />

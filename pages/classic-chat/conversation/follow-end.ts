@@ -1,0 +1,44 @@
+import { type RefObject, useLayoutEffect, useRef } from 'react';
+
+/** Closer than this to the end, a list follows what is added there. */
+const AT_END_PX = 20;
+
+/**
+ * Keeps the end of a growing list in view until the user scrolls away from it. Whenever `jumpOn` changes, the list goes
+ * to its end in any case.
+ */
+export function useFollowEnd(list: RefObject<HTMLElement | null>, jumpOn: unknown): void {
+  const follows = useRef(true);
+
+  useLayoutEffect(() => {
+    const scroller = list.current;
+    const column = scroller?.firstElementChild;
+    if (!scroller || !column) return;
+    let ownPosition = -1;
+    const goToEnd = () => {
+      if (!follows.current) return;
+      scroller.scrollTop = scroller.scrollHeight;
+      ownPosition = scroller.scrollTop;
+    };
+    const onScroll = () => {
+      // The event of our own scroll comes a frame later, when the text may have grown again.
+      if (scroller.scrollTop === ownPosition) return;
+      ownPosition = -1;
+      follows.current = scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < AT_END_PX;
+    };
+    const growth = new ResizeObserver(goToEnd);
+    growth.observe(column);
+    growth.observe(scroller);
+    scroller.addEventListener('scroll', onScroll, { passive: true });
+    return () => {
+      growth.disconnect();
+      scroller.removeEventListener('scroll', onScroll);
+    };
+  }, [list]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the caller says what brings the list to its end.
+  useLayoutEffect(() => {
+    follows.current = true;
+    if (list.current) list.current.scrollTop = list.current.scrollHeight;
+  }, [list, jumpOn]);
+}
