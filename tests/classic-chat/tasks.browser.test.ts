@@ -147,9 +147,7 @@ it('shows each task its own request, in workspaces that the user makes and remov
   const card = tasks.main.getByRole('region', { name: '合同' });
   await card.getByText('今年的合同').waitFor();
 
-  // The filter learns of the new workspace when the pages open again. New tasks run where it stands.
-  await tasks.goTo('/');
-  await tasks.goTo('/work/home');
+  // New tasks run in the workspace that the filter names.
   await tasks.sidebar.getByRole('button', { name: '默认工作区' }).click();
   await page.getByRole('menuitem', { name: '合同' }).click();
   await tasks.sidebar.getByText('暂无任务').waitFor();
@@ -158,9 +156,9 @@ it('shows each task its own request, in workspaces that the user makes and remov
   await tasks.says('写好了。');
   expect(existsSync(join(folder, 'second'))).toBe(true);
 
+  expect(await tasks.permission.isVisible()).toBe(false);
   await tasks.sidebar.getByRole('button', { name: '合同' }).click();
   await page.getByRole('menuitem', { name: '全部任务' }).click();
-  expect(await tasks.permission.isVisible()).toBe(false);
   await tasks.row('第一个任务').click();
   await tasks.permission.getByText('touch first').waitFor();
   model.reply('没有建。');
@@ -169,9 +167,12 @@ it('shows each task its own request, in workspaces that the user makes and remov
 
   await tasks.goTo('/work/settings');
   await page.getByRole('tab', { name: '工作区' }).click();
+  await tasks.sidebar.getByRole('button', { name: '全部任务' }).click();
+  await page.getByRole('menuitem', { name: '合同' }).click();
   await card.getByRole('button', { name: '删除' }).click();
   await dialog.getByRole('button', { name: '删除' }).click();
   await card.waitFor({ state: 'detached' });
+  await tasks.sidebar.getByRole('button', { name: '全部任务' }).waitFor();
   expect(existsSync(join(folder, 'second'))).toBe(true);
 });
 

@@ -14,6 +14,7 @@ import { toast } from '../../../shell/kit/toast.ts';
 import { useHalden } from '../../../shell/state/halden-context.ts';
 import { workTaskApi } from '../../model/task-api.ts';
 import { workspaceName } from '../../model/task-rules.ts';
+import { workTaskStore } from '../../model/task-store.ts';
 import { WorkspaceDialog } from './workspace-dialog.tsx';
 
 /** The folders that tasks work in. */
@@ -65,6 +66,7 @@ function useWorkspaceList() {
       return undefined;
     });
     setWorkspaces((before) => loaded ?? before ?? []);
+    if (loaded) showInFilter(loaded);
   }, []);
   useEffect(() => void load(), [load]);
 
@@ -75,6 +77,14 @@ function useWorkspaceList() {
     await loadWorkArea();
   };
   return { workspaces, reload };
+}
+
+/** The sidebar's filter follows. New tasks would fail in a workspace that is gone. */
+function showInFilter(workspaces: WorkTaskWorkspace[]): void {
+  workTaskStore.setState({ workspaces });
+  const { activeWorkspaceId, setActiveWorkspace } = workTaskStore.getState();
+  const isGone = activeWorkspaceId !== null && !workspaces.some(({ id }) => id === activeWorkspaceId);
+  if (isGone) void setActiveWorkspace(null);
 }
 
 interface WorkspaceCardProps {
