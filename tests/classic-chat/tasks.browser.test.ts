@@ -161,9 +161,16 @@ it('shows each task its own request, in workspaces that the user makes and remov
   await page.getByRole('menuitem', { name: '全部任务' }).click();
   await tasks.row('第一个任务').click();
   await tasks.permission.getByText('touch first').waitFor();
-  model.reply('没有建。');
+  // Now a sub-agent asks, in a session that no page of a task shows.
+  model.reply(
+    [{ call: 'subagent', input: { agent: 'general', prompt: '问用户', description: '问', background: false } }],
+    [{ call: 'question', input: { questions: [QUESTION] } }],
+    '用户要保留。',
+    '那就保留。',
+  );
   await tasks.button('拒绝').click();
-  await tasks.says('没有建。');
+  await tasks.main.getByRole('region', { name: 'Agent 提问' }).getByRole('button', { name: '保留' }).click();
+  await tasks.says('那就保留。');
 
   await tasks.goTo('/work/settings');
   await page.getByRole('tab', { name: '工作区' }).click();

@@ -24,13 +24,17 @@ export interface TaskEventNeeds {
 /** Turns the events of the tasks' sessions into those that the task pages know. */
 export class TaskEvents {
   private readonly running = new Map<string, LiveTask>();
+  /** The tasks of sub-agents' sessions. */
+  private readonly taskIdsByChild = new Map<string, string>();
   private textTimer: NodeJS.Timeout | undefined;
 
   constructor(private readonly needs: TaskEventNeeds) {
     needs.stream.on('event', ({ payload }) => {
-      const { sessionID } = (payload.properties ?? {}) as { sessionID?: string };
       // The server and the host share these declarations.
-      if (sessionID && needs.history.find(sessionID)) this.read(sessionID, payload as AgentEvent);
+      const event = payload as AgentEvent;
+      const sessionId = 'sessionID' in event.properties ? event.properties.sessionID : '';
+      if (needs.history.find(sessionId)) this.read(sessionId, event);
+      else if (event.type === 'session.created') this.addChild(sessionId, event.properties.info.parentID);
     });
     // The stream replays nothing, and a server that died has ended its runs without a word.
     needs.stream.on('connected', () => {
@@ -42,9 +46,19 @@ export class TaskEvents {
     return this.running.has(taskId);
   }
 
+  /** The task that a session is, or that has started it. */
+  taskIdOf(sessionId: string): string | undefined {
+    return this.needs.history.find(sessionId) ? sessionId : this.taskIdsByChild.get(sessionId);
+  }
+
   /** The task's messages as the pages are to know them: what its events say next builds on these. */
   messagesOf(taskId: string, stored: SessionMessage[]) {
     return this.running.get(taskId)?.merge(stored) ?? stored.flatMap(taskMessagesOf);
+  }
+
+  private addChild(sessionId: string, parentId = ''): void {
+    const taskId = this.taskIdOf(parentId);
+    if (taskId) this.taskIdsByChild.set(sessionId, taskId);
   }
 
   private read(taskId: string, event: AgentEvent): void {
@@ -65,6 +79,7 @@ export class TaskEvents {
       case 'session.idle':
         this.flush();
         this.running.delete(taskId);
+        for (const [child, owner] of this.taskIdsByChild) if (owner === taskId) this.taskIdsByChild.delete(child);
         this.tellEnd(taskId, event.properties.outcome, task?.error ?? '');
         break;
       case 'session.deleted':

@@ -1,11 +1,11 @@
 import type { PendingPermissionEntry, PendingQuestionEntry } from '@velmor/shared/actions/activity';
 import type { WorkEvent } from '@velmor/shared/actions/work-task';
 import type { AgentEvents } from '../events/agent-events.ts';
-import type { TaskHistory } from './task-history.ts';
 
 export interface TaskRequestNeeds {
   events: Pick<AgentEvents, 'pendingPermissionStore' | 'pendingQuestionStore'>;
-  history: Pick<TaskHistory, 'find'>;
+  /** A sub-agent's session belongs to the task that has started it. */
+  taskIdOf(sessionId: string): string | undefined;
   tell(event: WorkEvent): void;
   /** Called when a task begins or ceases to wait for the user. */
   onWaitingChanged(taskId: string): void;
@@ -17,9 +17,10 @@ export class TaskRequests {
 
   constructor(private readonly needs: TaskRequestNeeds) {
     const follow = ({ sessionID }: { sessionID: string }) => {
-      if (!needs.history.find(sessionID)) return;
-      if (sessionID === this.openTaskId) this.tellOpen();
-      needs.onWaitingChanged(sessionID);
+      const taskId = needs.taskIdOf(sessionID);
+      if (!taskId) return;
+      if (taskId === this.openTaskId) this.tellOpen();
+      needs.onWaitingChanged(taskId);
     };
     needs.events.pendingPermissionStore.on('change', follow);
     needs.events.pendingQuestionStore.on('change', follow);
@@ -56,7 +57,7 @@ export class TaskRequests {
   }
 
   private questionOf(taskId: string) {
-    return this.questions().find(({ sessionID }) => sessionID === taskId);
+    return this.questions().find(({ sessionID }) => this.needs.taskIdOf(sessionID) === taskId);
   }
 
   private permissions() {

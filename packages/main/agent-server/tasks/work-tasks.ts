@@ -40,7 +40,7 @@ export class WorkTasks {
     this.live = new TaskEvents({ stream: events.globalSse, history, tell, onFailed, read, log });
     this.requests = new TaskRequests({
       events,
-      history,
+      taskIdOf: (sessionId) => this.live.taskIdOf(sessionId),
       tell,
       onWaitingChanged: (taskId) => {
         // The end of a run closes its requests too, and has told its own status.
@@ -134,8 +134,9 @@ export class WorkTasks {
     const entry = this.requests.findQuestion(requestId);
     if (!entry) throw new Refusal('该问题已失效', 404);
     const { sessionID } = entry;
+    const workspace = this.workspaceOf(this.live.taskIdOf(sessionID) ?? '');
     const answers = 'answers' in answer ? answer.answers : undefined;
-    await this.needs.server.answerQuestion(this.workspaceOf(sessionID), requestId, { sessionID, answers });
+    await this.needs.server.answerQuestion(workspace, requestId, { sessionID, answers });
   }
 
   private async read(taskId: string): Promise<WorkTask> {

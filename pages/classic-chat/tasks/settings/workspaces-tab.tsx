@@ -6,7 +6,6 @@ import { messageOf } from '../../../shell/base/error-message.ts';
 import { i18n, useTranslation } from '../../../shell/base/translation.ts';
 import { Badge } from '../../../shell/kit/badge.tsx';
 import { Button } from '../../../shell/kit/button.tsx';
-import { useConfirm } from '../../../shell/kit/confirm.tsx';
 import { EmptyState } from '../../../shell/kit/empty-state.tsx';
 import { IconButton } from '../../../shell/kit/icon-button.tsx';
 import { PlusIcon } from '../../../shell/kit/icons.tsx';
@@ -15,6 +14,7 @@ import { useHalden } from '../../../shell/state/halden-context.ts';
 import { workTaskApi } from '../../model/task-api.ts';
 import { workspaceName } from '../../model/task-rules.ts';
 import { workTaskStore } from '../../model/task-store.ts';
+import { DeleteWorkspaceQuestion } from './delete-workspace-question.tsx';
 import { WorkspaceDialog } from './workspace-dialog.tsx';
 
 /** The folders that tasks work in. */
@@ -95,7 +95,7 @@ interface WorkspaceCardProps {
 
 function WorkspaceCard({ workspace, onEdit, onChanged }: WorkspaceCardProps) {
   const { t } = useTranslation();
-  const confirm = useConfirm();
+  const [asking, setAsking] = useState(false);
   const { id, path, description, isDefault } = workspace;
   const name = workspaceName(workspace, t);
 
@@ -113,15 +113,6 @@ function WorkspaceCard({ workspace, onEdit, onChanged }: WorkspaceCardProps) {
     await onChanged();
     return true;
   }
-  const askToRemove = () =>
-    confirm({
-      danger: true,
-      title: t('common.confirm'),
-      description: `${t('work.workspace.deleteConfirm', { name })}\n${t('work.workspace.deleteNote')}`,
-      confirmText: t('common.delete'),
-      onConfirm: remove,
-    });
-
   return (
     <section aria-label={name} className="flex items-center gap-3 px-4 py-3">
       <div className="grid size-8 shrink-0 place-items-center rounded-8 bg-surface-3 text-ink-2 max-sm:hidden">
@@ -142,10 +133,11 @@ function WorkspaceCard({ workspace, onEdit, onChanged }: WorkspaceCardProps) {
         <Pencil />
       </IconButton>
       {!isDefault && (
-        <IconButton size={28} title={t('common.delete')} onClick={askToRemove}>
+        <IconButton size={28} title={t('common.delete')} onClick={() => setAsking(true)}>
           <Trash2 />
         </IconButton>
       )}
+      {asking && <DeleteWorkspaceQuestion name={name} onConfirm={remove} onClose={() => setAsking(false)} />}
     </section>
   );
 }
