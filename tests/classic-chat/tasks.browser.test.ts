@@ -208,9 +208,15 @@ it('says what went wrong, and goes on afterwards', SLOW, async () => {
   await page.keyboard.press('Enter');
   await tasks.says('这次写完了。');
 
-  // Without any key, every page leads to where one is entered.
+  // Without a model nothing can be sent. What was typed stays.
   for (const provider of ['openai-compatible', 'plexa-cn']) await program.request('work:deleteApiKey', { provider });
   await program.request('work:setOpenAICompatibleConfig', { config: { enabled: false } });
+  await tasks.main.getByPlaceholder('继续对话...').fill('还有一件事');
+  await page.keyboard.press('Enter');
+  await tasks.main.getByRole('alert').getByText('发送消息失败').waitFor();
+  expect(await tasks.main.getByPlaceholder('继续对话...').inputValue()).toBe('还有一件事');
+
+  // Without any key, every page leads to where one is entered.
   await tasks.goTo('/work/home');
   await page.reload();
   await tasks.main.getByRole('heading', { name: 'API Keys 配置' }).waitFor();

@@ -111,21 +111,24 @@ function SearchPanel({ onClose, onOpened }: WorkTaskSearchPaletteProps) {
 
 function TaskResult(props: { id: string; task: WorkTask; selected: boolean; onOpen(): void }) {
   const { id, task, selected, onOpen } = props;
-  const row = useRef<HTMLDivElement>(null);
+  const row = useRef<HTMLButtonElement>(null);
   useEffect(() => {
     if (selected) row.current?.scrollIntoView({ block: 'nearest' });
   }, [selected]);
   return (
-    // The field keeps the focus and has the keys.
-    <div
+    <button
       ref={row}
       id={id}
+      type="button"
       role="option"
+      // The field keeps the focus, and has the keys.
       tabIndex={-1}
       aria-selected={selected}
-      className={cn('flex items-start gap-2.5 rounded-6 px-3 py-2', selected ? 'bg-selected' : 'hover:bg-hover')}
+      className={cn(
+        'flex w-full items-start gap-2.5 rounded-6 px-3 py-2 text-left',
+        selected ? 'bg-selected' : 'hover:bg-hover',
+      )}
       onClick={onOpen}
-      onKeyDown={undefined}
     >
       <span className="mt-1">
         <TaskStatusMark status={task.status} place="search" />
@@ -135,7 +138,7 @@ function TaskResult(props: { id: string; task: WorkTask; selected: boolean; onOp
         {task.prompt !== taskTitle(task) && <span className="block truncate text-cap text-ink-3">{task.prompt}</span>}
       </span>
       <span className="mt-0.5 shrink-0 text-cap text-ink-3 tabular-nums">{formatTaskAge(task.createdAt)}</span>
-    </div>
+    </button>
   );
 }
 
