@@ -23,13 +23,16 @@ const PACKAGE_NAMES = {
 const HOST_ORDER = {
   core: 'base storage channel log life-cycle windows local-files updater maintenance',
   'agent-config': 'files programs workspaces cloud models writer account model-settings presets repair office chat',
-  'agent-server': 'process service events sessions workspaces sharing',
+  'agent-server': 'process service events sessions workspaces sharing tasks',
   tools: 'hub skills mcp connectors teams cron',
   browser: 'driving tabs gateway editing boards',
   'digital-employee': 'skills project context store learnings delivery feedback runs packaging actions',
 };
 
-/** The layers of the pages. Each may import those before it. "model" stands for every subsystem's model folder. */
+/**
+ * The layers of the pages. Each may import those before it. "model" stands for every subsystem's model folder. A folder
+ * that stands here by itself is a layer apart from its subsystem.
+ */
 const PAGE_ORDER = [
   'shell/catalogues',
   'shell/base',
@@ -46,6 +49,7 @@ const PAGE_ORDER = [
   'session',
   'digital-employee',
   'settings',
+  'classic-chat/tasks',
   'shell/app',
 ];
 
@@ -110,7 +114,8 @@ function hostLayerOf(path) {
 function pageLayerOf(path) {
   const [subsystem, folder] = dirname(path).split('/').slice(1);
   if (folder === 'model') return 'model';
-  return subsystem === 'shell' ? `shell/${folder}` : subsystem;
+  const own = `${subsystem}/${folder}`;
+  return subsystem === 'shell' || PAGE_ORDER.includes(own) ? own : subsystem;
 }
 
 /**

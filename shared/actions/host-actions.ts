@@ -17,6 +17,7 @@ import type { SkillActions } from './skill.ts';
 import type { UpdaterActions, UpdaterMessages } from './updater.ts';
 import type { WindowActions, WindowMessages } from './window.ts';
 import type { PlexaActions, WorkActions } from './work.ts';
+import type { WorkTaskActions, WorkTaskMessages } from './work-task.ts';
 
 /**
  * Every action that a page can ask of the host, by name. A domain declares its actions in a file of its own in this
@@ -41,6 +42,7 @@ export interface HostActions
     SkillActions,
     UpdaterActions,
     WorkActions,
+    WorkTaskActions,
     PlexaActions,
     HaldenActions {}
 
@@ -53,4 +55,5 @@ export interface PageMessages
     CronMessages,
     DigitalEmployeeMessages,
     UpdaterMessages,
+    WorkTaskMessages,
     HaldenMessages {}

@@ -264,12 +264,13 @@ describe('the frame', () => {
     expect(home.servers()).toEqual([await runningServer()]);
   });
 
-  it('says on the route of a page to come that it is not there yet, and leads back', async () => {
+  it('opens the task pages by their address, in the full window, and leads back', async () => {
     const { screen } = await inTheFrame();
     await screen.page.evaluate('location.hash = "/work"');
-    await screen.shows('此页面将在后续版本中提供');
+    await screen.shows('你想完成什么任务？');
     await screen.finds('location.hash === "#/work/home"');
-    await screen.button('返回').click();
+    expect(await screen.account().count()).toBe(0);
+    await screen.button('返回主页').click();
     await screen.account().waitFor();
   });
 });

@@ -13,6 +13,7 @@ import { wireAgentEvents } from './events/event-wiring.ts';
 import { SidecarRegistry } from './process/sidecar-registry.ts';
 import { Supervisor } from './process/supervisor.ts';
 import { registerSharing } from './register-sharing.ts';
+import { registerTasks } from './register-tasks.ts';
 import { startDefaultWorkspaceService } from './service/default-start.ts';
 import { HaldenService } from './service/halden-service.ts';
 import { ImageAgentSync } from './service/image-agent-sync.ts';
@@ -91,6 +92,7 @@ export function registerAgentServer(core: CoreServices, config: AgentConfigServi
     log.info(`[HaldenService] global zarn.jsonc updated after plexa catalog refresh (${region})`);
   });
   startWithProgram(core, config, service);
+  registerTasks(core, config, { service, events, registration });
 
   const imageAgent = new ImageAgentSync(service, configuration, log);
   config.connectAgentServer({

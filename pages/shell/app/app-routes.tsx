@@ -1,12 +1,10 @@
-import { ListChecks, Settings } from 'lucide-react';
-import { Navigate, type RouteObject } from 'react-router';
+import type { RouteObject } from 'react-router';
 import { chatRoutes } from '../../classic-chat/routes.tsx';
+import { taskRoutes } from '../../classic-chat/tasks/routes.tsx';
 import { extensionRoutes } from '../../extensions/routes.tsx';
 import { openPlatformRoute } from '../../settings/routes.tsx';
-import { FailedPage, MissingPage, PlannedPage } from './frame/vacant-pages.tsx';
+import { FailedPage, MissingPage } from './frame/vacant-pages.tsx';
 import { RootLayout } from './root-layout.tsx';
-
-const tasks = <PlannedPage icon={ListChecks} title="work.allTasks" />;
 
 /** A page that is built takes its place by `lazy`, so that a window reads only the code of what it shows. */
 export const appRoutes: RouteObject[] = [
@@ -30,15 +28,7 @@ export const appRoutes: RouteObject[] = [
         },
       },
       openPlatformRoute,
-      {
-        path: '/work',
-        children: [
-          { index: true, element: <Navigate to="/work/home" replace /> },
-          { path: 'home', element: tasks },
-          { path: 'task/:id', element: tasks },
-          { path: 'settings', element: <PlannedPage icon={Settings} title="settings.title" /> },
-        ],
-      },
+      taskRoutes,
       { path: '*', Component: MissingPage },
     ],
   },

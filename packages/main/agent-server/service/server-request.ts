@@ -4,7 +4,7 @@ export type ServerAccess = Pick<ServiceConnectionInfo, 'baseUrl' | 'token' | 'ho
 
 export interface ServerRequest {
   /** GET by default, POST when there is a body. */
-  method?: 'POST' | 'PATCH';
+  method?: 'POST' | 'PATCH' | 'DELETE';
   body?: object;
   headers?: Record<string, string>;
   signal?: AbortSignal;

@@ -1,21 +1,11 @@
-import { CircleX, Compass, type LucideIcon } from 'lucide-react';
+import { CircleX, Compass } from 'lucide-react';
 import { useEffect } from 'react';
 import { useLocation, useNavigate, useRouteError } from 'react-router';
 import { arrangementOf } from '../../base/route-arrangement.ts';
-import { type MessageKey, useTranslation } from '../../base/translation.ts';
+import { useTranslation } from '../../base/translation.ts';
 import { rendererLogger } from '../../host/page-logger.ts';
 import { Button } from '../../kit/button.tsx';
 import { EmptyState } from '../../kit/empty-state.tsx';
-
-/** Stands on the route of a page that is not built yet, and says so. */
-export function PlannedPage({ icon, title }: { icon: LucideIcon; title: MessageKey }) {
-  const { t } = useTranslation();
-  return (
-    <EmptyState icon={icon} title={t(title)} description={t('frame.notBuiltYet')}>
-      <WayHome />
-    </EmptyState>
-  );
-}
 
 export function MissingPage() {
   const { t } = useTranslation();

@@ -3,7 +3,6 @@ import type { frame as zh } from '../zh/frame.ts';
 
 export const frame: Translated<typeof zh> = {
   appMode: 'Mode',
-  notBuiltYet: 'This page will come in a later version.',
   notFound: 'There is no such page',
   pageFailed: 'Something went wrong on this page',
 };

@@ -19,6 +19,20 @@ export const work: Translated<typeof zh> = {
   taskInputPlaceholder: 'Describe your task!',
   homeTitle: 'What would you like to get done?',
   exampleTasks: 'Example tasks',
+  examples: {
+    filesTitle: 'Tidy up files',
+    filesDescription: 'Sort the files of the workspace into folders by type',
+    filesPrompt:
+      'Look at the files in this workspace and sort them into suitable folders by type. Tell me your plan before you move anything.',
+    summaryTitle: 'Summarise documents',
+    summaryDescription: 'Read the documents of the workspace and write down the main points',
+    summaryPrompt:
+      'Read the documents in this workspace and write their main points and open tasks into a Markdown file called "summary.md".',
+    pageTitle: 'Make a web page',
+    pageDescription: 'Present an event in a single HTML file',
+    pagePrompt:
+      'Make a one-page introduction to a team event in a single HTML file, with time, place, agenda and how to sign up. Use sample content for now.',
+  },
   taskFailed: 'Task failed',
   taskExecError: 'The task ran into an error: {{error}}',
   taskExecFailed: 'The task failed. Check the model settings and the API key, or try again later.',
@@ -72,6 +86,7 @@ export const work: Translated<typeof zh> = {
     deleteSuccess: 'Workspace deleted',
     deleteFailed: 'Failed to delete workspace',
     defaultTag: 'Default',
+    defaultName: 'Default workspace',
     workspaceName: 'Workspace name',
     namePlaceholder: 'For example: front-end project',
     workDir: 'Working directory',

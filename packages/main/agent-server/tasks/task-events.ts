@@ -1,0 +1,143 @@
+import type { WorkEvent, WorkTask } from '@velmor/shared/actions/work-task';
+import type { AgentEvent } from '@velmor/shared/agent-server/event';
+import type { RunOutcome, SessionMessage } from '@velmor/shared/agent-server/session';
+import type { Todo } from '@velmor/shared/agent-server/todo';
+import type { Logger } from '../../core/base/host-logger.ts';
+import type { GlobalSSE } from '../events/global-sse.ts';
+import { LiveTask } from './live-task.ts';
+import type { TaskHistory } from './task-history.ts';
+import { taskMessagesOf } from './task-records.ts';
+
+/** A text that grows is sent this often, since each time the whole message travels. */
+const TEXT_INTERVAL_MS = 60;
+
+export interface TaskEventNeeds {
+  stream: Pick<GlobalSSE, 'on'>;
+  history: Pick<TaskHistory, 'find' | 'remove'>;
+  tell(event: WorkEvent): void;
+  onFailed(taskId: string, error: string): void;
+  /** The task as it is stored. */
+  read(taskId: string): Promise<WorkTask>;
+  log: Logger;
+}
+
+/** Turns the events of the tasks' sessions into those that the task pages know. */
+export class TaskEvents {
+  private readonly running = new Map<string, LiveTask>();
+  /** The tasks of sub-agents' sessions. */
+  private readonly taskIdsByChild = new Map<string, string>();
+  private textTimer: NodeJS.Timeout | undefined;
+
+  constructor(private readonly needs: TaskEventNeeds) {
+    needs.stream.on('event', ({ payload }) => {
+      // The server and the host share these declarations.
+      const event = payload as AgentEvent;
+      const sessionId = 'sessionID' in event.properties ? event.properties.sessionID : '';
+      if (needs.history.find(sessionId)) this.read(sessionId, event);
+      else if (event.type === 'session.created') this.addChild(sessionId, event.properties.info.parentID);
+    });
+    // The stream replays nothing, and a server that died has ended its runs without a word.
+    needs.stream.on('connected', () => {
+      for (const taskId of this.running.keys()) this.catchUp(taskId);
+    });
+  }
+
+  isRunning(taskId: string): boolean {
+    return this.running.has(taskId);
+  }
+
+  /** The task that a session is, or that has started it. */
+  taskIdOf(sessionId: string): string | undefined {
+    return this.needs.history.find(sessionId) ? sessionId : this.taskIdsByChild.get(sessionId);
+  }
+
+  /** The task's messages as the pages are to know them: what its events say next builds on these. */
+  messagesOf(taskId: string, stored: SessionMessage[]) {
+    return this.running.get(taskId)?.merge(stored) ?? stored.flatMap(taskMessagesOf);
+  }
+
+  private addChild(sessionId: string, parentId = ''): void {
+    const taskId = this.taskIdOf(parentId);
+    if (taskId) this.taskIdsByChild.set(sessionId, taskId);
+  }
+
+  private read(taskId: string, event: AgentEvent): void {
+    const { tell, history } = this.needs;
+    const task = this.running.get(taskId);
+    switch (event.type) {
+      case 'session.status':
+        if (event.properties.status.type !== 'busy') break;
+        this.running.set(taskId, new LiveTask(taskId));
+        tell({ type: 'work:taskUpdated', taskId, updates: { status: 'running' } });
+        break;
+      case 'session.updated':
+        tell({ type: 'work:taskUpdated', taskId, updates: { title: event.properties.info.title } });
+        break;
+      case 'session.error':
+        if (task) task.error = event.properties.error.data.message;
+        break;
+      case 'session.idle':
+        this.flush();
+        this.running.delete(taskId);
+        for (const [child, owner] of this.taskIdsByChild) if (owner === taskId) this.taskIdsByChild.delete(child);
+        this.tellEnd(taskId, event.properties.outcome, task?.error ?? '');
+        break;
+      case 'session.deleted':
+        this.running.delete(taskId);
+        history.remove(taskId);
+        break;
+      case 'todo.updated':
+        tell({ type: 'work:progressUpdated', taskId, progress: progressOf(event.properties.todos) });
+        break;
+      case 'message.removed':
+      case 'message.part.removed':
+        this.catchUp(taskId);
+        break;
+      case 'message.part.delta':
+        task?.apply(event);
+        this.textTimer ??= setTimeout(() => this.flush(), TEXT_INTERVAL_MS);
+        break;
+      default:
+        task?.apply(event);
+        this.flush();
+    }
+  }
+
+  private tellEnd(taskId: string, outcome: RunOutcome, error: string): void {
+    const { tell, onFailed } = this.needs;
+    if (outcome === 'failed') {
+      tell({ type: 'work:taskFailed', taskId, error });
+      onFailed(taskId, error);
+    } else {
+      tell({ type: outcome === 'completed' ? 'work:taskCompleted' : 'work:taskCancelled', taskId });
+    }
+  }
+
+  private flush(): void {
+    clearTimeout(this.textTimer);
+    this.textTimer = undefined;
+    for (const task of this.running.values()) {
+      for (const event of task.takeChanges()) this.needs.tell(event);
+    }
+  }
+
+  /** Replaces what the pages know of a task by what is stored. */
+  private catchUp(taskId: string): void {
+    const { read, tell, log } = this.needs;
+    const fresh = new LiveTask(taskId);
+    if (this.running.has(taskId)) this.running.set(taskId, fresh);
+    read(taskId).then(
+      (task) => {
+        if (task.status !== 'running' && task.status !== 'pending' && this.running.get(taskId) === fresh) {
+          this.running.delete(taskId);
+        }
+        tell({ type: 'work:taskUpdated', taskId, updates: task });
+      },
+      (error) => log.warn(`[WorkTasks] cannot read task ${taskId} again:`, error),
+    );
+  }
+}
+
+function progressOf(todos: Todo[]) {
+  return { completed: todos.filter(({ status }) => status === 'completed').length, total: todos.length };
+}

@@ -1,0 +1,269 @@
+import type {
+  WorkTask,
+  WorkTaskAnswer,
+  WorkTaskMessage,
+  WorkTaskPermission,
+  WorkTaskQuestion,
+  WorkTaskStatus,
+  WorkTaskWorkspace,
+} from '@velmor/shared/actions/work-task';
+import { createStore } from 'zustand/vanilla';
+import { messageOf } from '../../shell/base/error-message.ts';
+import { i18n } from '../../shell/base/translation.ts';
+import { rendererLogger } from '../../shell/host/page-logger.ts';
+import { workTaskApi } from './task-api.ts';
+
+const LISTED_TASKS = 100;
+
+interface WorkTaskState {
+  tasks: WorkTask[];
+  /** The task on show: the one in `tasks` that bears `currentTaskId`. */
+  currentTask: WorkTask | null;
+  currentTaskId: string | null;
+  /** A start, a message, a list or a task is under way. */
+  isLoading: boolean;
+  /** The last failure. */
+  error: string | null;
+  pendingPermission: WorkTaskPermission | null;
+  pendingQuestion: WorkTaskQuestion | null;
+  workspaces: WorkTaskWorkspace[];
+  /** The list shows the tasks of this one; null for all. */
+  activeWorkspaceId: string | null;
+}
+
+/** None of these rejects: a failure ends in `error` or in the log. */
+interface WorkTaskOperations {
+  startTask(prompt: string): Promise<WorkTask | null>;
+  sendFollowUp(message: string): Promise<void>;
+  cancelTask(): Promise<void>;
+  loadTasks(): Promise<void>;
+  loadTaskById(id: string): Promise<void>;
+  deleteTask(id: string): Promise<void>;
+  setCurrentTask(task: WorkTask | null): void;
+  /** Both resolve to whether the host has taken the answer. */
+  respondToPermission(granted: boolean, remember: boolean): Promise<boolean>;
+  respondToQuestion(answer: WorkTaskAnswer): Promise<boolean>;
+  loadWorkspaces(): Promise<void>;
+  setActiveWorkspace(id: string | null): Promise<void>;
+  reset(): void;
+
+  handleTaskCreated(task: WorkTask): void;
+  handleTaskUpdated(taskId: string, updates: Partial<WorkTask>): void;
+  handleMessageAdded(taskId: string, message: WorkTaskMessage): void;
+  handleMessagesAdded(taskId: string, messages: WorkTaskMessage[]): void;
+  handleMessageUpdated(
+    taskId: string,
+    messageId: string,
+    content: string,
+    thinkContent?: string,
+    isError?: boolean,
+  ): void;
+  handlePermissionRequested(request: WorkTaskPermission | null): void;
+  handleQuestionRequested(question: WorkTaskQuestion | null): void;
+  handleProgressUpdated(taskId: string, progress: unknown): void;
+  updateTaskStatus(taskId: string, status: WorkTaskStatus): void;
+  addMessage(taskId: string, message: WorkTaskMessage): void;
+}
+
+const NOTHING_OPEN = { currentTask: null, currentTaskId: null };
+
+/** The tasks as the task pages show them. It lives as long as the page; all of it comes from the host. */
+export const workTaskStore = createStore<WorkTaskState & WorkTaskOperations>((set, get) => {
+  const setTasks = (change: (tasks: WorkTask[]) => WorkTask[]) =>
+    set(({ tasks: before, currentTaskId }) => {
+      const tasks = change(before);
+      return { tasks, currentTask: tasks.find(({ id }) => id === currentTaskId) ?? null };
+    });
+  /** `change` gives the same object when there is nothing to change. */
+  const changeTask = (taskId: string, change: (task: WorkTask) => WorkTask) =>
+    setTasks((tasks) =>
+      tasks.map((task) => {
+        const changed = task.id === taskId ? change(task) : task;
+        return changed === task ? task : { ...changed, updatedAt: Date.now() };
+      }),
+    );
+  let latestLoad = 0;
+  const fail = (error: unknown) => set({ error: messageOf(error) });
+
+  return {
+    tasks: [],
+    ...NOTHING_OPEN,
+    isLoading: false,
+    error: null,
+    pendingPermission: null,
+    pendingQuestion: null,
+    workspaces: [],
+    activeWorkspaceId: null,
+
+    async startTask(prompt) {
+      set({ isLoading: true, error: null });
+      try {
+        const started = await workTaskApi.startTask(prompt, undefined, get().activeWorkspaceId ?? undefined);
+        if (!started) {
+          set({ isLoading: false, error: i18n.t('work.startTaskFailed') });
+          return null;
+        }
+        const { taskId, task } = started;
+        set(({ tasks }) => ({
+          tasks: tasks.some(({ id }) => id === task.id) ? tasks : [task, ...tasks],
+          currentTask: task,
+          currentTaskId: taskId,
+          isLoading: false,
+        }));
+        return task;
+      } catch (error) {
+        set({ isLoading: false, error: messageOf(error) });
+        return null;
+      }
+    },
+
+    async sendFollowUp(message) {
+      const { currentTaskId } = get();
+      if (!currentTaskId) return set({ error: i18n.t('work.noActiveTask') });
+      set({ isLoading: true, error: null });
+      try {
+        const sent = await workTaskApi.sendMessage(currentTaskId, message);
+        if (!sent) set({ error: i18n.t('work.sendMessageFailed') });
+      } catch (error) {
+        fail(error);
+      }
+      set({ isLoading: false });
+    },
+
+    async cancelTask() {
+      const { currentTaskId } = get();
+      if (currentTaskId) await workTaskApi.cancelTask(currentTaskId).catch(fail);
+    },
+
+    async loadTasks() {
+      latestLoad += 1;
+      const ownLoad = latestLoad;
+      set({ isLoading: true });
+      try {
+        const workspaceId = get().activeWorkspaceId ?? undefined;
+        const list = await workTaskApi.getTaskList({ pageSize: LISTED_TASKS, workspaceId });
+        // The user may have chosen another workspace meanwhile, whose own answer follows.
+        if (list && ownLoad === latestLoad) {
+          set(({ tasks: known }) => ({ tasks: list.tasks.map((task) => withMessagesOf(known, task)) }));
+        }
+      } catch (error) {
+        fail(error);
+      }
+      set({ isLoading: false });
+    },
+
+    async loadTaskById(id) {
+      set({ ...NOTHING_OPEN, isLoading: true, error: null });
+      try {
+        const task = await workTaskApi.getTask(id);
+        if (!task) return set({ isLoading: false, error: i18n.t('work.taskNotFound') });
+        set(({ tasks }) => ({
+          tasks: tasks.some((each) => each.id === id)
+            ? tasks.map((each) => (each.id === id ? task : each))
+            : [task, ...tasks],
+          currentTask: task,
+          currentTaskId: task.id,
+          isLoading: false,
+          error: null,
+        }));
+      } catch (error) {
+        set({ isLoading: false, error: messageOf(error) });
+      }
+    },
+
+    async deleteTask(id) {
+      try {
+        if (!(await workTaskApi.deleteTask(id))) return;
+        set(({ tasks, currentTaskId }) => ({
+          tasks: tasks.filter((task) => task.id !== id),
+          ...(currentTaskId === id && NOTHING_OPEN),
+        }));
+      } catch (error) {
+        fail(error);
+      }
+    },
+
+    setCurrentTask: (task) => set({ currentTask: task, currentTaskId: task?.id ?? null }),
+
+    async respondToPermission(granted, remember) {
+      const request = get().pendingPermission;
+      if (!request) return false;
+      const taken = await workTaskApi.respondPermission(request.id, granted, remember).catch((error: unknown) => {
+        rendererLogger.error('Failed to respond to permission:', error);
+        return false;
+      });
+      // After a failure the task still waits. After a success the next request may be here already.
+      if (taken) set(({ pendingPermission: now }) => ({ pendingPermission: now?.id === request.id ? null : now }));
+      return taken;
+    },
+
+    async respondToQuestion(answer) {
+      const question = get().pendingQuestion;
+      if (!question) return false;
+      const taken = await workTaskApi.respondQuestion(question.id, answer).catch((error: unknown) => {
+        rendererLogger.error('Failed to respond to question:', error);
+        return false;
+      });
+      if (taken) set(({ pendingQuestion: now }) => ({ pendingQuestion: now?.id === question.id ? null : now }));
+      return taken;
+    },
+
+    async loadWorkspaces() {
+      try {
+        const workspaces = await workTaskApi.getWorkspaces();
+        set(({ activeWorkspaceId }) => ({
+          workspaces,
+          activeWorkspaceId: activeWorkspaceId ?? workspaces[0]?.id ?? null,
+        }));
+      } catch (error) {
+        rendererLogger.error('Failed to load workspaces:', error);
+      }
+    },
+
+    async setActiveWorkspace(id) {
+      set({ activeWorkspaceId: id, ...NOTHING_OPEN });
+      await get().loadTasks();
+    },
+
+    reset: () =>
+      set({ ...NOTHING_OPEN, error: null, pendingPermission: null, pendingQuestion: null, isLoading: false }),
+
+    handleTaskCreated(task) {
+      set({ currentTaskId: task.id });
+      setTasks((tasks) => [task, ...tasks.filter(({ id }) => id !== task.id)]);
+    },
+    handleTaskUpdated: (taskId, updates) => changeTask(taskId, (task) => ({ ...task, ...updates })),
+    handleMessageAdded: (taskId, message) => get().handleMessagesAdded(taskId, [message]),
+    handleMessagesAdded: (taskId, messages) =>
+      changeTask(taskId, (task) => {
+        const known = new Set(task.messages.map(({ id }) => id));
+        const added = messages.filter(({ id }) => !known.has(id));
+        return added.length > 0 ? { ...task, messages: [...task.messages, ...added] } : task;
+      }),
+    handleMessageUpdated: (taskId, messageId, content, thinkContent, isError) =>
+      changeTask(taskId, (task) => ({
+        ...task,
+        messages: task.messages.map((message) =>
+          message.id === messageId
+            ? {
+                ...message,
+                content,
+                thinkContent: thinkContent ?? message.thinkContent,
+                isError: isError ?? message.isError,
+              }
+            : message,
+        ),
+      })),
+    handlePermissionRequested: (request) => set({ pendingPermission: request }),
+    handleQuestionRequested: (question) => set({ pendingQuestion: question }),
+    handleProgressUpdated: (taskId, progress) => changeTask(taskId, (task) => ({ ...task, progress })),
+    updateTaskStatus: (taskId, status) => get().handleTaskUpdated(taskId, { status }),
+    addMessage: (taskId, message) => get().handleMessageAdded(taskId, message),
+  };
+});
+
+/** A list comes without messages, and the next event would leave the open task without those that it shows. */
+function withMessagesOf(known: WorkTask[], task: WorkTask): WorkTask {
+  const { messages = [] } = known.find(({ id }) => id === task.id) ?? {};
+  return task.messages.length > 0 ? task : { ...task, messages };
+}
