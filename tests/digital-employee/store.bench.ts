@@ -51,6 +51,7 @@ export async function* measure(): AsyncIterable<Figure> {
     yield ratio('recovery at the start', { ours: ours.start, bare: bare.start, unit: 'ms' }, { atMost: LARGE / SMALL });
     yield hold('its longest hold of the event loop', ours.startHold);
     yield hold('that of the recovery every 15 seconds', ours.tickHold);
+    yield hold('that of the first listing', ours.listHold);
   } finally {
     for (const { userData } of [small, large]) rmSync(userData, { recursive: true });
   }
@@ -99,7 +100,9 @@ async function recoveries(store: FilledStore) {
     start: Number.POSITIVE_INFINITY,
     startHold: Number.POSITIVE_INFINITY,
     tickHold: Number.POSITIVE_INFINITY,
+    listHold: Number.POSITIVE_INFINITY,
   };
+  const { workspaceId } = store;
   for (let run = 0; run < RUNS; run += 1) {
     const engine = engineOn(store);
     const start = await watched(() => engine.startup.run());
@@ -107,7 +110,9 @@ async function recoveries(store: FilledStore) {
     const tick = await watched(() =>
       Promise.all([recovery.recoverActiveSessions(), requestFollowUp.syncMergeRequests()]),
     );
+    const list = await watched(() => engine.actions.emitWithReturn('digitalEmployee:listWorkItems', { workspaceId }));
     engine.stop();
+    best.listHold = Math.min(best.listHold, list.longestHold);
     best.start = Math.min(best.start, start.took);
     best.startHold = Math.min(best.startHold, start.longestHold);
     best.tickHold = Math.min(best.tickHold, tick.longestHold);

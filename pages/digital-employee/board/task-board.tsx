@@ -57,7 +57,7 @@ function TaskBoard(props: TaskBoardProps) {
   return (
     <div className="grid grid-cols-1 gap-3">
       <div className="divide-y divide-line overflow-hidden rounded-12 border border-line bg-surface-2">
-        <FeedbackSyncPanel workspaceId={workspaceId} onSynced={() => board.refresh()} />
+        <FeedbackSyncPanel workspaceId={workspaceId} onSynced={() => board.refreshBoard()} />
         {error && (
           <Notice tone="bad" className="rounded-none px-4">
             {error}

@@ -84,7 +84,10 @@ export function EmployeeManagement(props: EmployeeManagementProps) {
           look={draft ? 'plain' : 'primary'}
           icon={<Plus size={14} />}
           disabled={saving || !firstRole}
-          onClick={() => firstRole && open(draftOfNewEmployee(firstRole))}
+          onClick={() => {
+            // The form of a new employee that is already open keeps what was typed.
+            if (firstRole && (!draft || draft.id)) open(draftOfNewEmployee(firstRole));
+          }}
         >
           {t('halden.employeeManagement.newEmployee')}
         </Button>

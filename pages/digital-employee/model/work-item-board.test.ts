@@ -32,7 +32,7 @@ test('an answer that a newer refresh has overtaken changes nothing', async () =>
   const late = lateAnswer();
   const answers = [late.handler, () => success({ items: [workItem({ title: 'new' })] })];
   const { board, view } = startBoard({ 'digitalEmployee:listWorkItems': () => answers.shift()?.() });
-  await board.refresh();
+  await board.refreshBoard();
   late.give(success({ items: [workItem({ title: 'old' })] }));
   await settle();
   expect(titles(view().items)).toEqual(['new']);

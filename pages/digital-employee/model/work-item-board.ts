@@ -78,7 +78,7 @@ export class WorkItemBoard {
 
   start(): void {
     this.started = true;
-    this.stopRefreshing = repeat(() => this.refresh());
+    this.stopRefreshing = repeat(() => this.refreshBoard());
   }
 
   /** Answers that arrive afterwards change nothing. */
@@ -208,7 +208,7 @@ export class WorkItemBoard {
     return this.act(() => client.reviseCapabilityLearning(this.workspaceId, id, content));
   }
 
-  async refresh(): Promise<void> {
+  async refreshBoard(): Promise<void> {
     const thisRefresh = ++this.latestRefresh;
     const [items, learnings] = await Promise.allSettled([
       client.listWorkItems(this.workspaceId),
@@ -249,7 +249,7 @@ export class WorkItemBoard {
     }
     this.view.setState({ actionError });
     const { openItem } = this.view.getState();
-    await Promise.all([this.refresh(), openItem && this.readHistory(openItem.id)]);
+    await Promise.all([this.refreshBoard(), openItem && this.readHistory(openItem.id)]);
     this.view.setState({ busy: false });
     return actionError === null;
   }

@@ -6,6 +6,7 @@ import { trimmedText } from '../../core/base/json-texts.ts';
 import type { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
 import { Refusal } from '../../core/channel/action-results.ts';
 import { isGitRepositoryRoot, listGitBranches } from '../project/git-worktrees.ts';
+import { TimeSlices } from '../runs/time-slices.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
 import { type ActionGuards, FOREIGN_ITEM, NO_GIT_PROJECT, ONLY_LOCAL } from './action-guards.ts';
 import { answer, requireTexts } from './answer.ts';
@@ -21,9 +22,12 @@ interface Needs {
 /** Listing work items, and every change that runs nothing. */
 export function registerWorkItemActions(actions: ActionDispatcher, { guards, getWorkItemStore }: Needs): void {
   actions.on('digitalEmployee:listWorkItems', ({ workspaceId, status }) =>
-    answer(500, () => {
+    answer(500, async () => {
       const [id] = requireTexts('workspaceId 不能为空', workspaceId);
-      return { items: getWorkItemStore().list(id, trimmedText(status) || undefined) };
+      const store = getWorkItemStore();
+      const slices = new TimeSlices();
+      for (const _step of store.prepareList(id)) await slices.pause();
+      return { items: store.list(id, trimmedText(status) || undefined) };
     }),
   );
 

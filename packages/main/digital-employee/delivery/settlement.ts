@@ -99,7 +99,9 @@ export class Settlement {
   }
 
   private async settleWorktree(item: WorkItem, worktreePath: string, outcome: Outcome): Promise<void> {
-    const { clean, branch, commit, topLevel } = await readWorktreeStatus(worktreePath);
+    const { branch, commit, topLevel, ...found } = await readWorktreeStatus(worktreePath);
+    // Once a commit was accepted, files that a push hook or a later prompt leaves behind do not hold it back.
+    const clean = found.clean || item.status === 'MR_PENDING';
     if (canonicalPath(topLevel) !== canonicalPath(worktreePath)) {
       throw new Error(`Worktree 路径不匹配: expected=${worktreePath}, actual=${topLevel}`);
     }

@@ -164,6 +164,43 @@ test('a commit becomes a merge request, and a stopped run, a deleted session and
   expect(repository.git('status', '--porcelain')).toBe('');
 });
 
+test('a commit waits for its merge request, even when its session is gone and its worktree no longer clean', async () => {
+  const { repository, requests } = await hostedProject();
+  const at = await employeeAtWork(repository.folder);
+  const id = await at.create();
+  requests.service.mood = 'down';
+  at.model.reply(commit('one.txt'), SUMMARY);
+  await at.start(id);
+  const { error } = await until('the first failure', async () => {
+    const item = await at.item(id);
+    return item.status === 'MR_PENDING' && item.error !== null && item;
+  });
+  const retry = () => at.ask('digitalEmployee:retryMergeRequest', { id, workspaceId: at.workspaceId });
+  expect(await retry()).toMatchObject({ code: 500, msg: error });
+  await at.tick();
+  const events = (await at.ask('digitalEmployee:listEvents', { workItemId: id })).data?.items ?? [];
+  expect(events.filter(({ eventType }) => eventType === 'merge_request.retry_failed')).toHaveLength(1);
+
+  const { worktreePath, rootSessionId } = await at.item(id);
+  writeFileSync(join(worktreePath ?? '', 'left-by-a-hook.txt'), '');
+  await at.server.ok('DELETE', `/workspace/${at.workspaceId}/sessions/${rootSessionId}`);
+  requests.service.mood = 'well';
+  expect(await retry()).toMatchObject({ code: 0, data: { item: { status: 'REVIEW_REQUIRED', error: null } } });
+  expect(await at.item(id)).toMatchObject({ detail: { solution: 'c', delivery: { summary: 'c' } } });
+
+  // The reviewer closes it while the item is blocked: it can be reopened.
+  const sessionId = rootSessionId ?? '';
+  await at.ask('digitalEmployee:prepareSessionFollowUp', { workspaceId: at.workspaceId, sessionId });
+  await at.ask('digitalEmployee:failSessionFollowUp', { id, sessionId, message: 'offline' });
+  for (const request of await requests.open()) await requests.close(request);
+  expect(await at.continue(id)).toMatchObject({ code: 500, msg: 'MR 已关闭，请重新开启任务' });
+  at.model.reply(commit('two.txt'), SUMMARY);
+  const branches = { sourceBranch: 'main', targetBranch: 'main' };
+  const reopening = { id, workspaceId: at.workspaceId, reason: 'Again', ...branches };
+  expect(await at.ask('digitalEmployee:reopenWorkItem', reopening)).toMatchObject({ code: 0 });
+  expect(await at.reaches(id, 'REVIEW_REQUIRED')).toMatchObject({ executionNumber: 2, mrStatus: 'open' });
+});
+
 test('a tick during a slow read of the context does not settle the former run', async () => {
   const { repository } = await hostedProject();
   const mcp = new AnsweringMcpServer({ read: [{ note: 'from outside' }] });

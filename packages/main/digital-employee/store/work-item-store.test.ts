@@ -40,6 +40,8 @@ test('a new item holds what it was created with, and its key is taken in its wor
   create({ sourceKey: 'FEEDBACK-99' });
   expect(store.nextBugSourceKey('ws_1')).toBe('BUG-013');
   expect(store.nextBugSourceKey('ws_2')).toBe('BUG-001');
+  create({ sourceKey: 'BUG-20261226093015123' });
+  expect(store.nextBugSourceKey('ws_1')).toBe('BUG-20261226093015124');
 });
 
 test('an item shows its current execution, and the session of an earlier one shows that', () => {
@@ -99,6 +101,14 @@ test('a refused status change leaves item, execution and history as they were', 
   ]);
 });
 
+test('an edit changes only the fields that it names', () => {
+  const { store, create } = testStore();
+  const { id, deliveryMode } = create({ description: 'Always\n', priority: 'high' });
+  const edited = store.editPending(id, { title: 'New', priority: null, deliveryMode });
+  expect(edited).toMatchObject({ title: 'New', description: 'Always', priority: null });
+  expect(edited.detail.manuallyEditedFields).toEqual(['title', 'priority']);
+});
+
 test('an import keeps what the user has edited by hand', () => {
   const { store } = testStore();
   const bug = { sourceKey: 'B-1', title: 'Imported', description: 'old' };
@@ -128,7 +138,7 @@ test('an import keeps what the user has edited by hand', () => {
 
 test('an edit without a change writes nothing, and is refused once the item has run', () => {
   const { store, create, eventTypes } = testStore();
-  const { id, title } = create();
+  const { id, title } = create({ description: '' });
   const edit = { title, description: ' ', priority: '', deliveryMode: 'AUTO' as const };
   store.editPending(id, edit);
   expect(() => store.editPending(id, { ...edit, title: ' ' })).toThrow('问题标题不能为空');
@@ -211,6 +221,25 @@ test('a listing follows every change', () => {
   expect(store.list('ws_1', 'NEW')).toEqual([]);
   store.archive(id);
   expect(listed()).toEqual([]);
+});
+
+test('a listing that is read in steps shows what changes in between, newest first', () => {
+  const { store, create } = testStore();
+  const created = Array.from({ length: 60 }, (_, index) => create({ sourceKey: `${index}` }).id);
+  const [changed = '', deleted = ''] = created;
+  const added: string[] = [];
+  for (const _step of store.prepareList('ws_1')) {
+    store.update(changed, { title: `Change ${added.length}` });
+    store.archive(deleted);
+    added.push(create({ sourceKey: `late ${added.length}` }).id);
+  }
+  expect(added.length).toBeGreaterThan(2);
+  const listed = store.list('ws_1');
+  const expected = [...created, ...added].filter((id) => id !== deleted);
+  expect(listed.map(({ id }) => id).sort()).toEqual(expected.sort());
+  expect(listed.find(({ id }) => id === changed)?.title).toBe(`Change ${added.length - 1}`);
+  const times = listed.map(({ createdAt }) => createdAt);
+  expect(times).toEqual([...times].sort().reverse());
 });
 
 test('a damaged detail reads as an empty one, also in listings', () => {

@@ -59,7 +59,7 @@ const CURRENT_ITEMS = itemsWith('item.detail_json');
 /** A detail without the texts of skills and knowledge, which make up nearly all of it. */
 const SLIM_DETAIL = `CASE WHEN json_valid(item.detail_json) THEN json_remove(item.detail_json, '$.experienceSkill',
   '$.employeeContext.skills', '$.employeeContext.projectSkills', '$.employeeContext.knowledge',
-  '$.employeeContext.workflowSkill') END`;
+  '$.employeeContext.workflowSkill', '$.employeeContext.tools') END`;
 
 /** The big detail lies before the status in a row, so rows are chosen by the index alone. */
 const ROWS_BY_STATUS = 'SELECT rowid FROM work_items WHERE status = ?';
@@ -157,22 +157,29 @@ export class WorkItemStore {
   }
 
   /**
-   * Newest first. The pages ask for it every few seconds, so the frozen employee context comes without the texts of
-   * its skills and knowledge: never write such a detail back.
-   */
-  /**
-   * Newest first. The pages ask for it every few seconds, so the frozen employee context comes without the texts of
-   * its skills and knowledge: never write such a detail back.
+   * Newest first. The pages ask for it every few seconds, so it is kept, and the frozen employee context comes without
+   * the texts of its skills and knowledge: never change such an item, and never write its detail back.
    */
   list(workspaceId: string, status?: string): WorkItem[] {
-    const listed =
-      this.listed.get(workspaceId) ?? this.listed.set(workspaceId, this.readSlim('workspace_id', workspaceId));
-    const items = [...listed].flatMap(([id, known]) => {
-      const item = known ?? this.readSlim('id', id)[0];
-      if (!known && item) listed.set(id, item);
-      return item ?? [];
-    });
+    const listed = this.listedIn(workspaceId);
+    this.readListed(listed, unreadOf(listed));
+    const items = [...listed.values()].filter((item) => item !== null).sort(newestFirst);
     return status ? items.filter((item) => item.status === status) : items;
+  }
+
+  /**
+   * Reads what `list` needs in small steps, so that the caller can pause in between: the first listing of thousands of
+   * items takes seconds.
+   */
+  *prepareList(workspaceId: string): Generator<void> {
+    const listed = this.listedIn(workspaceId);
+    yield;
+    for (const ids of groupsOf(unreadOf(listed), 25)) {
+      // Another listing may have read some of them meanwhile.
+      const unread = ids.filter((id) => listed.get(id) === null);
+      this.readListed(listed, unread);
+      yield;
+    }
   }
 
   /** The items of all workspaces, last changed first. */
@@ -240,15 +247,15 @@ export class WorkItemStore {
   /** The sessions of the workspace's items. Items of an earlier id of the same folder belong to it too. */
   listRootSessionIds(workspaceId: string, workspacePath?: string | null): string[] {
     const chosen = '(item.workspace_id = ?1 OR item.workspace_path_snapshot = ?2) AND item.archived_at IS NULL';
-    return this.database
-      .prepare(`
+    // The type of a column stands at the row's beginning, its value behind the big detail.
+    const row = this.database
+      .prepare(`SELECT json_group_array(DISTINCT session ORDER BY session) AS sessions FROM (
         SELECT execution.root_session_id AS session FROM work_items item
           JOIN work_item_executions execution ON execution.work_item_id = item.id WHERE ${chosen}
-        UNION SELECT root_session_id FROM work_items item WHERE current_execution_id IS NULL AND ${chosen}
-        ORDER BY session`)
-      .all(workspaceId.trim(), trimmedText(workspacePath) || null)
-      .map(({ session }) => trimmedText(session) && String(session))
-      .filter(Boolean);
+        UNION ALL
+        SELECT root_session_id FROM work_items item WHERE typeof(current_execution_id) = 'null' AND ${chosen})`)
+      .get(workspaceId.trim(), trimmedText(workspacePath) || null);
+    return textsOf(JSON.parse(String(row?.sessions))).filter((session) => session.trim() !== '');
   }
 
   /** Newest first. */
@@ -285,12 +292,16 @@ export class WorkItemStore {
   }
 
   nextBugSourceKey(workspaceId: string): string {
-    const numbers = this.database
+    const rows = this.database
       .prepare("SELECT source_key FROM work_items WHERE workspace_id = ? AND type = 'bug'")
-      .all(workspaceId)
-      .map(({ source_key }) => Number(/^BUG-(\d+)$/i.exec(String(source_key))?.[1] ?? 0));
-    const next = numbers.reduce((largest, number) => Math.max(largest, number), 0) + 1;
-    return `BUG-${String(next).padStart(3, '0')}`;
+      .all(workspaceId);
+    let largest = 0n;
+    for (const { source_key } of rows) {
+      // A key made of a date and time is too long for a plain number.
+      const number = BigInt(/^BUG-(\d+)$/i.exec(String(source_key))?.[1] ?? 0);
+      if (number > largest) largest = number;
+    }
+    return `BUG-${String(largest + 1n).padStart(3, '0')}`;
   }
 
   create(input: WorkItemInput): WorkItem {
@@ -298,7 +309,7 @@ export class WorkItemStore {
     const { config, warnings } = readProjectEmployeeConfig(workspacePathSnapshot ?? undefined);
     if (warnings.length > 0) throw new Error(warnings.join('；'));
     const employee = this.employees.requireAssignment(
-      input.employeeId ?? config.employeeId,
+      input.employeeId || config.employeeId,
       workspaceId,
       config.employeeId,
     );
@@ -308,7 +319,7 @@ export class WorkItemStore {
     const detail = { ...input.detail, employeeInstanceId: employee.id, employeeContext };
     const id = randomUUID();
     const now = currentTime();
-    this.listed.forgetWorkspace(workspaceId);
+    this.listed.add(workspaceId, id);
     return this.database.transaction(() => {
       try {
         this.database
@@ -473,17 +484,18 @@ export class WorkItemStore {
     if (isStarted || (item.status !== 'NEW' && item.status !== 'READY')) {
       throw new Error('只有尚未开始执行的任务可以编辑');
     }
+    const { description = item.description, priority = item.priority } = patch;
     const edited = {
       title: patch.title.trim(),
-      description: trimmedText(patch.description) || null,
-      priority: trimmedText(patch.priority) || null,
+      description: trimmedText(description) || null,
+      priority: trimmedText(priority) || null,
       deliveryMode: patch.deliveryMode,
     };
     if (!edited.title) throw new Error('问题标题不能为空');
 
     const changes: Record<string, { before: string | null; after: string | null }> = {};
     for (const field of ['title', 'description', 'priority', 'deliveryMode'] as const) {
-      const before = item[field];
+      const before = trimmedText(item[field]) || null;
       if (before !== edited[field]) changes[field] = { before, after: edited[field] };
     }
     const fields = Object.keys(changes);
@@ -548,7 +560,7 @@ export class WorkItemStore {
     if (!DELETABLE.includes(item.status)) throw new Error('任务正在执行或等待处理，不能删除');
     if (item.worktreePath) throw new Error('请先清理任务的 Worktree，再删除任务');
     const archivedAt = currentTime();
-    this.listed.forgetWorkspace(item.workspaceId);
+    this.listed.forget(id);
     return this.database.transaction(() => {
       this.database
         .prepare('UPDATE work_items SET archived_at = ?, updated_at = ? WHERE id = ?')
@@ -644,13 +656,25 @@ export class WorkItemStore {
     return event;
   }
 
-  private readSlim(column: 'id' | 'workspace_id', value: string): WorkItem[] {
-    return this.database
-      .prepare(`${itemsWith(SLIM_DETAIL)} WHERE item.${column} = ? AND item.archived_at IS NULL
-        ORDER BY item.created_at DESC, item.id`)
-      .all(value)
-      .map(workItemOf)
-      .map(withEmptyLists);
+  private listedIn(workspaceId: string): Map<string, WorkItem | null> {
+    const known = this.listed.get(workspaceId);
+    if (known) return known;
+    // One text in place of thousands of rows.
+    const row = this.database
+      .prepare('SELECT json_group_array(id) AS ids FROM work_items WHERE workspace_id = ? AND archived_at IS NULL')
+      .get(workspaceId);
+    return this.listed.set(workspaceId, textsOf(JSON.parse(String(row?.ids))));
+  }
+
+  private readListed(listed: Map<string, WorkItem | null>, ids: string[]): void {
+    if (ids.length === 0) return;
+    const rows = this.database
+      .prepare(`${itemsWith(SLIM_DETAIL)}
+        WHERE item.id IN (SELECT value FROM json_each(?)) AND item.archived_at IS NULL`)
+      .all(JSON.stringify(ids));
+    // What was not found has been deleted.
+    for (const id of ids) listed.delete(id);
+    for (const item of rows.map(workItemOf).map(withEmptyLists)) listed.set(item.id, item);
   }
 
   private currentExecutionId(workItemId: string): string | null {
@@ -674,10 +698,21 @@ function* groupsOf<Value>(values: Value[], size: number): Generator<Value[]> {
   for (let start = 0; start < values.length; start += size) yield values.slice(start, start + size);
 }
 
+function unreadOf(listed: Map<string, WorkItem | null>): string[] {
+  const ids: string[] = [];
+  for (const [id, item] of listed) if (!item) ids.push(id);
+  return ids;
+}
+
+function newestFirst(one: WorkItem, other: WorkItem): number {
+  if (one.createdAt !== other.createdAt) return one.createdAt > other.createdAt ? -1 : 1;
+  return one.id < other.id ? -1 : 1;
+}
+
 /** What a slim detail has lost, in the form that its readers expect. */
 function withEmptyLists(item: WorkItem): WorkItem {
   const { employeeContext } = item.detail;
-  if (employeeContext) Object.assign(employeeContext, { skills: [], projectSkills: [], knowledge: [] });
+  if (employeeContext) Object.assign(employeeContext, { skills: [], projectSkills: [], knowledge: [], tools: [] });
   return item;
 }
 
