@@ -108,7 +108,8 @@ test('sharing comes back after a restart of the relay, the agent server and the 
 
   await program.stop();
   await expect(fetch(`${second.address}/health`)).rejects.toThrow();
-  expect(await far(second.token).status()).toBe(503);
+  // The relay may be passing a request on when the connection breaks.
+  await until('the relay to lose the computer', async () => (await far(second.token).status()) === 503);
   const next = await start({ environment });
   await next.program.hears('haldenSharingRestored');
   const { data } = await next.program.request('halden:getMobileProxyInfo', { workspaceId: workspace.id });
