@@ -46,7 +46,11 @@ test('a phone scans the code, works with the agent near and far, and is shut out
   await work(new PhoneApp(farAddress, paired.token), 'far');
   await sharing.dialog.getByText('My phone').waitFor();
 
+  const streams = await Promise.all(
+    [paired.address, farAddress].map((address) => new PhoneApp(address, paired.token).events()),
+  );
   await sharing.dialog.getByRole('button', { name: /^重新生成令牌/ }).click();
+  await Promise.all(streams.map(({ ended }) => ended));
   const again = await sharing.scanAfter(paired.token);
   expect([again.address, await new PhoneApp(paired.address, paired.token).status()]).toEqual([paired.address, 401]);
   await sharing.dialog.getByText('远程已就绪').waitFor();
