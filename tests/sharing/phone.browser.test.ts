@@ -46,7 +46,11 @@ test('a phone scans the code, works with the agent near and far, and is shut out
   await work(new PhoneApp(farAddress, paired.token), 'far');
   await sharing.dialog.getByText('My phone').waitFor();
 
+  const streams = await Promise.all(
+    [paired.address, farAddress].map((address) => new PhoneApp(address, paired.token).events()),
+  );
   await sharing.dialog.getByRole('button', { name: /^重新生成令牌/ }).click();
+  await Promise.all(streams.map(({ ended }) => ended));
   const again = await sharing.scanAfter(paired.token);
   expect([again.address, await new PhoneApp(paired.address, paired.token).status()]).toEqual([paired.address, 401]);
   await sharing.dialog.getByText('远程已就绪').waitFor();
@@ -108,7 +112,8 @@ test('sharing comes back after a restart of the relay, the agent server and the 
 
   await program.stop();
   await expect(fetch(`${second.address}/health`)).rejects.toThrow();
-  expect(await far(second.token).status()).toBe(503);
+  // The relay may be passing a request on when the connection breaks.
+  await until('the relay to lose the computer', async () => (await far(second.token).status()) === 503);
   const next = await start({ environment });
   await next.program.hears('haldenSharingRestored');
   const { data } = await next.program.request('halden:getMobileProxyInfo', { workspaceId: workspace.id });

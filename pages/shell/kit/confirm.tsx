@@ -33,7 +33,7 @@ export function useConfirm(): (confirmation: Confirmation) => void {
     };
     const dialog = modal.confirm({
       title,
-      content: (
+      content: (description || details) && (
         <>
           {description?.split('\n').map((paragraph) => (
             <p key={paragraph} className="text-ink-2 not-first:mt-2">

@@ -8,6 +8,6 @@ export function buildPairingLink(
   { ip, port }: LanEndpoint,
 ): WorkspacePairingLink {
   const name = encodeURIComponent(workspaceName);
-  const access = `port=${port}&token=${mobileToken}&workspaceId=${workspaceId}`;
-  return `velmor://workspace/connect?v=1&host=${ip}&${access}&name=${name}`;
+  const access = `&port=${port}&token=${mobileToken}&workspaceId=${workspaceId}`;
+  return `velmor://workspace/connect?v=1&host=${ip}${access}&name=${name}`;
 }

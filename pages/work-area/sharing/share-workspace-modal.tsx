@@ -86,7 +86,7 @@ function OpenModal(props: Omit<ShareWorkspaceModalProps, 'open'>) {
         </span>
       }
     >
-      <div className="max-h-[65vh] overflow-y-auto">
+      <div className="-mr-4 mt-3 max-h-[65vh] overflow-y-auto pr-4">
         {view === 'chooser' && (
           <div className="space-y-3">
             <ShareOptionCard

@@ -86,8 +86,9 @@ export class RelayClient extends EventEmitter<RelayEvents> {
       });
       socket.addEventListener('message', ({ data }) => this.receive(String(data)));
       // A "close" follows.
-      socket.addEventListener('error', ({ error, message }) => {
-        if (!this.stopped) this.log.error(`[RelayClient] event=ws_error ${this.context}`, message || messageOf(error));
+      socket.addEventListener('error', ({ error }) => {
+        const reason = messageOf(error) || 'The connection broke';
+        if (!this.stopped) this.log.error(`[RelayClient] event=ws_error ${this.context}`, reason);
       });
       socket.addEventListener('close', ({ code, reason }) => {
         this.closed(code, reason);
@@ -125,14 +126,26 @@ export class RelayClient extends EventEmitter<RelayEvents> {
       this.log.error(`[RelayClient] event=frame_parse_failed ${this.context}`, reason);
       return;
     }
-    if (frame.type === 'connected') {
-      this.isConnected = true;
-      this.log.info(`[RelayClient] event=relay_confirmed role=${frame.role} ${this.context}`);
-      this.emit('connected');
-    } else if (frame.type === 'ping') void this.send({ type: 'pong' });
-    else if (frame.type === 'req') void this.forward(frame);
-    else if (frame.type === 'cancel') this.exchanges.get(firstText(frame.id))?.abort.abort();
-    else if (frame.type === 'mobile_disconnected') this.phoneLeft(firstText(frame.deviceId));
+    switch (frame.type) {
+      case 'connected':
+        this.isConnected = true;
+        this.log.info(`[RelayClient] event=relay_confirmed role=${frame.role} ${this.context}`);
+        this.emit('connected');
+        break;
+      case 'ping':
+        void this.send({ type: 'pong' });
+        break;
+      case 'req':
+        this.forward(frame).catch((error) =>
+          this.log.error(`[RelayClient] event=forward_request_failed ${this.context}`, messageOf(error)),
+        );
+        break;
+      case 'cancel':
+        this.exchanges.get(firstText(frame.id))?.abort.abort();
+        break;
+      case 'mobile_disconnected':
+        this.phoneLeft(firstText(frame.deviceId));
+    }
   }
 
   private phoneCame(deviceId: string): void {

@@ -41,12 +41,12 @@ export class RemoteAccess {
   private registration: Registration | null = null;
   private wasRegistered = false;
   private registering: Promise<Registration> | null = null;
-  private registrationCleanup: Promise<void> | null = null;
-  private connectionAttempt: Promise<void> | null = null;
+  private registrationCleanupPromise: Promise<void> | null = null;
+  private connectionAttemptPromise: Promise<void> | null = null;
   private relayClient: RelayClient | null = null;
   private sessionId = 0;
   private heartbeatTimer: NodeJS.Timeout | undefined;
-  private heartbeatInFlight = false;
+  private heartbeatPromise: Promise<void> | null = null;
   private reconnectTimer: NodeJS.Timeout | undefined;
   private reconnectAttempts = 0;
   private permanentFailure = false;
@@ -81,7 +81,7 @@ export class RemoteAccess {
     this.invalidateSession();
     // A registration that is under way would otherwise stay behind.
     await this.registering?.catch(() => {});
-    await this.registrationCleanup;
+    await this.registrationCleanupPromise;
     // Another computer may share a workspace of the same id, and the registry would end its sharing.
     if (!this.wasRegistered) return;
     await this.withdraw();
@@ -96,8 +96,8 @@ export class RemoteAccess {
   /** @param force Also replaces a connection that seems to work. It stays when no new one can be made. */
   async ensureConnected(force = false): Promise<void> {
     if (!this.enabled || (this.status === 'connected' && !force)) return;
-    if (this.connectionAttempt !== null) {
-      await this.connectionAttempt.catch(() => {});
+    if (this.connectionAttemptPromise !== null) {
+      await this.connectionAttemptPromise.catch(() => {});
       return;
     }
     if (this.permanentFailure) return;
@@ -120,22 +120,22 @@ export class RemoteAccess {
     if (!this.enabled || this.permanentFailure) return;
     clearTimeout(this.reconnectTimer);
     this.reconnectAttempts = 0;
-    if (this.connectionAttempt !== null) {
+    if (this.connectionAttemptPromise !== null) {
       this.invalidateSession();
-      await this.connectionAttempt.catch(() => {});
+      await this.connectionAttemptPromise.catch(() => {});
     }
     await this.ensureConnected(true);
   }
 
   private runConnectionAttempt(): Promise<void> {
-    this.connectionAttempt ??= this.connect().finally(() => {
-      this.connectionAttempt = null;
+    this.connectionAttemptPromise ??= this.connect().finally(() => {
+      this.connectionAttemptPromise = null;
     });
-    return this.connectionAttempt;
+    return this.connectionAttemptPromise;
   }
 
   private async connect(): Promise<void> {
-    await this.registrationCleanup;
+    await this.registrationCleanupPromise;
     if (!this.enabled) return;
     await this.needs.network.waitForNetwork(this.needs.registryOrigin);
     if (!this.enabled) return;
@@ -214,8 +214,8 @@ export class RemoteAccess {
       this.lastError = reason || '远程中继 Token 已失效，准备重新注册';
       if (this.registration) {
         this.warn('Relay token expired for', reason);
-        this.registrationCleanup = this.withdraw(' stale registration').finally(() => {
-          this.registrationCleanup = null;
+        this.registrationCleanupPromise = this.withdraw(' stale registration').finally(() => {
+          this.registrationCleanupPromise = null;
         });
       }
       this.registration = null;
@@ -239,16 +239,19 @@ export class RemoteAccess {
   }
 
   private async beat(session: number): Promise<void> {
-    if (this.heartbeatInFlight) return;
-    this.heartbeatInFlight = true;
+    if (this.heartbeatPromise !== null) return;
+    this.heartbeatPromise = this.tellRegistry(session);
+    await this.heartbeatPromise;
+    this.heartbeatPromise = null;
+    if (this.isCurrentSession(session)) await this.refreshDeviceList();
+  }
+
+  private async tellRegistry(session: number): Promise<void> {
     try {
       await this.needs.registry.heartbeat(this.workspaceId, await this.needs.desktop.fingerprint());
     } catch (error) {
       if (this.isCurrentSession(session)) this.warn('Heartbeat failed for', error);
-    } finally {
-      this.heartbeatInFlight = false;
     }
-    if (this.isCurrentSession(session)) await this.refreshDeviceList();
   }
 
   private async refreshDeviceList(): Promise<void> {
@@ -299,8 +302,8 @@ export class RemoteAccess {
   }
 
   private async reconnect(): Promise<void> {
-    if (this.connectionAttempt !== null) {
-      await this.connectionAttempt.catch(() => {});
+    if (this.connectionAttemptPromise !== null) {
+      await this.connectionAttemptPromise.catch(() => {});
       return;
     }
     try {
