@@ -91,6 +91,16 @@ describe('the host’s answers', () => {
     expect(ids()).toEqual(['late']);
   });
 
+  it('open the task that was asked for last, whichever comes first', async () => {
+    const answers = { a: lateAnswer(), b: lateAnswer() };
+    installTestHost({ 'work:getTask': ({ taskId }) => answers[taskId as 'a' | 'b'].handler() });
+    const openings = [store().loadTaskById('a'), store().loadTaskById('b')];
+    answers.b.give(success({ task: task('b') }));
+    answers.a.give(success({ task: task('a') }));
+    await Promise.all(openings);
+    expect(store()).toMatchObject({ currentTaskId: 'b', currentTask: { id: 'b' }, isLoading: false });
+  });
+
   it('leave a refused permission request open, and a newer one alone', async () => {
     const replies = [failure('down'), success()];
     installTestHost({
@@ -126,5 +136,8 @@ describe('the host’s events', () => {
       error: 'Why',
       messages: [{ content: 'More', thinkContent: 'Hm', isError: true }, { content: 'm2' }],
     });
+
+    store().handleTaskDeleted('a');
+    expect(store()).toMatchObject({ tasks: [], currentTask: null, currentTaskId: null });
   });
 });
