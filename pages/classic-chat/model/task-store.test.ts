@@ -92,11 +92,12 @@ describe('the host’s answers', () => {
   });
 
   it('open the task that was asked for last, whichever comes first', async () => {
-    const answers = { a: lateAnswer(), b: lateAnswer() };
-    installTestHost({ 'work:getTask': ({ taskId }) => answers[taskId as 'a' | 'b'].handler() });
+    const answers = [lateAnswer(), lateAnswer()];
+    let asked = 0;
+    installTestHost({ 'work:getTask': () => answers[asked++]?.handler() });
     const openings = [store().loadTaskById('a'), store().loadTaskById('b')];
-    answers.b.give(success({ task: task('b') }));
-    answers.a.give(success({ task: task('a') }));
+    answers[1]?.give(success({ task: task('b') }));
+    answers[0]?.give(success({ task: task('a') }));
     await Promise.all(openings);
     expect(store()).toMatchObject({ currentTaskId: 'b', currentTask: { id: 'b' }, isLoading: false });
   });

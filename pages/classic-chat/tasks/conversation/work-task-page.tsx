@@ -102,7 +102,12 @@ function OpenTask({ task, error }: { task: WorkTask; error: string | null }) {
 function Turn({ messages, isLast, isRunning }: { messages: WorkTaskMessage[]; isLast: boolean; isRunning: boolean }) {
   const last = messages.at(-1);
   const view = (message: WorkTaskMessage) => (
-    <div key={message.id} className={cn('flex flex-col gap-3', RISES_IN)} style={motionPresets.gentle}>
+    // Only the last turn moves: a long task that opens would set hundreds of messages in motion.
+    <div
+      key={message.id}
+      className={cn('flex flex-col gap-3', isLast && RISES_IN)}
+      style={isLast ? motionPresets.gentle : undefined}
+    >
       <WorkTaskMessageView message={message} isLast={isLast && message === last} isRunning={isRunning} />
     </div>
   );
