@@ -92,6 +92,8 @@ export type WorkEvent =
   | { type: 'work:taskCompleted'; taskId: string }
   | { type: 'work:taskFailed'; taskId: string; error: string }
   | { type: 'work:taskCancelled'; taskId: string }
+  /** Here, in another window or in the work area. */
+  | { type: 'work:taskDeleted'; taskId: string }
   | { type: 'work:messageAdded'; taskId: string; message: WorkTaskMessage }
   | { type: 'work:messagesAdded'; taskId: string; messages: WorkTaskMessage[] }
   | {

@@ -57,7 +57,7 @@ async function userWithTasks() {
 }
 
 it('leads a task by keyboard from its prompt to its deletion, and keeps others over a restart', SLOW, async () => {
-  const { home, page, program, model, tasks, start } = await userWithTasks();
+  const { home, page, program, model, tasks, start, workspace } = await userWithTasks();
   const press = async (control: Locator) => {
     await tabTo(page, control);
     await page.keyboard.press('Enter');
@@ -110,12 +110,23 @@ it('leads a task by keyboard from its prompt to its deletion, and keeps others o
   expect(await tasks.sidebar.getByText('写三季度报告').count()).toBe(0);
 
   await program.stop();
-  const again = new TaskPages((await start()).program.page);
+  const { program: next, agent } = await start();
+  const again = new TaskPages(next.page);
   await again.goTo('/work');
   await again.row('另一件事').click();
   await again.says('另一件事做完了。');
   await again.is('已完成');
   expect(await again.sidebar.getByText('写三季度报告').count()).toBe(0);
+
+  // Deleted in the work area, the open task leaves the list and its page.
+  const taskId = new URL(next.page.url()).hash.split('/').at(-1);
+  const { baseUrl, token, hostToken } = await agent.ensureStarted();
+  await fetch(`${baseUrl}/workspace/${workspace.id}/sessions/${taskId}`, {
+    method: 'DELETE',
+    headers: { Authorization: `Bearer ${token}`, 'X-Halden-Host-Token': hostToken },
+  });
+  await again.main.getByRole('heading', { name: '你想完成什么任务？' }).waitFor();
+  expect(await again.sidebar.getByText('另一件事').count()).toBe(0);
 });
 
 it('shows each task its own request, in workspaces that the user makes and removes', SLOW, async () => {
@@ -179,6 +190,7 @@ it('shows each task its own request, in workspaces that the user makes and remov
   await card.getByRole('button', { name: '删除' }).click();
   await dialog.getByRole('button', { name: '删除' }).click();
   await card.waitFor({ state: 'detached' });
+  await tasks.row('第二个任务').waitFor({ state: 'detached' });
   await tasks.sidebar.getByRole('button', { name: '全部任务' }).waitFor();
   expect(existsSync(join(folder, 'second'))).toBe(true);
 });

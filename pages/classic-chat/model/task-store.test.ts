@@ -91,6 +91,17 @@ describe('the host’s answers', () => {
     expect(ids()).toEqual(['late']);
   });
 
+  it('open the task that was asked for last, whichever comes first', async () => {
+    const answers = [lateAnswer(), lateAnswer()];
+    let asked = 0;
+    installTestHost({ 'work:getTask': () => answers[asked++]?.handler() });
+    const openings = [store().loadTaskById('a'), store().loadTaskById('b')];
+    answers[1]?.give(success({ task: task('b') }));
+    answers[0]?.give(success({ task: task('a') }));
+    await Promise.all(openings);
+    expect(store()).toMatchObject({ currentTaskId: 'b', currentTask: { id: 'b' }, isLoading: false });
+  });
+
   it('leave a refused permission request open, and a newer one alone', async () => {
     const replies = [failure('down'), success()];
     installTestHost({
@@ -126,5 +137,8 @@ describe('the host’s events', () => {
       error: 'Why',
       messages: [{ content: 'More', thinkContent: 'Hm', isError: true }, { content: 'm2' }],
     });
+
+    store().handleTaskDeleted('a');
+    expect(store()).toMatchObject({ tasks: [], currentTask: null, currentTaskId: null });
   });
 });

@@ -49,6 +49,7 @@ interface WorkTaskOperations {
 
   handleTaskCreated(task: WorkTask): void;
   handleTaskUpdated(taskId: string, updates: Partial<WorkTask>): void;
+  handleTaskDeleted(taskId: string): void;
   handleMessageAdded(taskId: string, message: WorkTaskMessage): void;
   handleMessagesAdded(taskId: string, messages: WorkTaskMessage[]): void;
   handleMessageUpdated(
@@ -83,6 +84,7 @@ export const workTaskStore = createStore<WorkTaskState & WorkTaskOperations>((se
       }),
     );
   let latestLoad = 0;
+  let latestOpening = 0;
   const fail = (error: unknown) => set({ error: messageOf(error) });
 
   return {
@@ -153,9 +155,13 @@ export const workTaskStore = createStore<WorkTaskState & WorkTaskOperations>((se
     },
 
     async loadTaskById(id) {
+      latestOpening += 1;
+      const ownOpening = latestOpening;
       set({ ...NOTHING_OPEN, isLoading: true, error: null });
       try {
         const task = await workTaskApi.getTask(id);
+        // The user has opened another task meanwhile, and what they write now is meant for that one.
+        if (ownOpening !== latestOpening) return;
         if (!task) return set({ isLoading: false, error: i18n.t('work.taskNotFound') });
         set(({ tasks }) => ({
           tasks: tasks.some((each) => each.id === id)
@@ -167,17 +173,13 @@ export const workTaskStore = createStore<WorkTaskState & WorkTaskOperations>((se
           error: null,
         }));
       } catch (error) {
-        set({ isLoading: false, error: messageOf(error) });
+        if (ownOpening === latestOpening) set({ isLoading: false, error: messageOf(error) });
       }
     },
 
     async deleteTask(id) {
       try {
-        if (!(await workTaskApi.deleteTask(id))) return;
-        set(({ tasks, currentTaskId }) => ({
-          tasks: tasks.filter((task) => task.id !== id),
-          ...(currentTaskId === id && NOTHING_OPEN),
-        }));
+        if (await workTaskApi.deleteTask(id)) get().handleTaskDeleted(id);
       } catch (error) {
         fail(error);
       }
@@ -233,6 +235,11 @@ export const workTaskStore = createStore<WorkTaskState & WorkTaskOperations>((se
       setTasks((tasks) => [task, ...tasks.filter(({ id }) => id !== task.id)]);
     },
     handleTaskUpdated: (taskId, updates) => changeTask(taskId, (task) => ({ ...task, ...updates })),
+    handleTaskDeleted: (taskId) =>
+      set(({ tasks, currentTaskId }) => ({
+        tasks: tasks.filter(({ id }) => id !== taskId),
+        ...(currentTaskId === taskId && NOTHING_OPEN),
+      })),
     handleMessageAdded: (taskId, message) => get().handleMessagesAdded(taskId, [message]),
     handleMessagesAdded: (taskId, messages) =>
       changeTask(taskId, (task) => {

@@ -5,6 +5,7 @@ import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { TitleBar } from '../../shell/state/title-bar.tsx';
 import { entranceDelay } from './entrance-delay.ts';
+import { motionPresets, RISES_IN } from './motion-presets.ts';
 import { useWorkTaskStore } from './use-work-task-store.ts';
 import { WorkTaskInput } from './work-task-input.tsx';
 
@@ -48,7 +49,12 @@ export function WorkHomePage() {
       <TitleBar>{null}</TitleBar>
       <div className="flex min-h-0 flex-1 flex-col items-center justify-center-safe overflow-y-auto px-4 pb-24 sm:px-6">
         <div className="w-full max-w-180">
-          <h1 className="mb-7 text-balance text-center text-hero max-sm:text-[24px]/8">{t('work.homeTitle')}</h1>
+          <h1
+            className={cn('mb-7 text-balance text-center text-hero max-sm:text-[24px]/8', RISES_IN)}
+            style={motionPresets.gentle}
+          >
+            {t('work.homeTitle')}
+          </h1>
           <WorkTaskInput
             large
             autoFocus

@@ -14,6 +14,7 @@ import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { toast } from '../../shell/kit/toast.ts';
 import { useLayout } from '../../shell/state/layout-state.tsx';
 import { workTaskStore } from '../model/task-store.ts';
+import { motionPresets, RISES_IN } from './motion-presets.ts';
 import { WorkTaskSidebar } from './sidebar/work-task-sidebar.tsx';
 
 const SETTINGS_PATH = '/work/settings';
@@ -65,7 +66,8 @@ export function WorkLayout() {
       <div
         key={pathname}
         inert={covered}
-        className="relative isolate min-w-0 flex-1 transition-[opacity,translate] duration-180 starting:opacity-0 motion-safe:starting:translate-y-3"
+        className={cn('relative isolate min-w-0 flex-1', RISES_IN)}
+        style={motionPresets.gentle}
       >
         <Outlet />
       </div>
@@ -105,6 +107,8 @@ function applyWorkEvent(event: WorkEvent) {
       return store.handleTaskUpdated(event.taskId, { status: 'failed', error: event.error });
     case 'work:taskCancelled':
       return store.updateTaskStatus(event.taskId, 'cancelled');
+    case 'work:taskDeleted':
+      return store.handleTaskDeleted(event.taskId);
     case 'work:messageAdded':
       return store.addMessage(event.taskId, event.message);
     case 'work:messagesAdded':

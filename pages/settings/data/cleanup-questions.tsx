@@ -50,8 +50,13 @@ export function ClearCacheQuestion({
   );
 }
 
+interface FullResetQuestionProps extends CleanupQuestionProps {
+  /** What stands above the list of entries, and below it. */
+  warnings: [above: string, below: string];
+}
+
 /** Asks twice. The first question stays open below the second. */
-export function FullResetQuestion({ entries, onClose }: CleanupQuestionProps) {
+export function FullResetQuestion({ entries, warnings: [above, below], onClose }: FullResetQuestionProps) {
   const { t } = useTranslation();
   const [step, setStep] = useState<'first' | 'final' | 'deleting'>('first');
 
@@ -72,9 +77,9 @@ export function FullResetQuestion({ entries, onClose }: CleanupQuestionProps) {
       onConfirm={() => setStep('final')}
       onCancel={onClose}
     >
-      <p className="font-medium text-bad">{t('data.fullResetContent')}</p>
+      <p className="font-medium text-bad">{above}</p>
       <EntryList entries={entries} />
-      <p className="text-bad text-row">{t('data.fullResetWarning')}</p>
+      <p className="text-bad text-row">{below}</p>
       {step !== 'first' && (
         <Question
           danger

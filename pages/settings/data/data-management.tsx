@@ -75,7 +75,13 @@ function StoredData() {
         </Button>
       </Section>
       {question === 'clear' && <ClearCacheQuestion entries={caches} onCleared={reload} onClose={closeQuestion} />}
-      {question === 'reset' && <FullResetQuestion entries={inventory} onClose={closeQuestion} />}
+      {question === 'reset' && (
+        <FullResetQuestion
+          entries={inventory}
+          warnings={[t('data.fullResetContent'), t('data.fullResetWarning')]}
+          onClose={closeQuestion}
+        />
+      )}
     </>
   );
 }

@@ -56,13 +56,21 @@ export class TaskEvents {
     return this.running.get(taskId)?.merge(stored) ?? stored.flatMap(taskMessagesOf);
   }
 
+  /** Called when the task's session is gone, whoever has deleted it. */
+  forget(taskId: string): void {
+    const { history, tell } = this.needs;
+    this.running.delete(taskId);
+    history.remove(taskId);
+    tell({ type: 'work:taskDeleted', taskId });
+  }
+
   private addChild(sessionId: string, parentId = ''): void {
     const taskId = this.taskIdOf(parentId);
     if (taskId) this.taskIdsByChild.set(sessionId, taskId);
   }
 
   private read(taskId: string, event: AgentEvent): void {
-    const { tell, history } = this.needs;
+    const { tell } = this.needs;
     const task = this.running.get(taskId);
     switch (event.type) {
       case 'session.status':
@@ -83,8 +91,7 @@ export class TaskEvents {
         this.tellEnd(taskId, event.properties.outcome, task?.error ?? '');
         break;
       case 'session.deleted':
-        this.running.delete(taskId);
-        history.remove(taskId);
+        this.forget(taskId);
         break;
       case 'todo.updated':
         tell({ type: 'work:progressUpdated', taskId, progress: progressOf(event.properties.todos) });

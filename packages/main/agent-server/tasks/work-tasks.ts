@@ -85,9 +85,8 @@ export class WorkTasks {
   }
 
   async delete(taskId: string): Promise<void> {
-    const { server, history } = this.needs;
-    await server.deleteSession(this.workspaceOf(taskId), taskId);
-    history.remove(taskId);
+    await this.needs.server.deleteSession(this.workspaceOf(taskId), taskId);
+    this.live.forget(taskId);
   }
 
   /** One page of the tasks of a workspace, or of all: the newest first and without their messages. */

@@ -5,7 +5,7 @@ import { MarkdownView } from '../../../conversation/markdown/markdown-view.tsx';
 import { stripThinkBlocks } from '../../../conversation/model/think-blocks.ts';
 import { BoxHeader } from '../../../conversation/parts/disclosure.tsx';
 import { LongText } from '../../../conversation/parts/long-text.tsx';
-import { toolCallLabel, toolIconAndLabel } from '../../../conversation/parts/tool-labels.ts';
+import { toolIconAndLabel } from '../../../conversation/parts/tool-labels.ts';
 import { cn } from '../../../shell/base/class-names.ts';
 import { useTranslation } from '../../../shell/base/translation.ts';
 import { formatTimeOfDay } from '../../model/task-rules.ts';
@@ -16,13 +16,11 @@ interface MessageViewProps {
   /** The last of the whole task. */
   isLast: boolean;
   isRunning: boolean;
-  /** One time of day is enough for all that the agent says in a turn. */
-  showsTime: boolean;
 }
 
 /** Only the message that changes is drawn again while an answer streams. */
 export const WorkTaskMessageView = memo(function WorkTaskMessageView(props: MessageViewProps) {
-  const { message, isLast, isRunning, showsTime } = props;
+  const { message, isLast, isRunning } = props;
   const { t } = useTranslation();
   const { role, content, thinkContent, timestamp } = message;
   const active = isLast && isRunning;
@@ -42,7 +40,7 @@ export const WorkTaskMessageView = memo(function WorkTaskMessageView(props: Mess
           <p className="max-w-[75%] select-text whitespace-pre-wrap rounded-12 bg-bubble px-3.5 py-2 text-[15px]/6 wrap-anywhere">
             {content}
           </p>
-          {showsTime && <TimeOfDay time={timestamp} />}
+          <TimeOfDay time={timestamp} />
         </div>
       );
     case 'assistant':
@@ -60,7 +58,6 @@ function hasSameContent(before: MessageViewProps, after: MessageViewProps): bool
   return (
     before.isLast === after.isLast &&
     before.isRunning === after.isRunning &&
-    before.showsTime === after.showsTime &&
     a.id === b.id &&
     a.content === b.content &&
     a.thinkContent === b.thinkContent &&
@@ -68,13 +65,13 @@ function hasSameContent(before: MessageViewProps, after: MessageViewProps): bool
   );
 }
 
-function Answer({ message, isLast, isRunning, showsTime }: MessageViewProps) {
+function Answer({ message, isLast, isRunning }: MessageViewProps) {
   const text = stripThinkBlocks(message.content);
   const shown = useTypewriter(text, isFreshMessage(message, isLast));
   return (
     <div>
       <MarkdownView source={shown} streaming={(isLast && isRunning) || shown !== text} />
-      {showsTime && <TimeOfDay time={message.timestamp} />}
+      <TimeOfDay time={message.timestamp} />
     </div>
   );
 }
@@ -98,8 +95,7 @@ function useTypewriter(text: string, fresh: boolean): string {
 function WorkToolMessage({ message, active }: { message: WorkTaskMessage; active: boolean }) {
   const { t } = useTranslation();
   const { toolName = '', content, isError } = message;
-  const name = toolName === 'question' ? t('floatingQuestionBar.agentQuestion') : toolCallLabel(toolName, t);
-  const { label, Icon } = toolIconAndLabel(toolName, name, undefined);
+  const { Icon } = toolIconAndLabel(toolName, toolName, undefined);
   const [subject = ''] = content.split('\n', 1);
   return (
     <Foldable
@@ -112,7 +108,7 @@ function WorkToolMessage({ message, active }: { message: WorkTaskMessage; active
           ) : (
             <Icon size={14} className={cn('shrink-0 text-ink-2', active && 'motion-safe:animate-pulse')} />
           )}
-          <span className="shrink-0">{label || t('chat.toolCall')}</span>
+          <span className="shrink-0">{toolName || t('chat.toolCall')}</span>
           <code className="truncate text-cap text-ink-3">{subject}</code>
           {active && <span className="shrink-0 text-cap text-ink-3">{t('chat.running')}</span>}
         </>

@@ -4,6 +4,7 @@ import { useEffect, useRef, useState } from 'react';
 import { useNavigate, useParams } from 'react-router';
 import { ErrorCard } from '../../../conversation/parts/error-card.tsx';
 import { AgentFrame } from '../../../conversation/turns/agent-frame.tsx';
+import { cn } from '../../../shell/base/class-names.ts';
 import { useTranslation } from '../../../shell/base/translation.ts';
 import { Button } from '../../../shell/kit/button.tsx';
 import { CenteredSpinner } from '../../../shell/kit/centered-spinner.tsx';
@@ -11,6 +12,7 @@ import { EmptyState } from '../../../shell/kit/empty-state.tsx';
 import { TitleBar } from '../../../shell/state/title-bar.tsx';
 import { useFollowEnd } from '../../conversation/follow-end.ts';
 import { groupMessagesByTurn, taskTitle } from '../../model/task-rules.ts';
+import { motionPresets, RISES_IN } from '../motion-presets.ts';
 import { TaskStatusBadge } from '../task-status.tsx';
 import { useWorkTaskStore } from '../use-work-task-store.ts';
 import { TaskFooter } from './task-footer.tsx';
@@ -29,8 +31,14 @@ export function WorkTaskPage() {
   }));
   const [loaded, setLoaded] = useState(false);
   useEffect(() => {
+    let left = false;
     setLoaded(false);
-    void loadTaskById(id).then(() => setLoaded(true));
+    void loadTaskById(id).then(() => {
+      if (!left) setLoaded(true);
+    });
+    return () => {
+      left = true;
+    };
   }, [id, loadTaskById]);
 
   // The task was deleted, or a choice in the sidebar has closed it.
@@ -93,15 +101,15 @@ function OpenTask({ task, error }: { task: WorkTask; error: string | null }) {
 /** What the user wrote, and below it what the agent did and said. */
 function Turn({ messages, isLast, isRunning }: { messages: WorkTaskMessage[]; isLast: boolean; isRunning: boolean }) {
   const last = messages.at(-1);
-  const lastAnswer = messages.findLast(({ role, content }) => role === 'assistant' && content);
   const view = (message: WorkTaskMessage) => (
-    <WorkTaskMessageView
+    // Only the last turn moves: a long task that opens would set hundreds of messages in motion.
+    <div
       key={message.id}
-      message={message}
-      isLast={isLast && message === last}
-      isRunning={isRunning}
-      showsTime={message.role === 'user' || message === lastAnswer}
-    />
+      className={cn('flex flex-col gap-3', isLast && RISES_IN)}
+      style={isLast ? motionPresets.gentle : undefined}
+    >
+      <WorkTaskMessageView message={message} isLast={isLast && message === last} isRunning={isRunning} />
+    </div>
   );
   const answers = messages.filter(({ role }) => role !== 'user');
   const thinks = isLast && isRunning;

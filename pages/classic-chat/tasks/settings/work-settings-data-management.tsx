@@ -62,7 +62,13 @@ export function WorkSettingsDataManagement() {
         </Button>
       </DataCard>
       {question === 'clear' && <ClearCacheQuestion entries={caches} onCleared={reload} onClose={closeQuestion} />}
-      {question === 'reset' && <FullResetQuestion entries={inventory} onClose={closeQuestion} />}
+      {question === 'reset' && (
+        <FullResetQuestion
+          entries={inventory}
+          warnings={[t('data.resetWarning'), t('data.resetWarning2')]}
+          onClose={closeQuestion}
+        />
+      )}
     </div>
   );
 }

@@ -74,7 +74,8 @@ function useWorkspaceList() {
   const loadWorkArea = useHalden((halden) => halden.loadWorkspaces);
   const reload = async () => {
     await load();
-    await loadWorkArea();
+    // With a workspace its tasks go too.
+    await Promise.all([workTaskStore.getState().loadTasks(), loadWorkArea()]);
   };
   return { workspaces, reload };
 }

@@ -21,11 +21,11 @@ export const work: Translated<typeof zh> = {
   exampleTasks: 'Example tasks',
   examples: {
     filesTitle: 'Tidy up files',
-    filesDescription: 'Sort the files of the workspace into folders by type',
+    filesDescription: 'Sort the files into folders by type',
     filesPrompt:
       'Look at the files in this workspace and sort them into suitable folders by type. Tell me your plan before you move anything.',
     summaryTitle: 'Summarise documents',
-    summaryDescription: 'Read the documents of the workspace and write down the main points',
+    summaryDescription: 'Read the documents and write down the main points',
     summaryPrompt:
       'Read the documents in this workspace and write their main points and open tasks into a Markdown file called "summary.md".',
     pageTitle: 'Make a web page',
