@@ -56,10 +56,13 @@ const itemsWith = (detail: string) => `
   FROM work_items item LEFT JOIN work_item_executions execution ON execution.id = item.current_execution_id`;
 const CURRENT_ITEMS = itemsWith('item.detail_json');
 
-/** A detail without the texts of skills and knowledge, which make up nearly all of it. */
-const SLIM_DETAIL = `CASE WHEN json_valid(item.detail_json) THEN json_remove(item.detail_json, '$.experienceSkill',
-  '$.employeeContext.skills', '$.employeeContext.projectSkills', '$.employeeContext.knowledge',
-  '$.employeeContext.workflowSkill', '$.employeeContext.tools') END`;
+/** What no listing shows, and what makes up nearly all of a detail. */
+const LONG_PARTS = [
+  ...['experienceSkill', 'integrationContext', 'assistantSummary', 'regressionResult'],
+  ...['skills', 'projectSkills', 'knowledge', 'workflowSkill', 'tools'].map((key) => `employeeContext.${key}`),
+];
+const SLIM_DETAIL = `CASE WHEN json_valid(item.detail_json)
+  THEN json_remove(item.detail_json, ${LONG_PARTS.map((path) => `'$.${path}'`).join(', ')}) END`;
 
 /** The big detail lies before the status in a row, so rows are chosen by the index alone. */
 const ROWS_BY_STATUS = 'SELECT rowid FROM work_items WHERE status = ?';
@@ -157,8 +160,8 @@ export class WorkItemStore {
   }
 
   /**
-   * Newest first. The pages ask for it every few seconds, so it is kept, and the frozen employee context comes without
-   * the texts of its skills and knowledge: never change such an item, and never write its detail back.
+   * Newest first. The pages ask for it every few seconds, so the items are kept, and the long parts of their details are
+   * left out: never change such an item, and never write its detail back.
    */
   list(workspaceId: string, status?: string): WorkItem[] {
     const listed = this.listedIn(workspaceId);
@@ -582,6 +585,8 @@ export class WorkItemStore {
   /** Opens the next execution, makes it current and sets the item's status without a check. */
   createExecution(workItemId: string, input: NewExecution = {}): WorkItemExecution {
     const item = this.existing(workItemId);
+    // The user may delete an item while its start is being prepared: nobody would see the run.
+    if (item.archivedAt) throw new Error('任务状态已变化，请刷新后重试');
     const kept = Object.entries(item.detail).filter(([key]) => !executionResultKeys.includes(key));
     const detail = JSON.stringify({ ...Object.fromEntries(kept), ...input.detail } satisfies WorkItemDetail);
     const { status = 'READY', worktreePath = null, branchName = null } = input;
