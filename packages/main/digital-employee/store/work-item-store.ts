@@ -196,12 +196,7 @@ export class WorkItemStore {
 
   /** For work on many items, which reads them one after another. Deleted items are among them. */
   listIdsByStatus(status: WorkItemStatus): string[] {
-    // One text in place of thousands of rows.
-    const row = this.database
-      .prepare(`SELECT json_group_array(id) AS ids FROM work_items INDEXED BY sqlite_autoindex_work_items_1
-        WHERE rowid IN (${ROWS_BY_STATUS})`)
-      .get(status);
-    return textsOf(JSON.parse(String(row?.ids)));
+    return this.idsOf(ROWS_BY_STATUS, status);
   }
 
   /**
@@ -661,14 +656,20 @@ export class WorkItemStore {
     return event;
   }
 
+  /** @param rows Chooses rows by an index alone, as the ids are read. Deleted items are among them. */
+  private idsOf(rows: string, value: string): string[] {
+    // One text in place of thousands of rows.
+    const row = this.database
+      .prepare(`SELECT json_group_array(id) AS ids FROM work_items INDEXED BY sqlite_autoindex_work_items_1
+        WHERE rowid IN (${rows})`)
+      .get(value);
+    return textsOf(JSON.parse(String(row?.ids)));
+  }
+
   private listedIn(workspaceId: string): Map<string, WorkItem | null> {
     const known = this.listed.get(workspaceId);
     if (known) return known;
-    // One text in place of thousands of rows.
-    const row = this.database
-      .prepare('SELECT json_group_array(id) AS ids FROM work_items WHERE workspace_id = ? AND archived_at IS NULL')
-      .get(workspaceId);
-    return this.listed.set(workspaceId, textsOf(JSON.parse(String(row?.ids))));
+    return this.listed.set(workspaceId, this.idsOf('SELECT rowid FROM work_items WHERE workspace_id = ?', workspaceId));
   }
 
   private readListed(listed: Map<string, WorkItem | null>, ids: string[]): void {
