@@ -59,7 +59,9 @@ const CURRENT_ITEMS = itemsWith('item.detail_json');
 /** What no listing shows, and what makes up nearly all of a detail. */
 const LONG_PARTS = [
   ...['experienceSkill', 'integrationContext', 'assistantSummary', 'regressionResult'],
-  ...['skills', 'projectSkills', 'knowledge', 'workflowSkill', 'tools'].map((key) => `employeeContext.${key}`),
+  ...['skills', 'projectSkills', 'knowledge', 'workflowSkill', 'tools', 'workflow.nodes'].map(
+    (key) => `employeeContext.${key}`,
+  ),
 ];
 const SLIM_DETAIL = `CASE WHEN json_valid(item.detail_json)
   THEN json_remove(item.detail_json, ${LONG_PARTS.map((path) => `'$.${path}'`).join(', ')}) END`;
@@ -719,6 +721,7 @@ function newestFirst(one: WorkItem, other: WorkItem): number {
 function withEmptyLists(item: WorkItem): WorkItem {
   const { employeeContext } = item.detail;
   if (employeeContext) Object.assign(employeeContext, { skills: [], projectSkills: [], knowledge: [], tools: [] });
+  if (employeeContext?.workflow) employeeContext.workflow.nodes = [];
   return item;
 }
 
