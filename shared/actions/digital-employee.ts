@@ -48,6 +48,7 @@ export interface DigitalEmployeeActions {
     undefined,
     { skills: CatalogSkill[]; workflows: EmployeeWorkflow[]; tools: EmployeeTool[]; limits: Limits }
   >;
+  /** Without the long parts of the details, which "digitalEmployee:getWorkItem" gives. */
   'digitalEmployee:listWorkItems': Request<InWorkspace & { status?: string }, { items: WorkItem[] }>;
   'digitalEmployee:nextBugKey': Request<InWorkspace, { sourceKey: string }>;
   'digitalEmployee:listSessionBindings': Request<

@@ -123,9 +123,10 @@ async function recoveries(store: FilledStore) {
 async function watched(work: () => Promise<unknown>) {
   const delays = monitorEventLoopDelay({ resolution: 1 });
   delays.enable();
-  // The monitor counts from its first turn.
+  // The monitor counts from its first turn, also after a reset.
   await pause(20);
   delays.reset();
+  await pause(5);
   const began = performance.now();
   await work();
   const took = performance.now() - began;

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import type { MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { messageOf } from '../../core/base/error-message.ts';
@@ -74,7 +75,7 @@ export class MergeRequestFollowUp {
     try {
       item = this.underReview(id);
       if (!item) return;
-      const request = await mergeRequests.mergeRequestProviderFor(item).sync(item);
+      const request = await mergeRequests.mergeRequestProviderFor(item).sync(withRepository(item));
       const current = this.underReview(id, item);
       if (request && current) this.follow(current, request);
     } catch (error) {
@@ -136,6 +137,12 @@ export class MergeRequestFollowUp {
     if (item?.status !== 'REVIEW_REQUIRED' || !item.mrUrl) return null;
     return before && before.currentExecutionId !== item.currentExecutionId ? null : item;
   }
+}
+
+/** Somebody may have deleted the worktree, which is not needed any more. The project has the same origin. */
+function withRepository(item: WorkItem): WorkItem {
+  const { worktreePath, workspacePathSnapshot } = item;
+  return worktreePath && !existsSync(worktreePath) ? { ...item, worktreePath: workspacePathSnapshot } : item;
 }
 
 /** Open requests are read every few seconds, and a write of an item is large. */

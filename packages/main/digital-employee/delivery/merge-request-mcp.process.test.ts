@@ -47,7 +47,10 @@ it('pushes with git, and leaves the merge request to the project’s tools', asy
   const created = { ...known, title: 'Title', description: 'Text', idempotencyKey: 'mr:item:legacy' };
   expect(server.calls().at(-1)).toMatchObject({ tool: 'create', input: created, folder });
 
-  const bound = { ...item, mrUrl: ANSWER.url };
+  const bound = { ...item, mrId: '7', mrUrl: ANSWER.url };
+  await provider.create(bound, 'After the merge', '');
+  expect(server.calls().at(-1)?.input).toMatchObject({ idempotencyKey: 'mr:item:legacy:7' });
+
   await expect(provider.sync(bound)).rejects.toThrow('MR MCP 未找到当前已绑定 MR');
   expect(await provider.readContext?.(bound)).toEqual(review);
   await expect(provider.sync(ITEM)).rejects.toThrow('MR MCP 缺少任务 Worktree 或分支');

@@ -29,8 +29,9 @@ export class McpMergeRequests implements MergeRequestProvider {
 
   async create(item: WorkItem, title: string, description: string): Promise<MergeRequestInfo> {
     await this.push(item);
-    // The server can tell a repeated request by it.
-    const idempotencyKey = `mr:${item.id}:${item.currentExecutionId ?? 'legacy'}`;
+    // The server can tell a repeated request by it. One that follows a merged request is another.
+    const former = item.mrId ? `:${item.mrId}` : '';
+    const idempotencyKey = `mr:${item.id}:${item.currentExecutionId ?? 'legacy'}${former}`;
     const answer = await this.call(this.binding.createTool, item, { title, description, idempotencyKey });
     const request = validateMcpMergeRequest(answer, item);
     if (!request) throw new Error('创建 MR 未返回实际结果');

@@ -95,7 +95,7 @@ export class MergedRegression {
       {
         detail: { ...detail, regressionResult },
         pipelineStatus: status,
-        error: status === 'passed' ? null : output,
+        error: status === 'passed' ? null : failureOf(result),
       },
       { command },
     );
@@ -141,4 +141,10 @@ export class MergedRegression {
   private store(): WorkItemStore {
     return this.needs.getWorkItemStore();
   }
+}
+
+/** Many commands, such as "grep -q", fail without a word. */
+function failureOf({ output, exitCode }: RegressionResult): string {
+  if (output.trim()) return output;
+  return exitCode === null ? '回归执行失败' : `回归执行失败，退出码：${exitCode}`;
 }

@@ -147,8 +147,12 @@ export class Settlement {
     captureLearningQuietly(learnings, log, item.id);
   }
 
-  private async deliverCommit(item: WorkItem, worktreePath: string, commit: string, outcome: Outcome): Promise<void> {
+  private async deliverCommit(item: WorkItem, worktreePath: string, commit: string, run: Outcome): Promise<void> {
     const store = this.store();
+    const commitInRequest = this.commitInRequest(item);
+    const isUnchanged = commitInRequest === commit;
+    // A mere question about the delivery does not take away what was said about it before.
+    const outcome = isUnchanged ? { ...run, summary: storedSummary(this.current(item).detail) } : run;
     if (!(await isCommitOnHead(worktreePath, commit))) throw new Error('最新提交不属于任务 Branch');
     const { status } = this.current(item);
     store.transaction(() => {
@@ -160,7 +164,6 @@ export class Settlement {
 
     const pending = this.current(item);
     const provider = this.needs.mergeRequests.mergeRequestProviderFor(pending);
-    const commitInRequest = this.commitInRequest(pending);
     const existing = await this.findRequest(provider, pending, commit, commitInRequest);
     this.current(item);
     if (existing?.status === 'merged' || existing?.status === 'closed') {
@@ -172,7 +175,7 @@ export class Settlement {
     // The session may have gone on in the meantime: then the next follow-up delivers the new commit too.
     const isComplete = (await runGit(worktreePath, ['rev-parse', 'HEAD'])) === commit;
     this.current(item);
-    const eventType = existing ? (commitInRequest === commit ? 'found' : 'updated') : 'created';
+    const eventType = existing ? (isUnchanged ? 'found' : 'updated') : 'created';
     store.transaction(() => {
       store.update(item.id, { ...mergeRequestFields(request), error: null });
       this.storeRecord(item.id, 'REVIEW_REQUIRED', outcome, commit, request.url);

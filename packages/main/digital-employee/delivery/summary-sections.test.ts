@@ -28,6 +28,14 @@ test('the sections of a summary are found under any of their headings, and each 
     reusableCapabilityKind: 'workflow',
   });
   expect(parseSummary('问题定位：slow')).toMatchObject({ problem: 'slow', rootCause: 'slow' });
+  expect(
+    parseSummary('**问题：** slow\n### **解决方案：**\n**cache** it\n**可复用能力：** [工具]【rg】'),
+  ).toMatchObject({
+    problem: 'slow',
+    solution: '**cache** it',
+    reusableCapability: '【rg】',
+  });
+  expect(parseSummary('问题：**very** slow').problem).toBe('**very** slow');
   expect(parseSummary('MR URL https://example.com/7)]，。').mrUrl).toBe('https://example.com/7');
 });
 

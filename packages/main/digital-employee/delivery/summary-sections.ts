@@ -27,6 +27,8 @@ const LABELS = [
 ];
 
 const HEADING = headingPattern();
+/** Models write the colon before the closing stars as often as after them. */
+const BOLD_COLON = /^([^*:：]*\*\*[^*:：]+)([:：])[ \t]*\*\*/;
 const NOTHING = /^(无|没有|暂无|不适用)[。.]?$/;
 const TAG = /^\s*(?:\[(技能|工作流|工具)\]|【(技能|工作流|工具)】)\s*/;
 const KINDS: Record<string, string> = { 工作流: 'workflow', 工具: 'tool' };
@@ -74,7 +76,7 @@ function parseResultSection(text: string, labels: string[]): string | undefined 
   const wanted = labels.map((label) => label.toLowerCase());
   let section: string[] | undefined;
   for (const line of text.split(/\r?\n/)) {
-    const heading = HEADING.exec(line);
+    const heading = HEADING.exec(line.replace(BOLD_COLON, '$1**$2'));
     if (section && heading) break;
     if (section) section.push(line);
     else if (heading?.[1] && wanted.includes(heading[1].toLowerCase())) section = heading[2] ? [heading[2]] : [];

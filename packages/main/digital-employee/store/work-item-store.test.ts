@@ -147,7 +147,7 @@ test('an edit without a change writes nothing, and is refused once the item has 
   expect(() => store.editPending(id, edit)).toThrow('只有尚未开始执行的任务可以编辑');
 });
 
-test('only an idle item without a worktree can be deleted, and it stays readable', () => {
+test('only an idle item without a worktree can be deleted, and it stays readable but never runs again', () => {
   const { store, create } = testStore();
   const { id } = create();
   store.createExecution(id, { status: 'READY' });
@@ -159,6 +159,7 @@ test('only an idle item without a worktree can be deleted, and it stays readable
   const archived = store.archive(id);
   expect(store.archive(id)).toEqual(archived);
   expect(archived.archivedAt).not.toBeNull();
+  expect(() => store.createExecution(id)).toThrow('任务状态已变化，请刷新后重试');
   expect([store.list('ws_1'), store.listAllByStatus('CANCELLED'), store.listRootSessionIds('ws_1')]).toEqual([
     [],
     [],

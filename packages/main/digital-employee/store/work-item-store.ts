@@ -56,10 +56,15 @@ const itemsWith = (detail: string) => `
   FROM work_items item LEFT JOIN work_item_executions execution ON execution.id = item.current_execution_id`;
 const CURRENT_ITEMS = itemsWith('item.detail_json');
 
-/** A detail without the texts of skills and knowledge, which make up nearly all of it. */
-const SLIM_DETAIL = `CASE WHEN json_valid(item.detail_json) THEN json_remove(item.detail_json, '$.experienceSkill',
-  '$.employeeContext.skills', '$.employeeContext.projectSkills', '$.employeeContext.knowledge',
-  '$.employeeContext.workflowSkill', '$.employeeContext.tools') END`;
+/** What no listing shows, and what makes up nearly all of a detail. */
+const LONG_PARTS = [
+  ...['experienceSkill', 'integrationContext', 'assistantSummary', 'regressionResult'],
+  ...['skills', 'projectSkills', 'knowledge', 'workflowSkill', 'tools', 'workflow.nodes'].map(
+    (key) => `employeeContext.${key}`,
+  ),
+];
+const SLIM_DETAIL = `CASE WHEN json_valid(item.detail_json)
+  THEN json_remove(item.detail_json, ${LONG_PARTS.map((path) => `'$.${path}'`).join(', ')}) END`;
 
 /** The big detail lies before the status in a row, so rows are chosen by the index alone. */
 const ROWS_BY_STATUS = 'SELECT rowid FROM work_items WHERE status = ?';
@@ -157,8 +162,8 @@ export class WorkItemStore {
   }
 
   /**
-   * Newest first. The pages ask for it every few seconds, so it is kept, and the frozen employee context comes without
-   * the texts of its skills and knowledge: never change such an item, and never write its detail back.
+   * Newest first. The pages ask for it every few seconds, so the items are kept, and the long parts of their details are
+   * left out: never change such an item, and never write its detail back.
    */
   list(workspaceId: string, status?: string): WorkItem[] {
     const listed = this.listedIn(workspaceId);
@@ -193,12 +198,7 @@ export class WorkItemStore {
 
   /** For work on many items, which reads them one after another. Deleted items are among them. */
   listIdsByStatus(status: WorkItemStatus): string[] {
-    // One text in place of thousands of rows.
-    const row = this.database
-      .prepare(`SELECT json_group_array(id) AS ids FROM work_items INDEXED BY sqlite_autoindex_work_items_1
-        WHERE rowid IN (${ROWS_BY_STATUS})`)
-      .get(status);
-    return textsOf(JSON.parse(String(row?.ids)));
+    return this.idsOf(ROWS_BY_STATUS, status);
   }
 
   /**
@@ -582,6 +582,8 @@ export class WorkItemStore {
   /** Opens the next execution, makes it current and sets the item's status without a check. */
   createExecution(workItemId: string, input: NewExecution = {}): WorkItemExecution {
     const item = this.existing(workItemId);
+    // The user may delete an item while its start is being prepared: nobody would see the run.
+    if (item.archivedAt) throw new Error('任务状态已变化，请刷新后重试');
     const kept = Object.entries(item.detail).filter(([key]) => !executionResultKeys.includes(key));
     const detail = JSON.stringify({ ...Object.fromEntries(kept), ...input.detail } satisfies WorkItemDetail);
     const { status = 'READY', worktreePath = null, branchName = null } = input;
@@ -656,14 +658,20 @@ export class WorkItemStore {
     return event;
   }
 
+  /** @param rows Chooses rows by an index alone, as the ids are read. Deleted items are among them. */
+  private idsOf(rows: string, value: string): string[] {
+    // One text in place of thousands of rows.
+    const row = this.database
+      .prepare(`SELECT json_group_array(id) AS ids FROM work_items INDEXED BY sqlite_autoindex_work_items_1
+        WHERE rowid IN (${rows})`)
+      .get(value);
+    return textsOf(JSON.parse(String(row?.ids)));
+  }
+
   private listedIn(workspaceId: string): Map<string, WorkItem | null> {
     const known = this.listed.get(workspaceId);
     if (known) return known;
-    // One text in place of thousands of rows.
-    const row = this.database
-      .prepare('SELECT json_group_array(id) AS ids FROM work_items WHERE workspace_id = ? AND archived_at IS NULL')
-      .get(workspaceId);
-    return this.listed.set(workspaceId, textsOf(JSON.parse(String(row?.ids))));
+    return this.listed.set(workspaceId, this.idsOf('SELECT rowid FROM work_items WHERE workspace_id = ?', workspaceId));
   }
 
   private readListed(listed: Map<string, WorkItem | null>, ids: string[]): void {
@@ -713,6 +721,7 @@ function newestFirst(one: WorkItem, other: WorkItem): number {
 function withEmptyLists(item: WorkItem): WorkItem {
   const { employeeContext } = item.detail;
   if (employeeContext) Object.assign(employeeContext, { skills: [], projectSkills: [], knowledge: [], tools: [] });
+  if (employeeContext?.workflow) employeeContext.workflow.nodes = [];
   return item;
 }
 

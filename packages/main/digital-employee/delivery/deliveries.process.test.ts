@@ -1,0 +1,99 @@
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
+import type { SessionMessage } from '@velmor/shared/agent-server/session';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { testFolder } from '../../core/testing/test-folder.ts';
+import { EmployeeContexts } from '../context/employee-context.ts';
+import { createWorkItemWorktree } from '../project/git-worktrees.ts';
+import { EmployeeCatalogue } from '../skills/employee-catalogue.ts';
+import { openEmployeeDatabase } from '../store/database.ts';
+import { WorkItemStore } from '../store/work-item-store.ts';
+import { hostedRequests } from '../testing/hosted-requests.ts';
+import { MergeRequestFollowUp } from './merge-request-follow-up.ts';
+import { MergeRequestProviders } from './merge-request-providers.ts';
+import { MergedRegression } from './merged-regression.ts';
+import { Settlement } from './settlement.ts';
+import { repositoryWithOrigin } from './testing/repository-with-origin.ts';
+
+const SESSION = 'ses_1';
+const SUMMARY = '问题：a\n根因：b\n解决方案：c\n验证结果：d\n可复用能力：无';
+
+/** An item that runs in its own worktree, and all that delivers it. */
+async function runningItem() {
+  const { folder, bare, git } = repositoryWithOrigin('gitlab.test');
+  const requests = await hostedRequests(bare);
+  const database = openEmployeeDatabase(join(testFolder(), 'velmor.sqlite'));
+  onTestFinished(() => database.close());
+  const catalogue = new EmployeeCatalogue(() => []);
+  const contexts = new EmployeeContexts({ catalogue });
+  const store = new WorkItemStore(database, { catalogue, contexts });
+  const input = { workspaceId: 'ws', workspacePathSnapshot: folder, type: 'bug', sourceKey: 'A', title: 'A' };
+  const { id } = store.create(input);
+  store.createExecution(id, { targetBranch: 'main' });
+  const { path, branch: branchName } = await createWorkItemWorktree(folder, id, 'A');
+  const item = () => {
+    const found = store.findById(id);
+    if (!found) throw new Error('The item is gone');
+    return found;
+  };
+  const detail = { ...item().detail, executionMode: 'worktree' as const, baseCommitSha: git('rev-parse', 'HEAD') };
+  store.update(id, { rootSessionId: SESSION, worktreePath: path, branchName, detail });
+
+  let answer = '';
+  const messages = async () => [{ info: { role: 'assistant' }, parts: [{ type: 'text', text: answer }] }];
+  const silent = () => {};
+  const shared = {
+    getWorkItemStore: () => store,
+    contexts,
+    mergeRequests: new MergeRequestProviders({ contexts, env: requests.env }),
+    learnings: { captureCapabilityLearning: vi.fn(() => null) },
+    inFlight: new Set<string>(),
+    log: { info: silent, debug: silent, warn: silent, error: silent },
+  };
+  const regression = new MergedRegression(shared);
+  const sessions = { getSessionMessages: async () => (await messages()) as unknown as SessionMessage[] };
+  const settlement = new Settlement({ ...shared, sessions, regression });
+  const followUp = new MergeRequestFollowUp({ ...shared, settlement, regression });
+  return {
+    item,
+    requests,
+    worktree: path,
+    commit: (file: string) => git('-C', path, 'commit', '--quiet', '--allow-empty', '--message', file),
+    /** A run that ends with these words. */
+    async run(lastWords: string) {
+      answer = lastWords;
+      store.setStatus(id, 'RUNNING');
+      store.setStatus(id, 'SETTLING');
+      await settlement.settleWorkItem(id, SESSION);
+      return item();
+    },
+    merge: async () => {
+      for (const request of await requests.open()) await requests.merge(request);
+    },
+    followUp: () => followUp.syncMergeRequests(),
+  };
+}
+
+test('a question about a delivery changes nothing of its record', async () => {
+  const { commit, run } = await runningItem();
+  commit('fix');
+  const delivered = await run(SUMMARY);
+  const sections = { problem: 'a', rootCause: 'b', solution: 'c', testResult: 'd' };
+  expect(delivered).toMatchObject({ status: 'REVIEW_REQUIRED', detail: { delivery: { sections } } });
+  const asked = await run('Because it was slow.');
+  expect(asked).toMatchObject({ status: 'REVIEW_REQUIRED', mrUrl: delivered.mrUrl });
+  expect(asked.detail.delivery).toMatchObject({ summary: 'c', sections, acceptance: { status: 'passed' } });
+
+  commit('more');
+  expect((await run('解决方案：e')).detail.delivery).toMatchObject({ summary: 'e', sections: { solution: 'e' } });
+});
+
+test('a merge is noticed after the worktree was deleted by hand', async () => {
+  const { commit, run, merge, followUp, worktree, item } = await runningItem();
+  commit('fix');
+  await run(SUMMARY);
+  rmSync(worktree, { recursive: true });
+  await merge();
+  await followUp();
+  expect(item()).toMatchObject({ status: 'MERGED', error: null, detail: { delivery: { status: 'COMPLETED' } } });
+});
