@@ -80,7 +80,9 @@ function ConversationList(source: ConversationSource) {
           ))}
         </section>
       ))}
-      {!pagination.hasMore && <p className="py-3 text-center text-cap text-ink-3">{t('common.noData')}</p>}
+      {!pagination.hasMore && groups.length === 0 && (
+        <p className="py-3 text-center text-cap text-ink-3">{t('common.noData')}</p>
+      )}
     </div>
   );
 }
