@@ -118,7 +118,6 @@ export function createEngine(needs: EngineNeeds) {
   const recovery = new SessionRecovery({ getWorkItemStore, sessions, settlement, startingWorkItems, log });
   const startup = new StartupRecovery({
     getWorkItemStore,
-    contexts,
     sessions,
     recovery,
     followUp: requestFollowUp,

@@ -79,6 +79,14 @@ test('a request that was merged meanwhile ends the item', async () => {
   expect(runMergedRegression).toHaveBeenCalledWith(id, SESSION);
 });
 
+test('a merged request does not end an item that still has a commit to deliver', async () => {
+  const { prepare, store, id, item, sync } = followUpsOf('RUNNING', 'SETTLING', 'MR_PENDING');
+  store.update(id, { mrUrl: REQUEST.url });
+  sync.mockResolvedValue({ ...REQUEST, status: 'merged' });
+  await expect(prepare()).rejects.toThrow('该任务的 MR 已合并');
+  expect(item()?.status).toBe('MR_PENDING');
+});
+
 test('an item that is reopened while its request is read keeps nothing of that request', async () => {
   const { prepare, store, id, item, sync } = followUpsOf('RUNNING', 'SETTLING', 'COMPLETED');
   store.update(id, { mrUrl: REQUEST.url });

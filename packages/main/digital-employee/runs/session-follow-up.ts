@@ -125,6 +125,8 @@ export class SessionFollowUps {
     const store = this.needs.getWorkItemStore();
     const target = status === 'merged' ? 'MERGED' : 'CLOSED';
     if (item.status === target || !canTransition(item.status, target)) return false;
+    // It has a newer commit, which the ended request may lack. Its delivery finds that out.
+    if (item.status === 'MR_PENDING') return false;
     const isVerified =
       target === 'MERGED' &&
       Boolean(item.workspacePathSnapshot) &&
