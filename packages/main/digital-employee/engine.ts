@@ -112,6 +112,7 @@ export function createEngine(needs: EngineNeeds) {
     regression,
     learnings,
     preparation,
+    log,
   });
 
   const { startingWorkItems } = preparing;
