@@ -112,13 +112,13 @@ export function createEngine(needs: EngineNeeds) {
     regression,
     learnings,
     preparation,
+    log,
   });
 
   const { startingWorkItems } = preparing;
   const recovery = new SessionRecovery({ getWorkItemStore, sessions, settlement, startingWorkItems, log });
   const startup = new StartupRecovery({
     getWorkItemStore,
-    contexts,
     sessions,
     recovery,
     followUp: requestFollowUp,

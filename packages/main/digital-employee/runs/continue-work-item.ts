@@ -1,10 +1,11 @@
+import { existsSync } from 'node:fs';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { regressionConfigFor } from '../context/regression-config.ts';
 import { mergeRequestFields } from '../delivery/merge-request-fields.ts';
 import type { MergeRequestProviders } from '../delivery/merge-request-providers.ts';
 import type { MergedRegression } from '../delivery/merged-regression.ts';
-import { expectedWorktreeBinding, isGitRepositoryRoot } from '../project/git-worktrees.ts';
+import { expectedWorktreeBinding, isGitRepositoryRoot, readWorktreeStatus } from '../project/git-worktrees.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 import { isSamePath, type RunPreparation, requireDirectory } from './run-preparation.ts';
 import type { PreparingItems, StartedRun } from './start-work-item.ts';
@@ -57,15 +58,14 @@ export class WorkItemContinuation {
     const request = await mergeRequests.mergeRequestProviderFor(blocked).sync(blocked);
     if (request?.status !== 'merged' && request?.status !== 'closed') return null;
 
+    const isDelivered = await this.isDelivered(blocked);
     const store = this.needs.getWorkItemStore();
     preparation.requireUnchanged(blocked);
     // Stored before any refusal: the state is what lets the user reopen the item.
     const item = store.update(blocked.id, mergeRequestFields(request));
     if (request.status === 'closed') throw new Error('MR 已关闭，请重新开启任务');
     const { id, rootSessionId, worktreePath, detail } = item;
-    // An item that a failed run has blocked has work that the merged request does not hold: verifying ends nothing.
-    const hasFailedRegression = store.findLastEvent(id, 'status.changed')?.payload.regression === 'failed';
-    if (!rootSessionId || !hasFailedRegression || !regressionConfigFor(item, contexts)) {
+    if (!rootSessionId || !isDelivered || !regressionConfigFor(item, contexts)) {
       throw new Error('MR 已合并，请重新开启任务');
     }
 
@@ -77,6 +77,14 @@ export class WorkItemContinuation {
     });
     void regression.runMergedRegression(id, rootSessionId);
     return { item: preparation.existing(id), session: { id: rootSessionId, directory: worktreePath } };
+  }
+
+  /** False when a later run was cut off and has left work that is in no request. */
+  private async isDelivered({ id, worktreePath, latestCommitSha }: WorkItem): Promise<boolean> {
+    const lastChange = this.needs.getWorkItemStore().findLastEvent(id, 'status.changed');
+    if (lastChange?.payload.regression === 'failed' || !worktreePath || !existsSync(worktreePath)) return true;
+    const { clean, commit } = await readWorktreeStatus(worktreePath);
+    return clean && commit === latestCommitSha;
   }
 
   private async resume(blocked: WorkItem): Promise<StartedRun> {

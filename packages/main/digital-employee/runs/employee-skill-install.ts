@@ -43,8 +43,9 @@ export class EmployeeSkillInstall {
     }
     for (const id of required) {
       const official = officialSkills.get(id);
-      if (!official && !this.isInstalled(id)) throw new Error(`技能未安装或已停用：${id}`);
-      if (official) await this.installOnce(official, published.get(id)?.latestVersion);
+      if (this.isInstalled(official ? `global:${id}` : id)) continue;
+      if (!official) throw new Error(`技能未安装或已停用：${id}`);
+      await this.installOnce(official, published.get(id)?.latestVersion);
     }
   }
 

@@ -85,7 +85,10 @@ test.each(SEEDS)(
         json_extract(detail_json, '$.baseCommitSha') AS base FROM work_items ORDER BY source_key`)
         .all() as unknown as Row[];
 
-    const eventCount = () => Number(database.prepare('SELECT count(*) AS n FROM work_item_events').get()?.n);
+    const eventCount = () => {
+      const events = "SELECT count(*) AS n FROM work_item_events WHERE event_type <> 'session.updated'";
+      return Number(database.prepare(events).get()?.n);
+    };
 
     for (let number = 0; number < ITEMS; number++) {
       const regressionCommand = number % 2 ? `grep -q ok '${verdict}'` : undefined;
@@ -147,6 +150,8 @@ test.each(SEEDS)(
       const head = repository.git('-C', worktree, 'rev-parse', 'HEAD');
       const history = historyOf(database, id);
       expect([status, requests.isMerged(head), Boolean(url) || head === base], history).toEqual([status, true, true]);
+      // A follow-up that was cut off before it changed anything does not hold back what was merged.
+      if (url) continue;
       const answer = await server.call('GET', `/workspace/${workspaceId}/sessions/${session}`);
       if (answer.status === 200) expect(answer.body.item.outcome, history).toBe('completed');
     }

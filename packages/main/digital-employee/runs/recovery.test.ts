@@ -21,7 +21,6 @@ function recoveryOf(session: unknown, ...way: WorkItemStatus[]) {
   const recovery = new SessionRecovery({ ...shared, settlement: { settleWorkItem }, startingWorkItems });
   const startup = new StartupRecovery({
     ...shared,
-    contexts: item.contexts,
     recovery,
     followUp: { syncMergeRequests: async () => {} },
     regression: { runMergedRegression: async () => {} },

@@ -77,7 +77,8 @@ export class RunPreparation {
   /** Reads the item again after a wait. Refuses when it is no longer what the user acted on. */
   requireUnchanged(before: WorkItem, allowed: readonly WorkItemStatus[] = [before.status]): WorkItem {
     const item = this.store().findById(before.id);
-    const isUnchanged = item?.currentExecutionId === before.currentExecutionId && allowed.includes(item.status);
+    const isSameRun = item?.currentExecutionId === before.currentExecutionId;
+    const isUnchanged = isSameRun && allowed.includes(item.status) && !item.archivedAt;
     if (!item || !isUnchanged || !isEnabledFor(item)) throw new Error('任务状态已变化，请刷新后重试');
     return item;
   }
@@ -120,7 +121,8 @@ export class RunPreparation {
     const status = await readWorktreeStatus(directory);
     assertWorktreeBinding({ ...item, worktreePath: directory, branchName: branch }, status.topLevel, status.branch);
     const { detail } = this.existing(item.id);
-    const baseCommitSha = detail.baseCommitSha || status.commit;
+    // A run that goes on is still measured by what its first part began with.
+    const baseCommitSha = (item.rootSessionId && detail.baseCommitSha) || status.commit;
     store.transaction(() => {
       store.update(item.id, {
         worktreePath: directory,

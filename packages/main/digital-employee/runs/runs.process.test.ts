@@ -98,6 +98,10 @@ test('a run outside git ends as a report, and a failed one is blocked until it i
   expect(followUp.data).toMatchObject({ item: { status: 'RUNNING' }, agent: 'velmor-employee-software-bug-fixer' });
   await ask('digitalEmployee:failSessionFollowUp', { id, sessionId, message: 'offline' });
   expect(await item(id)).toMatchObject({ status: 'BLOCKED', error: 'offline' });
+
+  const deleted = await create();
+  await ask('digitalEmployee:deleteWorkItem', { id: deleted, workspaceId });
+  expect(await start(deleted)).toMatchObject({ code: 500, msg: '任务状态已变化，请刷新后重试' });
 });
 
 test('a commit becomes a merge request, and a stopped run, a deleted session and a killed server lose none', async () => {

@@ -5,7 +5,7 @@ import { itemWithSession, SESSION } from '../testing/item-with-session.ts';
 import { SessionEvents } from './session-events.ts';
 
 function itemIn(...way: WorkItemStatus[]) {
-  const { folder, store, id, item, newEvents } = itemWithSession(...way);
+  const { folder, store, id, item, newEvents, database } = itemWithSession(...way);
   const settleWorkItem = vi.fn(async () => {});
   const getSession = vi.fn();
   const log = { info() {}, warn() {}, error() {}, debug() {} };
@@ -13,6 +13,7 @@ function itemIn(...way: WorkItemStatus[]) {
   const events = new SessionEvents({ getWorkItemStore: () => store, sessions: { getSession }, settlement, log });
   return {
     store,
+    database,
     id,
     settleWorkItem,
     getSession,
@@ -41,7 +42,8 @@ test.each<[WorkItemStatus[], string, object, WorkItemStatus, string | null]>([
   [['RUNNING', 'BLOCKED'], 'session.idle', { outcome: 'completed' }, 'SETTLING', null],
   [['RUNNING', 'BLOCKED'], 'session.status', busy, 'RUNNING', null],
   [['RUNNING', 'BLOCKED'], 'session.error', error, 'BLOCKED', 'The first reason'],
-  [['RUNNING', 'SETTLING', 'REVIEW_REQUIRED'], 'session.status', busy, 'RUNNING', null],
+  [['RUNNING', 'SETTLING', 'REVIEW_REQUIRED'], 'session.status', busy, 'REVIEW_REQUIRED', null],
+  [['RUNNING', 'SETTLING', 'COMPLETED'], 'session.idle', { outcome: 'failed' }, 'COMPLETED', null],
   [['RUNNING', 'SETTLING', 'REVIEW_REQUIRED'], 'session.error', error, 'REVIEW_REQUIRED', null],
   [['RUNNING', 'SETTLING'], 'session.idle', { outcome: 'completed' }, 'SETTLING', null],
   [['CANCELLED'], 'session.status', busy, 'CANCELLED', null],
@@ -78,11 +80,13 @@ test('a session that leaves its folder stops the item, and is not recorded', () 
 });
 
 test('streamed text, other sessions and earlier executions leave no trace', () => {
-  const { handle, newEvents, store, id } = itemIn('RUNNING');
-  const find = vi.spyOn(store, 'findBySessionId');
+  const { handle, newEvents, store, id, database } = itemIn('RUNNING');
   handle('message.part.delta', { delta: 'text' });
-  handle('message.part.updated', { part: {} });
-  expect(find).not.toHaveBeenCalled();
+  handle('message.part.updated', { part: { text: 'long' } });
+  const recorded = database.prepare('SELECT payload_json AS payload FROM work_item_events WHERE actor_id = ?');
+  expect(recorded.all(SESSION).map(({ payload }) => JSON.parse(String(payload)))).toEqual([
+    expect.objectContaining({ summarized: true, type: 'message.part.updated' }),
+  ]);
   handle('session.idle', { sessionID: 'other', outcome: 'completed' });
   store.setStatus(id, 'CANCELLED');
   store.createExecution(id);

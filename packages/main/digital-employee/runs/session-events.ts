@@ -1,4 +1,4 @@
-import type { WorkItem, WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
+import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { fieldsOf } from '@velmor/shared/is-record';
 import type { StreamEnvelope } from '../../agent-server/events/global-sse.ts';
 import type { SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
@@ -8,7 +8,6 @@ import { firstText, trimmedText } from '../../core/base/json-texts.ts';
 import { executionDirectory } from '../context/execution-directory.ts';
 import type { Settlement } from '../delivery/settlement.ts';
 import { assertWorktreeBinding, canonicalPath, requireSessionDirectory } from '../project/git-worktrees.ts';
-import { highFrequencyEventTypes } from '../store/event-payload-limit.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
 import {
   failureOfRun,
@@ -19,11 +18,8 @@ import {
   statusTypeOf,
 } from './session-state.ts';
 
-/**
- * Where a session may go on that nobody has announced, as by a prompt from the phone. Without a new settlement its commits
- * would never be delivered.
- */
-const STOPPED: readonly WorkItemStatus[] = ['BLOCKED', 'REVIEW_REQUIRED', 'COMPLETED'];
+/** A piece of streamed text. Up to thirty a second come for each run, and each write to the database waits for the disk. */
+const TEXT_PIECE = 'message.part.delta';
 
 interface Needs {
   getWorkItemStore: () => WorkItemStore;
@@ -39,9 +35,7 @@ export class SessionEvents {
   handle({ directory, payload }: StreamEnvelope): void {
     const properties = fieldsOf(payload.properties);
     const sessionId = firstText(properties.sessionID, properties.sessionId, fieldsOf(properties.session).id);
-    const eventType = `session.${trimmedText(payload.type).split('.').at(-1) || 'event'}`;
-    // Streamed text comes dozens of times a second and moves nothing: it must not even reach the database.
-    if (!sessionId || highFrequencyEventTypes.includes(eventType)) return;
+    if (!sessionId || payload.type === TEXT_PIECE) return;
 
     const store = this.needs.getWorkItemStore();
     const item = store.findBySessionId(sessionId);
@@ -59,7 +53,7 @@ export class SessionEvents {
     store.transaction(() => {
       store.appendEvent({
         ...subjectOf(item),
-        eventType,
+        eventType: `session.${trimmedText(payload.type).split('.').at(-1) || 'event'}`,
         actorType: 'integration',
         actorId: sessionId,
         fromStatus: item.status,
@@ -74,9 +68,9 @@ export class SessionEvents {
     if (type === 'session.deleted') {
       markRootSessionDeleted(this.needs.getWorkItemStore(), item.id, sessionId);
     } else if (type === 'session.status' && statusTypeOf(properties) === 'busy') {
-      if (STOPPED.includes(item.status)) this.resume(item, sessionId);
+      if (item.status === 'BLOCKED') this.resume(item, sessionId);
     } else if (isIdleEvent(type, properties)) {
-      if (item.status !== 'RUNNING' && !STOPPED.includes(item.status)) return;
+      if (item.status !== 'RUNNING' && item.status !== 'BLOCKED') return;
       const { outcome } = fieldsOf(properties);
       if (outcome === undefined) void this.askForOutcome(item, sessionId);
       else this.endRun(item, sessionId, outcome);
@@ -97,8 +91,6 @@ export class SessionEvents {
   private endRun(item: WorkItem, sessionId: string, outcome: unknown): void {
     const { settlement, log } = this.needs;
     const store = this.needs.getWorkItemStore();
-    // It began while an earlier run was being delivered.
-    if (item.status !== 'RUNNING' && item.status !== 'BLOCKED') this.resume(item, sessionId);
     const message = failureOfRun(outcome);
     if (message) {
       // The error event came first and said more.

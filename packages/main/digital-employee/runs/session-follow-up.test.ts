@@ -1,4 +1,4 @@
-import type { MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
+import type { DeliveryRecord, MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
 import type { WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
 import { expect, test, vi } from 'vitest';
 import { itemWithSession, SESSION } from '../testing/item-with-session.ts';
@@ -17,6 +17,7 @@ function followUpsOf(...way: WorkItemStatus[]) {
   const sync = vi.fn(async (): Promise<MergeRequestInfo | null> => REQUEST);
   const provider = { sync, findByWorkItem: sync, push: async () => {}, create: async () => REQUEST };
   const runMergedRegression = vi.fn(async () => {});
+  const captureCapabilityLearning = vi.fn(() => null);
   const followUps = new SessionFollowUps({
     getWorkItemStore: () => item.store,
     contexts: item.contexts,
@@ -25,7 +26,13 @@ function followUpsOf(...way: WorkItemStatus[]) {
     integrationContext: { readIntegrationContext: async (read) => read },
     mergeRequests: { mergeRequestProviderFor: () => provider },
     regression: { runMergedRegression },
-    learnings: { applicableLearnings: () => [], recordLearningReferences: () => {}, learningPromptBlock: () => '' },
+    learnings: {
+      applicableLearnings: () => [],
+      recordLearningReferences: () => {},
+      learningPromptBlock: () => '',
+      captureCapabilityLearning,
+    },
+    log: { info() {}, warn() {}, error() {}, debug() {} },
     preparation: { requireAssignment: () => item.store.employees.requireAssignment('software-bug-fixer', 'ws') },
   });
   return {
@@ -33,6 +40,7 @@ function followUpsOf(...way: WorkItemStatus[]) {
     followUps,
     sync,
     runMergedRegression,
+    captureCapabilityLearning,
     prepare: () => followUps.prepareSessionFollowUp('ws', SESSION),
   };
 }
@@ -77,6 +85,29 @@ test('a request that was merged meanwhile ends the item', async () => {
   await expect(prepare()).rejects.toThrow('该任务的 MR 已合并；继续修改请创建后续任务');
   expect(item()).toMatchObject({ status: 'VERIFYING', mrStatus: 'merged' });
   expect(runMergedRegression).toHaveBeenCalledWith(id, SESSION);
+});
+
+test('a merge that a prompt finds out is the end of the delivery', async () => {
+  const { prepare, store, id, item, sync, captureCapabilityLearning } = followUpsOf(
+    'RUNNING',
+    'SETTLING',
+    'REVIEW_REQUIRED',
+  );
+  const { detail } = store.findById(id) ?? {};
+  const delivery = { status: 'REVIEW_REQUIRED', acceptance: { status: 'manual_review' } } as DeliveryRecord;
+  store.update(id, { mrUrl: REQUEST.url, detail: { ...detail, delivery } });
+  sync.mockResolvedValue({ ...REQUEST, status: 'merged' });
+  await expect(prepare()).rejects.toThrow('该任务的 MR 已合并');
+  expect(item()).toMatchObject({ status: 'MERGED', detail: { delivery: { status: 'COMPLETED' } } });
+  expect(captureCapabilityLearning).toHaveBeenCalledWith(id);
+});
+
+test('a merged request does not end an item that still has a commit to deliver', async () => {
+  const { prepare, store, id, item, sync } = followUpsOf('RUNNING', 'SETTLING', 'MR_PENDING');
+  store.update(id, { mrUrl: REQUEST.url });
+  sync.mockResolvedValue({ ...REQUEST, status: 'merged' });
+  await expect(prepare()).rejects.toThrow('该任务的 MR 已合并');
+  expect(item()?.status).toBe('MR_PENDING');
 });
 
 test('an item that is reopened while its request is read keeps nothing of that request', async () => {

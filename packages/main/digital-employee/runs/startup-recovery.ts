@@ -1,8 +1,8 @@
+import type { AgentSession } from '@velmor/shared/agent-server/session';
 import type { WorkItem, WorkItemEvent, WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
 import { fieldsOf } from '@velmor/shared/is-record';
 import type { SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
-import type { EmployeeContexts } from '../context/employee-context.ts';
 import { executionDirectory } from '../context/execution-directory.ts';
 import { captureLearningQuietly } from '../delivery/delivery-status.ts';
 import type { MergeRequestFollowUp } from '../delivery/merge-request-follow-up.ts';
@@ -15,7 +15,6 @@ import { TimeSlices } from './time-slices.ts';
 
 interface Needs {
   getWorkItemStore: () => WorkItemStore;
-  contexts: Pick<EmployeeContexts, 'workItemEmployeeContext'>;
   sessions: Pick<SessionApiClient, 'getSession'>;
   recovery: Pick<SessionRecovery, 'recoverActiveSessions' | 'startSettlement'>;
   followUp: Pick<MergeRequestFollowUp, 'syncMergeRequests'>;
@@ -58,17 +57,18 @@ export class StartupRecovery {
   }
 
   /** The host ended between the end of the run and its settlement. */
-  private async settleFinishedRun({ id, rootSessionId }: WorkItem): Promise<void> {
+  private async settleFinishedRun(item: WorkItem): Promise<void> {
     const { recovery, log } = this.needs;
+    const { id, rootSessionId } = item;
     const store = this.needs.getWorkItemStore();
     if (!rootSessionId) return;
     const events = store.listEvents(id);
     const idle = events.findLast(({ payload }) => isIdleEvent(payload.type, payload.properties));
     const block = events.findLast(({ toStatus }) => toStatus === 'BLOCKED');
     if (!idle || !block || idle.createdAt <= block.createdAt) return;
-    const outcome = fieldsOf(idle.payload.properties).outcome ?? (await this.outcomeOf(id));
-    const item = store.findById(id);
-    if (!outcome || failureOfRun(outcome) || item?.status !== 'BLOCKED') return;
+    const { outcome } = fieldsOf(idle.payload.properties);
+    const run = outcome === undefined ? await this.sessionOf(item, rootSessionId) : { outcome };
+    if (!run || failureOfRun(run.outcome) || store.findById(id)?.status !== 'BLOCKED') return;
 
     log.info(`[DigitalEmployee] recovering completed blocked work item=${id} session=${rootSessionId}`);
     store.transaction(() => {
@@ -79,13 +79,9 @@ export class StartupRecovery {
     recovery.startSettlement(id, rootSessionId);
   }
 
-  /** Undefined when the server is not there to say it; the user can then continue the item. */
-  private async outcomeOf(id: string): Promise<unknown> {
-    const item = this.needs.getWorkItemStore().findById(id);
-    if (!item?.rootSessionId) return undefined;
-    const { workspaceId, rootSessionId } = item;
-    const session = this.needs.sessions.getSession(workspaceId, rootSessionId, executionDirectory(item));
-    return (await session.catch(() => null))?.outcome;
+  /** Null also when the server is not there; the user can then continue the item. */
+  private sessionOf(item: WorkItem, sessionId: string): Promise<AgentSession | null> {
+    return this.needs.sessions.getSession(item.workspaceId, sessionId, executionDirectory(item)).catch(() => null);
   }
 
   private async inGroups(groups: Iterable<string[]>, step: (id: string) => void): Promise<void> {

@@ -1,0 +1,67 @@
+import { execFileSync } from 'node:child_process';
+import type { MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
+import type { WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
+import { expect, test, vi } from 'vitest';
+import { testFolder } from '../../core/testing/test-folder.ts';
+import { itemWithSession, SESSION } from '../testing/item-with-session.ts';
+import { WorkItemContinuation } from './continue-work-item.ts';
+import { RunPreparation } from './run-preparation.ts';
+
+/** A blocked item with a merged request, and a regression to run after a merge. */
+function mergedWhileBlocked(...way: WorkItemStatus[]) {
+  const item = itemWithSession(...way, 'BLOCKED');
+  const { store, contexts, id } = item;
+  const detail = { ...item.item()?.detail, regressionCommand: 'true' };
+  const mrUrl = 'https://h/1';
+  store.update(id, { mrUrl, detail });
+  const request: MergeRequestInfo = { id: '1', url: mrUrl, status: 'merged', pipelineStatus: null, reviewStatus: null };
+  const sync = async () => request;
+  const provider = { sync, findByWorkItem: sync, push: async () => {}, create: sync };
+  const runMergedRegression = vi.fn(async () => {});
+  const getWorkItemStore = () => store;
+  const preparation = new RunPreparation({
+    getWorkItemStore,
+    contexts,
+    // Only a new run needs the others.
+    ...({} as Omit<ConstructorParameters<typeof RunPreparation>[0], 'getWorkItemStore' | 'contexts'>),
+  });
+  const continuation = new WorkItemContinuation({
+    getWorkItemStore,
+    contexts,
+    preparation,
+    preparing: { startingWorkItems: new Set(), reopeningWorkItems: new Set() },
+    mergeRequests: { mergeRequestProviderFor: () => provider },
+    regression: { runMergedRegression },
+  });
+  return { ...item, request, runMergedRegression, goOn: () => continuation.continueWorkItemExecution(id) };
+}
+
+test('an item whose request was merged goes on with its regression', async () => {
+  const { goOn, item, id, store, runMergedRegression } = mergedWhileBlocked('RUNNING', 'SETTLING', 'REVIEW_REQUIRED');
+  const failedJob = { id: 'j', key: 'k', name: 'Nightly', status: 'failed' as const };
+  store.update(id, { detail: { ...item()?.detail, remoteRegressionJob: failedJob } });
+  expect(await goOn()).toMatchObject({ item: { status: 'VERIFYING' }, session: { id: SESSION, directory: null } });
+  expect(item()).toMatchObject({ mrStatus: 'merged', error: null, detail: { regressionAttempt: 1 } });
+  expect(runMergedRegression).toHaveBeenCalledWith(id, SESSION);
+});
+
+test('an item is to be reopened when its request was closed, or merged without its last commit', async () => {
+  const closed = mergedWhileBlocked('RUNNING');
+  closed.request.status = 'closed';
+  await expect(closed.goOn()).rejects.toThrow('MR 已关闭，请重新开启任务');
+  expect(closed.item()).toMatchObject({ status: 'BLOCKED', mrStatus: 'closed', error: 'MR 已关闭，请重新开启任务' });
+
+  const worktreePath = testFolder();
+  const git = (...args: string[]) => execFileSync('git', ['-C', worktreePath, ...args], { encoding: 'utf8' }).trim();
+  git('init', '--quiet');
+  const commit = () => {
+    git('-c', 'user.name=T', '-c', 'user.email=t@example.com', 'commit', '--quiet', '--allow-empty', '-m', 'Work');
+    return git('rev-parse', 'HEAD');
+  };
+  const merged = mergedWhileBlocked('RUNNING');
+  merged.store.update(merged.id, { worktreePath, latestCommitSha: commit() });
+  const last = commit();
+  await expect(merged.goOn()).rejects.toThrow('MR 已合并，请重新开启任务');
+  merged.store.update(merged.id, { latestCommitSha: last });
+  expect(await merged.goOn()).toMatchObject({ item: { status: 'VERIFYING' } });
+});
