@@ -124,6 +124,7 @@ export class ClassicChat {
 
   /** Forgets everything: the user has left. */
   reset(): void {
+    if (this.answers.size > 0) classicChatApi.abortChat();
     for (const held of [this.entries, this.answers, this.answered]) held.clear();
     this.openId = 0;
     this.store.setState(EMPTY);
