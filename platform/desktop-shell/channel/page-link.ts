@@ -147,7 +147,7 @@ export class PageLink {
       return;
     }
     this.document.session.post('Runtime.callFunctionOn', {
-      // Not as an argument: for 50,000 characters that would cost the page's main thread seven times as much.
+      // Not as an argument: a long Chinese text would cost the page's main thread seven times as much.
       functionDeclaration: `() => ${LINK}.receive(${JSON.stringify(text)})`,
       executionContextId: this.document.contextId,
     });
