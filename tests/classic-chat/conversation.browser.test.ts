@@ -39,7 +39,7 @@ it('streams an answer, asks on with the history, and stops', SLOW, async () => {
   expect(model.calls.length).toBe(2);
 });
 
-it('keeps the answers of two conversations apart, and has the first one there on return', SLOW, async () => {
+it('keeps the answers of two conversations apart, and ends one that is deleted', SLOW, async () => {
   const { page, chat, model } = await userInChat();
   const first = gate();
   model.reply([{ text: 'From the ' }, first, { text: 'first' }], [{ text: 'From the second' }, 'silence']);
@@ -55,9 +55,9 @@ it('keeps the answers of two conversations apart, and has the first one there on
   await chat.conversation('One').click();
   await chat.says('From the first');
   expect(await chat.log.getByText('From the first').count()).toBe(1);
-  await chat.conversation('Two').click();
-  await chat.button('停止').click();
+  await chat.delete('Two');
   await until('the second answer to end', () => model.open === 0);
+  await chat.says('From the first');
 });
 
 it('shows an answer whole and once after its stream broke, and says what is wrong after a refusal', SLOW, async () => {

@@ -44,6 +44,7 @@ export function FileProvider({ children }: { children: ReactNode }) {
   /** The paths in the list, at once: two additions may come in one moment. */
   const paths = useRef(new Set<string>());
   const latestPreview = useRef(0);
+  const choosing = useRef(false);
 
   const operations = useMemo(() => {
     const replaceFiles = (files: ChatAttachment[]) => {
@@ -80,9 +81,15 @@ export function FileProvider({ children }: { children: ReactNode }) {
       setFileList: replaceFiles,
       handleFileRemove,
       async handleFileUpload() {
+        // The system's dialog does not cover the page. A file that is still being uploaded keeps nobody from choosing.
+        if (choosing.current) return;
+        choosing.current = true;
         setUploading(true);
         try {
-          await addChosenFile(await classicChatApi.chooseChatFile());
+          const choice = await classicChatApi.chooseChatFile().finally(() => {
+            choosing.current = false;
+          });
+          await addChosenFile(choice);
         } catch (error) {
           logged(error);
           toast.error(t('fileOps.uploadFailed'));

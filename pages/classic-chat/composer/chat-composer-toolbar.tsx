@@ -12,6 +12,8 @@ interface ChatComposerToolbarProps {
   attaching: boolean;
   sending: boolean;
   isTyping: boolean;
+  /** A deep research takes no attachments. */
+  researchActive?: boolean;
   fetchQuestion(): void;
   onAppendText(text: string): void;
   onAbort(): void;
@@ -27,9 +29,9 @@ const VOICE_TEXTS = {
 const ROUND = 'grid size-8 shrink-0 place-items-center rounded-full transition-colors';
 
 export function ChatComposerToolbar(props: ChatComposerToolbarProps) {
-  const { inputValue, attaching, sending, isTyping, fetchQuestion, onAppendText, onAbort } = props;
+  const { inputValue, attaching, sending, isTyping, researchActive, fetchQuestion, onAppendText, onAbort } = props;
   const { t } = useTranslation();
-  const { uploading, handleFileUpload } = useFileContext();
+  const { handleFileUpload } = useFileContext();
   const reason = inputValue === '' ? t('tool.messageEmpty') : attaching ? t('tool.uploading') : undefined;
   return (
     <div className="flex h-12 items-center gap-1.5 px-2">
@@ -37,7 +39,7 @@ export function ChatComposerToolbar(props: ChatComposerToolbarProps) {
         title={`${t('tool.uploadFile')}\n${t('tool.uploadHint')}`}
         aria-label={t('tool.uploadFile')}
         className="rounded-full"
-        disabled={uploading}
+        disabled={researchActive}
         onClick={() => void handleFileUpload()}
       >
         <PlusIcon />

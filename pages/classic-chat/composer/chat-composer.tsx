@@ -1,3 +1,4 @@
+import { QuestionType } from '@velmor/shared/actions/cloud-chat';
 import { type ClipboardEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useLocation } from 'react-router';
 import { cn } from '../../shell/base/class-names.ts';
@@ -16,10 +17,13 @@ interface ChatComposerProps {
   /** With the greeting above the box. */
   showWelcome?: boolean;
   initialText?: string;
+  /** Asks for a deep research. No control switches it on so far. */
+  researchActive?: boolean;
 }
 
 /** The box in which a question to the cloud chat is written, with its attachments. */
-export function ChatComposer({ onAsk, showWelcome = false, initialText = '' }: ChatComposerProps) {
+export function ChatComposer(props: ChatComposerProps) {
+  const { onAsk, showWelcome = false, initialText = '', researchActive = false } = props;
   const { t } = useTranslation();
   const { fileList, uploading, handleClipboardUpload, handleFileClick, handleFileRemove } = useFileContext();
   const { isTyping, abortChat } = useChatContext(({ isTyping, abortChat }) => ({ isTyping, abortChat }));
@@ -33,7 +37,8 @@ export function ChatComposer({ onAsk, showWelcome = false, initialText = '' }: C
     setSending(true);
     try {
       // What the user has typed meanwhile is the next question.
-      if (await onAsk(text)) setText((current) => (current === text ? '' : current));
+      if (await onAsk(text, researchActive ? QuestionType.deepResearch : undefined))
+        setText((current) => (current === text ? '' : current));
     } finally {
       setSending(false);
     }
@@ -88,6 +93,7 @@ export function ChatComposer({ onAsk, showWelcome = false, initialText = '' }: C
             attaching={attaching}
             sending={sending}
             isTyping={isTyping}
+            researchActive={researchActive}
             fetchQuestion={() => void send()}
             onAppendText={appendText}
             onAbort={abortChat}

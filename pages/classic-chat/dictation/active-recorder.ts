@@ -30,7 +30,10 @@ export function isVoiceRecording(): boolean {
 export function registerLeaveQuestion(ask: LeaveQuestion): () => void {
   askToLeave = ask;
   return () => {
-    if (askToLeave === ask) askToLeave = null;
+    if (askToLeave !== ask) return;
+    askToLeave = null;
+    // An open question disappears with its view, and is never answered.
+    asking = false;
   };
 }
 

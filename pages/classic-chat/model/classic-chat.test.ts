@@ -29,7 +29,7 @@ function chatWith(handlers: Handlers, fileKeys: string[] = []) {
   const surroundings = {
     currentModel: () => 'm',
     attachedFileKeys: () => fileKeys,
-    clearAttachments: vi.fn(),
+    removeAttachments: vi.fn(),
     recordSentMessage: vi.fn(),
     showNewConversation: vi.fn(),
   };
@@ -99,7 +99,7 @@ test('keeps attachments and says so when a question was not sent', async () => {
   expect(await store.getState().saveChat('Q')).toBe(false);
   expect(toasts()).toEqual(['请求失败']);
   expect(await store.getState().addChat('Q')).toBe(false);
-  expect([surroundings.clearAttachments.mock.calls, addNewChat.mock.calls.length]).toEqual([[], 1]);
+  expect([surroundings.removeAttachments.mock.calls, addNewChat.mock.calls.length]).toEqual([[], 1]);
 });
 
 test('hands on a question that could not follow its attachments, and forgets all at sign-out', async () => {

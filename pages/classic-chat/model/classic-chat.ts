@@ -58,7 +58,8 @@ export interface ChatSurroundings {
   currentModel(): string;
   /** The keys of the uploaded attachments of the next question. */
   attachedFileKeys(): string[];
-  clearAttachments(): void;
+  /** What the user has attached since belongs to the next question. */
+  removeAttachments(sentKeys: string[]): void;
   recordSentMessage(conversationId?: string): void;
   /** @param draft A question that could not be sent, for the composer there. */
   showNewConversation(conversationId: number, draft: string): void;
@@ -124,6 +125,7 @@ export class ClassicChat {
 
   /** Forgets everything: the user has left. */
   reset(): void {
+    if (this.answers.size > 0) classicChatApi.abortChat();
     for (const held of [this.entries, this.answers, this.answered]) held.clear();
     this.openId = 0;
     this.store.setState(EMPTY);
@@ -135,7 +137,7 @@ export class ClassicChat {
   }
 
   private async saveChat(question: string, options: SendOptions = {}): Promise<boolean> {
-    const { attachedFileKeys, clearAttachments, recordSentMessage, showNewConversation } = this.surroundings;
+    const { attachedFileKeys, removeAttachments, recordSentMessage, showNewConversation } = this.surroundings;
     recordSentMessage();
     const typed = this.newQuestion(question, options);
     const files = attachedFileKeys();
@@ -146,7 +148,7 @@ export class ClassicChat {
 
     let draft = '';
     if (files.length > 0) {
-      clearAttachments();
+      removeAttachments(files);
       const { code } = await classicChatApi.addNewChat({ ...typed, conversationId }, SILENT);
       if (code !== 0) {
         failed();
@@ -158,7 +160,7 @@ export class ClassicChat {
   }
 
   private async addChat(question: string, options: SendOptions = {}): Promise<boolean> {
-    const { attachedFileKeys, clearAttachments, recordSentMessage } = this.surroundings;
+    const { attachedFileKeys, removeAttachments, recordSentMessage } = this.surroundings;
     const conversationId = this.openId;
     // Else its reply, which lacks the new question, would take the place of the list that has it.
     await this.loading;
@@ -168,7 +170,7 @@ export class ClassicChat {
     const files = attachedFileKeys();
     if (files.length > 0) {
       if (!(await this.add({ ...attachmentsOf(typed, files), conversationId, status: 1 }))) return false;
-      clearAttachments();
+      removeAttachments(files);
     }
     return this.add(typed);
   }

@@ -69,7 +69,8 @@ function CitedPage({ page }: { page: SearchResult }) {
       className="flex w-full items-center gap-3 rounded-8 px-3 py-2 text-left -outline-offset-2 transition-colors enabled:cursor-pointer enabled:hover:bg-hover"
     >
       <span className="grid size-7 shrink-0 place-items-center overflow-hidden rounded-full border border-line bg-surface">
-        <SiteIcon src={siteIcon} />
+        {/* A new key, so that another answer's page in this row gets its own picture. */}
+        <SiteIcon key={siteIcon} src={siteIcon} />
       </span>
       <span className="min-w-0 flex-1">
         <span className="block truncate text-row">{name || t('cite.unknownRef')}</span>

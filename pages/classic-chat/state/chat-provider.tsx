@@ -29,7 +29,9 @@ export function ChatProvider({ children }: { children: ReactNode }) {
   const surroundings = {
     currentModel: useStableCallback(() => model?.model ?? ''),
     attachedFileKeys: useStableCallback(() => fileList.map(({ fileKey }) => fileKey)),
-    clearAttachments: useStableCallback(() => setFileList([])),
+    removeAttachments: useStableCallback((sentKeys: string[]) =>
+      setFileList(fileList.filter(({ fileKey }) => !sentKeys.includes(fileKey))),
+    ),
     recordSentMessage: useStableCallback((chatId?: string) => analytics.chat.sendMessage('text', chatId)),
     showNewConversation: useStableCallback((id: number, draft: string) => {
       void updateConversation({ page: 1, pageSize: 30 });

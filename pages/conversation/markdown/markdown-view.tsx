@@ -133,7 +133,9 @@ function useRenderedContent(root: Root, content: Content, onLibraryLoaded: () =>
       const { source, ...settings } = content;
       renderMarkdownInto(root.current, source, { ...settings, pendingLoads });
       for (const load of pendingLoads) void load.then(onLibraryLoaded);
-      const found = [...root.current.querySelectorAll('[data-markdown-skill-name]')];
+      // A search through the whole of a long text is felt while it grows.
+      const found =
+        settings.skills.length > 0 ? [...root.current.querySelectorAll('[data-markdown-skill-name]')] : NONE;
       setPlaceholders((known) =>
         found.length === known.length && found.every((each, index) => each === known[index]) ? known : found,
       );

@@ -6,6 +6,7 @@ import { ChatProvider } from '../../classic-chat/state/chat-provider.tsx';
 import { McpProvider } from '../../extensions/mcp/plaza/mcp-provider.tsx';
 import { ActivityProvider } from '../../work-area/activity/activity-provider.tsx';
 import { AppLinkProvider } from '../state/app-links.tsx';
+import { FileOpsProvider } from '../state/file-ops-provider.tsx';
 import { LanguageProvider } from '../state/language-provider.tsx';
 import { LoginOpenProvider } from '../state/layout-state.tsx';
 import { UserProvider } from '../state/user-provider.tsx';
@@ -25,15 +26,17 @@ export function AppProviders({ children }: { children: ReactNode }) {
             <ActivityProvider>
               <AnalyticsRouteTracker />
               <FileProvider>
-                <AppLinkProvider>
-                  <McpProvider>
-                    <ConversationProvider>
-                      <ChatProvider>
-                        <ResearchProvider>{children}</ResearchProvider>
-                      </ChatProvider>
-                    </ConversationProvider>
-                  </McpProvider>
-                </AppLinkProvider>
+                <FileOpsProvider>
+                  <AppLinkProvider>
+                    <McpProvider>
+                      <ConversationProvider>
+                        <ChatProvider>
+                          <ResearchProvider>{children}</ResearchProvider>
+                        </ChatProvider>
+                      </ConversationProvider>
+                    </McpProvider>
+                  </AppLinkProvider>
+                </FileOpsProvider>
               </FileProvider>
             </ActivityProvider>
           </HaldenProvider>

@@ -3,6 +3,7 @@ import { afterEach, describe, expect, test, vi } from 'vitest';
 import { i18n } from '../base/translation.ts';
 import { untypedHub } from '../host/event-hub.ts';
 import { failure, installTestHost, lateAnswer, success, toasts } from '../testing/test-host.ts';
+import { FileOpsProvider, useFileOps } from './file-ops-provider.tsx';
 import { LanguageProvider, useLanguage } from './language-provider.tsx';
 import { LoginOpenProvider, SIDEBAR_MIN_WIDTH, useLayout } from './layout-state.tsx';
 import { UserProvider, useLoginOpen } from './user-provider.tsx';
@@ -17,8 +18,29 @@ test.each<[string, () => unknown]>([
   ['useLanguage must be used within a LanguageProvider', useLanguage],
   ['useLayout must be used within a LoginOpenProvider', useLayout],
   ['useHaldenApp must be used within HaldenAppProvider', useHaldenApp],
+  ['useFileOps must be used within a FileOpsProvider', useFileOps],
 ])('%s', (complaint, hook) => {
   expect(() => renderHook(hook)).toThrow(new Error(complaint));
+});
+
+test('a file operation gives the answer of the host, and shows that it runs or has failed', async () => {
+  const late = lateAnswer();
+  installTestHost({
+    'fileOps:setWorkingDir': () => success({ workingDirectory: '/work' }),
+    'fileOps:read': late.handler,
+    'fileOps:list': () => failure('No such folder'),
+  });
+  const { result } = renderHook(useFileOps, { wrapper: FileOpsProvider });
+  await act(() => result.current.setWorkingDir('/work/'));
+  expect(result.current).toMatchObject({ workingDirectory: '/work', isLoading: false, error: null });
+  const reading = result.current.read('/work/a');
+  await waitFor(() => expect(result.current.isLoading).toBe(true));
+  expect(result.current.isLoading).toBe(true);
+  await act(async () => late.give(failure('')));
+  expect(await reading).toEqual(failure(''));
+  expect(result.current).toMatchObject({ isLoading: false, error: '读取文件失败' });
+  await act(() => result.current.list('/none'));
+  expect(result.current.error).toBe('No such folder');
 });
 
 describe('the user', () => {

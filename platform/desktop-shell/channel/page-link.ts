@@ -19,7 +19,6 @@ type Handlers<Calls> = {
 };
 type AnyHandler = (argument: never) => unknown;
 
-const RECEIVE = `(text) => ${LINK}.receive(text)`;
 /** The debugging pipe carries a few megabytes in a second, the page server many times as much. */
 const LONG_NOTICE_CHARACTERS = 1_000_000;
 /** The page stands still while it takes a long notice, and host and page each hold several copies of it. */
@@ -148,9 +147,9 @@ export class PageLink {
       return;
     }
     this.document.session.post('Runtime.callFunctionOn', {
-      functionDeclaration: RECEIVE,
+      // Not as an argument: a long Chinese text would cost the page's main thread seven times as much.
+      functionDeclaration: `() => ${LINK}.receive(${JSON.stringify(text)})`,
       executionContextId: this.document.contextId,
-      arguments: [{ value: text }],
     });
   }
 

@@ -57,4 +57,13 @@ export class ChatView {
   conversation(title: string): Locator {
     return this.page.getByRole('complementary').first().getByRole('link', { name: title });
   }
+
+  async delete(title: string): Promise<void> {
+    const conversation = this.conversation(title);
+    await conversation.hover();
+    await conversation.locator('..').getByRole('button', { name: '操作' }).click();
+    await this.page.getByText('删除', { exact: true }).click();
+    await this.page.getByRole('dialog').getByRole('button').last().click();
+    await conversation.waitFor({ state: 'detached' });
+  }
 }

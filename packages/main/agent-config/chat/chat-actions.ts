@@ -29,7 +29,12 @@ export function registerChatActions(actions: ActionDispatcher, needs: ChatAction
 
   actions.on('getConversationList', ({ data }) => conversationHub.getConversationList(data));
   actions.on('loadMoreConversation', ({ data }) => conversationHub.loadMoreConversation(data));
-  actions.on('deleteConversation', (params) => conversationHub.deleteConversation(params));
+  actions.on('deleteConversation', async (params) => {
+    const result = await conversationHub.deleteConversation(params);
+    // Nobody will read its answer.
+    if (result.code === 0) chat.abort(params.conversationId);
+    return result;
+  });
   actions.on('renameConversation', (params) => conversationHub.renameConversation(params));
   actions.on('createConversation', (params) => conversationHub.createConversation(params));
   actions.on('searchConversations', (params) => conversationHub.searchConversation(params));

@@ -34,9 +34,11 @@ export class ChatEngine {
 
   constructor(private readonly needs: ChatEngineNeeds) {}
 
-  /** Stops the answer of the open conversation. What has arrived of it is kept. */
-  abort(): void {
-    for (const [ask, { conversationId }] of this.running) if (this.isOpen(conversationId)) ask.abort();
+  /** Stops the answer of a conversation, the open one unless another is named. What has arrived of it is kept. */
+  abort(conversationId = this.openId): void {
+    for (const [ask, question] of this.running) {
+      if (conversationId === undefined || question.conversationId === conversationId) ask.abort();
+    }
   }
 
   /** The user turns to this conversation. Until its questions are loaded there are none: never those of another one. */
