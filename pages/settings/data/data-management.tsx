@@ -1,16 +1,13 @@
-import type { CleanupEntry } from '@velmor/shared/actions/app-data';
-import { Eraser, File, TriangleAlert } from 'lucide-react';
-import { type ReactNode, useCallback, useEffect, useState } from 'react';
+import { File } from 'lucide-react';
+import type { ReactNode } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Badge } from '../../shell/kit/badge.tsx';
-import { Button } from '../../shell/kit/button.tsx';
 import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
 import { Dialog } from '../../shell/kit/dialog.tsx';
 import { SettingsCard } from '../frame/settings-card.tsx';
-import { getCleanupInventory } from '../model/cleanup-client.ts';
-import { loggedAttempt } from '../model/logged-attempt.ts';
 import { formatByteSize } from '../model/updater-byte-size.ts';
-import { ClearCacheQuestion, FullResetQuestion, totalSizeOf } from './cleanup-questions.tsx';
+import { ClearCacheButton, FullResetButton, totalSizeOf } from './cleanup-buttons.tsx';
+import { useInventory } from './inventory.ts';
 
 /** Shows what the program keeps on this machine, and deletes the caches or all of it. */
 export function DataManagementModal({ open, onClose }: { open: boolean; onClose(): void }) {
@@ -25,12 +22,8 @@ export function DataManagementModal({ open, onClose }: { open: boolean; onClose(
 
 function StoredData() {
   const { t } = useTranslation();
-  const { inventory, loading, reload } = useInventory();
-  const [question, setQuestion] = useState<'clear' | 'reset' | null>(null);
-  const caches = inventory.filter(({ category }) => category === 'auto-safe');
-  const closeQuestion = () => setQuestion(null);
-
-  if (loading) {
+  const { inventory, caches, reload } = useInventory();
+  if (!inventory) {
     return (
       <div className="h-80">
         <CenteredSpinner />
@@ -54,9 +47,7 @@ function StoredData() {
           ))}
           {caches.length === 0 && <p className="px-3 py-2 text-ink-3">{t('data.noCache')}</p>}
         </SettingsCard>
-        <Button icon={<Eraser />} disabled={caches.length === 0} onClick={() => setQuestion('clear')}>
-          {t('data.clearCache')}
-        </Button>
+        <ClearCacheButton label={t('data.clearCache')} entries={caches} onCleared={reload} />
       </Section>
       <hr className="my-5 border-line" />
       <Section
@@ -64,24 +55,12 @@ function StoredData() {
         text={t('data.fullResetDesc')}
         size={<Badge tone="bad">{totalSizeOf(inventory)}</Badge>}
       >
-        <Button
-          look="text"
-          className="border border-bad text-bad enabled:hover:bg-bad-soft"
-          icon={<TriangleAlert />}
-          disabled={inventory.length === 0}
-          onClick={() => setQuestion('reset')}
-        >
-          {t('data.resetAndQuit')}
-        </Button>
-      </Section>
-      {question === 'clear' && <ClearCacheQuestion entries={caches} onCleared={reload} onClose={closeQuestion} />}
-      {question === 'reset' && (
-        <FullResetQuestion
+        <FullResetButton
+          label={t('data.resetAndQuit')}
           entries={inventory}
           warnings={[t('data.fullResetContent'), t('data.fullResetWarning')]}
-          onClose={closeQuestion}
         />
-      )}
+      </Section>
     </>
   );
 }
@@ -107,15 +86,4 @@ function Section({
       {children}
     </section>
   );
-}
-
-/** Only the first load shows the spinner: during a later one the buttons stay, and with them the keyboard's focus. */
-function useInventory() {
-  const [inventory, setInventory] = useState<CleanupEntry[]>();
-  const reload = useCallback(async () => {
-    const loaded = await loggedAttempt('[DataManagement] Failed to load inventory:', getCleanupInventory());
-    setInventory((previous) => loaded ?? previous ?? []);
-  }, []);
-  useEffect(() => void reload(), [reload]);
-  return { inventory: inventory ?? [], loading: inventory === undefined, reload };
 }

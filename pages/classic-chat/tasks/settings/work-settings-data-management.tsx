@@ -1,30 +1,18 @@
-import type { CleanupEntry } from '@velmor/shared/actions/app-data';
-import { Eraser, File, TriangleAlert } from 'lucide-react';
-import { type ReactNode, useCallback, useEffect, useState } from 'react';
-import { ClearCacheQuestion, FullResetQuestion, totalSizeOf } from '../../../settings/data/cleanup-questions.tsx';
+import { File } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { ClearCacheButton, FullResetButton, totalSizeOf } from '../../../settings/data/cleanup-buttons.tsx';
+import { useInventory } from '../../../settings/data/inventory.ts';
 import { SettingsCard } from '../../../settings/frame/settings-card.tsx';
-import { getCleanupInventory } from '../../../settings/model/cleanup-client.ts';
-import { loggedAttempt } from '../../../settings/model/logged-attempt.ts';
 import { formatByteSize } from '../../../settings/model/updater-byte-size.ts';
 import { useTranslation } from '../../../shell/base/translation.ts';
 import { Badge } from '../../../shell/kit/badge.tsx';
-import { Button } from '../../../shell/kit/button.tsx';
 import { CenteredSpinner } from '../../../shell/kit/centered-spinner.tsx';
 
 /** The data management of the account settings as a page, with the same questions. */
 export function WorkSettingsDataManagement() {
   const { t } = useTranslation();
-  const [inventory, setInventory] = useState<CleanupEntry[]>();
-  const [question, setQuestion] = useState<'clear' | 'reset' | null>(null);
-  const reload = useCallback(async () => {
-    const loaded = await loggedAttempt('[DataManagement] Failed to load inventory:', getCleanupInventory());
-    setInventory((before) => loaded ?? before ?? []);
-  }, []);
-  useEffect(() => void reload(), [reload]);
+  const { inventory, caches, reload } = useInventory();
   if (!inventory) return <CenteredSpinner />;
-
-  const caches = inventory.filter(({ category }) => category === 'auto-safe');
-  const closeQuestion = () => setQuestion(null);
   return (
     <div className="space-y-4">
       <DataCard
@@ -42,33 +30,19 @@ export function WorkSettingsDataManagement() {
           ))}
           {caches.length === 0 && <li className="text-ink-3">{t('data.noCache')}</li>}
         </ul>
-        <Button icon={<Eraser />} disabled={caches.length === 0} onClick={() => setQuestion('clear')}>
-          {t('data.cleanCache')}
-        </Button>
+        <ClearCacheButton label={t('data.cleanCache')} entries={caches} onCleared={reload} />
       </DataCard>
       <DataCard
         title={t('data.fullReset')}
         size={<Badge tone="bad">{totalSizeOf(inventory)}</Badge>}
         text={t('data.resetDesc')}
       >
-        <Button
-          look="text"
-          className="border border-bad text-bad enabled:hover:bg-bad-soft"
-          icon={<TriangleAlert />}
-          disabled={inventory.length === 0}
-          onClick={() => setQuestion('reset')}
-        >
-          {t('data.fullResetAndExit')}
-        </Button>
-      </DataCard>
-      {question === 'clear' && <ClearCacheQuestion entries={caches} onCleared={reload} onClose={closeQuestion} />}
-      {question === 'reset' && (
-        <FullResetQuestion
+        <FullResetButton
+          label={t('data.fullResetAndExit')}
           entries={inventory}
           warnings={[t('data.resetWarning'), t('data.resetWarning2')]}
-          onClose={closeQuestion}
         />
-      )}
+      </DataCard>
     </div>
   );
 }

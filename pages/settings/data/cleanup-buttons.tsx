@@ -1,5 +1,5 @@
 import type { CleanupEntry } from '@velmor/shared/actions/app-data';
-import { TriangleAlert } from 'lucide-react';
+import { Eraser, TriangleAlert } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
@@ -10,16 +10,57 @@ import { cleanupData } from '../model/cleanup-client.ts';
 import { loggedAttempt } from '../model/logged-attempt.ts';
 import { formatByteSize } from '../model/updater-byte-size.ts';
 
-interface CleanupQuestionProps {
+interface CleanupProps {
+  /** What is deleted. */
   entries: CleanupEntry[];
-  onClose(): void;
 }
 
-export function ClearCacheQuestion({
-  entries,
-  onCleared,
-  onClose,
-}: CleanupQuestionProps & { onCleared(): Promise<void> }) {
+interface ClearCacheProps extends CleanupProps {
+  onCleared(): Promise<void>;
+}
+
+interface FullResetProps extends CleanupProps {
+  /** What the question says above the list of entries, and below it. */
+  warnings: [above: string, below: string];
+}
+
+/** Deletes the caches after a question. */
+export function ClearCacheButton({ label, ...props }: ClearCacheProps & { label: string }) {
+  const [asking, setAsking] = useState(false);
+  return (
+    <>
+      <Button icon={<Eraser />} disabled={props.entries.length === 0} onClick={() => setAsking(true)}>
+        {label}
+      </Button>
+      {asking && <ClearCacheQuestion {...props} onClose={() => setAsking(false)} />}
+    </>
+  );
+}
+
+/** Deletes everything and quits the program, after two questions. */
+export function FullResetButton({ label, ...props }: FullResetProps & { label: string }) {
+  const [asking, setAsking] = useState(false);
+  return (
+    <>
+      <Button
+        look="text"
+        className="border border-bad text-bad enabled:hover:bg-bad-soft"
+        icon={<TriangleAlert />}
+        disabled={props.entries.length === 0}
+        onClick={() => setAsking(true)}
+      >
+        {label}
+      </Button>
+      {asking && <FullResetQuestion {...props} onClose={() => setAsking(false)} />}
+    </>
+  );
+}
+
+export function totalSizeOf(entries: CleanupEntry[]): string {
+  return formatByteSize(entries.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0));
+}
+
+function ClearCacheQuestion({ entries, onCleared, onClose }: ClearCacheProps & { onClose(): void }) {
   const { t } = useTranslation();
   const [clearing, setClearing] = useState(false);
 
@@ -50,13 +91,8 @@ export function ClearCacheQuestion({
   );
 }
 
-interface FullResetQuestionProps extends CleanupQuestionProps {
-  /** What stands above the list of entries, and below it. */
-  warnings: [above: string, below: string];
-}
-
 /** Asks twice. The first question stays open below the second. */
-export function FullResetQuestion({ entries, warnings: [above, below], onClose }: FullResetQuestionProps) {
+function FullResetQuestion({ entries, warnings: [above, below], onClose }: FullResetProps & { onClose(): void }) {
   const { t } = useTranslation();
   const [step, setStep] = useState<'first' | 'final' | 'deleting'>('first');
 
@@ -95,10 +131,6 @@ export function FullResetQuestion({ entries, warnings: [above, below], onClose }
       )}
     </Question>
   );
-}
-
-export function totalSizeOf(entries: CleanupEntry[]): string {
-  return formatByteSize(entries.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0));
 }
 
 const namesOf = (rows: { name: string }[]) => rows.map(({ name }) => name);
