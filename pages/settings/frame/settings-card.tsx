@@ -20,12 +20,25 @@ export function SettingsRow({ label, children }: { label: ReactNode; children?: 
   );
 }
 
+interface FieldProps {
+  label: string;
+  htmlFor: string;
+  /** Marks the label with an asterisk. */
+  required?: boolean;
+  children: ReactNode;
+}
+
 /** A form's field under its label. */
-export function Field({ label, htmlFor, children }: { label: string; htmlFor: string; children: ReactNode }) {
+export function Field({ label, htmlFor, required = false, children }: FieldProps) {
   return (
     <div className="mt-4">
       <label htmlFor={htmlFor} className="mb-1.5 block text-ink-2 text-row">
         {label}
+        {required && (
+          <span aria-hidden="true" className="ml-0.5 text-bad">
+            *
+          </span>
+        )}
       </label>
       {children}
     </div>

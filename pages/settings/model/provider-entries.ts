@@ -28,6 +28,6 @@ export async function loadProviderList(): Promise<ProviderList> {
   return { entries: entries.sort((a, b) => Number(b.inUse) - Number(a.inUse)), selectedModel };
 }
 
-export function selectModel({ id }: ProviderAuthEntry, model: ProviderModel): Promise<boolean> {
+export function selectModel({ id }: Pick<ModelProvider, 'id'>, model: ProviderModel): Promise<boolean> {
   return workSettingsClient.setSelectedModel({ provider: id, model: model.id, displayName: model.name });
 }

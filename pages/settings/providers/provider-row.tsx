@@ -1,6 +1,6 @@
-import { Select } from 'antd';
-import { Box, Building2, RefreshCw, Trash2 } from 'lucide-react';
-import { useId, useState } from 'react';
+import type { ProviderModel } from '@velmor/shared/actions/work';
+import { Building2, RefreshCw, Trash2 } from 'lucide-react';
+import { useState } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { Badge } from '../../shell/kit/badge.tsx';
@@ -15,6 +15,7 @@ import { PLEXA_PROVIDER } from '../model/plexa-account-client.ts';
 import { type ProviderAuthEntry, selectModel } from '../model/provider-entries.ts';
 import { workSettingsClient } from '../model/work-settings-client.ts';
 import { ApiKeyDialog } from './api-key-dialog.tsx';
+import { ModelSelect } from './model-select.tsx';
 import { PlexaKeysPanel } from './plexa-keys-panel.tsx';
 
 interface ProviderRowProps {
@@ -37,6 +38,11 @@ export function ProviderRow({ entry, selectedModelId, reload }: ProviderRowProps
     toast.success(message);
     await reload();
     dispatchWindowEvent('halden:providers-changed');
+  }
+  async function switchTo(model: ProviderModel) {
+    const switched = await loggedAttempt('[ProviderAuthPanel] switch model failed:', selectModel(entry, model));
+    if (switched) await onChanged(t('providerAuth.switchTo', { name: model.name }));
+    else toast.error(t('providerAuth.switchFailed'));
   }
 
   return (
@@ -61,7 +67,12 @@ export function ProviderRow({ entry, selectedModelId, reload }: ProviderRowProps
       </div>
       <div className="sm:pl-11">
         {usable && models.length > 0 && (
-          <ModelSelect entry={entry} value={inUse ? selectedModelId : undefined} onChanged={onChanged} />
+          <ModelSelect
+            label={t('providerAuth.selectModel')}
+            models={models}
+            selectedId={inUse ? selectedModelId : undefined}
+            onSelect={(model) => void switchTo(model)}
+          />
         )}
         {id === PLEXA_PROVIDER && <PlexaKeysPanel embedded onConfigChanged={reload} />}
       </div>
@@ -142,38 +153,5 @@ function MissingKeyActions({ entry, onChanged }: ChangeProps) {
         />
       )}
     </>
-  );
-}
-
-function ModelSelect({ entry, value, onChanged }: ChangeProps & { value: string | undefined }) {
-  const { t } = useTranslation();
-  const selectId = useId();
-
-  async function switchTo(modelId: string) {
-    const model = entry.models.find(({ id }) => id === modelId);
-    if (!model) return;
-    const switched = await loggedAttempt('[ProviderAuthPanel] switch model failed:', selectModel(entry, model));
-    if (switched) await onChanged(t('providerAuth.switchTo', { name: model.name }));
-    else toast.error(t('providerAuth.switchFailed'));
-  }
-
-  return (
-    <div className="mt-2.5 flex flex-wrap items-center gap-2">
-      <Box size={14} className="text-ink-3" />
-      <label htmlFor={selectId} className="text-ink-2 text-row">
-        {t('providerAuth.selectModel')}
-      </label>
-      <Select
-        id={selectId}
-        size="small"
-        className="min-w-55 max-w-full"
-        popupMatchSelectWidth={false}
-        placeholder={t('providerAuth.selectModel')}
-        options={entry.models.map(({ id, name }) => ({ value: id, label: name }))}
-        // Null keeps the select controlled, so that a refused choice is not shown.
-        value={value ?? null}
-        onChange={(modelId: string) => void switchTo(modelId)}
-      />
-    </div>
   );
 }

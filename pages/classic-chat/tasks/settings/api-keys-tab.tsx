@@ -1,10 +1,11 @@
-import type { ApiKeyStatus, ModelProvider, SelectedModel } from '@velmor/shared/actions/work';
-import { Select } from 'antd';
-import { Box, Building2, KeyRound, Trash2 } from 'lucide-react';
-import { useCallback, useEffect, useId, useState } from 'react';
+import type { ApiKeyStatus, ModelProvider, ProviderModel, SelectedModel } from '@velmor/shared/actions/work';
+import { Building2, KeyRound, Trash2 } from 'lucide-react';
+import { useCallback, useEffect, useState } from 'react';
 import { SettingsCard } from '../../../settings/frame/settings-card.tsx';
 import { loggedAttempt } from '../../../settings/model/logged-attempt.ts';
+import { selectModel } from '../../../settings/model/provider-entries.ts';
 import { workSettingsClient } from '../../../settings/model/work-settings-client.ts';
+import { ModelSelect } from '../../../settings/providers/model-select.tsx';
 import { i18n, useTranslation } from '../../../shell/base/translation.ts';
 import { dispatchWindowEvent } from '../../../shell/base/window-events.ts';
 import { Badge } from '../../../shell/kit/badge.tsx';
@@ -91,15 +92,11 @@ interface ProviderKeyRowProps {
 function ProviderKeyRow({ provider, status, selectedModelId, onChanged }: ProviderKeyRowProps) {
   const { t } = useTranslation();
   const confirm = useConfirm();
-  const selectId = useId();
   const [configuring, setConfiguring] = useState(false);
   const { id, name, models } = provider;
 
-  async function switchTo(modelId: string) {
-    const model = models.find((each) => each.id === modelId);
-    if (!model) return;
-    const request = workSettingsClient.setSelectedModel({ provider: id, model: model.id, displayName: model.name });
-    const switched = await loggedAttempt('[WorkSettings] switch model failed:', request);
+  async function switchTo(model: ProviderModel) {
+    const switched = await loggedAttempt('[WorkSettings] switch model failed:', selectModel(provider, model));
     if (switched) await onChanged(t('work.settings.switchedTo', { name: model.name }));
     else toast.error(t('work.settings.switchFailed'));
   }
@@ -146,21 +143,12 @@ function ProviderKeyRow({ provider, status, selectedModelId, onChanged }: Provid
         )}
       </div>
       {(status?.exists || status?.keyless) && models.length > 0 && (
-        <div className="mt-2.5 flex flex-wrap items-center gap-2 sm:pl-11">
-          <Box size={14} className="text-ink-3" />
-          <label htmlFor={selectId} className="text-ink-2 text-row">
-            {t('work.settings.selectModel')}
-          </label>
-          <Select
-            id={selectId}
-            size="small"
-            className="min-w-55 max-w-full"
-            popupMatchSelectWidth={false}
-            placeholder={t('work.settings.selectModel')}
-            options={models.map((model) => ({ value: model.id, label: model.name }))}
-            // Null keeps the select controlled, so that a refused choice is not shown.
-            value={selectedModelId ?? null}
-            onChange={(modelId: string) => void switchTo(modelId)}
+        <div className="sm:pl-11">
+          <ModelSelect
+            label={t('work.settings.selectModel')}
+            models={models}
+            selectedId={selectedModelId}
+            onSelect={(model) => void switchTo(model)}
           />
         </div>
       )}

@@ -3,6 +3,7 @@ import { Input, Select } from 'antd';
 import { useId, useState } from 'react';
 import { Field } from '../../../settings/frame/settings-card.tsx';
 import { loggedAttempt } from '../../../settings/model/logged-attempt.ts';
+import { selectModel } from '../../../settings/model/provider-entries.ts';
 import { workSettingsClient } from '../../../settings/model/work-settings-client.ts';
 import { useTranslation } from '../../../shell/base/translation.ts';
 import { Button } from '../../../shell/kit/button.tsx';
@@ -30,8 +31,7 @@ export function ConfigureKeyDialog({ provider, onClose, onSaved }: ConfigureKeyD
     if (!(await workSettingsClient.saveApiKey(id, key))) return {};
     const model = models.find((each) => each.id === modelId);
     if (!model) return { saved: t('work.settings.saved') };
-    const choice = { provider: id, model: model.id, displayName: model.name };
-    if (!(await workSettingsClient.setSelectedModel(choice))) return { warning: t('work.settings.keySavedWarn') };
+    if (!(await selectModel(provider, model))) return { warning: t('work.settings.keySavedWarn') };
     return { saved: t('work.settings.saveAndSwitch', { modelName: model.name }) };
   }
 

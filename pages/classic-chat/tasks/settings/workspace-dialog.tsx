@@ -1,6 +1,7 @@
 import type { WorkTaskWorkspace } from '@velmor/shared/actions/work-task';
 import { Input } from 'antd';
-import { type ReactNode, useId, useState } from 'react';
+import { useId, useState } from 'react';
+import { Field } from '../../../settings/frame/settings-card.tsx';
 import { messageOf } from '../../../shell/base/error-message.ts';
 import { useTranslation } from '../../../shell/base/translation.ts';
 import { callHost } from '../../../shell/host/page-bridge.ts';
@@ -63,7 +64,7 @@ export function WorkspaceDialog({ workspace, onClose, onChanged }: WorkspaceDial
       maskCloses={false}
       onDismiss={onClose}
     >
-      <FormField required label={t('work.workspace.workspaceName')} htmlFor={nameId}>
+      <Field required label={t('work.workspace.workspaceName')} htmlFor={nameId}>
         <Input
           data-autofocus
           id={nameId}
@@ -72,17 +73,17 @@ export function WorkspaceDialog({ workspace, onClose, onChanged }: WorkspaceDial
           value={name}
           onChange={({ target }) => setName(target.value)}
         />
-      </FormField>
+      </Field>
       {!workspace && (
-        <FormField required label={t('work.workspace.workDir')} htmlFor={pathId}>
+        <Field required label={t('work.workspace.workDir')} htmlFor={pathId}>
           <div className="flex gap-2">
             <Input readOnly id={pathId} title={path} placeholder="/path/to/project" value={path} />
             <Button onClick={() => void selectFolder()}>{t('common.select')}</Button>
           </div>
           <p className="mt-1.5 text-cap text-ink-3">{t('work.workspace.workDirHint')}</p>
-        </FormField>
+        </Field>
       )}
-      <FormField label={t('work.workspace.descOptional')} htmlFor={descriptionId}>
+      <Field label={t('work.workspace.descOptional')} htmlFor={descriptionId}>
         <Input.TextArea
           id={descriptionId}
           rows={3}
@@ -91,7 +92,7 @@ export function WorkspaceDialog({ workspace, onClose, onChanged }: WorkspaceDial
           value={description}
           onChange={({ target }) => setDescription(target.value)}
         />
-      </FormField>
+      </Field>
       <DialogActions>
         <Button onClick={onClose}>{t('common.cancel')}</Button>
         <Button look="primary" busy={saving} onClick={() => void save()}>
@@ -99,22 +100,5 @@ export function WorkspaceDialog({ workspace, onClose, onChanged }: WorkspaceDial
         </Button>
       </DialogActions>
     </Dialog>
-  );
-}
-
-function FormField(props: { label: string; htmlFor: string; required?: boolean; children: ReactNode }) {
-  const { label, htmlFor, required, children } = props;
-  return (
-    <div className="mt-4">
-      <label htmlFor={htmlFor} className="mb-1.5 block text-ink-2 text-row">
-        {label}
-        {required && (
-          <span aria-hidden="true" className="ml-0.5 text-bad">
-            *
-          </span>
-        )}
-      </label>
-      {children}
-    </div>
   );
 }
