@@ -26,7 +26,6 @@ const EMPTY_ANSWER = '似乎遇到点问题，请稍后重试~';
 /** Holds the questions of the open conversation and has the last one answered. */
 export class ChatEngine {
   chatList: ChatQuestion[] = [];
-  parsedList: ParsedEntry[] = [];
   /** The conversation of these questions. */
   private openId: number | undefined;
   /** The answers under way. The user may open another conversation meanwhile and ask there too. */
@@ -41,20 +40,14 @@ export class ChatEngine {
     }
   }
 
-  /** The user turns to this conversation. Until its questions are loaded there are none: never those of another one. */
+  /** The list stays empty until the questions are loaded, so that none of the conversation before is answered. */
   open(conversationId: number): void {
-    if (!this.isOpen(conversationId)) this.setChatList([]);
+    if (!this.isOpen(conversationId)) this.chatList = [];
     this.openId = conversationId;
   }
 
   isOpen(conversationId: number | undefined): boolean {
     return this.openId === undefined || conversationId === this.openId;
-  }
-
-  setChatList(items: ChatQuestion[]): ParsedEntry[] {
-    this.chatList = items;
-    this.parseChatList();
-    return this.parsedList;
   }
 
   /** The user may have turned to another conversation before the cloud had taken the question. */
@@ -153,14 +146,10 @@ export class ChatEngine {
     await this.updateChat({ ...question, status: 1, answer: answer.content, timeRange: answer.timeRange });
     yield lastUpdate(answer, holder);
   }
-
-  parseChatList(): void {
-    this.parsedList = parseQuestions(this.chatList);
-  }
 }
 
 /** What the conversation view shows: a bubble for each question and for each answer. */
-export function parseQuestions(questions: ChatQuestion[]): ParsedEntry[] {
+export function parseChatList(questions: ChatQuestion[]): ParsedEntry[] {
   return questions.flatMap((item, index) => {
     const { itemId, status, questionType = 0, conversationId = 0, model = '' } = item;
     const entry = { status, questionType, conversationId, itemId, model };

@@ -4,7 +4,7 @@ import type { ChatItem, CloudChatActions, NewQuestion, ParsedEntry } from '@velm
 import { fieldsOf } from '@velmor/shared/is-record';
 import { success } from '../../core/channel/action-results.ts';
 import type { CloudApi } from '../cloud/cloud-api.ts';
-import { type ChatEngine, parseQuestions } from './chat-engine.ts';
+import { type ChatEngine, parseChatList } from './chat-engine.ts';
 
 type ChatListParams = CloudChatActions['getChatList']['params'];
 type ChatListPage = { items: ChatItem[]; hasMore: boolean; parsedList: ParsedEntry[] };
@@ -25,10 +25,8 @@ export class ConversationApi {
     if (result.code !== 0 || !result.data) return result;
     const items = result.data.items ?? [];
     // When the user has opened another conversation meanwhile, a question there must not be answered from this one.
-    const parsedList = this.engine.isOpen(params.conversationId)
-      ? this.engine.setChatList(items)
-      : parseQuestions(items);
-    return { ...result, data: { ...result.data, items, parsedList } };
+    if (this.engine.isOpen(params.conversationId)) this.engine.chatList = items;
+    return { ...result, data: { ...result.data, items, parsedList: parseChatList(items) } };
   }
 
   changeUpOrDown(params: CloudChatActions['fetchUpOrDown']['params']): Promise<CloudResult> {
