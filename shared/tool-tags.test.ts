@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { parseToolTags, partsOfWholeText } from './tool-tags.ts';
+
+const text = (content: string, partial = false) => ({ type: 'text', name: '', params: {}, content, partial });
+const tool = (name: string, params: object, partial = false) => ({ type: 'tool_use', name, params, partial });
+
+test.each([
+  ['', []],
+  [' plain ', [text('plain', true)]],
+  ['<answer> A </answer>', [text(''), tool('answer', { content: ' A ' })]],
+  ['Why? <thinking>half <b>', [text('Why?'), tool('thinking', { content: 'half <b>' }, true)]],
+  [
+    'Run <execute_command>\n<command> ls </command><requires_approval>true</requires_approval></execute_command>\nthen',
+    [text('Run'), tool('execute_command', { command: 'ls', requires_approval: 'true' }), text('then', true)],
+  ],
+  ['<read_file><path>/a', [text(''), tool('read_file', { path: '/a' }, true)]],
+  [
+    '<write_to_file><path>a</path><content>\n1</content>2</content></write_to_file>',
+    [text(''), tool('write_to_file', { path: 'a', content: '1</content>2' })],
+  ],
+])('splits %j into text and tools', (source, parts) => {
+  expect(parseToolTags(source)).toEqual(parts);
+});
+
+test('shows a tag that is only mentioned', () => {
+  const prompt = 'Use `<answer>`:\n```\n<thinking>x</thinking>\n```\nor <answer> alone';
+  expect(partsOfWholeText(prompt)).toEqual([text(prompt, true)]);
+  expect(partsOfWholeText('<answer>A</answer> and <think> too')).toEqual([
+    text(''),
+    tool('answer', { content: 'A' }),
+    text('and <think> too', true),
+  ]);
+});
