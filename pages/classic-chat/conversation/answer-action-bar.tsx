@@ -12,43 +12,39 @@ import { useShowSources } from '../sources/show-sources.ts';
 
 const COPIED_MS = 2000;
 
+const VOTES = [
+  { upOrDown: 'up', title: 'common.bestReply', Icon: ThumbsUp },
+  { upOrDown: 'down', title: 'common.errorReply', Icon: ThumbsDown },
+] as const;
+type Vote = (typeof VOTES)[number]['upOrDown'];
+
 /** Copy, a vote, and the sources of an answer. */
 export function AnswerActionBar({ entry }: { entry: ParsedEntry }) {
   const { t } = useTranslation();
   const showSources = useShowSources();
-  const [vote, setVote] = useState<'' | 'up' | 'down'>('');
+  const [vote, setVote] = useState<Vote | null>(null);
   const { list, itemId, searchResultList, outline } = entry;
   const text = list.findLast(({ type }) => type === 'text')?.content ?? '';
 
-  const cast = (upOrDown: 'up' | 'down') => {
+  const cast = (upOrDown: Vote) => {
     setVote(upOrDown);
     void classicChatApi.fetchUpOrDown({ questionId: itemId, upOrDown });
   };
   return (
     <div className="-mt-1.5 -ml-1.5 flex items-center gap-0.5 text-ink-2">
       <CopyAnswer text={text} />
-      {vote !== 'down' && (
+      {VOTES.filter(({ upOrDown }) => vote === null || vote === upOrDown).map(({ upOrDown, title, Icon }) => (
         <IconButton
+          key={upOrDown}
           size={28}
-          title={t('common.bestReply')}
-          aria-pressed={vote === 'up'}
+          title={t(title)}
+          aria-pressed={vote === upOrDown}
           className="aria-pressed:bg-transparent"
-          onClick={() => cast('up')}
+          onClick={() => cast(upOrDown)}
         >
-          <ThumbsUp size={14} className={cn(vote === 'up' && 'fill-current')} />
+          <Icon size={14} className={cn(vote === upOrDown && 'fill-current')} />
         </IconButton>
-      )}
-      {vote !== 'up' && (
-        <IconButton
-          size={28}
-          title={t('common.errorReply')}
-          aria-pressed={vote === 'down'}
-          className="aria-pressed:bg-transparent"
-          onClick={() => cast('down')}
-        >
-          <ThumbsDown size={14} className={cn(vote === 'down' && 'fill-current')} />
-        </IconButton>
-      )}
+      ))}
       {searchResultList.length > 0 && (
         <>
           <span className="mx-1.5 h-4 w-px bg-line-2" />

@@ -14,8 +14,6 @@ import { type ChatOperations, type ChatState, ClassicChat } from '../model/class
 
 const ChatContext = createContext<ClassicChat | null>(null);
 
-type ChatValue = ChatState & ChatOperations;
-
 /** Holds the conversations of the cloud chat, so that answers go on while the user is elsewhere. */
 export function ChatProvider({ children }: { children: ReactNode }) {
   const { model } = useLayout();
@@ -34,7 +32,7 @@ export function ChatProvider({ children }: { children: ReactNode }) {
     ),
     recordSentMessage: useStableCallback((chatId?: string) => analytics.chat.sendMessage('text', chatId)),
     showNewConversation: useStableCallback((id: number, draft: string) => {
-      void updateConversation({ page: 1, pageSize: 30 });
+      void updateConversation({});
       void navigate(`/chat/${id}`, { state: { draft } });
     }),
   };
@@ -50,10 +48,8 @@ export function ChatProvider({ children }: { children: ReactNode }) {
   return <ChatContext value={chat}>{children}</ChatContext>;
 }
 
-/** The open conversation. Pass a selector, so that the view does not render with every piece of an answer. */
-export function useChatContext(): ChatValue;
-export function useChatContext<Slice>(select: (value: ChatValue) => Slice): Slice;
-export function useChatContext(select = (value: ChatValue): unknown => value): unknown {
+/** A part of the open conversation. The view renders only when that part changes, not with every piece of an answer. */
+export function useChatContext<Slice>(select: (value: ChatState & ChatOperations) => Slice): Slice {
   const chat = useProvided(ChatContext, 'useChatContext must be used within a ChatProvider');
   return useStore(chat.store, useShallow(select));
 }

@@ -142,13 +142,7 @@ function TaskResult(props: { id: string; task: WorkTask; selected: boolean; onOp
   );
 }
 
-function KeyHint({
-  keys,
-  label,
-}: {
-  keys: string[];
-  label: MessageKey & ('work.navigate' | 'common.open' | 'common.close');
-}) {
+function KeyHint({ keys, label }: { keys: string[]; label: MessageKey }) {
   const { t } = useTranslation();
   return (
     <span className="flex items-center gap-1">
