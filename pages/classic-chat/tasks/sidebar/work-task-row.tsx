@@ -1,5 +1,6 @@
 import type { WorkTask } from '@velmor/shared/actions/work-task';
 import { Trash2 } from 'lucide-react';
+import { memo } from 'react';
 import { useTranslation } from '../../../shell/base/translation.ts';
 import { IconButton } from '../../../shell/kit/icon-button.tsx';
 import { ListRow, RowButton, RowControls, RowGutter, RowTitle } from '../../../shell/kit/rows/list-row.tsx';
@@ -12,17 +13,19 @@ interface WorkTaskRowProps {
   task: WorkTask;
   index: number;
   selected: boolean;
-  onOpen(): void;
+  /** Keeps its identity. */
+  onOpen(id: string): void;
 }
 
-export function WorkTaskRow({ task, index, selected, onOpen }: WorkTaskRowProps) {
+/** Only the row of the task that changes is drawn again while an answer streams. */
+export const WorkTaskRow = memo(function WorkTaskRow({ task, index, selected, onOpen }: WorkTaskRowProps) {
   const { t } = useTranslation();
   const deleteTask = useWorkTaskStore((store) => store.deleteTask);
   const title = taskTitle(task);
   return (
     <div className="transition-opacity duration-180 starting:opacity-0" style={entranceDelay(index)}>
       <ListRow selected={selected}>
-        <RowButton title={title} aria-current={selected && 'page'} onClick={onOpen}>
+        <RowButton title={title} aria-current={selected && 'page'} onClick={() => onOpen(task.id)}>
           <RowGutter>
             <TaskStatusMark status={task.status} place="row" />
           </RowGutter>
@@ -36,4 +39,4 @@ export function WorkTaskRow({ task, index, selected, onOpen }: WorkTaskRowProps)
       </ListRow>
     </div>
   );
-}
+});

@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import { cn } from '../../../shell/base/class-names.ts';
 import { isMacPlatform } from '../../../shell/base/platform.ts';
+import { useStableCallback } from '../../../shell/base/stable-callback.ts';
 import { useTranslation } from '../../../shell/base/translation.ts';
 import { IconButton } from '../../../shell/kit/icon-button.tsx';
 import { DropdownMenu } from '../../../shell/kit/menus/dropdown-menu.tsx';
@@ -30,6 +31,7 @@ export function WorkTaskSidebar({ hidden, floating, onOpened }: WorkTaskSidebarP
     void navigate(path);
     onOpened();
   };
+  const openTask = useStableCallback((id: string) => open(`/work/task/${id}`));
 
   useEffect(() => {
     const hear = (event: KeyboardEvent) => {
@@ -82,7 +84,7 @@ export function WorkTaskSidebar({ hidden, floating, onOpened }: WorkTaskSidebarP
               task={task}
               index={index}
               selected={pathname === `/work/task/${task.id}`}
-              onOpen={() => open(`/work/task/${task.id}`)}
+              onOpen={openTask}
             />
           ))}
         </div>
