@@ -35,13 +35,13 @@ interface FileState {
 const FileContext = createContext<FileState | null>(null);
 const NO_PREVIEW = { shown: false, name: '', url: '' };
 
-/** The attachments of the cloud chat. Part of the first load: it may not import the kit. */
+/** The attachments of the cloud chat. Loaded before the login view shows: it may not import the kit's views. */
 export function FileProvider({ children }: { children: ReactNode }) {
   const { t } = useTranslation();
   const [fileList, setFileList] = useState<ChatAttachment[]>([]);
   const [uploading, setUploading] = useState(false);
   const [preview, setPreview] = useState(NO_PREVIEW);
-  /** The paths in the list, at once: two additions may come in one moment. */
+  /** The paths in the list, without waiting for a render: two files may be added before the next one. */
   const paths = useRef(new Set<string>());
   const latestPreview = useRef(0);
   const choosing = useRef(false);
@@ -81,7 +81,7 @@ export function FileProvider({ children }: { children: ReactNode }) {
       setFileList: replaceFiles,
       handleFileRemove,
       async handleFileUpload() {
-        // The system's dialog does not cover the page. A file that is still being uploaded keeps nobody from choosing.
+        // The page can be clicked while the system's dialog is open. The upload that follows blocks no further choice.
         if (choosing.current) return;
         choosing.current = true;
         setUploading(true);

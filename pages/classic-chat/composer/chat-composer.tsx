@@ -104,12 +104,12 @@ export function ChatComposer(props: ChatComposerProps) {
   );
 }
 
-/** The field of a conversation that was just opened is there to be typed in. */
+/** Puts the focus into the field whenever a conversation is opened. */
 function useFocusedField() {
   const field = useRef<HTMLTextAreaElement>(null);
   const inChat = useAppMode() === 'chat';
   const { pathname } = useLocation();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another conversation is a reason to start typing.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another path is another conversation.
   useEffect(() => {
     // A user who moves by the keyboard keeps the focus where it is.
     if (inChat && !document.activeElement?.matches(':focus-visible')) field.current?.focus();

@@ -35,7 +35,7 @@ export function ChatPage() {
     id === 0 ? saveChat(question, { questionType }) : addChat(question, { questionType });
   const empty = parsedList.length === 0 && !isTyping;
   const isNew = empty && phase === 'ready';
-  // The scroll bar's room on both sides of a conversation is part of them.
+  // The column of messages reserves space for its scroll bar on both sides, which is taken off the margins here.
   const margins = cn(
     'mx-auto w-full max-w-240',
     smallScreen ? 'px-4' : 'px-11',

@@ -1,6 +1,6 @@
 /** The one recording of this window, from the moment in which its microphone is asked for. */
 interface ActiveRecorder {
-  /** Ends it and drops what was said. */
+  /** Ends it without a transcription. */
   discard(): void;
 }
 
@@ -21,7 +21,7 @@ export function releaseRecorderTurn(recorder: ActiveRecorder): void {
   if (activeRecorder === recorder) activeRecorder = null;
 }
 
-/** Whether somebody speaks into a microphone anywhere in this window. @public */
+/** Whether any recording is under way in this window. @public */
 export function isVoiceRecording(): boolean {
   return activeRecorder !== null;
 }

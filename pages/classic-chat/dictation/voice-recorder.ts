@@ -17,7 +17,7 @@ const SMALLEST_RECORDING_BYTES = 2000;
 
 const IDLE: VoiceState = { recording: false, transcribing: false, elapsedMs: 0 };
 
-/** Records speech and has the cloud write it down. Its microphone is open only while it records. */
+/** Records speech and has the cloud transcribe it. The microphone is open only while it records. */
 export class VoiceRecorder {
   readonly store = createStore<VoiceState>(() => IDLE);
   /** Ends the recording under way, which may still wait for its microphone. */
@@ -55,12 +55,12 @@ export class VoiceRecorder {
     }
   }
 
-  /** Has what was said written down. */
+  /** Ends the recording and has it transcribed. */
   stop(): void {
     this.current?.abort('stop');
   }
 
-  /** Drops what was said. */
+  /** Ends the recording without a transcription. */
   discard(): void {
     const { current } = this;
     current?.abort('discard');

@@ -110,7 +110,10 @@ export class ClassicChat {
   private readonly entries = new Map<number, ParsedEntry[]>();
   /** By conversation: never more than one at a time. */
   private readonly answers = new Map<number, RunningAnswer>();
-  /** Whose last question has been answered here. The cloud may not have stored the answer, and must not be asked again. */
+  /**
+   * The conversations whose last question was answered in this window. It must not be asked again, although the cloud
+   * may have failed to store the answer.
+   */
   private readonly answered = new Set<number>();
 
   constructor(private readonly surroundings: ChatSurroundings) {}
@@ -162,7 +165,7 @@ export class ClassicChat {
   private async addChat(question: string, options: SendOptions = {}): Promise<boolean> {
     const { attachedFileKeys, removeAttachments, recordSentMessage } = this.surroundings;
     const conversationId = this.openId;
-    // Else its reply, which lacks the new question, would take the place of the list that has it.
+    // A load that is still under way would replace the list by one without the new question.
     await this.loading;
     this.answered.delete(conversationId);
     recordSentMessage(String(conversationId));

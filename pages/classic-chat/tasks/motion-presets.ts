@@ -1,7 +1,7 @@
 import type { CSSProperties } from 'react';
 
 const STEPS = 24;
-/** The part of the way that may be left when the movement ends. */
+/** The transition ends when the spring is closer to its end position than this part of the distance. */
 const REST = 0.002;
 
 /** How things move on the task pages. */
@@ -12,7 +12,7 @@ export const motionPresets = {
 /** For an element with `motionPresets.gentle` that comes into view. With reduced motion it only fades in. */
 export const RISES_IN = 'transition-[opacity,translate] starting:opacity-0 motion-safe:starting:translate-y-3';
 
-/** The way of a weight of 1 on a spring that may swing a little beyond its end, as a transition of its own length. */
+/** The movement of an underdamped spring with a mass of 1, as a CSS transition. */
 function springTransition(stiffness: number, damping: number): CSSProperties {
   const decay = damping / 2;
   const frequency = Math.sqrt(stiffness - decay ** 2);

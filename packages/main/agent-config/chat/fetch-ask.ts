@@ -12,7 +12,7 @@ export interface AskOptions {
   /** The answer begins anew: the events so far belong to an attempt that has failed. */
   onRetry(): void;
   log: Logger;
-  /** How long the service may say nothing, before its answer begins and within it. */
+  /** How long the service may send nothing, before its answer begins and within it. */
   silenceLimitMs?: number;
 }
 

@@ -8,7 +8,7 @@ import { readToolOutput } from '../../core/local-files/open-with/system-tool.ts'
 const MAC_STATUSES = ['not-determined', 'restricted', 'denied', 'granted'];
 const MAC_STATUS_SCRIPT = `ObjC.import('AVFoundation'); $.AVCaptureDevice.authorizationStatusForMediaType('soun')`;
 
-/** Whether the system lets the program listen. Only macOS has a say in it. */
+/** Whether the system allows the program to use the microphone. Only macOS restricts it. */
 export class MicrophoneAccess {
   constructor(
     private readonly log: Logger,
