@@ -118,7 +118,7 @@ test('employees and work items that have not run', async () => {
   expect((await request('digitalEmployee:nextBugKey', inWorkspace)).data).toEqual({ sourceKey: 'BUG-008' });
 });
 
-test('runs, follow-ups, accepted deliveries and what was learned', { timeout: 180_000 }, async () => {
+test('runs, follow-ups, accepted deliveries and what was learned', async () => {
   const { request, workspaceId, rows, create, reaches, git, model } = await employer();
   const id = await create();
   const item = { id, workspaceId };
