@@ -40,13 +40,7 @@ it('refuses a file that is too large, says when an upload fails, and keeps the q
     const file = join(home.folder, name);
     writeFileSync(file, Buffer.alloc(bytes));
     await chat.button('上传文件').click();
-    const picker = await program.dialog();
-    await picker.getByLabel('路径').fill(file);
-    // Later, because the picker may be gone before the driver has seen the end of its click.
-    await picker
-      .getByRole('button', { name: /^(打开|选择)$/ })
-      .evaluate((button) => void setTimeout(() => button.click()));
-    await until('the picker to close', () => picker.isClosed());
+    await program.choosePath(file);
   };
   await chat.field.fill('And this?');
   await choose('large.pdf', 20_971_521);

@@ -144,13 +144,7 @@ it('shows each task its own request, in workspaces that the user makes and remov
   await dialog.getByRole('button', { name: '创建' }).click();
   await page.getByText('请填写工作区名称和路径').waitFor();
   await dialog.getByRole('button', { name: '选择' }).click();
-  const picker = await program.dialog();
-  await picker.getByLabel('路径').fill(folder);
-  // The picker may be gone before the driver has seen the end of its click.
-  await picker
-    .getByRole('button', { name: '选择' })
-    .click()
-    .catch(() => {});
+  await program.choosePath(folder);
   await dialog.getByTitle(folder).waitFor();
   await dialog.getByLabel('描述（可选）').fill('今年的合同');
   await dialog.getByRole('button', { name: '创建' }).click();

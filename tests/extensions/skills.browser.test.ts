@@ -105,13 +105,7 @@ test('the market is searched, filtered and paged, and a folder is imported with 
   writeFileSync(join(source, 'SKILL.md'), '---\nname: Expenses\ndescription: 核对发票。\n---\n# 报销核对\n');
   await page.getByRole('button', { name: '添加技能' }).click();
   await page.getByRole('menuitem', { name: '上传技能' }).click();
-  const picker = await program.dialog();
-  await picker.getByLabel('路径').fill(source);
-  // The picker may be gone before the driver has seen the end of its click.
-  await picker
-    .getByRole('button', { name: '选择' })
-    .click()
-    .catch(() => {});
+  await program.choosePath(source);
   await settings.confirmation.getByText('名称“Expenses”').waitFor();
   await settings.confirmation.getByRole('button', { name: '修复并导入' }).click();
   await page.getByRole('region', { name: '已安装' }).getByText('报销核对').waitFor();

@@ -53,13 +53,7 @@ it('uploads a picture, says when that fails, and shows it after a reload', async
   writeFileSync(file, '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>');
   async function upload() {
     await profile.locator('button[aria-busy="false"]', { has: page.locator('img') }).click();
-    const picker = await program.dialog();
-    await picker.getByLabel('路径').fill(file);
-    // Later, because the picker may be gone before the driver has seen the end of its click.
-    await picker
-      .getByRole('button', { name: /^(打开|选择)$/ })
-      .evaluate((button) => void setTimeout(() => button.click()));
-    await until('the picker to close', () => picker.isClosed());
+    await program.choosePath(file);
   }
   await settings.open('账户管理');
   await settings.panel.getByRole('button', { name: '编辑' }).click();

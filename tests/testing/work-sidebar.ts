@@ -48,13 +48,7 @@ export class WorkSidebar {
 
   async pickFolder(folder: string): Promise<void> {
     await this.dialog.getByRole('button', { name: '添加本机文件夹' }).click();
-    const picker = await this.program.dialog();
-    await picker.getByLabel('路径').fill(folder);
-    // The picker may be gone before the driver has seen the end of its click.
-    await picker
-      .getByRole('button', { name: '选择' })
-      .click()
-      .catch(() => {});
+    await this.program.choosePath(folder);
     await this.dialog.getByTitle(folder).waitFor();
   }
 
