@@ -8,6 +8,7 @@ import {
 import { pipeline } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { fieldsOf } from '@velmor/shared/is-record';
+import { percentDecoded } from '@velmor/shared/percent-decoding';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { firstText } from '../../core/base/json-texts.ts';
@@ -15,7 +16,6 @@ import { route } from '../service/server-request.ts';
 import type { ConnectedDevices } from './connected-devices.ts';
 import { replyJson } from './json-reply.ts';
 import type { PendingRunTracker } from './pending-run-tracker.ts';
-import { percentDecoded } from './percent-decoding.ts';
 
 /** The agent server behind a phone proxy, and the one workspace that its phones may use. */
 export interface MobileProxyConnection {

@@ -1,6 +1,6 @@
 import type { IncomingHttpHeaders } from 'node:http';
 import type { ConnectedDevice } from '@velmor/shared/actions/halden';
-import { percentDecoded } from './percent-decoding.ts';
+import { percentDecoded } from '@velmor/shared/percent-decoding';
 
 /** A phone speaks plain HTTP and never says goodbye: after so long without a request or a stream it has left. */
 const GONE_AFTER_MS = 60_000;
