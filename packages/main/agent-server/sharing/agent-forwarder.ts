@@ -48,8 +48,8 @@ const BODILESS_METHODS = ['GET', 'HEAD'];
 const SESSION_ROUTE = /^\/session\/([^/]+)\/[^/]/;
 const QUOTED_CHARACTERS = 200;
 
-/** Passes a phone's request on to the agent server's own API of the shared workspace. */
-export class AgentPassage {
+/** Forwards a phone's requests to the agent server's own API of the shared workspace. */
+export class AgentForwarder {
   /** The event streams that are open. */
   activeConnections = 0;
 
@@ -59,7 +59,7 @@ export class AgentPassage {
     private readonly log: Logger,
   ) {}
 
-  pass(request: IncomingMessage, response: ServerResponse, { connection, deviceId }: Caller): void {
+  forward(request: IncomingMessage, response: ServerResponse, { connection, deviceId }: Caller): void {
     const { method = 'GET', url = '', headers } = request;
     const target = targetOf(url, connection);
     if (!target) {
