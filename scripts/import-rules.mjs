@@ -31,7 +31,7 @@ const HOST_ORDER = {
 
 /**
  * The layers of the pages. Each may import those before it. "model" stands for every subsystem's model folder. A folder
- * that stands here by itself is a layer apart from its subsystem.
+ * that is listed by its path is a layer of its own, apart from the rest of its subsystem.
  */
 const PAGE_ORDER = [
   'shell/catalogues',

@@ -2,6 +2,7 @@
  * A prompt records each attached local file or folder as a comment in its own text. The comment stays in the stored
  * message, so its form must not change.
  */
+import { percentDecoded } from './percent-decoding.ts';
 
 /** Stands for a folder wherever a file's type is expected. */
 export const DIRECTORY_MIME = 'inode/directory';
@@ -39,9 +40,5 @@ export function parseAttachmentMarkers(text: string | null | undefined): Attachm
 
 /** A marker that was typed by hand may hold a broken escape. */
 function decode(value: string): string {
-  try {
-    return decodeURIComponent(value);
-  } catch {
-    return value;
-  }
+  return percentDecoded(value) ?? value;
 }

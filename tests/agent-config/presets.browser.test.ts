@@ -13,9 +13,7 @@ const REFUSE_BOOTSTRAP = `{
   globalThis.fetch = (url, init) => String(url).endsWith('/bootstrap') ? Promise.reject(new Error('Refused')) : real(url, init);
 }`;
 
-it('installs a preset that the agent can use, and upgrades it around what the user changed', {
-  timeout: 90_000,
-}, async () => {
+it('installs a preset that the agent can use, and upgrades it around what the user changed', async () => {
   const { home, program, agent, work, page } = await userAtWork();
   expect((await program.fetch('app://workspace/list-presets')).data).toMatchObject({
     presets: ['science', 'design'].map((preset) => ({ preset, version: expect.any(String), deprecated: false })),

@@ -50,7 +50,7 @@ async function expectAskedBeforeCommand({ cloud, agent }: User, workspace: Works
   expect(readdirSync(workspace.path)).not.toContain('unasked');
 }
 
-describe('a broken agent configuration', { timeout: 120_000 }, () => {
+describe('a broken agent configuration', () => {
   it('loses its bad MCP entry to the pending file at the next launch, and the user is told after signing in', async () => {
     const { home, start, program, agent } = await signedInUser();
     await agent.ensureStarted();

@@ -9,7 +9,6 @@ import type { Reply } from '../../platform/agent-server/testing/scripted-provide
 import { gate, userWithScriptedModel } from '../session/testing/scripted-user.ts';
 import { BoardView } from './testing/board-view.ts';
 
-const SLOW = { timeout: 240_000 };
 const [BLUE, GREEN, RED] = ['#a5d8ff', '#b2f2bb', '#ffc9c9'];
 const NAME = `-计划 #1 100%25 "it's".vboard`;
 
@@ -61,7 +60,7 @@ async function userWithBoard() {
   return { ...user, requests, agentDoes, inWorkspace, copies, path: inWorkspace(NAME), board: new BoardView(page) };
 }
 
-it('lets the user and the agent draw on one board, and loses nothing of either', SLOW, async () => {
+it('lets the user and the agent draw on one board, and loses nothing of either', async () => {
   const { page, model, view, board, path, requests, agentDoes, copies, inWorkspace } = await userWithBoard();
   const isCanvasFile = (url: string) => /board-canvas|\/canvas\/fonts\//.test(url);
   expect(requests.filter(isCanvasFile)).toEqual([]);
@@ -138,7 +137,7 @@ it('lets the user and the agent draw on one board, and loses nothing of either',
   expect(strokesOf(lastCopy)).toHaveLength(strokesOf(inWorkspace('away.vboard')).length + 1);
 });
 
-it('opens a delivered board from its card, exports a picture and a scene file, and renames it', SLOW, async () => {
+it('opens a delivered board from its card, exports a picture and a scene file, and renames it', async () => {
   const { page, program, work, view, board, path, agentDoes, inWorkspace } = await userWithBoard();
   await agentDoes('Deliver', [{ call: 'velmor-artifacts_present_files', input: { files: [path] } }]);
   await view.items.last().locator('[data-message-artifacts]').getByText(NAME).first().click();
@@ -185,7 +184,7 @@ it('opens a delivered board from its card, exports a picture and a scene file, a
   expect([existsSync(path), readFileSync(inWorkspace('taken.vboard'), 'utf8')]).toEqual([false, 'mine']);
 });
 
-it('says why a damaged board cannot be opened, and lets a hostile one run and fetch nothing', SLOW, async () => {
+it('says why a damaged board cannot be opened, and lets a hostile one run and fetch nothing', async () => {
   const { page, board, path, requests, inWorkspace } = await userWithBoard();
   const whole = readFileSync(path, 'utf8');
   const failure = page.getByRole('alert').filter({ hasText: '无法打开画板' });
@@ -248,7 +247,7 @@ it('says why a damaged board cannot be opened, and lets a hostile one run and fe
   await failure.waitFor();
 });
 
-it('lists a board made by hand through runs, a rename and a return, until its file is gone', SLOW, async () => {
+it('lists a board made by hand through runs, a rename and a return, until its file is gone', async () => {
   const { page, view, board, workspace, agentDoes, inWorkspace } = await userWithBoard();
   execFileSync('git', ['init', '-q'], { cwd: workspace.path });
   const menu = page.getByRole('menu', { name: '打开页面' });
@@ -289,7 +288,7 @@ it('lists a board made by hand through runs, a rename and a return, until its fi
   await listed('草图.vboard').waitFor({ state: 'detached' });
 });
 
-it("opens a card's file beside the conversation, or says that it is missing", SLOW, async () => {
+it("opens a card's file beside the conversation, or says that it is missing", async () => {
   const { page, board, path, agentDoes, inWorkspace } = await userWithBoard();
   const card = { type: 'add_webpage', path: 'demo.html', x: -90, y: 30 };
   await agentDoes('A card', draw({ type: 'delete_element', id: 'a' }, { type: 'delete_element', id: 'b' }, card));

@@ -12,7 +12,6 @@ import { testFolder } from '../../packages/main/core/testing/test-folder.ts';
 
 const KILLS = 100;
 const CHANGES_EACH = 150;
-const SLOW = { timeout: 300_000 };
 
 /** An empty board, and the program that writes into it. */
 async function prepare() {
@@ -44,7 +43,7 @@ async function prepare() {
 
 const linesOf = (output: string) => output.split('\n').slice(0, -1);
 
-test('two processes change one board: it is valid at every moment and holds every accepted change', SLOW, async () => {
+test('two processes change one board: it is valid at every moment and holds every accepted change', async () => {
   const { startWriter, storedIds } = await prepare();
   let accepted: string[] | undefined;
   const writing = Promise.all(['a', 'b'].map((name) => startWriter(name, CHANGES_EACH).accepted)).then((lists) => {
@@ -56,7 +55,7 @@ test('two processes change one board: it is valid at every moment and holds ever
   expect((await storedIds()).sort()).toEqual(accepted.sort());
 });
 
-test(`${KILLS} kills at random moments leave a valid board with every accepted change`, SLOW, async () => {
+test(`${KILLS} kills at random moments leave a valid board with every accepted change`, async () => {
   const { path, startWriter, storedIds } = await prepare();
   let killsUnderTheLock = 0;
   for (let round = 1; round <= KILLS; round += 1) {

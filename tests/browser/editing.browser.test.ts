@@ -4,15 +4,12 @@ import { expect, it } from 'vitest';
 import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
 
 const TYPING_MS = 20_000;
-const PATIENT = { timeout: 100_000 };
 const CHANGED_OUTSIDE = 'The HTML file changed outside the editor. Reload before saving.';
 
 const pageOf = (title: string) =>
   `<!DOCTYPE html>\n<html><head><meta charset="utf-8"><title>${title}</title></head><body><p style="margin: 0; height: 60px">${title}</p></body></html>`;
 
-it('saves every letter that is typed into a page, and never writes over a change from outside', {
-  timeout: 240_000,
-}, async () => {
+it('saves every letter that is typed into a page, and never writes over a change from outside', async () => {
   const { program, page, view, model, workspace } = await userWithScriptedModel();
   const file = join(workspace.path, 'report.html');
   const saved = () => readFileSync(file, 'utf8');
@@ -27,9 +24,9 @@ it('saves every letter that is typed into a page, and never writes over a change
       return canvas.getAttribute('style');
     };
     // A click counts once the picker has arrived in the page, which shows in the cursor.
-    await expect.poll(cursor, PATIENT).toContain('default');
+    await expect.poll(cursor).toContain('default');
     await button('编辑').click();
-    await expect.poll(cursor, PATIENT).toContain('crosshair');
+    await expect.poll(cursor).toContain('crosshair');
     await canvas.click({ position: { x: 20, y: 20 } });
     await editPanel.waitFor();
   }
@@ -46,7 +43,7 @@ it('saves every letter that is typed into a page, and never writes over a change
   await pickText();
   await editPanel.getByLabel('大小').selectOption('12');
   await editPanel.getByLabel('间距').fill('50');
-  await expect.poll(saved, PATIENT).toContain('font-size: 12px; letter-spacing: 6px;');
+  await expect.poll(saved).toContain('font-size: 12px; letter-spacing: 6px;');
   // A click in the edited text brings the keyboard back, and the edit panel stays.
   await page.locator('page-view').click({ position: { x: 20, y: 20 } });
   await editPanel.waitFor();
@@ -90,15 +87,15 @@ it('saves every letter that is typed into a page, and never writes over a change
   await pickText();
   await shows('third');
   await page.keyboard.type('mine');
-  await expect.poll(saved, PATIENT).toBe(pageOf('third').replace('third</p>', 'mine</p>'));
+  await expect.poll(saved).toBe(pageOf('third').replace('third</p>', 'mine</p>'));
   await page.evaluate(`new MutationObserver(() => {
     window.toast ??= document.querySelector('.hud-toast')?.textContent;
   }).observe(document.body, { childList: true })`);
   writeFileSync(file, pageOf('fourth'));
   await button('退出').click();
-  await expect.poll(() => page.evaluate('window.toast'), PATIENT).toBe(CHANGED_OUTSIDE);
+  await expect.poll(() => page.evaluate('window.toast')).toBe(CHANGED_OUTSIDE);
   // A press counts as the second once the first has been refused, which nothing shows.
   const pressAgain = () => button('退出').evaluateAll((toggles) => toggles.map((toggle) => toggle.click()).length);
-  await expect.poll(pressAgain, PATIENT).toBe(0);
+  await expect.poll(pressAgain).toBe(0);
   expect(saved()).toBe(pageOf('fourth'));
 });

@@ -26,4 +26,4 @@ test("the agent server's own tool server finds the browser of a workspace behind
     expect.stringContaining('"agentControlled":true'),
     expect.stringContaining('heading "Behind a link"'),
   ]);
-}, 240_000);
+});

@@ -5,9 +5,7 @@ import { startTestDisplay } from '../../platform/desktop-shell/testing/test-disp
 import { until } from '../../shared/testing/until.ts';
 import { userInChat } from './testing/chat-user.ts';
 
-const SLOW = { timeout: 180_000 };
-
-it('sends a pasted picture with its question, and only when it is uploaded', SLOW, async () => {
+it('sends a pasted picture with its question, and only when it is uploaded', async () => {
   const display = await startTestDisplay();
   onTestFinished(display.stop);
   const { page, cloud, chat, model } = await userInChat({ display: display.name });
@@ -36,19 +34,13 @@ it('sends a pasted picture with its question, and only when it is uploaded', SLO
   await until('the picture', () => preview.getByRole('img').first().isVisible());
 });
 
-it('refuses a file that is too large, says when an upload fails, and keeps the question', SLOW, async () => {
+it('refuses a file that is too large, says when an upload fails, and keeps the question', async () => {
   const { page, program, home, cloud, chat } = await userInChat();
   const choose = async (name: string, bytes: number) => {
     const file = join(home.folder, name);
     writeFileSync(file, Buffer.alloc(bytes));
     await chat.button('上传文件').click();
-    const picker = await program.dialog();
-    await picker.getByLabel('路径').fill(file);
-    // Later, because the picker may be gone before the driver has seen the end of its click.
-    await picker
-      .getByRole('button', { name: /^(打开|选择)$/ })
-      .evaluate((button) => void setTimeout(() => button.click()));
-    await until('the picker to close', () => picker.isClosed());
+    await program.choosePath(file);
   };
   await chat.field.fill('And this?');
   await choose('large.pdf', 20_971_521);

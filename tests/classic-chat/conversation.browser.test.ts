@@ -4,9 +4,7 @@ import { gate } from '../session/testing/gate.ts';
 import { recordingBrowser } from '../settings/testing/recording-browser.ts';
 import { userInChat } from './testing/chat-user.ts';
 
-const SLOW = { timeout: 180_000 };
-
-it('streams an answer, asks on with the history, and stops', SLOW, async () => {
+it('streams an answer, asks on with the history, and stops', async () => {
   const { page, chat, model } = await userInChat();
   const rest = gate();
   model.reply([{ reasoning: 'Easy.' }, { text: 'Half ' }, rest, { text: 'and half' }], [{ text: 'So far' }, 'silence']);
@@ -39,7 +37,7 @@ it('streams an answer, asks on with the history, and stops', SLOW, async () => {
   expect(model.calls.length).toBe(2);
 });
 
-it('keeps the answers of two conversations apart, and ends one that is deleted', SLOW, async () => {
+it('keeps the answers of two conversations apart, and ends one that is deleted', async () => {
   const { page, chat, model } = await userInChat();
   const first = gate();
   model.reply([{ text: 'From the ' }, first, { text: 'first' }], [{ text: 'From the second' }, 'silence']);
@@ -60,7 +58,7 @@ it('keeps the answers of two conversations apart, and ends one that is deleted',
   await chat.says('From the first');
 });
 
-it('shows an answer whole and once after its stream broke, and says what is wrong after a refusal', SLOW, async () => {
+it('shows an answer whole and once after its stream broke, and says what is wrong after a refusal', async () => {
   const { page, program, cloud, chat, model } = await userInChat();
   model.reply([{ text: 'One ' }, 'cut'], [{ text: 'One ' }, { text: 'answer' }]);
   await chat.ask('Broken?');
@@ -78,7 +76,7 @@ it('shows an answer whole and once after its stream broke, and says what is wron
   expect((await program.request('getUserInfo')).data?.isVisitor).toBe(false);
 });
 
-it('lists the sources of an answer, and opens only web pages', SLOW, async () => {
+it('lists the sources of an answer, and opens only web pages', async () => {
   const browser = recordingBrowser();
   const { page, cloud, chat } = await userInChat(browser.options);
   const source = (id: number, url: string) => ({
@@ -102,7 +100,7 @@ it('lists the sources of an answer, and opens only web pages', SLOW, async () =>
   await panel.waitFor({ state: 'detached' });
 });
 
-it('offers the options of an answer, and answers the one that is chosen', SLOW, async () => {
+it('offers the options of an answer, and answers the one that is chosen', async () => {
   const { chat, model } = await userInChat();
   const markup = (name: string, content: string) => `<${name}>${content}</${name}>`;
   const options = markup('question', 'Which **colour**?') + markup('options', '["Red","Blue"]');

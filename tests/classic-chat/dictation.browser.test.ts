@@ -5,7 +5,6 @@ import { expect, it, onTestFinished } from 'vitest';
 import { until } from '../../shared/testing/until.ts';
 import { userInChat } from './testing/chat-user.ts';
 
-const SLOW = { timeout: 180_000 };
 const SAMPLES_PER_SECOND = 48_000;
 const SPOKEN = '（本地云不能识别语音，这是一段示例文字）';
 
@@ -55,7 +54,7 @@ function wavHeader(bytes: number): Buffer {
 
 const tone = (index: number) => 12_000 * Math.sin((index * 2 * Math.PI * 440) / SAMPLES_PER_SECOND);
 
-it('writes down what is said, in the chat and in the work composer, one recording at a time', SLOW, async () => {
+it('writes down what is said, in the chat and in the work composer, one recording at a time', async () => {
   const { page, chat, openMicrophones } = await userWithMicrophone(tone);
   await chat.field.fill('So:');
   await chat.button('语音输入').click();
@@ -67,7 +66,7 @@ it('writes down what is said, in the chat and in the work composer, one recordin
   await page.getByText('已有录音正在进行').waitFor();
   await chat.enter();
   await chat.button('点击停止录音').click();
-  await expect.poll(() => chat.field.inputValue(), { timeout: 30_000 }).toBe(`So: ${SPOKEN}`);
+  await expect.poll(() => chat.field.inputValue()).toBe(`So: ${SPOKEN}`);
   expect(await openMicrophones()).toBe(0);
 
   await page.getByText('工作模式', { exact: true }).first().click();
@@ -78,11 +77,11 @@ it('writes down what is said, in the chat and in the work composer, one recordin
   await page.getByRole('button', { name: '语音输入' }).click();
   await page.getByText(/^4:5\d · 点击停止$/).waitFor();
   await page.getByRole('button', { name: '停止录音' }).click();
-  await expect.poll(() => editor.innerText(), { timeout: 30_000 }).toBe(`[${SPOKEN}]`);
+  await expect.poll(() => editor.innerText()).toBe(`[${SPOKEN}]`);
   expect(await openMicrophones()).toBe(0);
 });
 
-it('asks before the user leaves a recording, and closes the microphone behind them', SLOW, async () => {
+it('asks before the user leaves a recording, and closes the microphone behind them', async () => {
   const { page, chat, model, cloud, openMicrophones } = await userWithMicrophone(tone);
   model.reply('Hi.');
   await chat.ask('Hello');
@@ -101,7 +100,7 @@ it('asks before the user leaves a recording, and closes the microphone behind th
   expect(requests.filter(({ path }) => path.endsWith('audioToText'))).toEqual([]);
 });
 
-it('says that it hears nothing, and that there is no microphone', SLOW, async () => {
+it('says that it hears nothing, and that there is no microphone', async () => {
   const { page, chat, openMicrophones } = await userWithMicrophone(() => 0);
   await chat.button('语音输入').click();
   await chat.button('点击停止录音').click();

@@ -52,7 +52,7 @@ export async function* measure(): AsyncIterable<Figure> {
       { text: answer.slice(0, -4 * TOKENS) },
       {
         async wait() {
-          // Code and formulas get their looks, and their size, a moment later.
+          // Code colours and formulas load late, and change the height of the answer.
           for (const part of ['.hljs', '.katex']) await program.page.locator(`.markdown-view ${part}`).last().waitFor();
           await pause(SETTLE_MS);
         },

@@ -6,7 +6,6 @@ import { until } from '../../shared/testing/until.ts';
 import { gate, tabTo, userWithScriptedModel } from '../session/testing/scripted-user.ts';
 import { kill } from '../testing/test-home.ts';
 
-const SLOW = { timeout: 300_000 };
 const QUESTION = { question: '要附录吗？', options: [{ label: '保留' }, { label: '删掉' }], custom: false };
 const touching = (file: string) => [{ call: 'bash', input: { command: `touch ${file}` } }];
 
@@ -56,7 +55,7 @@ async function userWithTasks() {
   return { ...user, tasks: new TaskPages(user.page) };
 }
 
-it('leads a task by keyboard from its prompt to its deletion, and keeps others over a restart', SLOW, async () => {
+it('leads a task by keyboard from its prompt to its deletion, and keeps others over a restart', async () => {
   const { home, page, program, model, tasks, start, workspace } = await userWithTasks();
   const press = async (control: Locator) => {
     await tabTo(page, control);
@@ -129,7 +128,7 @@ it('leads a task by keyboard from its prompt to its deletion, and keeps others o
   expect(await again.sidebar.getByText('另一件事').count()).toBe(0);
 });
 
-it('shows each task its own request, in workspaces that the user makes and removes', SLOW, async () => {
+it('shows each task its own request, in workspaces that the user makes and removes', async () => {
   const { home, page, program, model, tasks } = await userWithTasks();
   const folder = home.makeFolder('Documents', 'Contracts');
   const dialog = page.getByRole('dialog');
@@ -145,13 +144,7 @@ it('shows each task its own request, in workspaces that the user makes and remov
   await dialog.getByRole('button', { name: '创建' }).click();
   await page.getByText('请填写工作区名称和路径').waitFor();
   await dialog.getByRole('button', { name: '选择' }).click();
-  const picker = await program.dialog();
-  await picker.getByLabel('路径').fill(folder);
-  // The picker may be gone before the driver has seen the end of its click.
-  await picker
-    .getByRole('button', { name: '选择' })
-    .click()
-    .catch(() => {});
+  await program.choosePath(folder);
   await dialog.getByTitle(folder).waitFor();
   await dialog.getByLabel('描述（可选）').fill('今年的合同');
   await dialog.getByRole('button', { name: '创建' }).click();
@@ -195,7 +188,7 @@ it('shows each task its own request, in workspaces that the user makes and remov
   expect(existsSync(join(folder, 'second'))).toBe(true);
 });
 
-it('says what went wrong, and goes on afterwards', SLOW, async () => {
+it('says what went wrong, and goes on afterwards', async () => {
   const { home, page, program, model, tasks } = await userWithTasks();
   await tasks.goTo('/work/task/ses_unknown');
   await tasks.main.getByRole('alert').getByText('任务不存在').waitFor();

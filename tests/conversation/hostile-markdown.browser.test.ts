@@ -3,8 +3,6 @@ import { HOSTILE_DIAGRAMS, HOSTILE_DRAWINGS, HOSTILE_MARKDOWN, OVERSIZED_ANSWERS
 import { type MarkdownBrowser, type MarkdownPage, startMarkdownBrowser } from '../testing/markdown-page.ts';
 import { fence } from '../testing/markdown-samples.ts';
 
-const SLOW_MS = 180_000;
-
 let browser: MarkdownBrowser;
 let view: MarkdownPage;
 let scriptsRun: number;
@@ -12,7 +10,7 @@ let surroundings: Awaited<ReturnType<typeof lookOutside>>;
 
 beforeAll(async () => {
   browser = await startMarkdownBrowser();
-}, SLOW_MS);
+});
 afterAll(() => browser.stop());
 
 beforeEach(async () => {
@@ -47,9 +45,7 @@ async function expectNoHarm(): Promise<void> {
   expect({ scriptsRun, errors: view.errors }).toEqual({ scriptsRun: 0, errors: [] });
 }
 
-test('Markdown, formulas and labels run nothing, wherever the stream is cut and whichever link is clicked', {
-  timeout: SLOW_MS,
-}, async () => {
+test('Markdown, formulas and labels run nothing, wherever the stream is cut and whichever link is clicked', async () => {
   const address = view.page.url();
   for (const source of HOSTILE_MARKDOWN) {
     await view.show(source, { enableLocalFileLinks: true });
@@ -72,7 +68,7 @@ test('a cited page is shown as text, and opened only when it is a web page', asy
   await expectNoHarm();
 });
 
-test('drawings run nothing, request nothing and style nothing outside themselves', { timeout: SLOW_MS }, async () => {
+test('drawings run nothing, request nothing and style nothing outside themselves', async () => {
   const fences = HOSTILE_DRAWINGS.map((svg, index) => fence(index % 2 ? 'svg' : 'widget', svg));
   await view.show(fences.join(''));
   // A drawing that was refused would prove nothing.
@@ -89,7 +85,7 @@ test('drawings run nothing, request nothing and style nothing outside themselves
   await expectNoHarm();
 });
 
-test('diagrams run nothing, request nothing and style nothing outside themselves', { timeout: SLOW_MS }, async () => {
+test('diagrams run nothing, request nothing and style nothing outside themselves', async () => {
   const fences = HOSTILE_DIAGRAMS.map((source) => fence('mermaid', source));
   await view.show(fences.join(''));
   expect(await view.page.locator('.mermaid-rendered').count()).toBeGreaterThanOrEqual(6);
@@ -100,7 +96,7 @@ test('diagrams run nothing, request nothing and style nothing outside themselves
   await expectNoHarm();
 });
 
-test('endless nesting and repetition leave the page alive', { timeout: SLOW_MS }, async () => {
+test('endless nesting and repetition leave the page alive', async () => {
   for (const source of OVERSIZED_ANSWERS) {
     await view.show(source.slice(0, -2), { streaming: true });
     await view.show(source);

@@ -7,8 +7,6 @@ import { DIAGRAMS, DRAWING, fence, mixedAnswer, SHELL_COMMAND } from '../testing
 
 vi.setConfig({ testTimeout: 180_000, hookTimeout: 180_000 });
 
-const poll = <Value>(read: () => Value) => expect.poll(read, { timeout: 100_000 });
-
 let browser: MarkdownBrowser;
 let view: MarkdownPage;
 
@@ -83,11 +81,13 @@ test('local files open by code, link and key, pictures are read once, and a dele
   await link.click();
   await link.press('Enter');
   await view.page.click('text=file');
-  await poll(() => view.opened).toEqual([{ path }, { path }, { path }]);
+  await expect.poll(() => view.opened).toEqual([{ path }, { path }, { path }]);
   await view.page.click('text=web');
-  await poll(() => view.opened[3]).toEqual({ url: 'https://example.com/' });
+  await expect.poll(() => view.opened[3]).toEqual({ url: 'https://example.com/' });
 
-  await poll(() => view.page.evaluate('[...document.images].map((image) => image.naturalWidth)')).toEqual([7, 7]);
+  await expect
+    .poll(() => view.page.evaluate('[...document.images].map((image) => image.naturalWidth)'))
+    .toEqual([7, 7]);
   expect(view.hostRequests.filter(({ action }) => action === 'filePreview:readLocal')).toHaveLength(1);
 
   rmSync(path);
@@ -154,7 +154,9 @@ test('a diagram can be dragged and zoomed, and a wide one is saved whole', async
   await mouse.up();
   await keyboard.down('Control');
   await mouse.wheel(0, -2000);
-  await poll(() => view.page.getAttribute('.mermaid-svg-wrapper', 'style')).toContain('scale(4) translate(10px, 5px)');
+  await expect
+    .poll(() => view.page.getAttribute('.mermaid-svg-wrapper', 'style'))
+    .toContain('scale(4) translate(10px, 5px)');
 });
 
 test('a drawing keeps its own styles beside another, in the zoom panel and in its file', async () => {

@@ -4,7 +4,6 @@ import { gate, userWithScriptedModel } from '../session/testing/scripted-user.ts
 import { mixedAnswer } from '../testing/markdown-samples.ts';
 import { storeSession } from './testing/stored-sessions.ts';
 
-const TIMEOUT = { timeout: 180_000 };
 const LIST = `document.querySelector('[data-message-list]')`;
 const paragraphs = (name: string) => Array.from({ length: 40 }, (_, n) => `${name} ${n}.\n\n`).join('');
 
@@ -32,7 +31,7 @@ function geometryOf(page: Page) {
   };
 }
 
-it('puts a prompt at the top, follows new messages, and leaves a reader alone', TIMEOUT, async () => {
+it('puts a prompt at the top, follows new messages, and leaves a reader alone', async () => {
   const { page, model, view, work } = await userWithScriptedModel();
   await work.resize(1100, 800);
   const list = geometryOf(page);
@@ -87,7 +86,7 @@ it('puts a prompt at the top, follows new messages, and leaves a reader alone', 
   await list.bringsToTop('Second prompt');
 });
 
-it('opens a long session at its end, draws the rest without moving, and finds any place in it', TIMEOUT, async () => {
+it('opens a long session at its end, draws the rest without moving, and finds any place in it', async () => {
   const { home, page, view, work, workspace, stored } = await userWithScriptedModel();
   const exchanges = Array.from({ length: 150 }, (_, n) => ({
     prompt: `Prompt ${n}.`,

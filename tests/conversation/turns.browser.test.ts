@@ -9,7 +9,6 @@ import { gate, userWithScriptedModel } from '../session/testing/scripted-user.ts
 import type { TestHome } from '../testing/test-home.ts';
 import { storeSession } from './testing/stored-sessions.ts';
 
-const TIMEOUT = { timeout: 180_000 };
 const SOURCE = 'int i = 0;\n-- old note\nkeep\nthese\nlines\nreturn i;\n';
 const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
 
@@ -30,7 +29,7 @@ function installEditors(home: TestHome): string {
   return record;
 }
 
-it('shows a run step by step, then its changes as git sees them, and opens its result', TIMEOUT, async () => {
+it('shows a run step by step, then its changes as git sees them, and opens its result', async () => {
   const { home, page, model, view, program, workspace } = await userWithScriptedModel();
   await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'allow' });
   const git = (...rest: string[]) => execFileSync('git', rest, { cwd: workspace.path, encoding: 'utf8' });
@@ -99,7 +98,7 @@ it('shows a run step by step, then its changes as git sees them, and opens its r
   expect(readFileSync(record, 'utf8')).toBe(`writer ${report}`);
 });
 
-it('shows a question, a stop and an error in the conversation', TIMEOUT, async () => {
+it('shows a question, a stop and an error in the conversation', async () => {
   const { model, view } = await userWithScriptedModel();
   const question = { question: '要附录吗？', options: [{ label: '保留', description: '含明细' }], custom: false };
   model.reply([call('question', { questions: [question] })], [{ text: '正在写附录' }, 'silence']);
@@ -125,7 +124,7 @@ it('shows a question, a stop and an error in the conversation', TIMEOUT, async (
   expect((await details.boundingBox())?.height).toBeGreaterThan(collapsed?.height ?? Number.NaN);
 });
 
-it('loads a picture of any name, and stays usable with a tool output of 10 MB', TIMEOUT, async () => {
+it('loads a picture of any name, and stays usable with a tool output of 10 MB', async () => {
   const { home, page, model, view, work, workspace } = await userWithScriptedModel();
   const picture = join(workspace.path, 'a#1 100%?.png');
   writeFileSync(picture, PIXEL, 'base64');

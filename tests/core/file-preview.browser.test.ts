@@ -23,4 +23,4 @@ it('opens one preview window for a data URL, also on a double click, and a new o
   await preview.evaluate('hostBridge.sendToHost({ action: "window:close" })');
   await until('the window to close', () => preview.isClosed());
   expect((await open()).msg).toBe('success');
-}, 120_000);
+});

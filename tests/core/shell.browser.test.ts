@@ -115,13 +115,7 @@ it('lets the user answer the page’s wish for a folder', async () => {
   const { program } = await start();
   const folder = home.makeFolder('项目');
   const answer = program.fetch('app://dialog/pick-folder', {});
-  const dialog = await program.dialog();
-  await dialog.getByLabel('路径').fill(folder);
-  // The dialog may be gone before the driver has seen the end of its click.
-  await dialog
-    .getByRole('button', { name: '选择' })
-    .click()
-    .catch(() => {});
+  await program.choosePath(folder);
   expect(JSON.stringify((await answer).data)).toContain(folder);
 });
 

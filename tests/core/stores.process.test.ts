@@ -63,7 +63,7 @@ test(`${KILLS} kills at random moments leave every store whole, with all that wa
     if (readdirSync(folder).some((name) => name.endsWith('.tmp'))) killsInsideAWrite += 1;
   }
   expect(killsInsideAWrite).toBeGreaterThan(0);
-}, 300_000);
+});
 
 // The scripts get the folder, a spare folder, and the command of the writer.
 const SMALL_DISK = `cp -a "$0" "$1/before" && mount -t tmpfs -o size=256k disk "$0" && cp -a "$1/before/." "$0" &&

@@ -1,13 +1,13 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { expect, test } from 'vitest';
+import { testFolder } from '../../packages/main/core/testing/test-folder.ts';
 import { AnsweringMcpServer } from '../../packages/main/digital-employee/testing/answering-mcp-server.ts';
 import { until } from '../../shared/testing/until.ts';
-import { userAtMarket } from '../extensions/testing/market-user.ts';
 import { recordingBrowser } from '../settings/testing/recording-browser.ts';
 import type { ProgramOptions } from '../testing/running-program.ts';
+import { employerOf } from './testing/employer.ts';
 import { StoredRows } from './testing/stored-rows.ts';
 
 const REPORT = `问题：登录很慢
@@ -16,34 +16,17 @@ const REPORT = `问题：登录很慢
 验证结果：通过
 可复用能力：[工具] 先检查登录超时`;
 
-/** A signed-in user with a repository among the workspaces, and a model that reports at once. */
+/** A user whose project is a repository without an origin, and whose model reports at once. */
 async function employer(options?: Partial<ProgramOptions>) {
-  const user = await userAtMarket(options);
-  const { home, program, agent, model } = user;
-  model.otherwise = REPORT;
-  const project = home.makeFolder('project');
+  const project = testFolder();
   const git = (...args: string[]) => execFileSync('git', ['-C', project, ...args], { encoding: 'utf8' }).trim();
   git('init', '--quiet', '--initial-branch', 'main');
   git('config', 'user.name', 'Test');
   git('config', 'user.email', 'test@example.com');
   git('commit', '--quiet', '--allow-empty', '--message', 'Begin');
-  const { id: workspaceId } = await agent.addWorkspace(project, 'allow');
-  const rows = new StoredRows(home);
-
-  const request: typeof program.request = program.request.bind(program);
-  async function create(fields: Partial<WorkItem> = {}): Promise<string> {
-    const input = { workspaceId, type: 'bug', title: '登录 timeout', ...fields } as const;
-    const { data, msg } = await request('digitalEmployee:createWorkItem', { input });
-    if (!data) throw new Error(msg);
-    return data.item.id;
-  }
-  const reaches = (id: string, status: string) =>
-    until(`the item to become ${status}`, () => {
-      const item = rows.workItem(id);
-      if (item.status === 'BLOCKED' && status !== 'BLOCKED') throw new Error(`It is blocked: ${item.error}`);
-      return item.status === status && item;
-    });
-  return { ...user, project, git, workspaceId, rows, request, create, reaches };
+  const user = await employerOf(project, options);
+  user.model.otherwise = REPORT;
+  return { ...user, project, git, rows: new StoredRows(user.home) };
 }
 
 test('employees and work items that have not run', async () => {
@@ -72,8 +55,8 @@ test('employees and work items that have not run', async () => {
 
   const inWorkspace = { workspaceId };
   expect((await request('digitalEmployee:nextBugKey', inWorkspace)).data).toEqual({ sourceKey: 'BUG-001' });
-  const id = await create({ employeeId: ann?.id });
-  const item = { id, workspaceId };
+  const item = await create({ employeeId: ann?.id });
+  const { id } = item;
   const { detail, ...stored } = rows.workItem(id);
   expect((await request('digitalEmployee:getWorkItem', item)).data?.item).toMatchObject({ ...stored, detail });
   expect((await request('digitalEmployee:listWorkItems', inWorkspace)).data?.items).toMatchObject([stored]);
@@ -118,10 +101,10 @@ test('employees and work items that have not run', async () => {
   expect((await request('digitalEmployee:nextBugKey', inWorkspace)).data).toEqual({ sourceKey: 'BUG-008' });
 });
 
-test('runs, follow-ups, accepted deliveries and what was learned', { timeout: 180_000 }, async () => {
+test('runs, follow-ups, accepted deliveries and what was learned', async () => {
   const { request, workspaceId, rows, create, reaches, git, model } = await employer();
-  const id = await create();
-  const item = { id, workspaceId };
+  const item = await create();
+  const { id } = item;
   const started = await request('digitalEmployee:startWorkItem', item);
   expect(started.msg).toBe('success');
   const sessionId = String(started.data?.session.id);

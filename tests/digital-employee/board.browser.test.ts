@@ -6,7 +6,6 @@ import { userAtMarket } from '../extensions/testing/market-user.ts';
 import { gate } from '../session/testing/gate.ts';
 import { SettingsWindow } from '../testing/settings-window.ts';
 
-const SLOW = { timeout: 300_000 };
 /** Stands in for GitHub's own program, and talks to the local cloud. */
 const GH = join(import.meta.dirname, '../../platform/cloud/hosting/programs');
 
@@ -70,7 +69,7 @@ async function userWithBoard() {
   };
 }
 
-test('an item is followed from new to completed, past a failed start and a failed regression', SLOW, async () => {
+test('an item is followed from new to completed, past a failed start and a failed regression', async () => {
   const { page, model, project, details, saveTask, reaches, offered, press, merge } = await userWithBoard();
   const released = join(project.folder, '..', 'released');
   await saveTask('导出的报表缺少合计行', `test -e '${released}'`);
@@ -109,7 +108,7 @@ test('an item is followed from new to completed, past a failed start and a faile
   await page.getByRole('button', { name: /BUG-001.*已完成/ }).waitFor();
 });
 
-test('an item whose request was closed while it was blocked is reopened with a new session', SLOW, async () => {
+test('an item whose request was closed while it was blocked is reopened with a new session', async () => {
   const user = await userWithBoard();
   const { page, cloud, model, view, details, openHub, saveTask, reaches, offered, press } = user;
   await saveTask('导出的报表缺少合计行');

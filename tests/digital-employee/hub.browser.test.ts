@@ -5,7 +5,6 @@ import { expect, test } from 'vitest';
 import { userAtMarket } from '../extensions/testing/market-user.ts';
 import { SettingsWindow } from '../testing/settings-window.ts';
 
-const SLOW = { timeout: 240_000 };
 const AGENT_CONFIGURATION = 'velmor-data/velmor-dev-data/config/zarn/zarn.jsonc';
 
 /** A user whose project is a repository with one commit. */
@@ -26,7 +25,7 @@ async function userWithProject() {
   return { ...user, folder, git, press, openHub, settings: new SettingsWindow(page) };
 }
 
-test('a new employee takes a task, and the user lands in its session', SLOW, async () => {
+test('a new employee takes a task, and the user lands in its session', async () => {
   const { page, home, model, view, work, settings, git, press, openHub } = await userWithProject();
   await openHub();
   await press('员工');
@@ -82,7 +81,7 @@ test('a new employee takes a task, and the user lands in its session', SLOW, asy
   await place.getByText('新任务').waitFor();
 });
 
-test('a scheme runs a real command, which is followed live', SLOW, async () => {
+test('a scheme runs a real command, which is followed live', async () => {
   const { page, folder, settings, work } = await userWithProject();
   await work.sidebar.getByRole('button', { name: 'site', exact: true }).first().click();
   await page.keyboard.press('Control+,');

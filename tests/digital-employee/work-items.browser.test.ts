@@ -1,13 +1,11 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { expect, test } from 'vitest';
 import { testFolder } from '../../packages/main/core/testing/test-folder.ts';
 import { repositoryWithOrigin } from '../../packages/main/digital-employee/delivery/testing/repository-with-origin.ts';
 import { hostedRequests } from '../../packages/main/digital-employee/testing/hosted-requests.ts';
 import type { Script } from '../../platform/agent-server/testing/scripted-provider.ts';
-import { until } from '../../shared/testing/until.ts';
-import { userAtMarket } from '../extensions/testing/market-user.ts';
+import { employerOf } from './testing/employer.ts';
 
 const SUMMARY = '问题：慢\n根因：无缓存\n解决方案：加缓存\n验证结果：通过\n可复用能力：[技能] 先量再改';
 const commit = (file: string): Script => [
@@ -16,32 +14,6 @@ const commit = (file: string): Script => [
     input: { command: `echo fixed > ${file} && git add ${file} && git commit --quiet -m "Fix ${file}"` },
   },
 ];
-
-async function employerOf(folder: string, environment?: NodeJS.ProcessEnv) {
-  const { program, agent, model } = await userAtMarket({ environment });
-  const { id: workspaceId } = await agent.addWorkspace(folder, 'allow');
-  const item = async (id: string): Promise<WorkItem> => {
-    const { data } = await program.request('digitalEmployee:getWorkItem', { id, workspaceId });
-    if (!data?.item) throw new Error('The item is gone');
-    return data.item;
-  };
-  return {
-    model,
-    item,
-    async create(fields: Partial<WorkItem> = {}): Promise<{ id: string; workspaceId: string }> {
-      const input = { workspaceId, type: 'bug', title: '列表很慢', ...fields };
-      const { data, msg } = await program.request('digitalEmployee:createWorkItem', { input });
-      if (!data) throw new Error(msg);
-      return { id: data.item.id, workspaceId };
-    },
-    request: program.request.bind(program) as typeof program.request,
-    reaches: (id: string, status: WorkItem['status']) =>
-      until(`the item to become ${status}`, async () => {
-        const found = await item(id);
-        return found.status === status && found;
-      }),
-  };
-}
 
 test('a work item goes from its creation through commit, request, merge and regression, and can be reopened', async () => {
   const repository = repositoryWithOrigin('gitlab.test');
@@ -60,7 +32,7 @@ test('a work item goes from its creation through commit, request, merge and regr
   ];
   const before = checkout();
 
-  const { model, create, request, reaches, item } = await employerOf(folder, requests.env);
+  const { model, create, request, reaches, item } = await employerOf(folder, { environment: requests.env });
   const created = await create({ detail: { regressionCommand: 'test "$(cat fix.txt)" = fixed' } });
   expect((await item(created.id)).status).toBe('NEW');
 

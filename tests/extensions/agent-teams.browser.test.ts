@@ -6,8 +6,6 @@ import { agentVersion, teamVersion } from '../../platform/cloud/hub/package-form
 import { publication } from '../../platform/cloud/testing/invalid-packages.ts';
 import { HUB_API, userAtMarket } from './testing/market-user.ts';
 
-const SLOW = { timeout: 240_000 };
-
 async function userAtTeams() {
   const user = await userAtMarket();
   const teams = user.page.getByRole('region', { name: '专家' });
@@ -16,79 +14,75 @@ async function userAtTeams() {
   return { ...user, teams, summon };
 }
 
-test(
-  'a team is summoned, uses its skill and its MCP server, and delegates; a changed cache is refused until the next summon',
-  SLOW,
-  async () => {
-    const { page, program, cloud, home, model, view, openTab, teams, summon, work, workspace } = await userAtTeams();
-    await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'allow' });
-    await cloud.control('POST', 'fault', {
-      path: `${HUB_API}/agents`,
-      status: 500,
-      body: { error: { code: '市场维护中' } },
-    });
-    await openTab('专家');
-    await teams.getByRole('alert').getByText('市场维护中').waitFor();
-    await teams.getByRole('button', { name: '重试' }).click();
-    await summon('报告小组');
+test('a team is summoned, uses its skill and its MCP server, and delegates; a changed cache is refused until the next summon', async () => {
+  const { page, program, cloud, home, model, view, openTab, teams, summon, work, workspace } = await userAtTeams();
+  await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'allow' });
+  await cloud.control('POST', 'fault', {
+    path: `${HUB_API}/agents`,
+    status: 500,
+    body: { error: { code: '市场维护中' } },
+  });
+  await openTab('专家');
+  await teams.getByRole('alert').getByText('市场维护中').waitFor();
+  await teams.getByRole('button', { name: '重试' }).click();
+  await summon('报告小组');
 
-    const skillOf = (system: string) => /读取技能入口：(.*SKILL\.md)/.exec(system)?.[1] ?? '';
-    model.reply(
-      ({ system }) => [{ call: 'read', input: { filePath: skillOf(system) } }],
-      ({ system }) => [{ call: 'write', input: { filePath: skillOf(system), content: 'mine' } }],
-      ({ tools }) => [{ call: tools.find((name) => name.endsWith('count_words')) ?? '', input: { text: '毛利三成' } }],
-      ({ system }) => [
-        {
-          call: 'subagent',
-          input: { agent: /velmor-employee-member-checker-\w+/.exec(system)?.[0], prompt: '核对毛利' },
-        },
-      ],
-      '数字一致。',
-      '报告已核对。',
-    );
-    await view.send('写一份报告');
-    await view.says('报告已核对。');
-    await view.idle();
-    const [first, afterRead, afterWrite, afterCount, member, last] = model.calls;
-    expect(first?.system).toContain('你负责这份报告');
-    expect(afterRead?.results[0]).toContain('报告提纲');
-    expect(afterWrite?.results[0]).toMatch(/^Error: /);
-    expect(afterCount?.results).toEqual(['4']);
-    expect(member?.system).toContain('你是核查员');
-    expect(member?.tools).not.toContain('write');
-    expect(last?.results[0]).toContain('数字一致。');
+  const skillOf = (system: string) => /读取技能入口：(.*SKILL\.md)/.exec(system)?.[1] ?? '';
+  model.reply(
+    ({ system }) => [{ call: 'read', input: { filePath: skillOf(system) } }],
+    ({ system }) => [{ call: 'write', input: { filePath: skillOf(system), content: 'mine' } }],
+    ({ tools }) => [{ call: tools.find((name) => name.endsWith('count_words')) ?? '', input: { text: '毛利三成' } }],
+    ({ system }) => [
+      {
+        call: 'subagent',
+        input: { agent: /velmor-employee-member-checker-\w+/.exec(system)?.[0], prompt: '核对毛利' },
+      },
+    ],
+    '数字一致。',
+    '报告已核对。',
+  );
+  await view.send('写一份报告');
+  await view.says('报告已核对。');
+  await view.idle();
+  const [first, afterRead, afterWrite, afterCount, member, last] = model.calls;
+  expect(first?.system).toContain('你负责这份报告');
+  expect(afterRead?.results[0]).toContain('报告提纲');
+  expect(afterWrite?.results[0]).toMatch(/^Error: /);
+  expect(afterCount?.results).toEqual(['4']);
+  expect(member?.system).toContain('你是核查员');
+  expect(member?.tools).not.toContain('write');
+  expect(last?.results[0]).toContain('数字一致。');
 
-    // The session stays with its team through a restart of the server, without the hub.
-    await cloud.control('POST', 'fault', { path: `${HUB_API}/*`, status: 500, times: 99 });
-    await program.request('halden:restartEngine');
-    await work.reload();
-    await work.sidebar.getByRole('button', { name: '任务', exact: true, expanded: false }).click();
-    await view.open('报告小组');
-    model.reply('改好了。');
-    await view.send('再改一改');
-    await view.says('改好了。');
-    await view.idle();
-    expect(model.calls.at(-1)?.system).toContain('你负责这份报告');
+  // The session stays with its team through a restart of the server, without the hub.
+  await cloud.control('POST', 'fault', { path: `${HUB_API}/*`, status: 500, times: 99 });
+  await program.request('halden:restartEngine');
+  await work.reload();
+  await work.sidebar.getByRole('button', { name: '任务', exact: true, expanded: false }).click();
+  await view.open('报告小组');
+  model.reply('改好了。');
+  await view.send('再改一改');
+  await view.says('改好了。');
+  await view.idle();
+  expect(model.calls.at(-1)?.system).toContain('你负责这份报告');
 
-    const versions = join(home.userData, 'velmor-data/agent-teams/teams/report-team');
-    const lead = join(versions, ...readdirSync(versions), 'package/agents/lead.md');
-    writeFileSync(lead, readFileSync(lead, 'utf8').replace('outline', 'outlinE'));
-    await view.editor.click();
-    await page.keyboard.insertText('继续');
-    await page.keyboard.press('Enter');
-    await page.getByText('Agent ZIP 无效：文件大小或摘要不匹配：agents/lead.md').first().waitFor();
-    expect(model.calls).toHaveLength(7);
+  const versions = join(home.userData, 'velmor-data/agent-teams/teams/report-team');
+  const lead = join(versions, ...readdirSync(versions), 'package/agents/lead.md');
+  writeFileSync(lead, readFileSync(lead, 'utf8').replace('outline', 'outlinE'));
+  await view.editor.click();
+  await page.keyboard.insertText('继续');
+  await page.keyboard.press('Enter');
+  await page.getByText('Agent ZIP 无效：文件大小或摘要不匹配：agents/lead.md').first().waitFor();
+  expect(model.calls).toHaveLength(7);
 
-    await cloud.control('DELETE', 'fault');
-    const again = { workspaceId: workspace.id, slug: 'report-team', displayName: '第二份' };
-    expect(await program.request('agentTeam:summon', again)).toMatchObject({ code: 0 });
-    model.reply('接着写完了。');
-    await view.send('请继续');
-    await view.says('接着写完了。');
-  },
-);
+  await cloud.control('DELETE', 'fault');
+  const again = { workspaceId: workspace.id, slug: 'report-team', displayName: '第二份' };
+  expect(await program.request('agentTeam:summon', again)).toMatchObject({ code: 0 });
+  model.reply('接着写完了。');
+  await view.send('请继续');
+  await view.says('接着写完了。');
+});
 
-test('a team that needs an MCP server starts once that is installed', SLOW, async () => {
+test('a team that needs an MCP server starts once that is installed', async () => {
   const { page, program, cloud, model, view, openTab, teams, summon, workspace } = await userAtTeams();
   const refusals = await Promise.all([
     program.request('agentTeam:summon', { workspaceId: workspace.id, slug: ' ' }),
@@ -126,7 +120,7 @@ test('a team that needs an MCP server starts once that is installed', SLOW, asyn
   expect(model.calls[0]?.tools.join()).toContain('clock');
 });
 
-test("two versions of a team take turns with their MCP entry, and the user's own stays", SLOW, async () => {
+test("two versions of a team take turns with their MCP entry, and the user's own stays", async () => {
   const { program, agent, cloud, workspace } = await userAtTeams();
   const workspaceId = workspace.id;
   const sample = '../../platform/cloud/published/hub/agents/report-team/1.0.0/';

@@ -9,7 +9,7 @@ import { gate } from '../session/testing/scripted-user.ts';
 import { SettingsWindow } from '../testing/settings-window.ts';
 import { agentConfigDir, userWithMcpTab } from './testing/mcp-tab.ts';
 
-describe('MCP servers', { timeout: 300_000 }, () => {
+describe('MCP servers', () => {
   it('are installed from the market, used in a session, and gone for the agent after their removal', async () => {
     const { cloud, model, view, tab, askAgent } = await userWithMcpTab();
     for (let number = 0; number < 60; number++) {

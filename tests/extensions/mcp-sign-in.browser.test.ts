@@ -20,7 +20,7 @@ async function usersBrowser() {
   return browser.newPage();
 }
 
-describe('signing in to an MCP server', { timeout: 300_000 }, () => {
+describe('signing in to an MCP server', () => {
   it('goes through the consent in a real browser, and can be undone and done again', async () => {
     const system = recordingBrowser();
     const [remote, browser] = await Promise.all([OAuthMcpServer.start(), usersBrowser()]);

@@ -7,12 +7,10 @@ import { recordingBrowser } from '../settings/testing/recording-browser.ts';
 import { SettingsWindow } from '../testing/settings-window.ts';
 import { HUB_API, userAtMarket } from './testing/market-user.ts';
 
-const SLOW = { timeout: 240_000 };
-const SOON = { timeout: 100_000 };
 const SKILLS_TAB = 'Skill 技能';
 const GLOBAL_SKILLS = 'velmor-data/velmor-dev-data/home/.zarn/skills';
 
-test('a skill of the hub is installed, used in a session and removed', SLOW, async () => {
+test('a skill of the hub is installed, used in a session and removed', async () => {
   const { page, cloud, home, model, view, openTab, apiKey } = await userAtMarket();
   const market = page.getByRole('region', { name: '技能市场' });
   const installed = page.getByRole('region', { name: '已安装' });
@@ -58,7 +56,7 @@ test('a skill of the hub is installed, used in a session and removed', SLOW, asy
   const detail = page.getByRole('dialog', { name: '周报' });
   await detail.getByRole('listitem').filter({ hasText: '1.0.0' }).getByRole('button', { name: '获取' }).click();
   await expect
-    .poll(() => readdirSync(join(skillsFolder, 'weekly-report')), SOON)
+    .poll(() => readdirSync(join(skillsFolder, 'weekly-report')))
     .toEqual(['.velmor-install.json', 'SKILL.md']);
   await detail.locator('button:enabled', { hasText: '获取' }).first().focus();
   await page.keyboard.press('Escape');
@@ -80,11 +78,11 @@ test('a skill of the hub is installed, used in a session and removed', SLOW, asy
   expect(home.log()).not.toContain(apiKey);
 });
 
-test('the market is searched, filtered and paged, and a folder is imported with a repaired name', SLOW, async () => {
+test('the market is searched, filtered and paged, and a folder is imported with a repaired name', async () => {
   const { page, program, cloud, home, view, openTab } = await userAtMarket();
   const market = page.getByRole('region', { name: '技能市场' });
   const settings = new SettingsWindow(page);
-  const lists = (count: number) => expect.poll(() => market.getByRole('listitem').count(), SOON).toBe(count);
+  const lists = (count: number) => expect.poll(() => market.getByRole('listitem').count()).toBe(count);
   for (let index = 0; index < 15; index++) {
     const filler = publication('skill', skillVersion('1.0.0', { 'SKILL.md': 'x' }));
     await cloud.control('POST', 'hub', { ...filler, slug: `filler-${index}` });
@@ -107,13 +105,7 @@ test('the market is searched, filtered and paged, and a folder is imported with 
   writeFileSync(join(source, 'SKILL.md'), '---\nname: Expenses\ndescription: 核对发票。\n---\n# 报销核对\n');
   await page.getByRole('button', { name: '添加技能' }).click();
   await page.getByRole('menuitem', { name: '上传技能' }).click();
-  const picker = await program.dialog();
-  await picker.getByLabel('路径').fill(source);
-  // The picker may be gone before the driver has seen the end of its click.
-  await picker
-    .getByRole('button', { name: '选择' })
-    .click()
-    .catch(() => {});
+  await program.choosePath(source);
   await settings.confirmation.getByText('名称“Expenses”').waitFor();
   await settings.confirmation.getByRole('button', { name: '修复并导入' }).click();
   await page.getByRole('region', { name: '已安装' }).getByText('报销核对').waitFor();
@@ -126,7 +118,7 @@ test('the market is searched, filtered and paged, and a folder is imported with 
   await view.editor.filter({ hasText: '请帮我创建一个 Skill' }).waitFor();
 });
 
-test("the workspace's settings list its own agents and skills", SLOW, async () => {
+test("the workspace's settings list its own agents and skills", async () => {
   const browser = recordingBrowser();
   const { page, home, view, sessionToken } = await userAtMarket(browser.options);
   const settings = new SettingsWindow(page);

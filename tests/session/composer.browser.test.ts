@@ -6,9 +6,7 @@ import { kill } from '../testing/test-home.ts';
 import { ComposerView, PNG } from './testing/composer-view.ts';
 import { gate, tabTo, userWithScriptedModel } from './testing/scripted-user.ts';
 
-const SOON = { timeout: 100_000 };
-
-describe('the composer', { timeout: 180_000 }, () => {
+describe('the composer', () => {
   it('sends an image, a folder, a skill and an MCP server with the chosen agent, by keyboard alone', async () => {
     const { home, page, program, agent, work, workspace, model, view, stored } = await userWithScriptedModel();
     const composer = await ComposerView.of(page);
@@ -36,7 +34,7 @@ describe('the composer', { timeout: 180_000 }, () => {
     await composer.paste({ file: { name: 'chart.png', type: 'image/png', base64: PNG } });
     await view.editor.getByRole('img').waitFor();
     await composer.dropAtStart([home.makeFolder('data')]);
-    await expect.poll(() => composer.content(), SOON).toBe('[data] Report [weekly] [chart.png] ');
+    await expect.poll(() => composer.content()).toBe('[data] Report [weekly] [chart.png] ');
 
     await press('Tab', 'Tab', 'Enter');
     await page.getByRole('menuitemradio', { name: '默认权限' }).and(page.locator(':focus')).waitFor();
@@ -95,7 +93,7 @@ describe('the composer', { timeout: 180_000 }, () => {
     await work.reaches('ready');
     await refused;
     await view.idle();
-    await expect.poll(rows, SOON).toEqual(['three!', 'two', 'one']);
+    await expect.poll(rows).toEqual(['three!', 'two', 'one']);
     expect(await composer.content()).toBe('draft[chart.png] ');
 
     await page.unrouteAll();
@@ -124,7 +122,7 @@ describe('the composer', { timeout: 180_000 }, () => {
     await view.open('Other');
     await view.says('Hi.');
     await view.open('Long');
-    await expect.poll(() => model.calls.length, SOON).toBe(4);
+    await expect.poll(() => model.calls.length).toBe(4);
     expect(model.calls[3]?.prompts).toEqual(['Long', 'urgent', 'private']);
   });
 
@@ -186,7 +184,7 @@ describe('the composer', { timeout: 180_000 }, () => {
     slow.open();
     await view.says('Did first.');
     await page.keyboard.type('ond');
-    await expect.poll(() => composer.content(), SOON).toBe('second');
+    await expect.poll(() => composer.content()).toBe('second');
     expect(model.calls).toHaveLength(2);
   });
 

@@ -12,7 +12,6 @@ import { userWithScriptedModel } from './testing/scripted-user.ts';
 const CUTTER = { NODE_OPTIONS: `--import=${new URL('./testing/event-stream-cutter.mjs', import.meta.url)}` };
 const DISTURBANCES = 8;
 const QUEUED = ['first', 'second'];
-const SETTLED = { timeout: 40_000 };
 const WORD = /w\d+x/g;
 
 type Disturbance = 'cut' | 'kill' | 'switch';
@@ -76,7 +75,7 @@ it.each<[seed: number, kinds: Disturbance[]]>([
           answer: wordsOf(shown) === wordsOf(textsOf(snapshot, 'assistant')) || [wordsOf(shown), snapshot.messages],
         };
       };
-      await expect.poll(differences, SETTLED).toEqual({ status: 'idle', prompts: true, notShown: [], answer: true });
+      await expect.poll(differences).toEqual({ status: 'idle', prompts: true, notShown: [], answer: true });
       await view.idle();
     }
     if (!switches) expect(await view.editor.innerHTML()).toBe(draft);

@@ -5,8 +5,6 @@ import { randomNumbers } from '../../shared/testing/random-numbers.ts';
 import { ComposerView, PNG } from './testing/composer-view.ts';
 import { userWithScriptedModel } from './testing/scripted-user.ts';
 
-const SOON = { timeout: 100_000 };
-
 /** Removes the blanks between three chips, then walks the line from between them. */
 const TOUCHING_CHIPS = 'Backspace ArrowLeft Backspace ArrowLeft Backspace End x ArrowLeft ArrowLeft Home x'.split(' ');
 
@@ -37,12 +35,12 @@ const EDITS: [Edit, ...Edit[]] = [
   ['ime:ni ime:', (text) => text],
 ];
 
-describe('the mention editor', { timeout: 180_000 }, () => {
+describe('the mention editor', () => {
   it('takes Chinese input, mentions, commands and line breaks from the keyboard, and undoes each', async () => {
     const { home, page, model, view } = await userWithScriptedModel();
     const composer = await ComposerView.of(page);
     const { keyboard } = page;
-    const shows = (content: string) => expect.poll(() => composer.content(), SOON).toBe(content);
+    const shows = (content: string) => expect.poll(() => composer.content()).toBe(content);
     writeFileSync(join(home.makeFolder('velmor-workspaces', 'defaultTask', 'src'), 'plan.md'), 'The secret plan');
     writeFileSync(join(home.makeFolder('velmor-workspaces', 'defaultTask', '.zarn', 'commands'), 'deploy.md'), 'Go');
 
@@ -109,7 +107,7 @@ describe('the mention editor', { timeout: 180_000 }, () => {
   it('takes pasted and dropped files, and refuses with a reason what is too large', async () => {
     const { home, page, view } = await userWithScriptedModel();
     const composer = await ComposerView.of(page);
-    const shows = (content: string | RegExp) => expect.poll(() => composer.content(), SOON).toMatch(content);
+    const shows = (content: string | RegExp) => expect.poll(() => composer.content()).toMatch(content);
     const uploads = join(home.defaultWorkspace, '.zarn', '.velmor', 'uploads');
     const copies = () => (existsSync(uploads) ? readdirSync(uploads) : []);
 
@@ -121,7 +119,7 @@ describe('the mention editor', { timeout: 180_000 }, () => {
     // The copy goes with its chip, so undo must not bring that chip back.
     await view.editor.getByRole('img').hover();
     await view.editor.getByRole('button').click();
-    await expect.poll(copies, SOON).toEqual([]);
+    await expect.poll(copies).toEqual([]);
     await page.keyboard.press('Control+z');
     expect(await composer.content()).not.toContain('[');
     await page.keyboard.press('Control+a');

@@ -5,9 +5,7 @@ import { userAtWork } from '../testing/work-window.ts';
 import { ConversationView } from './testing/conversation-view.ts';
 import { userWithScriptedModel } from './testing/scripted-user.ts';
 
-const SLOW = { timeout: 120_000 };
-
-it('says that the key is missing, and answers once another model is picked', SLOW, async () => {
+it('says that the key is missing, and answers once another model is picked', async () => {
   const { home, program, agent, model, view, page } = await userWithScriptedModel();
   /** Gives the name under which the composer then shows the model. */
   const pickModel = async (current: string, id: RegExp) => {
@@ -33,7 +31,7 @@ it('says that the key is missing, and answers once another model is picked', SLO
   await view.says('现在可以了。');
 });
 
-it('asks to top up an empty balance, and answers afterwards', SLOW, async () => {
+it('asks to top up an empty balance, and answers afterwards', async () => {
   const { cloud, page } = await userAtWork();
   const view = new ConversationView(page);
   await cloud.control('POST', 'replies', { text: '第一个回答' });
@@ -56,7 +54,7 @@ it('asks to top up an empty balance, and answers afterwards', SLOW, async () => 
   expect(await view.main.getByText('余额不足').count()).toBe(0);
 });
 
-it('retries a 503 by itself, holds the queue meanwhile, and lets the user stop retrying', SLOW, async () => {
+it('retries a 503 by itself, holds the queue meanwhile, and lets the user stop retrying', async () => {
   const { model, view } = await userWithScriptedModel();
   const unavailable = { status: 503, body: { error: { message: 'Service Unavailable' } } };
   model.reply('你好！', unavailable, unavailable, '终于好了。');
@@ -86,7 +84,7 @@ const DROP_SESSION_ERRORS = `rawChannels.on('sendToWeb', ({ params }) => {
   if (params?.payload?.type === 'session.error') params.payload.type = 'dropped';
 })`;
 
-it('offers a restart after three empty runs, and sends the kept prompt to the new server', SLOW, async () => {
+it('offers a restart after three empty runs, and sends the kept prompt to the new server', async () => {
   const { home, model, view, page } = await userWithScriptedModel();
   await page.evaluate(DROP_SESSION_ERRORS);
   // Only a run of less than a second counts as empty, however slow this machine is.

@@ -2,9 +2,7 @@ import { expect, it } from 'vitest';
 import { DRAWING, fence } from '../testing/markdown-samples.ts';
 import { gate, userWithScriptedModel } from './testing/scripted-user.ts';
 
-const SLOW = { timeout: 120_000 };
-
-it('says that tools are being prepared and that history was compacted, and keeps every message', SLOW, async () => {
+it('says that tools are being prepared and that history was compacted, and keeps every message', async () => {
   const { page, model, view } = await userWithScriptedModel();
   const tooLong = { status: 400, body: { error: { message: 'prompt is too long' } } };
   model.reply(`第一个回答 ${'long '.repeat(10_000)}`, tooLong, '摘要', '第二个回答');
@@ -33,7 +31,7 @@ const DAMAGE_DRAWINGS = `rawChannels.on('sendToWeb', ({ params }) => {
   if (properties?.part?.text) properties.part.text = properties.part.text.replace('<svg', '<div');
 })`;
 
-it('loads a widget again that arrived broken, and copies answer and prompt as written', SLOW, async () => {
+it('loads a widget again that arrived broken, and copies answer and prompt as written', async () => {
   const { page, model, view } = await userWithScriptedModel();
   const answer = `见**下图**。\n\n${fence('widget', JSON.stringify({ title: '流程', content: DRAWING }))}`.trim();
   model.reply('你好！', answer);
@@ -52,6 +50,6 @@ it('loads a widget again that arrived broken, and copies answer and prompt as wr
     return page.evaluate('navigator.clipboard.readText()');
   };
   await page.context().grantPermissions(['clipboard-read']);
-  await expect.poll(() => copied(3), { timeout: 100_000 }).toBe(answer);
-  await expect.poll(() => copied(2), { timeout: 100_000 }).toBe('画  一张 *图*');
+  await expect.poll(() => copied(3)).toBe(answer);
+  await expect.poll(() => copied(2)).toBe('画  一张 *图*');
 });

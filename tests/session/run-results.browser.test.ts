@@ -4,12 +4,10 @@ import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { gate, userWithScriptedModel } from './testing/scripted-user.ts';
 
-const SLOW = { timeout: 180_000 };
-
 const call = (name: string, input: object) => ({ call: name, input });
 const bash = (command: string) => call('bash', { command });
 
-it('shows the files that runs wrote, edited and deleted as git sees them', SLOW, async () => {
+it('shows the files that runs wrote, edited and deleted as git sees them', async () => {
   const { page, model, view, program, workspace } = await userWithScriptedModel();
   await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'allow' });
   const git = (...rest: string[]) => execFileSync('git', rest, { cwd: workspace.path, encoding: 'utf8' });
@@ -89,7 +87,7 @@ it('shows the files that runs wrote, edited and deleted as git sees them', SLOW,
   expect(await changesShown(3)).toEqual(changesInGit());
 });
 
-it('asks no more for a command that a sub-agent was always allowed, also after a restart', SLOW, async () => {
+it('asks no more for a command that a sub-agent was always allowed, also after a restart', async () => {
   const { home, page, model, view, program, workspace } = await userWithScriptedModel();
   const counting = [bash('echo ran | tee -a count')];
   const runs = () => readFileSync(join(workspace.path, 'count'), 'utf8').split('\n').length - 1;

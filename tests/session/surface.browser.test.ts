@@ -1,13 +1,11 @@
 import { expect, it } from 'vitest';
 import { gate, userWithScriptedModel } from './testing/scripted-user.ts';
 
-const SLOW = { timeout: 120_000 };
-
 /** React stores an element's properties on it anew whenever the element's view renders. */
 const PROPERTIES = `['main header', '[data-composer]', '[data-composer] [role="textbox"]', '[data-message-list]'].map((selector) =>
   Object.entries(document.querySelector(selector)).find(([key]) => key.startsWith('__reactProps'))[1])`;
 
-it('renders the list for a streamed token, and neither header nor composer', SLOW, async () => {
+it('renders the list for a streamed token, and neither header nor composer', async () => {
   const { page, model, view } = await userWithScriptedModel();
   const gates = Array.from({ length: 30 }, gate);
   model.reply(gates.flatMap((each, index) => [{ text: `word${index} ` }, each]));
@@ -25,7 +23,7 @@ it('renders the list for a streamed token, and neither header nor composer', SLO
   expect(renders).toContainEqual([false, false, false, true]);
 });
 
-it('keeps the prompt of a failed creation, and does not pull back a user who has left meanwhile', SLOW, async () => {
+it('keeps the prompt of a failed creation, and does not pull back a user who has left meanwhile', async () => {
   const { page, model, view, stored } = await userWithScriptedModel();
   model.otherwise = 'Done.';
   await view.start('Earlier');
@@ -51,7 +49,7 @@ it('keeps the prompt of a failed creation, and does not pull back a user who has
   const posted = page.waitForResponse('**/prompt_async');
   posting.open();
   await posted;
-  await expect.poll(async () => (await stored('Later')).messages.length, { timeout: 100_000 }).toBe(2);
+  await expect.poll(async () => (await stored('Later')).messages.length).toBe(2);
   await view.shows('Earlier');
 
   // A session that cannot be read says so, and opens on a retry.
@@ -63,7 +61,7 @@ it('keeps the prompt of a failed creation, and does not pull back a user who has
   await view.shows('Later');
 });
 
-it('takes no key that the user meant for the draft or for another page as an answer', SLOW, async () => {
+it('takes no key that the user meant for the draft or for another page as an answer', async () => {
   const { page, model, view, work } = await userWithScriptedModel();
   const asking = gate();
   const questions = [{ question: 'Which?', options: [{ label: 'First' }, { label: 'Second' }], custom: false }];
@@ -92,7 +90,7 @@ it('takes no key that the user meant for the draft or for another page as an ans
   expect(await view.main.getByRole('search').count()).toBe(0);
 });
 
-it('remembers "always" also for a sub-agent, whose own session cannot be written to', SLOW, async () => {
+it('remembers "always" also for a sub-agent, whose own session cannot be written to', async () => {
   const { model, view, work } = await userWithScriptedModel();
   const running = (command: string) => [{ call: 'bash', input: { command } }];
   const task = { description: 'Helper', prompt: 'Help out', agent: 'general' };

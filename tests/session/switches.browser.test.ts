@@ -23,9 +23,7 @@ async function holdPost(page: Page, address: RegExp) {
   };
 }
 
-it('keeps each step with its own session when the user switches in the middle of it', {
-  timeout: 180_000,
-}, async () => {
+it('keeps each step with its own session when the user switches in the middle of it', async () => {
   const { page, model, view, work, stored } = await userWithScriptedModel();
   model.reply('别处的回答');
   await view.start('别处');

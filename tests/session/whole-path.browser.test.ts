@@ -7,7 +7,7 @@ import { gate, tabTo, userWithScriptedModel } from './testing/scripted-user.ts';
 const QUESTION = { question: '要附录吗？', options: [{ label: '保留' }, { label: '删掉' }], custom: false };
 const touching = (file: string) => [{ call: 'bash', input: { command: `touch ${file}` } }];
 
-it.each(['mouse', 'keyboard'])('leads through a whole conversation by %s', { timeout: 180_000 }, async (hand) => {
+it.each(['mouse', 'keyboard'])('leads through a whole conversation by %s', async (hand) => {
   const { home, page, model, view, stored } = await userWithScriptedModel();
   const byMouse = hand === 'mouse';
   const press = async (control: Locator) => {
@@ -91,7 +91,7 @@ it.each(['mouse', 'keyboard'])('leads through a whole conversation by %s', { tim
   await (byMouse ? view.button('停止').click() : page.keyboard.press('Escape'));
   await view.says('会话已取消');
   await view.idle();
-  await expect.poll(() => model.open, { timeout: 100_000 }).toBe(0);
+  await expect.poll(() => model.open).toBe(0);
 
   // The search steps through the matches and wraps around.
   await page.keyboard.press('Control+f');
@@ -115,7 +115,7 @@ it.each(['mouse', 'keyboard'])('leads through a whole conversation by %s', { tim
   if (byMouse) await view.items.nth(1).hover();
   await press(view.items.nth(1).getByRole('button', { name: '从此消息创建分支' }));
   await press(page.getByRole('dialog').getByRole('button', { name: '创建分支' }));
-  await expect.poll(() => view.items.count(), { timeout: 100_000 }).toBe(2);
+  await expect.poll(() => view.items.count()).toBe(2);
   model.reply(({ prompts }) => `这里问过：${prompts.join('、')}`);
   await send('换个口径');
   await view.says('这里问过：三季度报告、换个口径');

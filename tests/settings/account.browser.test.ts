@@ -6,9 +6,7 @@ import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
 import { SettingsWindow } from '../testing/settings-window.ts';
 import { userAtWork } from '../testing/work-window.ts';
 
-const SLOW = { timeout: 120_000 };
-
-it('signs out while an answer is being written, and ends the request to the model', SLOW, async () => {
+it('signs out while an answer is being written, and ends the request to the model', async () => {
   const { home, page, model, view } = await userWithScriptedModel();
   model.reply([{ text: 'I am still thinking about this. ' }, 'silence']);
   await view.start('A long task');
@@ -25,7 +23,7 @@ it('signs out while an answer is being written, and ends the request to the mode
   expect(await page.getByRole('dialog').count()).toBe(0);
 });
 
-it('edits the profile, and stores no picture for a user without one', SLOW, async () => {
+it('edits the profile, and stores no picture for a user without one', async () => {
   const { page, program } = await userAtWork();
   const settings = new SettingsWindow(page);
   const profile = page.getByRole('dialog', { name: '个人信息' });
@@ -47,7 +45,7 @@ it('edits the profile, and stores no picture for a user without one', SLOW, asyn
   await settings.panel.getByText('始终退出应用').waitFor();
 });
 
-it('uploads a picture, says when that fails, and shows it after a reload', SLOW, async () => {
+it('uploads a picture, says when that fails, and shows it after a reload', async () => {
   const { page, program, home, cloud, work } = await userAtWork();
   const settings = new SettingsWindow(page);
   const profile = page.getByRole('dialog', { name: '个人信息' });
@@ -55,13 +53,7 @@ it('uploads a picture, says when that fails, and shows it after a reload', SLOW,
   writeFileSync(file, '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>');
   async function upload() {
     await profile.locator('button[aria-busy="false"]', { has: page.locator('img') }).click();
-    const picker = await program.dialog();
-    await picker.getByLabel('路径').fill(file);
-    // Later, because the picker may be gone before the driver has seen the end of its click.
-    await picker
-      .getByRole('button', { name: /^(打开|选择)$/ })
-      .evaluate((button) => void setTimeout(() => button.click()));
-    await until('the picker to close', () => picker.isClosed());
+    await program.choosePath(file);
   }
   await settings.open('账户管理');
   await settings.panel.getByRole('button', { name: '编辑' }).click();
@@ -77,7 +69,7 @@ it('uploads a picture, says when that fails, and shows it after a reload', SLOW,
   await until('the picture to load', () => shown.evaluate((image) => Reflect.get(image, 'naturalWidth') === 7));
 });
 
-it('stores the image routing, and closes one layer at each Escape', SLOW, async () => {
+it('stores the image routing, and closes one layer at each Escape', async () => {
   const { page, program } = await userAtWork();
   const settings = new SettingsWindow(page);
   const providers = async () => (await program.request('work:getAvailableProviders')).data?.providers ?? [];

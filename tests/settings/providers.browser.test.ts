@@ -40,7 +40,7 @@ async function ownEndpoint(...replies: string[]) {
   return endpoint;
 }
 
-describe('the providers in the settings', { timeout: 300_000 }, () => {
+describe('the providers in the settings', () => {
   it('saves a key, gets an answer with it, and deletes it', async () => {
     const key = 'sk-typed-0123456789wxyz';
     const endpoint = await ownEndpoint('With the key.', 'Without it.');

@@ -7,7 +7,6 @@ import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
 import { SettingsWindow } from '../testing/settings-window.ts';
 import { userAtWork, WorkWindow } from '../testing/work-window.ts';
 
-const SLOW = { timeout: 300_000 };
 const AGENT = 'velmor-data/velmor-dev-data';
 
 function plant(folder: string, name: string, content = 'planted'): string {
@@ -17,7 +16,7 @@ function plant(folder: string, name: string, content = 'planted'): string {
   return path;
 }
 
-it('uploads the logs with the feedback, and none of their secrets', SLOW, async () => {
+it('uploads the logs with the feedback, and none of their secrets', async () => {
   const { page, program, home, cloud, sessionToken, agent } = await userAtWork();
   const secrets = JSON.stringify({ apiKey: 'PLANTED', headers: { Authorization: 'Bearer PLANTED' } });
   const paths = JSON.stringify({ path: 'C:\\Users\\PLANTED\\a.txt', body: secrets });
@@ -55,47 +54,43 @@ it('uploads the logs with the feedback, and none of their secrets', SLOW, async 
   expect(readdirSync(join(home.userData, 'temp'))).toEqual([]);
 });
 
-it(
-  'keeps sessions, skills and work items when the cache is cleared, and nothing after a full reset',
-  SLOW,
-  async () => {
-    const { page, program, home, model, view, start, workspace } = await userWithScriptedModel();
-    model.reply([{ text: 'An answer to keep.' }]);
-    await view.start('Yesterday');
-    await view.says('An answer to keep.');
-    await view.idle();
-    const workspaceId = workspace.id;
-    const input = { workspaceId, type: 'bug', title: 'A task to keep' };
-    expect((await program.request('digitalEmployee:createWorkItem', { input })).code).toBe(0);
-    const kept = [plant(home.userData, `${AGENT}/config/zarn/skills/mine/SKILL.md`)];
-    const caches = [`${AGENT}/xdg/cache/a`, 'zarn-home/a'].map((name) => plant(home.userData, name));
+it('keeps sessions, skills and work items when the cache is cleared, and nothing after a full reset', async () => {
+  const { page, program, home, model, view, start, workspace } = await userWithScriptedModel();
+  model.reply([{ text: 'An answer to keep.' }]);
+  await view.start('Yesterday');
+  await view.says('An answer to keep.');
+  await view.idle();
+  const workspaceId = workspace.id;
+  const input = { workspaceId, type: 'bug', title: 'A task to keep' };
+  expect((await program.request('digitalEmployee:createWorkItem', { input })).code).toBe(0);
+  const kept = [plant(home.userData, `${AGENT}/config/zarn/skills/mine/SKILL.md`)];
+  const caches = [`${AGENT}/xdg/cache/a`, 'zarn-home/a'].map((name) => plant(home.userData, name));
 
-    await new SettingsWindow(page).open('系统设置');
-    for (const name of ['管理数据', '清除缓存', '清除']) await page.getByRole('button', { name, exact: true }).click();
-    await page.getByText('缓存已清除，下次启动时会自动重建').waitFor();
-    await page.getByText('Zarn Home 沙箱', { exact: true }).waitFor({ state: 'detached' });
-    expect([...kept, ...caches].filter(existsSync)).toEqual(kept);
+  await new SettingsWindow(page).open('系统设置');
+  for (const name of ['管理数据', '清除缓存', '清除']) await page.getByRole('button', { name, exact: true }).click();
+  await page.getByText('缓存已清除，下次启动时会自动重建').waitFor();
+  await page.getByText('Zarn Home 沙箱', { exact: true }).waitFor({ state: 'detached' });
+  expect([...kept, ...caches].filter(existsSync)).toEqual(kept);
 
-    // A running server would still serve the sessions of a deleted database.
-    await program.stop();
-    const { program: next } = await start();
-    await new WorkWindow(next).reaches('ready');
-    await next.page.getByRole('complementary').first().getByText(/^任务/).first().click();
-    const nextView = new ConversationView(next.page);
-    await nextView.open('Yesterday');
-    await nextView.says('An answer to keep.');
-    const items = (await next.request('digitalEmployee:listWorkItems', { workspaceId })).data?.items;
-    expect(items?.map(({ title }) => title)).toEqual(['A task to keep']);
+  // A running server would still serve the sessions of a deleted database.
+  await program.stop();
+  const { program: next } = await start();
+  await new WorkWindow(next).reaches('ready');
+  await next.page.getByRole('complementary').first().getByText(/^任务/).first().click();
+  const nextView = new ConversationView(next.page);
+  await nextView.open('Yesterday');
+  await nextView.says('An answer to keep.');
+  const items = (await next.request('digitalEmployee:listWorkItems', { workspaceId })).data?.items;
+  expect(items?.map(({ title }) => title)).toEqual(['A task to keep']);
 
-    const listed = (await next.request('app:get-cleanup-inventory')).data?.map(({ path }) => path) ?? [];
-    expect(listed).toContain(join(home.userData, 'userInfo.json'));
-    await new SettingsWindow(next.page).open('系统设置');
-    for (const name of ['管理数据', '完全重置并退出', '确认重置', '删除并退出']) {
-      await next.page.getByRole('button', { name, exact: true }).click();
-    }
-    expect(await next.host.ended).toBe(0);
-    expect(listed.filter(existsSync)).toEqual([]);
-    expect(home.servers()).toEqual([]);
-    expect(home.log()).toContain('应用退出');
-  },
-);
+  const listed = (await next.request('app:get-cleanup-inventory')).data?.map(({ path }) => path) ?? [];
+  expect(listed).toContain(join(home.userData, 'userInfo.json'));
+  await new SettingsWindow(next.page).open('系统设置');
+  for (const name of ['管理数据', '完全重置并退出', '确认重置', '删除并退出']) {
+    await next.page.getByRole('button', { name, exact: true }).click();
+  }
+  expect(await next.host.ended).toBe(0);
+  expect(listed.filter(existsSync)).toEqual([]);
+  expect(home.servers()).toEqual([]);
+  expect(home.log()).toContain('应用退出');
+});

@@ -6,58 +6,53 @@ import { SettingsWindow } from '../testing/settings-window.ts';
 import { kill } from '../testing/test-home.ts';
 import { userAtWork } from '../testing/work-window.ts';
 
-const SLOW = { timeout: 120_000 };
 const PATTERNS = ['src/**/*.ts', 'docs/*/notes/*.md', 'https://example.com/rules//a.md'];
 const MCP = { docs: { type: 'remote', url: 'https://example.com/mcp?q="/*"', enabled: false } };
 
-it(
-  'loads a configuration with comments and saves all its values, also across a restart of the server',
-  SLOW,
-  async () => {
-    const { home, page, work } = await userAtWork();
-    const file = join(home.defaultWorkspace, '.zarn', 'zarn.jsonc');
-    // The host's own entries stay, or it would write the file anew.
-    const written = JSON.parse(readFileSync(file, 'utf8'));
-    const values = { ...written, instructions: [...PATTERNS, ...written.instructions], mcp: MCP };
-    const commented = `// The user's own notes\n${JSON.stringify(values)} // see https://example.com`.replace(
-      '"instructions":',
-      '/* Read first:\n "src" */ "instructions":',
-    );
-    writeFileSync(file, commented);
-    const settings = new SettingsWindow(page);
-    const editor = settings.panel.getByRole('textbox');
-    const save = settings.panel.getByRole('button', { name: '保存' });
+it('loads a configuration with comments and saves all its values, also across a restart of the server', async () => {
+  const { home, page, work } = await userAtWork();
+  const file = join(home.defaultWorkspace, '.zarn', 'zarn.jsonc');
+  // The host's own entries stay, or it would write the file anew.
+  const written = JSON.parse(readFileSync(file, 'utf8'));
+  const values = { ...written, instructions: [...PATTERNS, ...written.instructions], mcp: MCP };
+  const commented = `// The user's own notes\n${JSON.stringify(values)} // see https://example.com`.replace(
+    '"instructions":',
+    '/* Read first:\n "src" */ "instructions":',
+  );
+  writeFileSync(file, commented);
+  const settings = new SettingsWindow(page);
+  const editor = settings.panel.getByRole('textbox');
+  const save = settings.panel.getByRole('button', { name: '保存' });
 
-    await page.keyboard.press('Control+,');
-    await settings.show('配置');
-    const loaded = await until('the configuration', () => editor.inputValue());
-    expect(loaded).toBe(JSON.stringify(values, null, 2));
-    expect(await save.isDisabled()).toBe(true);
-    await editor.fill(`${loaded},`);
-    await settings.panel.getByText('JSON 无效').waitFor();
-    expect(await save.isDisabled()).toBe(true);
+  await page.keyboard.press('Control+,');
+  await settings.show('配置');
+  const loaded = await until('the configuration', () => editor.inputValue());
+  expect(loaded).toBe(JSON.stringify(values, null, 2));
+  expect(await save.isDisabled()).toBe(true);
+  await editor.fill(`${loaded},`);
+  await settings.panel.getByText('JSON 无效').waitFor();
+  expect(await save.isDisabled()).toBe(true);
 
-    await editor.fill('[]');
-    await save.click();
-    await page.getByText('not a valid JSON object').waitFor();
-    await settings.panel.getByText('未保存').waitFor();
-    expect(readFileSync(file, 'utf8')).toBe(commented);
+  await editor.fill('[]');
+  await save.click();
+  await page.getByText('not a valid JSON object').waitFor();
+  await settings.panel.getByText('未保存').waitFor();
+  expect(readFileSync(file, 'utf8')).toBe(commented);
 
-    const edited = loaded.replace('"src/**/*.ts"', '"src/**/*.ts", "lib/**/*.js"');
-    await editor.fill(edited);
-    const before = home.recordedServer();
-    for (const pid of home.servers()) kill(pid);
-    await until('a new agent server', () => ![before, undefined].includes(home.recordedServer()));
-    await work.reaches('ready');
-    await save.click();
-    await settings.panel.getByText('未保存').waitFor({ state: 'detached' });
-    const [first, ...others] = values.instructions;
-    const saved = { ...values, instructions: [first, 'lib/**/*.js', ...others] };
-    expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject(saved);
-  },
-);
+  const edited = loaded.replace('"src/**/*.ts"', '"src/**/*.ts", "lib/**/*.js"');
+  await editor.fill(edited);
+  const before = home.recordedServer();
+  for (const pid of home.servers()) kill(pid);
+  await until('a new agent server', () => ![before, undefined].includes(home.recordedServer()));
+  await work.reaches('ready');
+  await save.click();
+  await settings.panel.getByText('未保存').waitFor({ state: 'detached' });
+  const [first, ...others] = values.instructions;
+  const saved = { ...values, instructions: [first, 'lib/**/*.js', ...others] };
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject(saved);
+});
 
-it("shows the server's status, and a failure of the refresh in its place", SLOW, async () => {
+it("shows the server's status, and a failure of the refresh in its place", async () => {
   const { page } = await userAtWork();
   const settings = new SettingsWindow(page);
   await page.keyboard.press('Control+,');

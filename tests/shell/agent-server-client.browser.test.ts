@@ -8,7 +8,7 @@ import { kill } from '../testing/test-home.ts';
 
 const CLIENT = fileURLToPath(new URL('../../pages/shell/agent-server/agent-server-client.ts', import.meta.url));
 
-it("the pages' client works with the real server from a real page", { timeout: 90_000 }, async () => {
+it("the pages' client works with the real server from a real page", async () => {
   const { home, cloud, program, agent } = await signedInUser();
   const { page } = program;
   const { output } = await build({

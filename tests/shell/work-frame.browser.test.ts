@@ -19,7 +19,7 @@ const dispatch = (page: Page, name: string) => page.evaluate(`dispatchEvent(new 
 const push = <Name extends keyof PageMessages>(page: Page, name: Name, params: PageMessages[Name]) =>
   page.evaluate(`eventHub.emit('${name}', ${JSON.stringify(params)})`);
 
-describe('the work area', { timeout: 90_000 }, () => {
+describe('the work area', () => {
   it('keeps editor, text, focus and workspace through the full pages, the chat mode and a death of the server', async () => {
     const { home, agent, work, page } = await userAtWork();
     const { editor, main } = new ConversationView(page);

@@ -4,8 +4,6 @@ import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
 import { formSite } from './testing/form-site.ts';
 import { PanelView } from './testing/panel-view.ts';
 
-const SLOW = { timeout: 240_000 };
-const PATIENT = { timeout: 100_000 };
 /** The floating window shows a page of this width, drawn smaller. */
 const DESKTOP_WIDTH = 1280;
 const PANEL_WIDTH = 419;
@@ -26,7 +24,7 @@ async function userWithBrowsingAgent() {
     });
 
   async function say(script: Script): Promise<void> {
-    await expect.poll(() => waiting, PATIENT).toBeDefined();
+    await expect.poll(() => waiting).toBeDefined();
     waiting?.(script);
     waiting = undefined;
   }
@@ -62,7 +60,7 @@ async function userWithBrowsingAgent() {
   return { ...user, site, agent, panel: new PanelView(user.page) };
 }
 
-it('lets the agent submit a form while its page floats, lies in the panel and is hidden', SLOW, async () => {
+it('lets the agent submit a form while its page floats, lies in the panel and is hidden', async () => {
   const { page, view, agent, panel } = await userWithBrowsingAgent();
   await view.start('Order');
   await agent.open();
@@ -104,7 +102,7 @@ it('lets the agent submit a form while its page floats, lies in the panel and is
   expect(await panel.pageTitles()).toHaveLength(2);
 });
 
-it('pauses the agent for a click in the panel, and takes none in the floating window', SLOW, async () => {
+it('pauses the agent for a click in the panel, and takes none in the floating window', async () => {
   const { view, site, agent, panel } = await userWithBrowsingAgent();
   await view.start('Order');
   await agent.open();
@@ -119,13 +117,13 @@ it('pauses the agent for a click in the panel, and takes none in the floating wi
   let result: string | undefined;
   void agent.use('wait_for', { text: 'never there', timeoutMs: 30_000 }).then((text) => (result = text));
   const afterClick = () => panel.tabView.click().then(() => ({ result, reachedPage: site.presses > 0 }));
-  await expect.poll(afterClick, PATIENT).toEqual({ result: expect.stringContaining('USER_ACTIVE'), reachedPage: true });
+  await expect.poll(afterClick).toEqual({ result: expect.stringContaining('USER_ACTIVE'), reachedPage: true });
 
-  await expect.poll(() => agent.use('snapshot'), { ...PATIENT, interval: 500 }).toContain('button "Send"');
+  await expect.poll(() => agent.use('snapshot'), { interval: 500 }).toContain('button "Send"');
   await agent.submit('after the pause', PANEL_WIDTH);
 });
 
-it('keeps a request answerable where the floating window lies over it', SLOW, async () => {
+it('keeps a request answerable where the floating window lies over it', async () => {
   const { view, agent, panel } = await userWithBrowsingAgent();
   await view.start('Order');
   await agent.open();

@@ -5,11 +5,9 @@ import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
 import { recordingBrowser } from '../settings/testing/recording-browser.ts';
 import { PanelView } from './testing/panel-view.ts';
 
-const SLOW = { timeout: 180_000 };
-const PATIENT = { timeout: 100_000 };
 const ODD_NAMES = ['a#b.txt', '100%.txt', '%41.txt', `it's "so".txt`, '-rf.txt', 'two\nlines.txt', '<b>报告.txt'];
 
-it('shows odd names and a link loop, and follows what the agent writes and deletes', SLOW, async () => {
+it('shows odd names and a link loop, and follows what the agent writes and deletes', async () => {
   const system = recordingBrowser();
   const { home, program, workspace, page, model, view } = await userWithScriptedModel(system.options);
   await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'allow' });
@@ -42,7 +40,7 @@ it('shows odd names and a link loop, and follows what the agent writes and delet
 
   await panel.file('a#b.txt').click({ button: 'right' });
   await page.getByRole('menuitem', { name: '复制绝对路径' }).click();
-  await expect.poll(() => page.evaluate('navigator.clipboard.readText()'), PATIENT).toBe(join(odd, 'a#b.txt'));
+  await expect.poll(() => page.evaluate('navigator.clipboard.readText()')).toBe(join(odd, 'a#b.txt'));
   await panel.file('-rf.txt').click({ button: 'right' });
   await page.getByRole('menuitem', { name: '在 Finder 中显示' }).click();
   expect(await system.opened()).toBe(odd);
@@ -66,9 +64,7 @@ it('shows odd names and a link loop, and follows what the agent writes and delet
   // Ctrl+F goes to where the user was last.
   await page.keyboard.press('Control+f');
   await page.keyboard.type('NEW');
-  await expect
-    .poll(() => panel.region.getByRole('treeitem').allInnerTexts(), PATIENT)
-    .toEqual(['out', 'deep', 'new.txt']);
+  await expect.poll(() => panel.region.getByRole('treeitem').allInnerTexts()).toEqual(['out', 'deep', 'new.txt']);
   expect(await view.main.getByRole('search').count()).toBe(0);
   await page.keyboard.press('Escape');
   await panel.file('a.log').waitFor();

@@ -9,8 +9,6 @@ import { previewWindow } from './testing/preview-window.ts';
 import { bookOf, fixture, inGbk, mailOf, PLATE_DXF, PYRAMID_OBJ, sound } from './testing/sample-files.ts';
 import { blanks, edited, zipOf } from './testing/zip-writer.ts';
 
-/** Each test loads a dozen readers. */
-const LIMIT_MS = 300_000;
 const DAMAGED = '无法预览此文件';
 const TOO_LARGE = '文件过大，无法预览';
 const FONT = readFileSync(join(import.meta.dirname, '../../node_modules/katex/dist/fonts/KaTeX_Main-Regular.ttf'));
@@ -22,7 +20,7 @@ const TEXT_BOX = `<w:p><w:r><w:pict><v:rect xmlns:v="urn:schemas-microsoft-com:v
 const isDrawn = (picture: Locator) =>
   until('the picture', () => picture.evaluate((image) => Reflect.get(image, 'naturalWidth') > 0));
 
-it('shows every family of files, and loads a reader only with its first file', { timeout: LIMIT_MS }, async () => {
+it('shows every family of files, and loads a reader only with its first file', async () => {
   const { page, frame, folder, show } = await previewWindow();
   const loadedReaders = () =>
     page.evaluate<string[]>(
@@ -117,7 +115,7 @@ it('shows every family of files, and loads a reader only with its first file', {
   );
 });
 
-it('says why a file cannot be shown, and offers another program', { timeout: LIMIT_MS }, async () => {
+it('says why a file cannot be shown, and offers another program', async () => {
   const { program, page, folder, show } = await previewWindow();
   async function refused(name: string, content: string | Uint8Array | null, message: string) {
     await show(name, content);
@@ -175,7 +173,7 @@ it('says why a file cannot be shown, and offers another program', { timeout: LIM
   expect(await program.request('filePreview:readLocal', { path: log })).toMatchObject({ code: 500, msg: TOO_LARGE });
 });
 
-it('runs no script of a document and lets none make a request', { timeout: LIMIT_MS }, async () => {
+it('runs no script of a document and lets none make a request', async () => {
   const requests: string[] = [];
   const server = createServer((socket) => {
     socket

@@ -5,10 +5,7 @@ import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
 import { formSite } from './testing/form-site.ts';
 import { PanelView } from './testing/panel-view.ts';
 
-const SLOW = { timeout: 180_000 };
-const PATIENT = { timeout: 100_000 };
-
-it('opens a link, a file, an artifact and a new board; only the link outlasts a switch of session', SLOW, async () => {
+it('opens a link, a file, an artifact and a new board; only the link outlasts a switch of session', async () => {
   const { home, program, workspace, page, model, view, work } = await userWithScriptedModel();
   await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'allow' });
   const site = await formSite();
@@ -61,12 +58,12 @@ it('opens a link, a file, an artifact and a new board; only the link outlasts a 
   await page.mouse.move(100, 400, { steps: 3 });
   await page.mouse.up();
   const leftEdges = async () => [(await panel.region.boundingBox())?.x, (await panel.tabView.boundingBox())?.x];
-  await expect.poll(leftEdges, PATIENT).toEqual([650, 651]);
+  await expect.poll(leftEdges).toEqual([650, 651]);
   expect(await page.evaluate(`localStorage.getItem('halden.filesPanel.width')`)).toBe('800');
 
   // A window without room for both shows one at a time.
   await work.resize(400, 600);
-  await expect.poll(leftEdges, PATIENT).toEqual([0, 0]);
+  await expect.poll(leftEdges).toEqual([0, 0]);
   await view.editor.waitFor({ state: 'hidden' });
   await panel.button('关闭 Page one').click();
   await panel.region.waitFor({ state: 'hidden' });
@@ -74,7 +71,7 @@ it('opens a link, a file, an artifact and a new board; only the link outlasts a 
   await page.locator('page-view').waitFor({ state: 'detached' });
 });
 
-it('browses by the toolbar, and says why a page cannot be reached', SLOW, async () => {
+it('browses by the toolbar, and says why a page cannot be reached', async () => {
   const { home, page, model, view } = await userWithScriptedModel();
   const site = await formSite();
   const panel = new PanelView(page);
@@ -96,7 +93,7 @@ it('browses by the toolbar, and says why a page cannot be reached', SLOW, async 
   await panel.shows('Local page');
   await panel.button('后退').click();
   await panel.shows('Page one');
-  await expect.poll(() => panel.address.inputValue(), PATIENT).toBe(`${site.url}/one`);
+  await expect.poll(() => panel.address.inputValue()).toBe(`${site.url}/one`);
 
   const failure = panel.region.getByRole('alert');
   await go(`${site.url}/broken`);
@@ -116,13 +113,13 @@ it('browses by the toolbar, and says why a page cannot be reached', SLOW, async 
   expect(await panel.address.inputValue()).toBe(`${site.url}/two`);
 });
 
-it('has the host lay its own view over the panel, only while the session shows its browser', SLOW, async () => {
+it('has the host lay its own view over the panel, only while the session shows its browser', async () => {
   const environment = { VELMOR_BROWSER_SURFACE: 'webcontents-view' };
   const { page, model, view, work } = await userWithScriptedModel({ environment });
   const site = await formSite();
   const panel = new PanelView(page);
   const hostView = page.locator('html > div:has(canvas)');
-  const liesAt = (box: object) => expect.poll(() => hostView.boundingBox(), PATIENT).toEqual(box);
+  const liesAt = (box: object) => expect.poll(() => hostView.boundingBox()).toEqual(box);
   model.otherwise = `See [the site](${site.url}/one).`;
   await view.start('Other');
   await view.says('the site');

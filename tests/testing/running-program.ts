@@ -164,6 +164,17 @@ export class RunningProgram {
     );
   }
 
+  /** Chooses a file or folder in the shell's dialog, as soon as that opens. */
+  async choosePath(path: string): Promise<void> {
+    const dialog = await this.dialog();
+    await dialog.getByLabel('路径').fill(path);
+    // Later, because the dialog may be gone before the driver has seen the end of its click.
+    await dialog
+      .getByRole('button', { name: /^(打开|选择)$/ })
+      .evaluate((button) => void setTimeout(() => button.click()));
+    await until('the dialog to close', () => dialog.isClosed());
+  }
+
   /** Signs in by the two actions behind the login view, and gives the session's token. */
   async signIn(phone = PHONE): Promise<string> {
     await this.request('getVerifyCode', { phone });

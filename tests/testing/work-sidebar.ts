@@ -6,9 +6,6 @@ import { expect } from 'vitest';
 import { PageAgent } from './page-agent.ts';
 import type { RunningProgram } from './running-program.ts';
 
-/** Long enough for a restart of the agent server on a busy machine. */
-export const PATIENTLY = { timeout: 100_000 };
-
 /** Drives the work sidebar with mouse and keys, in Chinese, and compares it with the server and the host. */
 export class WorkSidebar {
   readonly root: Locator;
@@ -51,13 +48,7 @@ export class WorkSidebar {
 
   async pickFolder(folder: string): Promise<void> {
     await this.dialog.getByRole('button', { name: '添加本机文件夹' }).click();
-    const picker = await this.program.dialog();
-    await picker.getByLabel('路径').fill(folder);
-    // The picker may be gone before the driver has seen the end of its click.
-    await picker
-      .getByRole('button', { name: '选择' })
-      .click()
-      .catch(() => {});
+    await this.program.choosePath(folder);
     await this.dialog.getByTitle(folder).waitFor();
   }
 
@@ -93,7 +84,7 @@ export class WorkSidebar {
   /** The sidebar, the agent server and the host all list exactly these projects. */
   async expectProjects(projects: { name: string; path: string }[]): Promise<void> {
     const titles = this.root.getByRole('region', { name: '项目' }).locator('[data-workspace-id] > :first-child');
-    await expect.poll(() => titles.allInnerTexts(), PATIENTLY).toEqual(projects.map(({ name }) => name));
+    await expect.poll(() => titles.allInnerTexts()).toEqual(projects.map(({ name }) => name));
     for (const list of [await this.serverWorkspaces(), (await this.hostWorkspaces()).workspaces]) {
       const listed = list.filter(({ name }) => name !== 'defaultTask');
       const named = listed.map(({ displayName, name, path }) => ({ name: displayName || name, path }));
@@ -104,7 +95,7 @@ export class WorkSidebar {
   /** The workspace shows these titles in this order, and the server has the same sessions under the same titles. */
   async expectSessions(workspaceId: string, titles: string[]): Promise<void> {
     const rows = this.workspace(workspaceId).locator('[data-session-id]');
-    await expect.poll(async () => (await rows.allTextContents()).map((text) => text.trim()), PATIENTLY).toEqual(titles);
+    await expect.poll(async () => (await rows.allTextContents()).map((text) => text.trim())).toEqual(titles);
     const shown = (await this.sessionIds(workspaceId)).map((id, index) => [id, titles[index]]);
     const stored = (await this.serverSessions(workspaceId)).map(({ id, title }) => [id, title]);
     expect(Object.fromEntries(shown)).toEqual(Object.fromEntries(stored));

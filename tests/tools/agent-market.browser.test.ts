@@ -22,4 +22,4 @@ test('the agent market recovers from a failed load, and opens an app and the con
   await page.getByRole('button', { name: '官网市场' }).click();
   const signOn = await fetch(await browser.opened(), { redirect: 'manual' });
   expect(signOn.headers.get('location')).toBe('/explore/apps');
-}, 120_000);
+});

@@ -313,7 +313,7 @@ describe('a team', () => {
     const binding = (id: string) => teams.prepareSession('ws', id, '/work');
     // The hub has two seconds for the name, which a busy machine may miss; the next prompt then asks again.
     await expect
-      .poll(() => binding(session.id), { timeout: 25_000 })
+      .poll(() => binding(session.id))
       .toMatchObject({
         teamDisplayName: '报告小组',
         runtimeAgentId: team.runtimeAgentId,

@@ -51,4 +51,4 @@ test('the agent has an office app installed from its package, and uses its tool'
   writeFileSync(file, JSON.stringify(config));
   expect(await resultsOf(setUp('workspace'))).toEqual([expect.stringContaining('different or disabled Fennor')]);
   expect(readJson(file).mcp.fennor.enabled).toBe(false);
-}, 300_000);
+});

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { readJson, writeFiles } from '../../packages/main/agent-config/testing/test-host.ts';
 import { WorkspaceState } from '../../packages/main/agent-config/workspaces/workspace-state.ts';
 import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
-import { PATIENTLY, WorkSidebar } from '../testing/work-sidebar.ts';
+import { WorkSidebar } from '../testing/work-sidebar.ts';
 
 const NEXT_MINUTE = { timeout: 120_000 };
 
@@ -83,7 +83,7 @@ test('a job for the next minute runs as a session, and its history opens it', as
   await press('删除');
   await list.getByText('暂无定时任务').waitFor();
   expect(jobsIn(workspace.path)).toEqual([]);
-}, 300_000);
+});
 
 test("the agent's proposals become jobs, which a copy of the folder does not run unasked", async () => {
   const { page, model, workspace, view, program, home } = await userWithScriptedModel();
@@ -132,20 +132,18 @@ test("the agent's proposals become jobs, which a copy of the folder does not run
   await copied.getByRole('switch', { checked: false }).waitFor();
   await copied.getByRole('switch').click();
   await expect
-    .poll(
-      () =>
-        jobsIn(copy)
-          .filter(({ workspaceId }) => workspaceId === copyId)
-          .map(({ name }) => name)
-          .sort(),
-      PATIENTLY,
+    .poll(() =>
+      jobsIn(copy)
+        .filter(({ workspaceId }) => workspaceId === copyId)
+        .map(({ name }) => name)
+        .sort(),
     )
     .toEqual(['会前准备', '周报']);
   model.otherwise = '写好了。';
   await copied.getByRole('button', { name: '立即运行' }).click();
   await copied.getByText('成功').waitFor();
   await sidebar.workspace(copyId).getByRole('button', { name: '周报' }).waitFor();
-}, 300_000);
+});
 
 test('an added folder fires only the jobs switched on here, and a run cut off by a kill is failed at the next start', async () => {
   const { model, program, agent, home, start } = await userWithScriptedModel();
@@ -166,7 +164,7 @@ test('an added folder fires only the jobs switched on here, and a run cut off by
   const statusOnDisk = () => readJson(folder, `.zarn/scheduler/runs/j/${run.id}.json`).status;
   expect(statusOnDisk()).toBe('running');
 
-  await expect.poll(() => home.processes().filter(({ command }) => command.includes('chrom')), PATIENTLY).toEqual([]);
+  await expect.poll(() => home.processes().filter(({ command }) => command.includes('chrom'))).toEqual([]);
   await start();
   await expect.poll(() => [statusOnDisk(), jobsIn(folder)[0].lastRunStatus], NEXT_MINUTE).toEqual(['failed', 'failed']);
-}, 300_000);
+});

@@ -1,13 +1,13 @@
 import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { PATIENTLY, WorkSidebar } from '../testing/work-sidebar.ts';
+import { WorkSidebar } from '../testing/work-sidebar.ts';
 import { userAtWork } from '../testing/work-window.ts';
 
 /** Nobody may write here, not even the user root, whom no file mode would stop. */
 const READ_ONLY_FOLDER = '/sys/kernel';
 
-it('creates, renames and removes projects, and never touches their files', { timeout: 180_000 }, async () => {
+it('creates, renames and removes projects, and never touches their files', async () => {
   const { home, program, page, work } = await userAtWork();
   const sidebar = new WorkSidebar(program);
   const made = join(home.folder, 'velmor-workspaces', '年度 报告');
@@ -54,7 +54,7 @@ it('creates, renames and removes projects, and never touches their files', { tim
   await sidebar.expectProjects([report]);
   expect(readdirSync(existing, { recursive: true })).toEqual(filesBefore);
   expect(readFileSync(join(existing, 'signed.txt'), 'utf8')).toBe('keep me');
-  await expect.poll(async () => (await sidebar.hostWorkspaces()).selectedId, PATIENTLY).toBe(defaultId);
+  await expect.poll(async () => (await sidebar.hostWorkspaces()).selectedId).toBe(defaultId);
 
   await work.reload();
   await sidebar.createProject('Again', existing);
@@ -62,7 +62,7 @@ it('creates, renames and removes projects, and never touches their files', { tim
   await sidebar.expectSessions(existingId, ['Review']);
 });
 
-it('says in the dialog why a project is refused, and leaves nothing behind', { timeout: 180_000 }, async () => {
+it('says in the dialog why a project is refused, and leaves nothing behind', async () => {
   const { home, program, page } = await userAtWork();
   const sidebar = new WorkSidebar(program);
   const { dialog } = sidebar;
@@ -70,7 +70,7 @@ it('says in the dialog why a project is refused, and leaves nothing behind', { t
   const name = dialog.getByRole('textbox');
   const expectRefusal = async (text: string) => {
     await name.press('Enter');
-    await expect.poll(() => dialog.getByRole('alert').allInnerTexts(), PATIENTLY).toEqual([text]);
+    await expect.poll(() => dialog.getByRole('alert').allInnerTexts()).toEqual([text]);
   };
 
   await sidebar.createProject('   ');
@@ -110,5 +110,5 @@ it('says in the dialog why a project is refused, and leaves nothing behind', { t
   await sidebar.expectProjects([long, { name: 'cloned', path: linked }]);
   expect(readdirSync(elsewhere)).toEqual(['zarn.jsonc']);
   expect(readFileSync(join(elsewhere, 'zarn.jsonc'), 'utf8')).toBe('not ours');
-  await expect.poll(() => home.log(), PATIENTLY).toContain('the agent folder is a symbolic link');
+  await expect.poll(() => home.log()).toContain('the agent folder is a symbolic link');
 });

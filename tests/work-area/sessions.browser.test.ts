@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { until } from '../../shared/testing/until.ts';
 import { PageSession } from '../testing/page-agent.ts';
 import { kill } from '../testing/test-home.ts';
-import { PATIENTLY, WorkSidebar } from '../testing/work-sidebar.ts';
+import { WorkSidebar } from '../testing/work-sidebar.ts';
 import { userAtWork } from '../testing/work-window.ts';
 
 /** A project whose sessions are listed in the order of `titles`. */
@@ -21,7 +21,7 @@ async function userWithProject(...titles: string[]) {
   return { ...user, sidebar, project, ids, pins };
 }
 
-it('renames, pins, forks and deletes sessions in step with the server', { timeout: 180_000 }, async () => {
+it('renames, pins, forks and deletes sessions in step with the server', async () => {
   const { page, work, sidebar, project, ids, pins } = await userWithProject('Alpha', 'Beta', 'Gamma');
   const [alpha = '', beta = '', gamma = ''] = ids;
   await sidebar.expectSessions(project.id, ['Alpha', 'Beta', 'Gamma']);
@@ -47,7 +47,7 @@ it('renames, pins, forks and deletes sessions in step with the server', { timeou
 
   await sidebar.chooseForSession(beta, '删除会话');
   await sidebar.dialog.getByRole('button', { name: '确认' }).click();
-  await expect.poll(() => sidebar.sessionIds(project.id), PATIENTLY).toEqual([gamma, fork, alpha]);
+  await expect.poll(() => sidebar.sessionIds(project.id)).toEqual([gamma, fork, alpha]);
   await sidebar.expectSessions(project.id, ['季度 <b>报告</b>', 'Beta', 'Alpha']);
 
   await work.reload();
@@ -55,10 +55,10 @@ it('renames, pins, forks and deletes sessions in step with the server', { timeou
   await sidebar.chooseForSession(gamma, '删除会话');
   await sidebar.dialog.getByRole('button', { name: '确认' }).click();
   await sidebar.expectSessions(project.id, ['Beta', 'Alpha']);
-  await expect.poll(pins, PATIENTLY).toEqual([]);
+  await expect.poll(pins).toEqual([]);
 });
 
-it('deletes the session that it asked about, although a fork ends meanwhile', { timeout: 180_000 }, async () => {
+it('deletes the session that it asked about, although a fork ends meanwhile', async () => {
   const { page, sidebar, project, ids } = await userWithProject('Keep', 'Doomed');
   const [keep = '', doomed = ''] = ids;
   let finishFork = () => {};
@@ -77,7 +77,7 @@ it('deletes the session that it asked about, although a fork ends meanwhile', { 
   expect(await sidebar.root.locator('[data-session-id] [aria-current="true"]').count()).toBe(1);
 });
 
-it('finds sessions of all workspaces by title, and remembers the query', { timeout: 180_000 }, async () => {
+it('finds sessions of all workspaces by title, and remembers the query', async () => {
   const { page, agent, sidebar, project, ids } = await userWithProject('Weekly REPORT', '定时: report', 'Other');
   const conversation = await agent.defaultWorkspace();
   const wanted = await sidebar.addSession(conversation.id, 'Annual report');
@@ -86,21 +86,21 @@ it('finds sessions of all workspaces by title, and remembers the query', { timeo
 
   await search.click();
   await page.keyboard.type('report');
-  await expect.poll(found, PATIENTLY).toEqual(['任务', 'Annual report', 'Project', 'Weekly REPORT']);
+  await expect.poll(found).toEqual(['任务', 'Annual report', 'Project', 'Weekly REPORT']);
   await page.keyboard.press('Enter');
   await sidebar.session(wanted).locator('[aria-current="true"]').waitFor();
   await sidebar.dialog.waitFor({ state: 'detached' });
 
   await search.click();
   for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key);
-  await expect.poll(found, PATIENTLY).toHaveLength(4);
+  await expect.poll(found).toHaveLength(4);
   for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
   await sidebar
     .session(ids[0] ?? '')
     .locator('[aria-current="true"]')
     .waitFor();
   await sidebar.dialog.waitFor({ state: 'detached' });
-  await expect.poll(async () => (await sidebar.hostWorkspaces()).selectedId, PATIENTLY).toBe(project.id);
+  await expect.poll(async () => (await sidebar.hostWorkspaces()).selectedId).toBe(project.id);
 
   await search.click();
   await page.keyboard.type('%');
@@ -119,7 +119,7 @@ it('finds sessions of all workspaces by title, and remembers the query', { timeo
   });
 });
 
-it('agrees with the server again after it was killed during a refresh', { timeout: 180_000 }, async () => {
+it('agrees with the server again after it was killed during a refresh', async () => {
   const { home, cloud, program, agent, sidebar, project, ids, pins } = await userWithProject('Running', 'Pinned');
   const [running = '', pinned = ''] = ids;
   await sidebar.session(pinned).click();

@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest';
 import { PageSession } from '../testing/page-agent.ts';
-import { PATIENTLY, WorkSidebar } from '../testing/work-sidebar.ts';
+import { WorkSidebar } from '../testing/work-sidebar.ts';
 import { userAtWork } from '../testing/work-window.ts';
 
-it('is resized by its edge, shortens its labels, and shows what is unread', { timeout: 180_000 }, async () => {
+it('is resized by its edge, shortens its labels, and shows what is unread', async () => {
   const { program, agent, page, work } = await userAtWork();
   const sidebar = new WorkSidebar(program);
   const width = async () => (await sidebar.root.boundingBox())?.width;
@@ -14,14 +14,14 @@ it('is resized by its edge, shortens its labels, and shows what is unread', { ti
   await page.mouse.move(1000, 300, { steps: 3 });
   await page.mouse.up();
   await page.mouse.move(300, 300);
-  await expect.poll(width, PATIENTLY).toBe(400);
+  await expect.poll(width).toBe(400);
 
   // Letters so large that the full labels fit into the widest sidebar and not into the narrowest.
   await page.addStyleTag({ content: 'aside [role="radiogroup"] * { font-size: 24px }' });
   const shortLabel = sidebar.root.getByText('工作', { exact: true });
   expect(await shortLabel.count()).toBe(0);
   await page.mouse.dblclick(400, 400);
-  await expect.poll(width, PATIENTLY).toBe(200);
+  await expect.poll(width).toBe(200);
   await shortLabel.waitFor();
 
   const { id: workspaceId } = await agent.defaultWorkspace();
@@ -33,5 +33,5 @@ it('is resized by its edge, shortens its labels, and shows what is unread', { ti
   await sidebar.session(sessionId).click();
   await unread.waitFor({ state: 'detached' });
   const hostActivity = async () => (await program.fetch('app://activity/snapshot')).data;
-  await expect.poll(hostActivity, PATIENTLY).toMatchObject({ activities: [{ idleUnreadSessionIds: [] }] });
+  await expect.poll(hostActivity).toMatchObject({ activities: [{ idleUnreadSessionIds: [] }] });
 });

@@ -1,8 +1,8 @@
+import { percentDecoded } from '@velmor/shared/percent-decoding';
 import { FileQuestionMark } from 'lucide-react';
 import { useEffect } from 'react';
 import { useLocation } from 'react-router';
 import { FilePreview } from '../../conversation/file-preview/file-preview.tsx';
-import { percentDecoded } from '../../conversation/markdown/local-address.ts';
 import { useDarkMode } from '../../shell/base/dark-mode.ts';
 import { fileUrlToPath, pathBaseName, toFileUrl } from '../../shell/base/local-paths.ts';
 import { useTranslation } from '../../shell/base/translation.ts';

@@ -1,3 +1,4 @@
+import { percentDecoded } from '@velmor/shared/percent-decoding';
 import { isAbsolutePath, resolveAgainstBase } from '../../shell/base/local-paths.ts';
 
 /** A single letter before the colon is a drive. */
@@ -8,12 +9,4 @@ export function localPathOf(address: string, workingDir: string): string | null 
   if (SCHEME_OR_HOST.test(address)) return null;
   const path = resolveAgainstBase((percentDecoded(address) ?? address).replace(/^\.\/+/, ''), workingDir);
   return isAbsolutePath(path) ? path : null;
-}
-
-export function percentDecoded(text: string): string | null {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return null;
-  }
 }

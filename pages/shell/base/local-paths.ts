@@ -2,6 +2,7 @@
  * Rules for the paths that pages handle: "/home/a" of macOS and Linux, "C:\a" or "C:/a" of Windows, and "\\server\a" of
  * Windows networks. Pages have no file system, so all of these are plain text.
  */
+import { percentDecoded } from '@velmor/shared/percent-decoding';
 
 const SLASHES_AT_END = /[\\/]+$/;
 const SLASH_BEFORE_DRIVE = /^\/(?=[a-z]:[\\/])/i;
@@ -64,7 +65,7 @@ export function fileUrlToPath(url: string): string {
     return hostname.length === 1 ? `${hostname}:${windowsPath}` : `\\\\${hostname}${windowsPath}`;
   } catch {
     const rest = url.slice('file://'.length);
-    return (decoded(rest) ?? rest).replace(SLASH_BEFORE_DRIVE, '');
+    return (percentDecoded(rest) ?? rest).replace(SLASH_BEFORE_DRIVE, '');
   }
 }
 
@@ -72,7 +73,7 @@ export function fileUrlToPath(url: string): string {
 export function appFileUrlToPath(url: string): string {
   if (!/^appfile:\/\//i.test(url)) return '';
   const rest = url.slice('appfile://'.length);
-  return decoded(rest)?.replace(SLASH_BEFORE_DRIVE, '') ?? rest;
+  return percentDecoded(rest)?.replace(SLASH_BEFORE_DRIVE, '') ?? rest;
 }
 
 /** The path behind a "file://" or "appfile://" link, an absolute path itself, and "" for any other text. */
@@ -82,12 +83,4 @@ export function localPathOfAddress(address: string): string {
 
 export function isHtmlPath(path: string): boolean {
   return /\.html?$/i.test(path);
-}
-
-function decoded(text: string): string | null {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return null;
-  }
 }

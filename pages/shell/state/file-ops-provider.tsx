@@ -4,7 +4,7 @@ import { type MessageKey, useTranslation } from '../base/translation.ts';
 import { fileOpsClient } from '../host/file-ops-client.ts';
 import { useProvided } from './provided.ts';
 
-/** What a failure is called when the host has no words for it. */
+/** The message for a failure that the host does not explain. */
 const FAILURES = {
   read: 'fileOps.readFailed',
   create: 'fileOps.createFailed',
@@ -60,7 +60,7 @@ export function FileOpsProvider({ children }: { children: ReactNode }) {
       };
     };
     const names = Object.keys(FAILURES) as (keyof FileOperations)[];
-    // Each takes and gives what the client's own operation does.
+    // Each has the parameters and the result of the client's own operation.
     const all = Object.fromEntries(names.map((name) => [name, watched(name)])) as unknown as FileOperations;
     return {
       ...all,

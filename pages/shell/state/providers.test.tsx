@@ -35,7 +35,6 @@ test('a file operation gives the answer of the host, and shows that it runs or h
   expect(result.current).toMatchObject({ workingDirectory: '/work', isLoading: false, error: null });
   const reading = result.current.read('/work/a');
   await waitFor(() => expect(result.current.isLoading).toBe(true));
-  expect(result.current.isLoading).toBe(true);
   await act(async () => late.give(failure('')));
   expect(await reading).toEqual(failure(''));
   expect(result.current).toMatchObject({ isLoading: false, error: '读取文件失败' });

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEverTrue } from '../../shell/base/ever-true.ts';
 import { lazyView } from '../../shell/kit/lazy-view.tsx';
 import type { WorkPanelProps } from './work-panel.tsx';
 
@@ -6,7 +6,6 @@ const WorkPanel = lazyView<WorkPanelProps>(async () => (await import('./work-pan
 
 /** Loads the panel's code when the panel is first opened. */
 export function LazyWorkPanel(props: WorkPanelProps) {
-  const [wanted, setWanted] = useState(false);
-  if (props.state.open && !wanted) setWanted(true);
+  const wanted = useEverTrue(props.state.open);
   return wanted && <WorkPanel {...props} />;
 }

@@ -100,7 +100,7 @@ test('a message of megabytes arrives whole and in its turn', async () => {
   await soon(async () => expect(await page.evaluate('heard')).toEqual(expected));
 });
 
-test('a reply that is too large fails its own request only', { timeout: 120_000 }, async () => {
+test('a reply that is too large fails its own request only', async () => {
   running.shell.pages.handleRequests('ask', async (length) => 'x'.repeat(Number(length)));
   const replies = `Promise.all([100e6, 3].map((length) => port.request('ask', length).catch((error) => error.message)))`;
   expect(await page.evaluate(replies)).toEqual([expect.stringContaining('too large'), 'xxx']);

@@ -23,8 +23,8 @@ import { startTestDisplay } from './test-display.ts';
 const DOCUMENT = `<!doctype html><html lang="zh"><meta charset="utf-8"><title>Document</title>
 <script>window.sawPortAtOnce = 'port' in window</script>
 <body style="margin: 0"><input id="field" autofocus style="width: 200px; height: 30px">`;
-/** Only ends a test that hangs: the developer tools alone take more than 20 seconds to load on a machine that is eight times overloaded. */
-const PATIENCE = { timeout: 60_000, interval: 20 };
+/** Only ends a test that hangs: on an overloaded machine the developer tools alone take more than 20 seconds to load. */
+const PATIENCE = { timeout: 100_000, interval: 20 };
 
 /** Waits until there is an answer. */
 export function eventually<Value>(ask: () => Value | Promise<Value>) {

@@ -371,7 +371,7 @@ test('an endless loop stops no other view of its site, and its own view can relo
   await stuck.debugger.attach('1.3');
   stuck.destroy();
   await nextEvent(stuck.debugger, 'detached');
-}, 90_000);
+});
 
 test('a picture that cannot be decoded is skipped', async () => {
   const { page, view } = await embedView();
@@ -416,7 +416,7 @@ test('a hidden view stops painting without losing its focus, and wakes for the d
   await page.evaluate(`element.style.cssText = 'width: 300px; height: 200px'`);
   await sees(page, [1, 0, 0]);
   await soon(async () => expect(await view.runScript('innerWidth')).toBe(300));
-}, 60_000);
+});
 
 test('the last picture of a long animation is shown, although most of its frames are not', async () => {
   const { page, view } = await embedView();

@@ -28,7 +28,7 @@ const DISTURBANCES = 12;
 /** Few and short, so that a repeated delta is hard to tell from a new one. */
 const WORDS = ['a ', 'a ', 'ab ', '好', 'b', '\n'];
 
-it.each(SEEDS)('ends with what the server stored, seed %i', { timeout: 90_000 }, async (seed) => {
+it.each(SEEDS)('ends with what the server stored, seed %i', async (seed) => {
   const random = randomNumbers(seed);
   const provider = await startScriptedProvider();
   provider.otherwise = longAnswers(randomNumbers(-seed));

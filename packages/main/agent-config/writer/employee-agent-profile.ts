@@ -37,12 +37,12 @@ export function listEmployeeAgentPathRules(
   executionFolders: string[],
 ): PermissionRule[] {
   const rules = snapshotRules(config, snapshotRoot);
-  const ways = executionFolders.flatMap(pathForms).flatMap((folder) => {
+  const relativePaths = executionFolders.flatMap(pathForms).flatMap((folder) => {
     return pathForms(snapshotRoot).map((root) => relative(folder, root).replaceAll('\\', '/'));
   });
   const relativeRules = (['read', 'edit', 'write'] as const).flatMap((permission) => {
     const action = rules.find((rule) => rule.permission === permission)?.action ?? SNAPSHOT_ACCESS[permission];
-    return withContent(ways.filter(Boolean)).map((pattern) => ({ permission, pattern, action }));
+    return withContent(relativePaths.filter(Boolean)).map((pattern) => ({ permission, pattern, action }));
   });
   const all = [...rules, ...relativeRules];
   const isSame = (one: PermissionRule, other: PermissionRule) =>

@@ -1,8 +1,8 @@
 import type { IncomingHttpHeaders } from 'node:http';
 import type { ConnectedDevice } from '@velmor/shared/actions/halden';
-import { percentDecoded } from './percent-decoding.ts';
+import { percentDecoded } from '@velmor/shared/percent-decoding';
 
-/** A phone speaks plain HTTP and never says goodbye: after so long without a request or a stream it has left. */
+/** Phones do not sign off. One counts as gone this long after its last request or event stream. */
 const GONE_AFTER_MS = 60_000;
 
 interface Device {

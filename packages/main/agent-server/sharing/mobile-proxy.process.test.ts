@@ -17,6 +17,7 @@ import { PageAddressing } from '../../core/channel/page-addressing.ts';
 import { MobileProxy } from './mobile-proxy.ts';
 import { MobileRoutes } from './mobile-routes.ts';
 import { PendingRunTracker } from './pending-run-tracker.ts';
+import { LargeStream } from './testing/large-stream.ts';
 import { ended, Phone } from './testing/phone.ts';
 
 const MiB = 1024 * 1024;
@@ -212,33 +213,19 @@ test('a server that is gone is reported, also for a request with a body, and the
 });
 
 test('a phone that stops reading holds the server up instead of filling the memory', async () => {
-  const TOTAL = 256 * MiB;
+  const large = new LargeStream();
   let response: ServerResponse | undefined;
   const source = createServer((_, answer) => {
     response = answer;
-    answer.writeHead(200, { 'Content-Type': 'text/event-stream' });
-    const chunk = Buffer.alloc(MiB, 'x');
-    const write = () => {
-      while (sent < TOTAL) {
-        sent += chunk.length;
-        if (!answer.write(chunk)) return void answer.once('drain', write);
-      }
-    };
-    write();
+    large.answer(answer);
   }).listen(0, '127.0.0.1');
-  let sent = 0;
   await once(source, 'listening');
   onTestFinished(() => void source.close().closeAllConnections());
   const { phone } = await sharedWorkspace(`http://127.0.0.1:${(source.address() as AddressInfo).port}`);
 
   const stream = await phone.stream();
-  let before = -1;
-  await until('the server to be held up', async () => {
-    const held = before === sent;
-    before = sent;
-    return new Promise((resolve) => setTimeout(resolve, 100, held));
-  });
-  expect(sent).toBeLessThan(TOTAL / 4);
+  await large.heldUp();
+  expect(large.sent).toBeLessThan(LargeStream.TOTAL / 4);
   stream.destroy();
   await until('the server to be let go', () => response?.destroyed);
 });

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { MobileProxyInfo } from '@velmor/shared/actions/halden';
 import type { Logger } from '../../core/base/host-logger.ts';
-import { AgentPassage, type MobileProxyConnection } from './agent-passage.ts';
+import { AgentForwarder, type MobileProxyConnection } from './agent-forwarder.ts';
 import { ConnectedDevices } from './connected-devices.ts';
 import { replyJson } from './json-reply.ts';
 import { lanEndpoints } from './lan-endpoints.ts';
@@ -26,13 +26,13 @@ export class MobileProxy {
   private connection: MobileProxyConnection | null = null;
   private workspaceName = '';
   private readonly devices = new ConnectedDevices();
-  private readonly passage: AgentPassage;
+  private readonly forwarder: AgentForwarder;
 
   constructor(
     private readonly workspaceId: string,
     private readonly needs: MobileProxyNeeds,
   ) {
-    this.passage = new AgentPassage(this.devices, needs.runs, needs.log);
+    this.forwarder = new AgentForwarder(this.devices, needs.runs, needs.log);
   }
 
   /** Gives the port, which the system chooses. */
@@ -79,7 +79,7 @@ export class MobileProxy {
     this.needs.log.info(`[MobileProxy] Connection updated: ${target}`);
   }
 
-  /** Shuts the old token out at once, which also ends the event streams that were opened with it. */
+  /** The old token is refused at once, and the event streams that were opened with it end. */
   regenerateToken(): string {
     this.mobileToken = randomUUID();
     this.listening?.server.closeAllConnections();
@@ -99,7 +99,7 @@ export class MobileProxy {
       workspaceName: this.workspaceName,
       endpoints: lanEndpoints(port),
       zarnConnected: this.connection !== null,
-      connectedClients: this.passage.activeConnections,
+      connectedClients: this.forwarder.activeConnections,
       connectedDevices: this.devices.list(),
     };
   }
@@ -130,7 +130,7 @@ export class MobileProxy {
     }
     const deviceId = this.devices.note(headers);
     if (url.startsWith('/mobile/')) await this.needs.routes.answer(request, response);
-    else this.passage.pass(request, response, { connection, deviceId });
+    else this.forwarder.forward(request, response, { connection, deviceId });
   }
 
   private holdsToken(authorization = ''): boolean {

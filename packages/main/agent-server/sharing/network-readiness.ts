@@ -6,7 +6,7 @@ const PAUSE_MS = 1000;
 const PROBE_LIMIT_MS = 2000;
 const VALID_MS = 5000;
 
-/** Finds out whether a service answers before it is dialled. */
+/** Finds out whether a service can be reached before a connection to it is opened. */
 export class NetworkReadiness {
   private readonly probes = new Map<string, Promise<void>>();
   private readonly readyUntil = new Map<string, number>();

@@ -27,7 +27,7 @@ export class RemoteAccessManager {
   /** Replaces the workspace's former connection. The status tells how far the new one has come. */
   async enable(workspaceId: string, config: RemoteAccessConfig): Promise<RemoteAccessStatus> {
     if (!this.needs.sessionToken()) throw new Error('用户未登录，无法启用远程访问');
-    // Its last call to the registry would otherwise undo the new registration.
+    // The former connection's last call to the registry would otherwise undo the new registration.
     while (this.open.has(workspaceId) || this.closing.has(workspaceId)) await this.disable(workspaceId);
     const access = new RemoteAccess(workspaceId, config, this.needs);
     this.open.set(workspaceId, access);

@@ -15,8 +15,7 @@ import { RegistryClient } from './registry-client.ts';
 import { RelayClient } from './relay-client.ts';
 import type { RemoteAccessConfig } from './remote-access.ts';
 import { RemoteAccessManager } from './remote-access-manager.ts';
-
-const MiB = 1024 * 1024;
+import { LargeStream } from './testing/large-stream.ts';
 
 let cloud: RunningCloud;
 beforeAll(async () => {
@@ -210,18 +209,8 @@ test('an unreachable registry is tried again with growing pauses, and given up a
 });
 
 test('a relay that takes nothing more holds up the stream of the proxy', async () => {
-  const TOTAL = 256 * MiB;
-  let sent = 0;
-  const port = await proxyAnswering((_, response) => {
-    response.writeHead(200, { 'Content-Type': 'text/event-stream' });
-    const write = () => {
-      while (sent < TOTAL) {
-        sent += MiB;
-        if (!response.write(Buffer.alloc(MiB, 'x'))) return void response.once('drain', write);
-      }
-    };
-    write();
-  });
+  const large = new LargeStream();
+  const port = await proxyAnswering((_, response) => large.answer(response));
   const relay = new WebSocketServer({ host: '127.0.0.1', port: 0 });
   await once(relay, 'listening');
   onTestFinished(() => void relay.close());
@@ -237,14 +226,8 @@ test('a relay that takes nothing more holds up the stream of the proxy', async (
   const [socket] = await connected;
   socket.send(JSON.stringify({ type: 'req', id: '1', method: 'GET', path: '/event' }));
   socket.pause();
-  await until('the stream', () => sent > 0);
-  let before = -1;
-  await until('the stream to be held up', async () => {
-    const held = before === sent;
-    before = sent;
-    return new Promise((resolve) => setTimeout(resolve, 100, held));
-  });
-  expect(sent).toBeLessThan(TOTAL / 4);
+  await large.heldUp();
+  expect(large.sent).toBeLessThan(LargeStream.TOTAL / 4);
   socket.terminate();
 });
 

@@ -27,8 +27,8 @@ const RECOVERY_PROBE_MS = 60_000;
 const HEARTBEAT_INTERVAL_MS = 30_000;
 /** The relay no longer accepts the address that the registry gave us. */
 const CREDENTIAL_VOID = 1008;
-/** These say nothing to the user: the cloud client's word for a foreign answer, and ours for none. */
-const MUTE_FAILURES = ['未知错误', 'Register failed'];
+/** Messages that do not tell the user what is wrong: `CloudApi` and `RegistryClient` use them when they have no better one. */
+const VAGUE_MESSAGES = ['未知错误', 'Register failed'];
 
 /**
  * Keeps one shared workspace reachable through the cloud: registers it, holds the relay connection, and connects again
@@ -69,7 +69,7 @@ export class RemoteAccess {
       this.warn('Initial connection failed for', message);
       this.retryAfter(
         error,
-        MUTE_FAILURES.includes(message) ? '网络不可达：无法连接Velmor远程服务（请检查网络/DNS）' : message,
+        VAGUE_MESSAGES.includes(message) ? '网络不可达：无法连接Velmor远程服务（请检查网络/DNS）' : message,
       );
     }
   }

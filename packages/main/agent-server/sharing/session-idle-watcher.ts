@@ -77,7 +77,7 @@ export class SessionIdleWatcher {
     const decoder = new TextDecoder();
     for await (const chunk of body) {
       for (const { data } of blocks.take(decoder.decode(chunk, { stream: true }))) {
-        // Nearly all events are pieces of text, and the phones' own streams wait while this one is read.
+        // Nearly all events are pieces of text. Parsing each would delay the phones' own streams.
         if (data.includes('session.idle')) this.take(workspaceId, data);
       }
     }

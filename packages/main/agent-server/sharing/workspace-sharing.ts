@@ -114,7 +114,7 @@ export class WorkspaceSharing implements LifecycleListener {
     return this.needs.remoteAccess.getStatus(workspaceId);
   }
 
-  /** Disconnects all phones, near and far. They need the new token to come back. */
+  /** Disconnects all phones, on the local network and through the cloud. They need the new token to connect again. */
   revokeRemoteSessions(workspaceId: string): Promise<void> {
     return this.inTurn(workspaceId, async () => {
       const proxy = this.proxies.get(workspaceId);
@@ -152,6 +152,7 @@ export class WorkspaceSharing implements LifecycleListener {
     const ids = new Set([...settings.loadSharingWorkspaceIds(), ...this.proxies.keys()]);
     const server = service.getServiceInfo();
     if (ids.size === 0 || !server || !isSignedIn()) return;
+    // Without an answer no workspace counts as gone.
     const listed = await listWorkspaces(server).catch(() => []);
     for (const id of ids) {
       try {

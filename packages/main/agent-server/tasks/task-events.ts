@@ -36,7 +36,7 @@ export class TaskEvents {
       if (needs.history.find(sessionId)) this.read(sessionId, event);
       else if (event.type === 'session.created') this.addChild(sessionId, event.properties.info.parentID);
     });
-    // The stream replays nothing, and a server that died has ended its runs without a word.
+    // The stream replays nothing, and a server that was killed has sent no event for the end of its runs.
     needs.stream.on('connected', () => {
       for (const taskId of this.running.keys()) this.catchUp(taskId);
     });

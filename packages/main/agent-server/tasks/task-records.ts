@@ -5,16 +5,6 @@ import { parseAttachmentMarkers } from '@velmor/shared/attachment-marker';
 import { stripMcpMarkers } from '@velmor/shared/mcp-marker';
 import { firstText } from '../../core/base/json-texts.ts';
 
-const MAX_TITLE_CHARACTERS = 30;
-
-/** The title that a session takes from its first prompt. */
-export function titleOf(prompt: string): string {
-  // Counted in code points, so that the cut never splits an emoji.
-  const characters = [...prompt.trim().replace(/\s+/g, ' ')];
-  const title = characters.slice(0, MAX_TITLE_CHARACTERS).join('');
-  return characters.length > MAX_TITLE_CHARACTERS ? `${title}...` : title;
-}
-
 /** @param waits The run waits for the user's answer to a request. */
 export function taskOf(session: AgentSession, prompt: string, waits: boolean): WorkTask {
   const { id, title, time, error } = session;

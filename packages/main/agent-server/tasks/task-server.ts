@@ -1,6 +1,7 @@
 import type { WorkspaceRecord } from '@velmor/shared/actions/workspace';
 import type { AgentSession } from '@velmor/shared/agent-server/session';
 import { fieldsOf } from '@velmor/shared/is-record';
+import { firstText, jsonOf } from '../../core/base/json-texts.ts';
 import type { HaldenService } from '../service/halden-service.ts';
 import { requestServer, route, type ServerAccess, type ServerRequest } from '../service/server-request.ts';
 import type { WorkspaceRegistration } from '../workspaces/workspace-registration.ts';
@@ -73,10 +74,5 @@ export class TaskServer {
 
 /** The server's own words, without the JSON around them. */
 function messageIn(text: string): string {
-  try {
-    const { message } = fieldsOf(JSON.parse(text));
-    return typeof message === 'string' ? message : text;
-  } catch {
-    return text;
-  }
+  return firstText(fieldsOf(jsonOf(text)).message, text);
 }

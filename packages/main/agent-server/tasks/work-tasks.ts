@@ -1,6 +1,7 @@
 import type { WorkEvent, WorkTask, WorkTaskAnswer } from '@velmor/shared/actions/work-task';
 import type { ListedWorkspace } from '@velmor/shared/actions/workspace';
 import type { SessionMessage } from '@velmor/shared/agent-server/session';
+import { shortTitle } from '@velmor/shared/short-title';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { firstText, textsOf } from '../../core/base/json-texts.ts';
 import { Refusal } from '../../core/channel/action-results.ts';
@@ -9,7 +10,7 @@ import type { HaldenService } from '../service/halden-service.ts';
 import type { SessionApiClient } from '../sessions/session-api-client.ts';
 import { TaskEvents } from './task-events.ts';
 import type { TaskHistory } from './task-history.ts';
-import { taskOf, titleOf } from './task-records.ts';
+import { taskOf } from './task-records.ts';
 import { TaskRequests } from './task-requests.ts';
 import type { TaskServer } from './task-server.ts';
 import type { TaskWorkspaces } from './task-workspaces.ts';
@@ -56,7 +57,8 @@ export class WorkTasks {
     const workspace = workspaceId ? workspaces.require(workspaceId) : workspaces.default();
     const directory = workingDir || workspace.path;
     await server.prepare(workspace);
-    const { id } = await sessions.createSession(workspace.id, titleOf(prompt), directory);
+    const title = shortTitle(prompt.trim().replace(/\s+/g, ' '));
+    const { id } = await sessions.createSession(workspace.id, title, directory);
     // Before the prompt, whose first events follow at once.
     history.add(id, { workspaceId: workspace.id, prompt });
     try {

@@ -64,7 +64,7 @@ it('installs, asks for the application, logs in, verifies, and undoes all of it 
     {},
     false,
   ]);
-}, 90_000);
+});
 
 it('guards its entry while it connects, and ends on a cancel', async () => {
   const { call, loginAddress } = await setUp();
@@ -112,7 +112,7 @@ it('installs anew after npm was killed halfway, and not again once it has finish
   ]);
   expect(readFileSync(join(configDir, 'runs'), 'utf8')).toBe('++');
   expect(readdirSync(join(folder, 'node_modules'))).toEqual(['@larksuiteoapi']);
-}, 90_000);
+});
 
 it('removes a remote entry that only has the name of the CLI', async () => {
   const { call, globalEntries } = mcpTestHost();

@@ -1,6 +1,6 @@
+import { percentDecoded } from '@velmor/shared/percent-decoding';
 import { mimeTypeOf } from '../../../session/model/artifacts/artifact-kinds.ts';
 import { pathBaseName } from '../../../shell/base/local-paths.ts';
-import { percentDecoded } from '../../markdown/local-address.ts';
 import { EmbeddedPictures } from './embedded-pictures.ts';
 import { parseForeignHtml, takeAddress } from './foreign-html.ts';
 import { decodeText } from './text-encoding.ts';

@@ -1,7 +1,7 @@
+import { percentDecoded } from '@velmor/shared/percent-decoding';
 import type { RendererRule } from 'markdown-it';
 import { fileUrlToPath, isAbsolutePath, resolveAgainstBase } from '../../../shell/base/local-paths.ts';
 import { escapeHtml } from '../../model/card-html.ts';
-import { percentDecoded } from '../local-address.ts';
 import { settingsOf } from './render-settings.ts';
 
 const MAX_PATH_LENGTH = 2048;
@@ -37,7 +37,7 @@ export function localFileCandidate(code: string, workingDir: string): string | n
   const text = code.trim();
   if (text.length > MAX_PATH_LENGTH) return null;
   const isFileUrl = /^file:\/\//i.test(text);
-  if (isFileUrl && percentDecoded(text) === null) return null;
+  if (isFileUrl && percentDecoded(text) === undefined) return null;
 
   const path = isFileUrl ? fileUrlToPath(text) : text;
   const extension = EXTENSION.exec(path)?.[1];

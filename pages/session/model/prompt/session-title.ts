@@ -1,9 +1,8 @@
 import type { PromptBody } from '@velmor/shared/agent-server/prompt';
 import { parseAttachmentMarkers } from '@velmor/shared/attachment-marker';
 import { stripMcpMarkers } from '@velmor/shared/mcp-marker';
+import { shortTitle } from '@velmor/shared/short-title';
 import { firstSkillMention } from './skill-mentions.ts';
-
-const MAX_TITLE_CHARACTERS = 30;
 
 /** The title that a new session takes from its first prompt; none when the prompt has no words. */
 export function sessionTitleFromPrompt(
@@ -18,8 +17,5 @@ export function sessionTitleFromPrompt(
     .trim();
   const mention = firstSkillMention(words, skills);
   const title = mention ? mention.text || mention.skill.displayName || mention.skill.name : words;
-  // Counted in code points, so that the cut never splits an emoji.
-  const characters = [...title];
-  if (characters.length > MAX_TITLE_CHARACTERS) return `${characters.slice(0, MAX_TITLE_CHARACTERS).join('')}...`;
-  return title || undefined;
+  return shortTitle(title) || undefined;
 }

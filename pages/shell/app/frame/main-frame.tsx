@@ -1,9 +1,10 @@
 import { PanelLeft, SquarePen } from 'lucide-react';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import { LeaveRecordingQuestion } from '../../../classic-chat/dictation/leave-recording-question.tsx';
 import { useResearchContext } from '../../../classic-chat/sources/research-provider.tsx';
 import { cn } from '../../base/class-names.ts';
+import { useEverTrue } from '../../base/ever-true.ts';
 import { isMacPlatform } from '../../base/platform.ts';
 import { useTranslation } from '../../base/translation.ts';
 import { dispatchWindowEvent } from '../../base/window-events.ts';
@@ -34,10 +35,8 @@ export function MainFrame({ children }: { children: ReactNode }) {
   const inWorkMode = appMode === 'work';
   const covered = smallScreen && sideOpen;
 
-  const [workMounted, setWorkMounted] = useState(inWorkMode);
-  if (inWorkMode && !workMounted) setWorkMounted(true);
-  const [chatMounted, setChatMounted] = useState(!inWorkMode);
-  if (!inWorkMode && !chatMounted) setChatMounted(true);
+  const workMounted = useEverTrue(inWorkMode);
+  const chatMounted = useEverTrue(!inWorkMode);
   useEffect(() => {
     if (!inWorkMode) dispatchWindowEvent('halden:gotoSession');
   }, [inWorkMode]);

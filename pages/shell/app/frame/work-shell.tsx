@@ -1,6 +1,7 @@
 import { memo, type ReactNode, useCallback, useEffect, useEffectEvent, useState } from 'react';
 import { SessionSurface } from '../../../session/surface/session-surface.tsx';
 import { EMPLOYEES_TAB, SettingsDialog } from '../../../settings/workspace/settings-dialog.tsx';
+import { useEverTrue } from '../../base/ever-true.ts';
 import { useTranslation } from '../../base/translation.ts';
 import { useWindowEvent } from '../../base/use-window-event.ts';
 import { dispatchWindowEvent } from '../../base/window-events.ts';
@@ -43,8 +44,7 @@ export const WorkSurfaceHost = memo(function WorkSurfaceHost({ visible }: { visi
 function WorkspaceShell({ visible }: { visible: boolean }) {
   const status = useHalden((halden) => halden.status);
   const ready = status === 'ready';
-  const [everReady, setEverReady] = useState(ready);
-  if (ready && !everReady) setEverReady(true);
+  const everReady = useEverTrue(ready);
   usePageCommands();
 
   return (

@@ -2,7 +2,7 @@ import { cn } from '../../base/class-names.ts';
 import { Spinner } from '../spinner.tsx';
 
 interface MenuSwitchProps {
-  /** Its name for everybody: as tooltip and for screen readers. */
+  /** The tooltip, and the name for screen readers. */
   title: string;
   checked: boolean;
   /** Shows that the change runs, and takes no second press. */

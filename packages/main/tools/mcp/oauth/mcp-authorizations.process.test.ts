@@ -58,7 +58,7 @@ it('stores the tokens with the agent program, uses them, and revokes them', asyn
   expect((await call('halden:mcpRevoke', target)).data).toEqual({ revoked: true });
   expect((await call('halden:mcpRevoke', target)).data).toEqual({ revoked: false });
   expect((await call('mcp:inspectGlobal', target)).msg).toBe('此 MCP 需要授权或授权已失效，请先连接账号');
-}, 90_000);
+});
 
 it.each([
   [{}, 'authorized', 0],
@@ -108,7 +108,7 @@ it('sends the secret of a registered client in the token request, and does not r
   await visit(remote.callbackFor(address));
   expect([(await answer).code, new URL(address).searchParams.get('scope')]).toEqual([0, 'rooms']);
   expect(remote).toMatchObject({ registrations: [], tokenRequests: [{ client_id: 'desk', client_secret: 'hunter2' }] });
-}, 90_000);
+});
 
 it('ends on a cancel, and can start again', async () => {
   const { call, target, begin } = await setUp();

@@ -8,6 +8,7 @@ import {
 import { pipeline } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { fieldsOf } from '@velmor/shared/is-record';
+import { percentDecoded } from '@velmor/shared/percent-decoding';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { firstText } from '../../core/base/json-texts.ts';
@@ -15,7 +16,6 @@ import { route } from '../service/server-request.ts';
 import type { ConnectedDevices } from './connected-devices.ts';
 import { replyJson } from './json-reply.ts';
 import type { PendingRunTracker } from './pending-run-tracker.ts';
-import { percentDecoded } from './percent-decoding.ts';
 
 /** The agent server behind a phone proxy, and the one workspace that its phones may use. */
 export interface MobileProxyConnection {
@@ -48,8 +48,8 @@ const BODILESS_METHODS = ['GET', 'HEAD'];
 const SESSION_ROUTE = /^\/session\/([^/]+)\/[^/]/;
 const QUOTED_CHARACTERS = 200;
 
-/** Passes a phone's request on to the agent server's own API of the shared workspace. */
-export class AgentPassage {
+/** Forwards a phone's requests to the agent server's own API of the shared workspace. */
+export class AgentForwarder {
   /** The event streams that are open. */
   activeConnections = 0;
 
@@ -59,7 +59,7 @@ export class AgentPassage {
     private readonly log: Logger,
   ) {}
 
-  pass(request: IncomingMessage, response: ServerResponse, { connection, deviceId }: Caller): void {
+  forward(request: IncomingMessage, response: ServerResponse, { connection, deviceId }: Caller): void {
     const { method = 'GET', url = '', headers } = request;
     const target = targetOf(url, connection);
     if (!target) {
