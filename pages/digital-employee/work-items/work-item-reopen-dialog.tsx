@@ -5,7 +5,7 @@ import { useStore } from 'zustand';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { DialogActions } from '../../shell/kit/dialog.tsx';
-import { Field } from '../form/field.tsx';
+import { Field } from '../../shell/kit/field.tsx';
 import { Notice } from '../form/notice.tsx';
 import type { Reopening, WorkItemBoard } from '../model/work-item-board.ts';
 import { WorkItemDialog } from './work-item-dialog.tsx';
