@@ -3,17 +3,11 @@ import { userEvent } from '@testing-library/user-event';
 import type { ComponentProps } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
+import { stubResizeObserver } from '../../shell/testing/resize-observer.ts';
 import { EmployeeManagement } from './employee-management.tsx';
 
 afterEach(cleanup);
-vi.stubGlobal(
-  'ResizeObserver',
-  class {
-    observe() {}
-    unobserve() {}
-    disconnect() {}
-  },
-);
+stubResizeObserver();
 
 type Props = ComponentProps<typeof EmployeeManagement>;
 
