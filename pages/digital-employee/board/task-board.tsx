@@ -30,12 +30,8 @@ interface TaskBoardProps {
   gitRepository?: boolean;
 }
 
-/** The work items of one workspace and what was learned from them. Another workspace gets a new board. */
+/** The work items of one workspace and what was learned from them. Another workspace needs a new board, by its key. */
 export function DigitalEmployeeTaskBoard(props: TaskBoardProps) {
-  return <TaskBoard key={props.workspaceId} {...props} />;
-}
-
-function TaskBoard(props: TaskBoardProps) {
   const { workspaceId, employeeFilter, initialTaskId = null, onTaskClose, onNavigate, gitRepository = true } = props;
   const [board] = useState(() => new WorkItemBoard(workspaceId));
   const { openItem, learnings, error } = useStore(
