@@ -10,7 +10,7 @@ interface ProjectExperiencePanelProps {
   learnings: readonly CapabilityLearning[];
 }
 
-/** What finished items have taught, which later prompts carry. The user can correct it or switch it off. */
+/** The lessons from finished items, which are added to later prompts. The user can correct them or switch them off. */
 export function ProjectExperiencePanel({ board, learnings }: ProjectExperiencePanelProps) {
   const { t } = useTranslation();
   /** One learning at a time is being corrected. */

@@ -46,9 +46,7 @@ function CatalogueSections() {
       </Notice>
     );
   }
-  if (!catalogue) {
-    return <LoadingLine text={t('halden.employeePlatform.loading')} className="py-8" />;
-  }
+  if (!catalogue) return <LoadingLine text={t('halden.employeePlatform.loading')} className="py-8" />;
   return (
     <>
       <Section title={t('halden.employeePlatform.workflow')}>

@@ -37,7 +37,7 @@ export function EmployeeForm(props: EmployeeFormProps) {
   const { t } = useTranslation();
   const heading = useId();
   const roleLabel = t('halden.employeeManagement.role');
-  // Else the key would close the whole page.
+  // Without this, Escape would close the whole page.
   useEscape(true, () => !saving && onCancel());
 
   return (

@@ -35,7 +35,7 @@ export function NewTaskForm(props: NewTaskFormProps) {
   const { t } = useTranslation();
   const heading = useId();
   useReturnFocus();
-  // Else the key would close the whole page.
+  // Without this, Escape would close the whole page.
   useEscape(true, () => !busy && onCancel());
 
   const assignable = assignableEmployees(employees, draft.workspaceId);
