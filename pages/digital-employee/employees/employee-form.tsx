@@ -6,6 +6,7 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { useEscape } from '../../shell/kit/escape.ts';
 import { Field } from '../../shell/kit/field.tsx';
+import { useReturnFocus } from '../../shell/kit/return-focus.ts';
 import type { Workspace } from '../../work-area/model/workspace.ts';
 import { Disclosure } from '../form/disclosure.tsx';
 import { Notice } from '../form/notice.tsx';
@@ -37,6 +38,7 @@ export function EmployeeForm(props: EmployeeFormProps) {
   const { t } = useTranslation();
   const heading = useId();
   const roleLabel = t('halden.employeeManagement.role');
+  useReturnFocus();
   // Without this, Escape would close the whole page.
   useEscape(true, () => !saving && onCancel());
 

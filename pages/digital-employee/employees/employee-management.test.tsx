@@ -127,6 +127,14 @@ test('a refused new employee stays in its form', async () => {
   });
 });
 
+test('a form that is left gives the focus back to the button that opened it', async () => {
+  show();
+  await press('新建员工');
+  expect(document.activeElement).toBe(field('员工名称'));
+  await press('取消');
+  expect(document.activeElement?.textContent).toBe('新建员工');
+});
+
 test('the role says once that it cannot be changed yet', async () => {
   show();
   await press('编辑员工');
