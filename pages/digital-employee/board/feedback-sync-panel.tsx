@@ -3,9 +3,8 @@ import { cn } from '../../shell/base/class-names.ts';
 import { messageOf } from '../../shell/base/error-message.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
-import { Disclosure } from '../form/disclosure.tsx';
 import { digitalEmployeeClient } from '../model/digital-employee-client.ts';
-import { PANEL, PANEL_CONTENT, PANEL_TITLE } from './panel-look.ts';
+import { BoardPanel } from './board-panel.tsx';
 
 interface FeedbackSyncPanelProps {
   workspaceId: string;
@@ -65,32 +64,25 @@ export function FeedbackSyncPanel({ workspaceId, onSynced }: FeedbackSyncPanelPr
   if (!cursor) return null;
   const { afterId, hasMore } = cursor;
   const action = hasMore ? 'halden.digitalEmployeeSync.continue' : 'halden.digitalEmployeeSync.syncNow';
-  const title = (
-    <>
-      {t('halden.digitalEmployeeSync.title')}
-      <span className="ml-2 text-ink-3">
-        {afterId > 0
-          ? t('halden.digitalEmployeeSync.cursor', { id: afterId })
-          : t('halden.digitalEmployeeSync.notSynced')}
-      </span>
-    </>
-  );
+  const progress =
+    afterId > 0 ? t('halden.digitalEmployeeSync.cursor', { id: afterId }) : t('halden.digitalEmployeeSync.notSynced');
   return (
-    <Disclosure title={title} className={PANEL} titleClassName={PANEL_TITLE}>
-      <div className={PANEL_CONTENT}>
-        <p className="text-ink-3">{t('halden.digitalEmployeeSync.description')}</p>
-        <Button size="small" className="justify-self-start" busy={syncing} onClick={() => void sync()}>
-          {t(syncing ? 'halden.digitalEmployeeSync.syncing' : action)}
-        </Button>
-        {outcome && (
-          <p
-            role={outcome.failed ? 'alert' : 'status'}
-            className={cn('select-text wrap-anywhere', outcome.failed ? 'text-bad' : 'text-ink-3')}
-          >
-            {outcome.text}
-          </p>
-        )}
-      </div>
-    </Disclosure>
+    <BoardPanel
+      title={t('halden.digitalEmployeeSync.title')}
+      note={progress}
+      description={t('halden.digitalEmployeeSync.description')}
+    >
+      <Button size="small" className="justify-self-start" busy={syncing} onClick={() => void sync()}>
+        {t(syncing ? 'halden.digitalEmployeeSync.syncing' : action)}
+      </Button>
+      {outcome && (
+        <p
+          role={outcome.failed ? 'alert' : 'status'}
+          className={cn('select-text wrap-anywhere', outcome.failed ? 'text-bad' : 'text-ink-3')}
+        >
+          {outcome.text}
+        </p>
+      )}
+    </BoardPanel>
   );
 }

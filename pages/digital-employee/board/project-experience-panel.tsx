@@ -1,53 +1,47 @@
 import type { CapabilityLearning } from '@velmor/shared/digital-employee/capability-learning';
 import { useState } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
-import { Disclosure } from '../form/disclosure.tsx';
 import type { WorkItemBoard } from '../model/work-item-board.ts';
+import { BoardPanel } from './board-panel.tsx';
 import { ExperienceReleaseItem, type Revision } from './experience-release-item.tsx';
-import { PANEL, PANEL_CONTENT, PANEL_TITLE } from './panel-look.ts';
 
 interface ProjectExperiencePanelProps {
   board: WorkItemBoard;
   learnings: readonly CapabilityLearning[];
 }
 
-/** What finished items have taught, which later prompts carry. The user can correct it or switch it off. */
+/** The lessons from finished items, which are added to later prompts. The user can correct them or switch them off. */
 export function ProjectExperiencePanel({ board, learnings }: ProjectExperiencePanelProps) {
   const { t } = useTranslation();
   /** One learning at a time is being corrected. */
   const [revision, setRevision] = useState<Revision | null>(null);
   const enabled = learnings.filter(({ status }) => status === 'approved').length;
   const uses = learnings.reduce((sum, { useCount }) => sum + useCount, 0);
-  const title = (
-    <>
-      {t('halden.digitalEmployeeLearning.title')}
-      <span className="ml-2 text-ink-3">
-        {t('halden.digitalEmployeeLearning.approvedCount', { count: enabled })}
-        {' · '}
-        {t('halden.digitalEmployeeLearning.useCount', { count: uses })}
-      </span>
-    </>
-  );
+  const note = [
+    t('halden.digitalEmployeeLearning.approvedCount', { count: enabled }),
+    t('halden.digitalEmployeeLearning.useCount', { count: uses }),
+  ].join(' · ');
   return (
-    <Disclosure title={title} className={PANEL} titleClassName={PANEL_TITLE}>
-      <div className={PANEL_CONTENT}>
-        <p className="text-ink-3">{t('halden.digitalEmployeeLearning.description')}</p>
-        {learnings.length === 0 ? (
-          <p className="text-ink-3">{t('halden.digitalEmployeeLearning.empty')}</p>
-        ) : (
-          <ul className="divide-y divide-line rounded-8 border border-line bg-surface">
-            {learnings.map((learning) => (
-              <ExperienceReleaseItem
-                key={learning.id}
-                board={board}
-                learning={learning}
-                revision={revision?.id === learning.id ? revision : null}
-                onRevise={setRevision}
-              />
-            ))}
-          </ul>
-        )}
-      </div>
-    </Disclosure>
+    <BoardPanel
+      title={t('halden.digitalEmployeeLearning.title')}
+      note={note}
+      description={t('halden.digitalEmployeeLearning.description')}
+    >
+      {learnings.length === 0 ? (
+        <p className="text-ink-3">{t('halden.digitalEmployeeLearning.empty')}</p>
+      ) : (
+        <ul className="divide-y divide-line rounded-8 border border-line bg-surface">
+          {learnings.map((learning) => (
+            <ExperienceReleaseItem
+              key={learning.id}
+              board={board}
+              learning={learning}
+              revision={revision?.id === learning.id ? revision : null}
+              onRevise={setRevision}
+            />
+          ))}
+        </ul>
+      )}
+    </BoardPanel>
   );
 }

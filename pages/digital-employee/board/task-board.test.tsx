@@ -5,19 +5,13 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
 import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
+import { stubResizeObserver } from '../../shell/testing/resize-observer.ts';
 import { failure, installTestHost, success } from '../../shell/testing/test-host.ts';
 import { workItem } from '../work-items/testing/work-items.ts';
 import { DigitalEmployeeTaskBoard } from './task-board.tsx';
 
 afterEach(cleanup);
-vi.stubGlobal(
-  'ResizeObserver',
-  class {
-    observe() {}
-    unobserve() {}
-    disconnect() {}
-  },
-);
+stubResizeObserver();
 
 const BRANCHES = 'digitalEmployee:listTargetBranches';
 const REOPEN = 'digitalEmployee:reopenWorkItem';

@@ -1,17 +1,16 @@
 import type { EmployeeRecord } from '@velmor/shared/digital-employee/employee';
-import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { ClipboardList } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { EmptyState } from '../../shell/kit/empty-state.tsx';
-import { Spinner } from '../../shell/kit/spinner.tsx';
 import { useHalden } from '../../shell/state/halden-context.ts';
+import { LoadingLine } from '../form/loading-line.tsx';
 import { Notice } from '../form/notice.tsx';
 import { WorkItemBoard } from '../model/work-item-board.ts';
 import { labelOf, workItemStatusLabels } from '../model/work-item-labels.ts';
-import { workItemEmployeeId } from '../model/work-item-rules.ts';
+import { filterWorkItems, workItemEmployeeName } from '../model/work-item-rules.ts';
 import { workspaceName } from '../model/workspace-name.ts';
 import { WorkItemDetailDialog } from '../work-items/work-item-detail-dialog.tsx';
 import { WorkItemList } from '../work-items/work-item-list.tsx';
@@ -31,12 +30,8 @@ interface TaskBoardProps {
   gitRepository?: boolean;
 }
 
-/** The work items of one workspace and what was learned from them. Another workspace gets a new board. */
+/** The work items of one workspace and what was learned from them. Another workspace needs a new board, by its key. */
 export function DigitalEmployeeTaskBoard(props: TaskBoardProps) {
-  return <TaskBoard key={props.workspaceId} {...props} />;
-}
-
-function TaskBoard(props: TaskBoardProps) {
   const { workspaceId, employeeFilter, initialTaskId = null, onTaskClose, onNavigate, gitRepository = true } = props;
   const [board] = useState(() => new WorkItemBoard(workspaceId));
   const { openItem, learnings, error } = useStore(
@@ -96,29 +91,15 @@ function TaskList(props: TaskBoardProps & { board: WorkItemBoard }) {
   if (!items) {
     // The error stands above; whether there are tasks is not known.
     if (failed) return null;
-    return (
-      <p role="status" className="flex items-center justify-center gap-2 py-12 text-ink-3 text-row">
-        <Spinner />
-        {t('halden.digitalEmployeeRelease.loading')}
-      </p>
-    );
+    return <LoadingLine text={t('halden.digitalEmployeeRelease.loading')} className="py-12" />;
   }
-  const shown = items.filter(
-    (item) =>
-      (!employeeFilter || workItemEmployeeId(item) === employeeFilter) &&
-      (!statusFilter || item.status === statusFilter),
-  );
+  const shown = filterWorkItems(items, employeeFilter, statusFilter);
   if (shown.length === 0) return <EmptyState icon={ClipboardList} title={t('halden.digitalEmployeeText.text069')} />;
-
-  const employeeName = (item: WorkItem) =>
-    employees.find(({ id }) => id === workItemEmployeeId(item))?.name ??
-    item.detail.employeeContext?.instance?.name ??
-    '';
   return (
     <WorkItemList
       items={shown}
       onSelect={(item) => board.openItem(item)}
-      employeeName={employeeName}
+      employeeName={(item) => workItemEmployeeName(item, employees) ?? ''}
       workspaceName={() => workspaceName(workspace)}
       statusName={({ status }) => labelOf(workItemStatusLabels, status)}
     />

@@ -6,7 +6,7 @@ import { messageOf } from '../../shell/base/error-message.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { Button } from '../../shell/kit/button.tsx';
-import { Spinner } from '../../shell/kit/spinner.tsx';
+import { LoadingLine } from '../form/loading-line.tsx';
 import { Notice } from '../form/notice.tsx';
 import { digitalEmployeeClient } from '../model/digital-employee-client.ts';
 import { dataOf } from '../model/reply-data.ts';
@@ -46,14 +46,7 @@ function CatalogueSections() {
       </Notice>
     );
   }
-  if (!catalogue) {
-    return (
-      <p role="status" className="flex items-center justify-center gap-2 py-8 text-ink-3 text-row">
-        <Spinner />
-        {t('halden.employeePlatform.loading')}
-      </p>
-    );
-  }
+  if (!catalogue) return <LoadingLine text={t('halden.employeePlatform.loading')} className="py-8" />;
   return (
     <>
       <Section title={t('halden.employeePlatform.workflow')}>

@@ -5,9 +5,10 @@ import { useId } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { useEscape } from '../../shell/kit/escape.ts';
+import { Field } from '../../shell/kit/field.tsx';
+import { useReturnFocus } from '../../shell/kit/return-focus.ts';
 import type { Workspace } from '../../work-area/model/workspace.ts';
 import { Disclosure } from '../form/disclosure.tsx';
-import { Field } from '../form/field.tsx';
 import { Notice } from '../form/notice.tsx';
 import { TickField } from '../form/tick-field.tsx';
 import type { EmployeeDraft } from '../model/employee-rules.ts';
@@ -37,7 +38,8 @@ export function EmployeeForm(props: EmployeeFormProps) {
   const { t } = useTranslation();
   const heading = useId();
   const roleLabel = t('halden.employeeManagement.role');
-  // Else the key would close the whole page.
+  useReturnFocus();
+  // Without this, Escape would close the whole page.
   useEscape(true, () => !saving && onCancel());
 
   return (

@@ -3,17 +3,11 @@ import { userEvent } from '@testing-library/user-event';
 import type { ComponentProps } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
+import { stubResizeObserver } from '../../shell/testing/resize-observer.ts';
 import { EmployeeManagement } from './employee-management.tsx';
 
 afterEach(cleanup);
-vi.stubGlobal(
-  'ResizeObserver',
-  class {
-    observe() {}
-    unobserve() {}
-    disconnect() {}
-  },
-);
+stubResizeObserver();
 
 type Props = ComponentProps<typeof EmployeeManagement>;
 
@@ -131,6 +125,14 @@ test('a refused new employee stays in its form', async () => {
       knowledge: {},
     },
   });
+});
+
+test('a form that is left gives the focus back to the button that opened it', async () => {
+  show();
+  await press('新建员工');
+  expect(document.activeElement).toBe(field('员工名称'));
+  await press('取消');
+  expect(document.activeElement?.textContent).toBe('新建员工');
 });
 
 test('the role says once that it cannot be changed yet', async () => {

@@ -23,7 +23,7 @@ export function ListboxSelect({ label, value, options, disabled, style }: Listbo
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the control inside has the focus and the role.
-    // biome-ignore lint/a11y/useKeyWithClickEvents: the keys are heard while capturing.
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the keys are handled in the capture phase.
     <div
       onClick={() => !disabled && explain()}
       onKeyDownCapture={(event) => {

@@ -5,10 +5,10 @@ import { type ReactNode, useId } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { useEscape } from '../../shell/kit/escape.ts';
+import { Field } from '../../shell/kit/field.tsx';
 import { useReturnFocus } from '../../shell/kit/return-focus.ts';
 import type { Workspace } from '../../work-area/model/workspace.ts';
 import { Disclosure } from '../form/disclosure.tsx';
-import { Field } from '../form/field.tsx';
 import { isGitWorkspace, type WorkspaceCapabilities } from '../model/employee-rules.ts';
 import { assignableEmployees, type NewTaskDraft } from '../model/new-task.ts';
 import { deliveryModeLabels } from '../model/work-item-labels.ts';
@@ -35,7 +35,7 @@ export function NewTaskForm(props: NewTaskFormProps) {
   const { t } = useTranslation();
   const heading = useId();
   useReturnFocus();
-  // Else the key would close the whole page.
+  // Without this, Escape would close the whole page.
   useEscape(true, () => !busy && onCancel());
 
   const assignable = assignableEmployees(employees, draft.workspaceId);

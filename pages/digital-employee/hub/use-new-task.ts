@@ -45,7 +45,7 @@ export function useNewTask({ onSaved, onShowTask, onOpenSession }: NewTaskHandle
       if (started.code !== 0) onShowTask(task);
       const { session } = dataOf(started);
       setDraft(null);
-      // A start takes seconds. Whoever has left the page meanwhile must not be taken away from their work.
+      // A start takes seconds. A user who has left the page meanwhile stays where they are.
       if (shown.current && typeof session?.id === 'string') onOpenSession(session.id, workspaceId);
     } catch (failure) {
       setError(messageOf(failure) || t('halden.employeeManagement.assignFailed'));

@@ -4,12 +4,12 @@ import { Select } from 'antd';
 import { ClipboardList } from 'lucide-react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { EmptyState } from '../../shell/kit/empty-state.tsx';
-import { Spinner } from '../../shell/kit/spinner.tsx';
 import type { Workspace } from '../../work-area/model/workspace.ts';
 import { DigitalEmployeeTaskBoard } from '../board/task-board.tsx';
+import { LoadingLine } from '../form/loading-line.tsx';
 import { isGitWorkspace } from '../model/employee-rules.ts';
 import { labelOf, workItemStatusLabels, workItemStatusOrder } from '../model/work-item-labels.ts';
-import { workItemEmployeeId } from '../model/work-item-rules.ts';
+import { filterWorkItems, workItemEmployeeId, workItemEmployeeName } from '../model/work-item-rules.ts';
 import { workspaceName } from '../model/workspace-name.ts';
 import { WorkItemList } from '../work-items/work-item-list.tsx';
 import { NewTaskForm } from './new-task-form.tsx';
@@ -125,19 +125,10 @@ function TaskArea(props: WorkbenchProps) {
     );
   }
   if (tasks.loading) {
-    return (
-      <p role="status" className="flex flex-1 items-center justify-center gap-2 py-8 text-ink-3 text-row">
-        <Spinner />
-        {t('halden.employeeManagement.loading')}
-      </p>
-    );
+    return <LoadingLine text={t('halden.employeeManagement.loading')} className="flex-1 py-8" />;
   }
 
-  const shown = tasks.items.filter(
-    (item) =>
-      (!filter.employeeId || workItemEmployeeId(item) === filter.employeeId) &&
-      (!filter.status || item.status === filter.status),
-  );
+  const shown = filterWorkItems(tasks.items, filter.employeeId, filter.status);
   if (shown.length === 0) {
     const reason = workspaces.length > 0 ? 'emptyTasks' : 'noWorkspaces';
     return (
@@ -146,7 +137,6 @@ function TaskArea(props: WorkbenchProps) {
       </div>
     );
   }
-  const employeeNames = new Map(employees.items.map(({ id, name }) => [id, name]));
   const workspaceNames = new Map(workspaces.map((workspace) => [workspace.id, workspaceName(workspace)]));
   return (
     <WorkItemList
@@ -154,9 +144,7 @@ function TaskArea(props: WorkbenchProps) {
       items={shown}
       onSelect={(item) => onShowWork(workItemEmployeeId(item), item.workspaceId, item.id)}
       employeeName={(item) =>
-        employeeNames.get(workItemEmployeeId(item)) ??
-        item.detail?.employeeContext?.instance?.name ??
-        t('halden.employeeManagement.defaultEmployee')
+        workItemEmployeeName(item, employees.items) ?? t('halden.employeeManagement.defaultEmployee')
       }
       workspaceName={({ workspaceId }) =>
         workspaceNames.get(workspaceId) || t('halden.employeeManagement.unavailableWorkspace')

@@ -4,7 +4,7 @@ import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
 
 type ParamsOf<Name extends keyof DigitalEmployeeActions> = DigitalEmployeeActions[Name]['params'];
 
-/** The host's digital employees. What views ask by themselves, in the background, fails without a toast. */
+/** The host's digital employees. Reads that the user did not ask for fail without a toast. */
 export const digitalEmployeeClient = {
   listCapabilities: () => callHost('digitalEmployee:listCapabilities', {}, SILENT),
   listEmployees: (workspaceIds: string[]) => callHost('digitalEmployee:listEmployees', { workspaceIds }, SILENT),

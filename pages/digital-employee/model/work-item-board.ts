@@ -10,6 +10,7 @@ import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../shell/base/error-message.ts';
 import { i18n, type MessageKey } from '../../shell/base/translation.ts';
 import { digitalEmployeeClient as client } from './digital-employee-client.ts';
+import { dataOf } from './reply-data.ts';
 
 const POLL_INTERVAL_MS = 3000;
 
@@ -175,15 +176,11 @@ export class WorkItemBoard {
 
   /** Resolves to null when they cannot be read; the view then says why. */
   async readBranches(id: string): Promise<{ branches: string[]; defaultBranch: string } | null> {
-    const failed = (reason: string) => {
-      this.view.setState({ actionError: reason || i18n.t('halden.digitalEmployeeText.text054') });
-      return null;
-    };
     try {
-      const { code, data, msg } = await client.listTargetBranches(id, this.workspaceId);
-      return code === 0 && data ? data : failed(msg);
+      return dataOf(await client.listTargetBranches(id, this.workspaceId));
     } catch (error) {
-      return failed(messageOf(error));
+      this.view.setState({ actionError: messageOf(error) || i18n.t('halden.digitalEmployeeText.text054') });
+      return null;
     }
   }
 
@@ -216,8 +213,8 @@ export class WorkItemBoard {
     ]);
     if (!this.started || thisRefresh !== this.latestRefresh) return;
 
-    const listed = dataOf(items)?.items;
-    const learned = dataOf(learnings)?.items;
+    const listed = readDataOf(items)?.items;
+    const learned = readDataOf(learnings)?.items;
     let refreshError = listed ? null : reasonOf(items);
     if (!learned) refreshError = i18n.t('halden.digitalEmployeeRelease.learningLoadFailed');
     this.view.setState((before) => {
@@ -265,7 +262,7 @@ export class WorkItemBoard {
     ]);
     if (!this.started || this.view.getState().openItem?.id !== id) return;
 
-    const [read, runs] = [dataOf(events)?.items, dataOf(executions)?.items];
+    const [read, runs] = [readDataOf(events)?.items, readDataOf(executions)?.items];
     if (read && runs) this.view.setState({ history: { events: read, executions: runs }, historyError: null });
     else this.view.setState({ historyError: reasonOf(read ? executions : events) });
   }
@@ -278,7 +275,8 @@ export class WorkItemBoard {
   }
 }
 
-function dataOf<Data>(answer: PromiseSettledResult<Answer<Data>>): Data | null {
+/** The data of a read; null when it failed. */
+function readDataOf<Data>(answer: PromiseSettledResult<Answer<Data>>): Data | null {
   return answer.status === 'fulfilled' && answer.value.code === 0 ? answer.value.data : null;
 }
 

@@ -1,3 +1,4 @@
+import type { EmployeeRecord } from '@velmor/shared/digital-employee/employee';
 import type { WorkItem, WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
 import { textOrNone } from '../../shell/base/text-values.ts';
 
@@ -18,6 +19,19 @@ export function workItemEmployeeId({ employeeId, detail }: Pick<WorkItem, 'emplo
     employeeInstanceId ??
     employeeContext?.employee?.id ??
     DEFAULT_EMPLOYEE_ID
+  );
+}
+
+/** Also of an employee that is no longer listed. Undefined when the item does not know its name either. */
+export function workItemEmployeeName(item: WorkItem, employees: readonly EmployeeRecord[]): string | undefined {
+  const id = workItemEmployeeId(item);
+  return employees.find((employee) => employee.id === id)?.name ?? item.detail?.employeeContext?.instance?.name;
+}
+
+/** An empty employee or status stands for all. */
+export function filterWorkItems(items: readonly WorkItem[], employeeId: string, status: string): WorkItem[] {
+  return items.filter(
+    (item) => (!employeeId || workItemEmployeeId(item) === employeeId) && (!status || item.status === status),
   );
 }
 

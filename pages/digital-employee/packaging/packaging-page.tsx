@@ -140,15 +140,9 @@ function ConfiguredPackaging({ packaging, onAdd, onEdit }: ConfiguredPackagingPr
           />
           {selected && (
             <dl className="mt-3 grid gap-1">
-              <Fact name={t('halden.digitalEmployeeText.text167')} code>
-                {selected.command}
-              </Fact>
-              <Fact name={t('halden.digitalEmployeeText.text168')} code>
-                {selected.workingDirectory || '.'}
-              </Fact>
-              <Fact name={t('halden.digitalEmployeeText.text169')} code>
-                {selected.artifactPatterns.join('、')}
-              </Fact>
+              <Fact name={t('halden.digitalEmployeeText.text167')}>{selected.command}</Fact>
+              <Fact name={t('halden.digitalEmployeeText.text168')}>{selected.workingDirectory || '.'}</Fact>
+              <Fact name={t('halden.digitalEmployeeText.text169')}>{selected.artifactPatterns.join('、')}</Fact>
             </dl>
           )}
         </div>
@@ -165,16 +159,8 @@ function ConfiguredPackaging({ packaging, onAdd, onEdit }: ConfiguredPackagingPr
         </Button>
       </div>
       <dl className="grid gap-1 empty:hidden">
-        {status.command && (
-          <Fact name={t('halden.digitalEmployeeText.text174')} code>
-            {status.command}
-          </Fact>
-        )}
-        {status.artifactPath && (
-          <Fact name={t('halden.digitalEmployeeText.text175')} code>
-            {status.artifactPath}
-          </Fact>
-        )}
+        {status.command && <Fact name={t('halden.digitalEmployeeText.text174')}>{status.command}</Fact>}
+        {status.artifactPath && <Fact name={t('halden.digitalEmployeeText.text175')}>{status.artifactPath}</Fact>}
       </dl>
       {status.error && <Notice tone="bad">{status.error}</Notice>}
       {error && <Notice tone="bad">{error}</Notice>}
@@ -214,12 +200,12 @@ function SchemeList({ packaging, onEdit }: Pick<ConfiguredPackagingProps, 'packa
   );
 }
 
-function Fact({ name, code = false, children }: { name: string; code?: boolean; children: ReactNode }) {
+function Fact({ name, children }: { name: string; children: ReactNode }) {
   return (
     <div className="flex en:gap-1 text-row">
       <dt className="shrink-0 text-ink-3">{name}</dt>
       <dd className="min-w-0 select-text wrap-anywhere">
-        {code ? <code className="text-cap">{children}</code> : children}
+        <code className="text-cap">{children}</code>
       </dd>
     </div>
   );

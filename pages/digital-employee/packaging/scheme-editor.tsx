@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { Dialog, DialogActions } from '../../shell/kit/dialog.tsx';
-import { Field } from '../form/field.tsx';
+import { Field } from '../../shell/kit/field.tsx';
 import { Notice } from '../form/notice.tsx';
 
 interface SchemeEditorProps {

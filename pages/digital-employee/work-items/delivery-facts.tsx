@@ -14,7 +14,7 @@ interface DeliveryFactsProps {
   onCleanWorktree(): void;
 }
 
-/** What an item's run has left in the repository, and why it does not go on. Nothing without either. */
+/** An item's branch, commit and merge request, and the reason why it is blocked. Shows nothing without any of them. */
 export function DeliveryFacts({ item, blockedReason, busy, onCleanWorktree }: DeliveryFactsProps) {
   const { t } = useTranslation();
   const ask = useQuestion();

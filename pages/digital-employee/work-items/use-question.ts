@@ -1,10 +1,10 @@
 import { useConfirm } from '../../shell/kit/confirm.tsx';
 
-/** Gives a function that asks before something is lost. The details below show how the action goes on. */
+/** Gives a function that asks before something is lost. The question closes at once; the details show the progress. */
 export function useQuestion(): (text: string, confirmText: string, action: () => void) => void {
   const confirm = useConfirm();
   return (text, confirmText, action) => {
-    // The text is a question and then what follows from it.
+    // The catalogue's text holds the question and, behind it, the consequences.
     const [title = text, description] = text.split(/(?<=[?？])\s*/);
     const onConfirm = async () => {
       action();

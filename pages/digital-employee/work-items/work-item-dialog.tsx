@@ -11,7 +11,7 @@ interface WorkItemDialogProps {
   /** Below the heading. */
   note: string;
   width: number;
-  /** How much lower than the window the content stays, in pixels. */
+  /** How much of the window's height the content leaves free, in pixels. */
   margin: number;
   hasCloseButton?: boolean;
   /** Absent while the dialog must stay open. */
@@ -24,7 +24,8 @@ interface WorkItemDialogProps {
 export function WorkItemDialog(props: WorkItemDialogProps) {
   const { heading, note, width, margin, hasCloseButton = false, onDismiss, contentRef, children } = props;
   const { t } = useTranslation();
-  // The kit closes the dialog. This keeps the key from the page below while a disabled button has lost the focus.
+  // The kit closes the dialog on Escape. This only keeps the key from the page below, which would take it as well
+  // when the focused button has been disabled.
   useEscape(true, () => {});
   return (
     <Dialog bare title={heading} width={width} onDismiss={onDismiss}>

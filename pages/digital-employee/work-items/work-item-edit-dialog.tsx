@@ -1,15 +1,11 @@
 import type { DeliveryMode } from '@velmor/shared/digital-employee/delivery';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { Input, Select } from 'antd';
-import { type FormEvent, useState } from 'react';
-import { useStore } from 'zustand';
+import { useState } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
-import { Button } from '../../shell/kit/button.tsx';
-import { DialogActions } from '../../shell/kit/dialog.tsx';
-import { Field } from '../form/field.tsx';
-import { Notice } from '../form/notice.tsx';
+import { Field } from '../../shell/kit/field.tsx';
 import type { WorkItemBoard } from '../model/work-item-board.ts';
-import { WorkItemDialog } from './work-item-dialog.tsx';
+import { WorkItemFormDialog } from './work-item-form-dialog.tsx';
 
 interface WorkItemEditDialogProps {
   board: WorkItemBoard;
@@ -20,19 +16,12 @@ interface WorkItemEditDialogProps {
 /** Corrects an item that has never run. */
 export function WorkItemEditDialog({ board, item, onClose }: WorkItemEditDialogProps) {
   const { t } = useTranslation();
-  const { busy, actionError } = useStore(board.view);
   const [title, setTitle] = useState(item.title);
   const [description, setDescription] = useState(item.description ?? '');
   const [priority, setPriority] = useState(item.priority ?? '');
   const [deliveryMode, setDeliveryMode] = useState<DeliveryMode>(item.deliveryMode ?? 'AUTO');
 
-  const cancel = () => {
-    board.dismissError();
-    onClose();
-  };
-  async function save(event: FormEvent) {
-    event.preventDefault();
-    if (busy || !title.trim()) return;
+  async function save() {
     const edit = {
       title: title.trim(),
       description: description.trim() || null,
@@ -43,67 +32,57 @@ export function WorkItemEditDialog({ board, item, onClose }: WorkItemEditDialogP
   }
 
   return (
-    <WorkItemDialog
+    <WorkItemFormDialog
+      board={board}
       heading={`${t('halden.digitalEmployeeText.text078')} ${item.sourceKey}`}
       note={t('halden.digitalEmployeeText.text131')}
       width={560}
-      margin={120}
-      onDismiss={busy ? undefined : cancel}
+      submitText={t('halden.digitalEmployeeText.text139')}
+      ready={title.trim() !== ''}
+      onSubmit={save}
+      onClose={onClose}
     >
-      <form onSubmit={(event) => void save(event)}>
-        <div className="grid grid-cols-1 gap-4">
-          <Field label={t('halden.digitalEmployeeText.text132')}>
-            {(id) => <Input id={id} data-autofocus value={title} onChange={({ target }) => setTitle(target.value)} />}
-          </Field>
-          <Field label={t('halden.digitalEmployeeText.text095')}>
-            {(id) => (
-              <Input.TextArea
-                id={id}
-                autoSize={{ minRows: 4, maxRows: 12 }}
-                placeholder={t('halden.digitalEmployeeText.text133')}
-                value={description}
-                onChange={({ target }) => setDescription(target.value)}
-              />
-            )}
-          </Field>
-          <div className="grid gap-4 sm:grid-cols-2">
-            <Field label={t('halden.digitalEmployeeText.text134')}>
-              {(id) => (
-                <Input
-                  id={id}
-                  placeholder={t('halden.digitalEmployeeText.text135')}
-                  value={priority}
-                  onChange={({ target }) => setPriority(target.value)}
-                />
-              )}
-            </Field>
-            <Field label={t('halden.digitalEmployeeText.text136')}>
-              {(id) => (
-                <Select
-                  id={id}
-                  className="w-full"
-                  value={deliveryMode}
-                  onChange={setDeliveryMode}
-                  options={[
-                    { value: 'AUTO', label: t('halden.digitalEmployeeText.text137') },
-                    { value: 'RESEARCH', label: t('halden.digitalEmployeeText.text017') },
-                    { value: 'CODE', label: t('halden.digitalEmployeeText.text018') },
-                  ]}
-                />
-              )}
-            </Field>
-          </div>
-          {actionError && <Notice tone="bad">{actionError}</Notice>}
-        </div>
-        <DialogActions>
-          <Button disabled={busy} onClick={cancel}>
-            {t('halden.digitalEmployeeText.text138')}
-          </Button>
-          <Button type="submit" look="primary" busy={busy} disabled={!title.trim()}>
-            {t('halden.digitalEmployeeText.text139')}
-          </Button>
-        </DialogActions>
-      </form>
-    </WorkItemDialog>
+      <Field label={t('halden.digitalEmployeeText.text132')}>
+        {(id) => <Input id={id} data-autofocus value={title} onChange={({ target }) => setTitle(target.value)} />}
+      </Field>
+      <Field label={t('halden.digitalEmployeeText.text095')}>
+        {(id) => (
+          <Input.TextArea
+            id={id}
+            autoSize={{ minRows: 4, maxRows: 12 }}
+            placeholder={t('halden.digitalEmployeeText.text133')}
+            value={description}
+            onChange={({ target }) => setDescription(target.value)}
+          />
+        )}
+      </Field>
+      <div className="grid gap-4 sm:grid-cols-2">
+        <Field label={t('halden.digitalEmployeeText.text134')}>
+          {(id) => (
+            <Input
+              id={id}
+              placeholder={t('halden.digitalEmployeeText.text135')}
+              value={priority}
+              onChange={({ target }) => setPriority(target.value)}
+            />
+          )}
+        </Field>
+        <Field label={t('halden.digitalEmployeeText.text136')}>
+          {(id) => (
+            <Select
+              id={id}
+              className="w-full"
+              value={deliveryMode}
+              onChange={setDeliveryMode}
+              options={[
+                { value: 'AUTO', label: t('halden.digitalEmployeeText.text137') },
+                { value: 'RESEARCH', label: t('halden.digitalEmployeeText.text017') },
+                { value: 'CODE', label: t('halden.digitalEmployeeText.text018') },
+              ]}
+            />
+          )}
+        </Field>
+      </div>
+    </WorkItemFormDialog>
   );
 }

@@ -1,7 +1,8 @@
 import { DatePicker, Input, Select, Switch } from 'antd';
 import { Folder } from 'lucide-react';
-import { type ReactNode, useId } from 'react';
+import { useId } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
+import { Field } from '../../shell/kit/field.tsx';
 import { useHalden } from '../../shell/state/halden-context.ts';
 import { workspaceDisplayName } from '../../work-area/model/workspace-labels.ts';
 import { type JobForm, NO_RANGE } from '../model/cron/job-form.ts';
@@ -156,17 +157,5 @@ function RangeField({ form, onChange }: FieldsProps) {
         </>
       )}
     </Field>
-  );
-}
-
-function Field({ label, children }: { label: string; children(id: string): ReactNode }) {
-  const id = useId();
-  return (
-    <div>
-      <label htmlFor={id} className="mb-1.5 block text-ink-2 text-row">
-        {label}
-      </label>
-      {children(id)}
-    </div>
   );
 }

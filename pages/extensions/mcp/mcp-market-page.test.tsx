@@ -1,6 +1,7 @@
 import { cleanup, render, screen, waitFor, within } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
-import { afterEach, expect, it, vi } from 'vitest';
+import { afterEach, expect, it } from 'vitest';
+import { stubResizeObserver } from '../../shell/testing/resize-observer.ts';
 import { installTestHost, lateAnswer, success } from '../../shell/testing/test-host.ts';
 import { McpMarketPage } from './mcp-market-page.tsx';
 import { McpContext, McpProvider, useMcp } from './plaza/mcp-provider.tsx';
@@ -28,14 +29,7 @@ it('installs from the plaza and uninstalls from the own list', { timeout: 60_000
     removeMcp: () => success(),
     getMyMcpList: () => success(lists.shift()),
   });
-  vi.stubGlobal(
-    'ResizeObserver',
-    class {
-      observe() {}
-      unobserve() {}
-      disconnect() {}
-    },
-  );
+  stubResizeObserver();
   render(<FilledPlaza />, { wrapper: McpProvider });
 
   await userEvent.click(screen.getByText('安装'));

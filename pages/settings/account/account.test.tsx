@@ -1,7 +1,8 @@
 import { act, cleanup, render, renderHook, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { useState } from 'react';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { stubResizeObserver } from '../../shell/testing/resize-observer.ts';
 import { failure, installTestHost, lateAnswer, success, toasts } from '../../shell/testing/test-host.ts';
 import { FeedbackForm } from './feedback-form.tsx';
 import { useBalance } from './use-balance.ts';
@@ -40,14 +41,7 @@ it.each(['{', '{"availableBalance":"5"}'])('ignores the cache %s, and a reply af
 it('keeps the words of a report until it has been sent, and sends one without words too', async () => {
   const replies = [success({ success: false, error: 'Too large' }), success({ success: true }), success()];
   const host = installTestHost({ 'feedback:submit': () => replies.shift() });
-  vi.stubGlobal(
-    'ResizeObserver',
-    class {
-      observe() {}
-      unobserve() {}
-      disconnect() {}
-    },
-  );
+  stubResizeObserver();
   render(<Feedback />);
   const field = screen.getByRole<HTMLTextAreaElement>('textbox');
   const submit = () => userEvent.click(screen.getByRole('button', { name: '提交' }));

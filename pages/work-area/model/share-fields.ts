@@ -3,7 +3,7 @@ import type { Workspace } from './workspace.ts';
 
 /** One credential or address that lets somebody else into a workspace. */
 export interface ShareField {
-  /** In English in every language: what the field is follows from its words. */
+  /** In English in every language: the functions below recognise a field by its label. */
   label: string;
   value: string;
   placeholder?: string;

@@ -1,5 +1,5 @@
 import type { ConnectedDevice, MobileProxyInfo, RemoteAccessStatus } from '@velmor/shared/actions/halden';
-import { ChevronDown, ChevronRight, RefreshCw } from 'lucide-react';
+import { RefreshCw } from 'lucide-react';
 import { useState } from 'react';
 import { type Translate, useTranslation } from '../../shell/base/translation.ts';
 import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
@@ -12,6 +12,7 @@ import { formatRelativeTime } from '../model/relative-time.ts';
 import { ConnectionDetails } from './connection-details.tsx';
 import { useConsoleState } from './console-state.ts';
 import { DeviceName } from './device-name.tsx';
+import { ExpandableSection } from './expandable-section.tsx';
 
 const SHOWN_ID_CHARACTERS = 8;
 
@@ -22,8 +23,6 @@ export function RemoteConsoleDialog({ workspaceId, onClose }: { workspaceId: str
   const { t } = useTranslation();
   const { proxyInfo, remoteStatus, refresh } = useConsoleState(workspaceId);
   const [running, setRunning] = useState<TokenAction | null>(null);
-  const [detailsOpen, setDetailsOpen] = useState(false);
-  const Chevron = detailsOpen ? ChevronDown : ChevronRight;
 
   /** Both make the present token worthless. */
   const changeToken = async (action: TokenAction, done: string) => {
@@ -73,16 +72,9 @@ export function RemoteConsoleDialog({ workspaceId, onClose }: { workspaceId: str
         </div>
 
         <div className="mt-3 border-line border-t pt-3">
-          <button
-            type="button"
-            aria-expanded={detailsOpen}
-            className="flex h-8 w-full items-center gap-1 rounded-6 text-left text-ink-2 -outline-offset-2 hover:text-ink-1"
-            onClick={() => setDetailsOpen(!detailsOpen)}
-          >
-            <Chevron size={12} />
-            {t('halden.connectionDetails')}
-          </button>
-          {detailsOpen && proxyInfo && <ConnectionDetails proxyInfo={proxyInfo} />}
+          <ExpandableSection title={t('halden.connectionDetails')}>
+            {proxyInfo && <ConnectionDetails proxyInfo={proxyInfo} />}
+          </ExpandableSection>
         </div>
       </div>
     </Dialog>

@@ -1,10 +1,10 @@
 import { Switch } from 'antd';
-import { ChevronDown, ChevronRight } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { arrangeFields, type ShareField } from '../model/share-fields.ts';
 import type { Copying } from './copied-key.ts';
+import { ExpandableSection } from './expandable-section.tsx';
 import { ShareFieldRows } from './share-field-row.tsx';
 import { Notice } from './share-notice.tsx';
 
@@ -36,10 +36,8 @@ export function ShareAccessPanel({
   ...pending
 }: ShareAccessPanelProps) {
   const { t } = useTranslation();
-  const [expanded, setExpanded] = useState(false);
   const [revealedByKey, setRevealedByKey] = useState<Record<string, boolean>>({});
   const { primary, collaborator } = arrangeFields(fields);
-  const Chevron = expanded ? ChevronDown : ChevronRight;
   const rows = {
     copying,
     revealedByKey,
@@ -69,23 +67,12 @@ export function ShareAccessPanel({
         <p className="rounded-12 border border-line p-4 text-ink-3 text-row">{t('halden.shareModal.noDetails')}</p>
       )}
       {collaborator && (
-        <section>
-          <button
-            type="button"
-            aria-expanded={expanded}
-            className="flex h-8 w-full items-center gap-1 rounded-6 text-left text-ink-2 text-row -outline-offset-2 hover:text-ink-1"
-            onClick={() => setExpanded(!expanded)}
-          >
-            <Chevron size={12} />
-            {t('halden.shareModal.collaborator')}
-          </button>
-          {expanded && (
-            <div className="mt-1 space-y-3 rounded-12 border border-line p-4">
-              <p className="text-ink-3 text-row">{t('halden.shareModal.collaboratorDesc')}</p>
-              <ShareFieldRows group="collaborator" fields={[collaborator]} {...rows} />
-            </div>
-          )}
-        </section>
+        <ExpandableSection title={t('halden.shareModal.collaborator')}>
+          <div className="mt-1 space-y-3 rounded-12 border border-line p-4">
+            <p className="text-ink-3 text-row">{t('halden.shareModal.collaboratorDesc')}</p>
+            <ShareFieldRows group="collaborator" fields={[collaborator]} {...rows} />
+          </div>
+        </ExpandableSection>
       )}
       {note.trim() !== '' && <p className="text-cap text-ink-3">{note}</p>}
     </div>

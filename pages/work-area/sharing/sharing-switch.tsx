@@ -9,14 +9,14 @@ export function SharingSwitch({ workspaceId }: { workspaceId: string }) {
   const checked = useSharing(({ isWorkspaceShared }) => isWorkspaceShared[workspaceId] ?? false);
   const busy = useSharing(({ busyIds }) => busyIds.includes(workspaceId));
   const toggle = useSharing(({ toggleWorkspaceSharing }) => toggleWorkspaceSharing);
-  const isSignedIn = useSignInQuestion();
+  const requireSignIn = useSignInQuestion();
   return (
     <MenuSwitch
       title={t('shareWorkspace.title')}
       checked={checked}
       busy={busy}
       onChange={(on) => {
-        if (!on || isSignedIn()) void toggle(workspaceId, on);
+        if (!on || requireSignIn()) void toggle(workspaceId, on);
       }}
     />
   );

@@ -20,14 +20,14 @@ export function useSidebarController(confirmLeave: (() => Promise<boolean>) | un
   const halden = useHaldenStore();
   const activity = useContext(ActivityContext);
   const confirm = useConfirm();
-  const isSignedIn = useSignInQuestion();
+  const requireSignIn = useSignInQuestion();
   const [dialog, setDialog] = useState<DialogRequest | null>(null);
   const [forkingSessionId, setForkingSessionId] = useState<string | null>(null);
 
   // Read through a reference, so that the actions below keep their identity.
-  const latest = useRef({ confirm, isSignedIn, confirmLeave, forkingSessionId });
+  const latest = useRef({ confirm, requireSignIn, confirmLeave, forkingSessionId });
   useEffect(() => {
-    latest.current = { confirm, isSignedIn, confirmLeave, forkingSessionId };
+    latest.current = { confirm, requireSignIn, confirmLeave, forkingSessionId };
   });
 
   const operations = useMemo(() => {
@@ -89,7 +89,7 @@ export function useSidebarController(confirmLeave: (() => Promise<boolean>) | un
         (await askWhetherShared(id, SILENT)) ? askToRemoveShared(id) : workspaces.remove(id),
       onOpenRemoteConsole: (workspaceId) => setDialog({ kind: 'remoteConsole', workspaceId }),
       onShareWorkspace(workspaceId) {
-        if (!latest.current.isSignedIn({ withBenefits: true })) return;
+        if (!latest.current.requireSignIn({ withBenefits: true })) return;
         const server = halden.getState();
         const workspace = server.workspaces.find(({ id }) => id === workspaceId);
         if (!workspace) return;

@@ -5,9 +5,10 @@ import { useTranslation } from '../../../shell/base/translation.ts';
 import { Button } from '../../../shell/kit/button.tsx';
 import { DialogActions } from '../../../shell/kit/dialog.tsx';
 import { ExternalLink } from '../../../shell/kit/external-link.tsx';
+import { Field } from '../../../shell/kit/field.tsx';
 import { Spinner } from '../../../shell/kit/spinner.tsx';
 import { ErrorLine } from '../entries/entry-list.tsx';
-import { Field, McpDialog } from './mcp-dialog.tsx';
+import { McpDialog } from './mcp-dialog.tsx';
 import { useFeishuConnection } from './use-feishu-connection.ts';
 
 interface FeishuConnectDialogProps {
@@ -57,7 +58,7 @@ export function FeishuConnectDialog({ name, onSuccess, onClose }: FeishuConnectD
               <code className="select-all font-mono text-cap text-ink-1">{REDIRECT_URL}</code>
               {t('halden.mcp.feishu.introEnd')}
             </p>
-            <Field label="App ID">
+            <Field className="mt-4" label="App ID">
               {(id) => (
                 <Input
                   id={id}
@@ -71,7 +72,7 @@ export function FeishuConnectDialog({ name, onSuccess, onClose }: FeishuConnectD
                 />
               )}
             </Field>
-            <Field label="App Secret" hint={t('halden.mcp.feishu.note')}>
+            <Field className="mt-4" label="App Secret" hint={t('halden.mcp.feishu.note')}>
               {(id) => (
                 <Input.Password
                   id={id}

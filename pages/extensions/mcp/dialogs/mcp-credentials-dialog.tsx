@@ -7,11 +7,12 @@ import { useStableCallback } from '../../../shell/base/stable-callback.ts';
 import { useTranslation } from '../../../shell/base/translation.ts';
 import { Button } from '../../../shell/kit/button.tsx';
 import { DialogActions } from '../../../shell/kit/dialog.tsx';
+import { Field } from '../../../shell/kit/field.tsx';
 import { Spinner } from '../../../shell/kit/spinner.tsx';
 import { dataOf, mcpClient } from '../../model/mcp/mcp-client.ts';
 import { ErrorLine } from '../entries/entry-list.tsx';
 import { useReloadable } from '../entries/use-reloadable.ts';
-import { Field, McpDialog } from './mcp-dialog.tsx';
+import { McpDialog } from './mcp-dialog.tsx';
 
 interface McpCredentialsDialogProps {
   /** Fixed for as long as the dialog is mounted. */
@@ -53,7 +54,7 @@ export function McpCredentialsDialog(props: McpCredentialsDialogProps) {
         )}
         {asks &&
           fields.map(({ key, label, configured }, index) => (
-            <Field key={key} label={label}>
+            <Field className="mt-4" key={key} label={label}>
               {(id) => (
                 <Input.Password
                   id={id}

@@ -5,9 +5,10 @@ import { messageOf } from '../../../shell/base/error-message.ts';
 import { useTranslation } from '../../../shell/base/translation.ts';
 import { Button } from '../../../shell/kit/button.tsx';
 import { DialogActions } from '../../../shell/kit/dialog.tsx';
+import { Field } from '../../../shell/kit/field.tsx';
 import { toast } from '../../../shell/kit/toast.ts';
 import { buildMcpConfig, type McpForm } from '../../model/mcp/mcp-config-form.ts';
-import { Field, McpDialog } from './mcp-dialog.tsx';
+import { McpDialog } from './mcp-dialog.tsx';
 
 interface McpEntryDialogProps {
   /** With a name, that entry is edited and the name is fixed. */
@@ -55,7 +56,7 @@ export function McpEntryDialog({ initial, onSave, onClose }: McpEntryDialogProps
   return (
     <McpDialog title={t(editing ? 'halden.mcp.editMcp' : 'halden.mcp.addMcp')} width={580} onDismiss={onClose}>
       <form onSubmit={(event) => void save(event)}>
-        <Field label={t('halden.mcp.name')}>
+        <Field className="mt-4" label={t('halden.mcp.name')}>
           {(id) => (
             <Input
               id={id}
@@ -82,7 +83,7 @@ export function McpEntryDialog({ initial, onSave, onClose }: McpEntryDialogProps
           onChange={({ target }) => setForm({ ...form, type: target.value })}
         />
         {form.type === 'local' ? (
-          <Field label={t('halden.mcp.command')} hint={t('halden.mcp.commandHint')}>
+          <Field className="mt-4" label={t('halden.mcp.command')} hint={t('halden.mcp.commandHint')}>
             {(id) => (
               <Input
                 id={id}
@@ -94,11 +95,11 @@ export function McpEntryDialog({ initial, onSave, onClose }: McpEntryDialogProps
             )}
           </Field>
         ) : (
-          <Field label="URL" hint={t('halden.mcp.sseEndpointHint')}>
+          <Field className="mt-4" label="URL" hint={t('halden.mcp.sseEndpointHint')}>
             {(id) => <Input id={id} data-autofocus placeholder="https://example.com/sse" {...CODE} {...bind('url')} />}
           </Field>
         )}
-        <Field label={t('halden.mcp.envVarHeadersConfig')}>
+        <Field className="mt-4" label={t('halden.mcp.envVarHeadersConfig')}>
           {(id) => <Input.TextArea id={id} rows={5} placeholder={EXTRA_EXAMPLE} {...CODE} {...bind('extra')} />}
         </Field>
         <DialogActions>

@@ -6,8 +6,8 @@ import { rendererLogger } from '../../../shell/host/page-logger.ts';
 import { Button } from '../../../shell/kit/button.tsx';
 import { Dialog, DialogActions } from '../../../shell/kit/dialog.tsx';
 import { EmptyState } from '../../../shell/kit/empty-state.tsx';
+import { Field } from '../../../shell/kit/field.tsx';
 import { IconButton } from '../../../shell/kit/icon-button.tsx';
-import { Field } from '../dialogs/mcp-dialog.tsx';
 import { McpConfigEditor } from './mcp-config-editor.tsx';
 import { CARD_GRID, MarketPillButton, McpMarketCard, useMyMcpChanges } from './mcp-market-card.tsx';
 import { useMcp } from './mcp-provider.tsx';
@@ -53,7 +53,7 @@ function McpSettingsDialog({ onClose }: { onClose(): void }) {
   const { mcpSetting } = useMcp();
   return (
     <Dialog title={t('mcp.settings')} width={600} onDismiss={onClose}>
-      <Field label={t('mcp.localFilePath')}>
+      <Field className="mt-4" label={t('mcp.localFilePath')}>
         {(id) => <Input readOnly id={id} value={CONFIG_FOLDER} suffix={<Folder size={14} className="text-ink-3" />} />}
       </Field>
       <p className="mt-4 mb-1.5 text-ink-2 text-row">{t('mcp.configContent')}</p>
