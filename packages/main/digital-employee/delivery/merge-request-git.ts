@@ -1,5 +1,6 @@
 import type { MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { runGit } from '../project/run-git.ts';
 import { cnbHost } from '../store/cnb-host.ts';
 import type { CodeHosting } from './code-hosting.ts';
 import { gitCredentialPassword } from './git-credential.ts';
@@ -8,7 +9,6 @@ import { GithubHosting } from './merge-request-github.ts';
 import { GitlabHosting } from './merge-request-gitlab.ts';
 import type { MergeRequestProvider } from './merge-request-provider.ts';
 import { type OriginRemote, parseOriginRemote, remoteForDisplay } from './origin-remote.ts';
-import { runGit } from './run-git.ts';
 
 const STATES: readonly string[] = [
   'open',
@@ -48,7 +48,7 @@ export class GitMergeRequests implements MergeRequestProvider {
 
   async push(item: WorkItem): Promise<void> {
     if (!item.branchName) throw new Error('WorkItem 缺少 Branch');
-    await runGit(worktreeOf(item), ['push', '--set-upstream', 'origin', item.branchName], PUSH_LIMIT_MS);
+    await runGit(worktreeOf(item), ['push', '--set-upstream', 'origin', item.branchName], { timeoutMs: PUSH_LIMIT_MS });
   }
 
   async create(item: WorkItem, title: string, description: string): Promise<MergeRequestInfo> {

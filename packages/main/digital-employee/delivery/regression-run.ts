@@ -6,7 +6,7 @@ import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import type { RegressionConfig } from '../context/regression-config.ts';
 import { killTree, startProgram } from '../project/child-program.ts';
 import { pathInside } from '../project/path-inside.ts';
-import { runGit } from './run-git.ts';
+import { runGit } from '../project/run-git.ts';
 
 const TIME_LIMIT_MS = 600_000;
 /** Between the request to end and the kill. */
@@ -22,7 +22,7 @@ export async function runLocalRegression(item: WorkItem, config: RegressionConfi
   const { workspacePathSnapshot, targetBranch } = item;
   if (!workspacePathSnapshot || !targetBranch) throw new Error('合并后验证缺少项目或目标分支');
   const project = realpathSync(workspacePathSnapshot);
-  const git = (...parameters: string[]) => runGit(project, parameters, GIT_TIMEOUT_MS);
+  const git = (...parameters: string[]) => runGit(project, parameters, { timeoutMs: GIT_TIMEOUT_MS });
   await git('check-ref-format', '--branch', targetBranch);
 
   const hash = createHash('sha256')

@@ -10,6 +10,7 @@ import { regressionConfigFor } from '../context/regression-config.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
 import { classifyDelivery } from '../project/delivery-templates.ts';
 import { canonicalPath, isCommitOnHead, readWorktreeStatus } from '../project/git-worktrees.ts';
+import { runGit } from '../project/run-git.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
 import { buildDeliveryRecord, collectDeliveryArtifacts } from './delivery-record.ts';
 import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
@@ -18,7 +19,6 @@ import { mergeRequestFields } from './merge-request-fields.ts';
 import type { MergeRequestProvider } from './merge-request-provider.ts';
 import type { MergeRequestProviders } from './merge-request-providers.ts';
 import type { MergedRegression } from './merged-regression.ts';
-import { runGit } from './run-git.ts';
 import { type ParsedSummary, parseSummary, storedSummary, summaryDetail, summaryTextOf } from './summary-sections.ts';
 
 const READ_MESSAGES = 100;
@@ -309,13 +309,7 @@ function isOutOfReach(error: unknown): boolean {
 
 async function isInTargetBranch({ worktreePath, targetBranch }: WorkItem, commit: string): Promise<boolean> {
   if (!worktreePath || !targetBranch) return false;
-  await runGit(
-    worktreePath,
-    ['fetch', '--no-tags', '--refmap=', 'origin', `refs/heads/${targetBranch}`],
-    FETCH_LIMIT_MS,
-  );
-  return runGit(worktreePath, ['merge-base', '--is-ancestor', commit, 'FETCH_HEAD']).then(
-    () => true,
-    () => false,
-  );
+  const fetch = ['fetch', '--no-tags', '--refmap=', 'origin', `refs/heads/${targetBranch}`];
+  await runGit(worktreePath, fetch, { timeoutMs: FETCH_LIMIT_MS });
+  return isCommitOnHead(worktreePath, commit, 'FETCH_HEAD');
 }
