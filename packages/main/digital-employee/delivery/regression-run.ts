@@ -1,8 +1,8 @@
-import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, realpathSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { RegressionResult } from '@velmor/shared/digital-employee/delivery';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { sha256 } from '../../tools/hub/digest.ts';
 import type { RegressionConfig } from '../context/regression-config.ts';
 import { killTree, startProgram } from '../project/child-program.ts';
 import { pathInside } from '../project/path-inside.ts';
@@ -25,10 +25,7 @@ export async function runLocalRegression(item: WorkItem, config: RegressionConfi
   const git = (...parameters: string[]) => runGit(project, parameters, { timeoutMs: GIT_TIMEOUT_MS });
   await git('check-ref-format', '--branch', targetBranch);
 
-  const hash = createHash('sha256')
-    .update(`${item.id}:${executionIdOf(item)}`)
-    .digest('hex')
-    .slice(0, 24);
+  const hash = sha256(`${item.id}:${executionIdOf(item)}`).slice(0, 24);
   const ref = `refs/velmor/verification/${hash}`;
   // Into this ref alone: regressions of several items run side by side, and would lock each other out of a shared one.
   const alone = ['--no-tags', '--refmap=', '--no-write-fetch-head'];

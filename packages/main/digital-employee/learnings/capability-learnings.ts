@@ -6,11 +6,11 @@ import { trimmedText } from '../../core/base/json-texts.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { buildProjectExperienceSkill, learningPromptBlock } from '../context/experience-skill.ts';
 import { regressionConfigFor } from '../context/regression-config.ts';
+import { DEFAULT_MEMORY } from '../skills/capability-rules.ts';
 import type { SkillSnapshots } from '../skills/skill-snapshots.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
 
 const MAX_TEXT_LENGTH = 2000;
-const DEFAULT_MEMORY: EmployeeMemory = { enabled: true, limit: 5 };
 const KIND_NAMES: Record<LearningKind, string> = { skill: '方法', workflow: '流程', tool: '工具' };
 
 interface Needs {
@@ -119,7 +119,7 @@ export class CapabilityLearnings {
   }
 
   private autoApprovalAllowed(item: WorkItem): boolean {
-    if (!isFinished(item) || !isComplete(item)) return false;
+    if (!isComplete(item)) return false;
     const { mrUrl, mrStatus, latestCommitSha, pipelineStatus, reviewStatus } = item;
     const isAccepted = Boolean(item.detail.deliveryAcceptedAt);
     if (pipelineStatus === 'failed' || reviewStatus === 'changes_requested') return false;
