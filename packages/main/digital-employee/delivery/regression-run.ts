@@ -4,7 +4,7 @@ import type { RegressionResult } from '@velmor/shared/digital-employee/delivery'
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { sha256 } from '../../tools/hub/digest.ts';
 import type { RegressionConfig } from '../context/regression-config.ts';
-import { killTree, startProgram } from '../project/child-program.ts';
+import { killTree, startCommand } from '../project/child-program.ts';
 import { pathInside } from '../project/path-inside.ts';
 import { runGit } from '../project/run-git.ts';
 
@@ -68,12 +68,7 @@ export function runRegressionCommand(
   timeLimitMs = TIME_LIMIT_MS,
 ): Promise<RegressionResult> {
   return new Promise((finish) => {
-    const child = startProgram(command, [], {
-      shell: true,
-      cwd: folder,
-      env: { ...process.env, CI: process.env.CI ?? '1' },
-      stdio: ['ignore', 'pipe', 'pipe'],
-    });
+    const child = startCommand(command, folder);
     let output = '';
     for (const stream of [child.stdout, child.stderr]) {
       stream?.setEncoding('utf8').on('data', (text: string) => {

@@ -7,7 +7,7 @@ import type { McpJobBinding } from '@velmor/shared/digital-employee/project-conf
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { PageAddressing } from '../../core/channel/page-addressing.ts';
-import { startProgram } from '../project/child-program.ts';
+import { startCommand } from '../project/child-program.ts';
 import { runMcpJob } from '../project/mcp-job.ts';
 import { findLatestArtifact, schemeOutputDirectory } from './artifact-search.ts';
 import { readDeliveryConfig, requireDeliveryScheme, resolveInsideWorkspace } from './delivery-schemes.ts';
@@ -89,11 +89,10 @@ export class PackageRuns {
   }
 
   private runCommand(run: Run): void {
-    const { state, scheme, folder: cwd } = run;
-    const env = { ...process.env, CI: process.env.CI ?? '1' };
+    const { state, scheme, folder } = run;
     let child: ChildProcess;
     try {
-      child = startProgram(scheme.command, [], { shell: true, cwd, env, stdio: ['ignore', 'pipe', 'pipe'] });
+      child = startCommand(scheme.command, folder);
     } catch (error) {
       // Such as a command that is too long for the system.
       this.failToStart(state, error);
