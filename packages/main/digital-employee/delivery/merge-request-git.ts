@@ -7,16 +7,8 @@ import { gitCredentialPassword } from './git-credential.ts';
 import { CnbHosting } from './merge-request-cnb.ts';
 import { GithubHosting } from './merge-request-github.ts';
 import { GitlabHosting } from './merge-request-gitlab.ts';
-import type { MergeRequestProvider } from './merge-request-provider.ts';
+import { isRequestStatus, type MergeRequestProvider } from './merge-request-provider.ts';
 import { type OriginRemote, parseOriginRemote, remoteForDisplay } from './origin-remote.ts';
-
-const STATES: readonly string[] = [
-  'open',
-  'merged',
-  'closed',
-  'conflict',
-  'unknown',
-] satisfies MergeRequestInfo['status'][];
 
 /** A push may carry much over a slow line, and runs the project's own hook first, which is often its whole test suite. */
 const PUSH_LIMIT_MS = 600_000;
@@ -105,7 +97,7 @@ function originOf(worktree: string): Promise<string> {
 function storedRequest({ mrId, mrUrl, mrStatus, pipelineStatus, reviewStatus }: WorkItem): MergeRequestInfo | null {
   if (!mrUrl) return null;
   const url = withCurrentCnbPath(mrUrl);
-  const status = STATES.includes(mrStatus ?? '') ? (mrStatus as MergeRequestInfo['status']) : 'open';
+  const status = isRequestStatus(mrStatus) ? mrStatus : 'open';
   return { id: mrId || url, url, status, pipelineStatus, reviewStatus };
 }
 
