@@ -10,6 +10,7 @@ import type {
 } from '@velmor/shared/digital-employee/work-item';
 import { messageOf } from '../../core/base/error-message.ts';
 import { textsOf, trimmedText } from '../../core/base/json-texts.ts';
+import { Refusal } from '../../core/channel/action-results.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { readProjectEmployeeConfig } from '../project/project-config.ts';
 import type { EmployeeCatalogue } from '../skills/employee-catalogue.ts';
@@ -20,7 +21,7 @@ import { FeedbackSyncStore } from './feedback-sync-store.ts';
 import { LearningStore } from './learning-store.ts';
 import { ListedItems } from './listed-items.ts';
 import { eventOf, executionOf, itemInExecution, workItemOf } from './work-item-rows.ts';
-import { assertTransition } from './work-item-transitions.ts';
+import { assertTransition, ENDED } from './work-item-transitions.ts';
 
 /** What belongs to one run's result. The next execution begins without it. */
 const executionResultKeys = [
@@ -40,8 +41,8 @@ const executionResultKeys = [
   'deliveryAcceptedAt',
 ];
 
-const ENDED: readonly WorkItemStatus[] = ['CLOSED', 'MERGED', 'COMPLETED'];
-const DELETABLE: readonly WorkItemStatus[] = ['NEW', 'MERGED', 'COMPLETED', 'CLOSED', 'CANCELLED'];
+/** A cancelled item has ended too, but was never completed. */
+const COMPLETING: readonly WorkItemStatus[] = ENDED.filter((status) => status !== 'CANCELLED');
 
 const ITEM_COLUMNS = [
   'id workspace_id workspace_path_snapshot employee_id type source_type source_key title description priority',
@@ -206,7 +207,7 @@ export class WorkItemStore {
    * between.
    */
   *findStaleErrors(): Generator<string[]> {
-    for (const status of ['MERGED', 'COMPLETED', 'CLOSED', 'CANCELLED'] as const) {
+    for (const status of ENDED) {
       const finished = this.listIdsByStatus(status);
       yield [];
       for (const ids of groupsOf(finished, 1000)) {
@@ -344,7 +345,7 @@ export class WorkItemStore {
           );
       } catch (error) {
         if (!messageOf(error).includes('work_items.source_key')) throw error;
-        throw new Error(`Bug编号“${input.sourceKey}”已存在，请换一个编号`);
+        throw new Refusal(`Bug编号“${input.sourceKey}”已存在，请换一个编号`, 409);
       }
       this.appendEvent({
         workspaceId,
@@ -530,7 +531,7 @@ export class WorkItemStore {
     if (to === item.status) return item;
     assertTransition(item.status, to);
     const now = currentTime();
-    const completedAt = ENDED.includes(to) ? now : item.completedAt;
+    const completedAt = COMPLETING.includes(to) ? now : item.completedAt;
     this.listed.forget(id);
     return this.database.transaction(() => {
       this.database
@@ -557,7 +558,7 @@ export class WorkItemStore {
   archive(id: string, actorType: ActorType = 'user', actorId: string | null = null, requestId: string | null = null) {
     const item = this.existing(id);
     if (item.archivedAt) return item;
-    if (!DELETABLE.includes(item.status)) throw new Error('任务正在执行或等待处理，不能删除');
+    if (item.status !== 'NEW' && !ENDED.includes(item.status)) throw new Error('任务正在执行或等待处理，不能删除');
     if (item.worktreePath) throw new Error('请先清理任务的 Worktree，再删除任务');
     const archivedAt = currentTime();
     this.listed.forget(id);
