@@ -4,7 +4,7 @@ import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
-import { regressionConfigFor } from '../context/regression-config.ts';
+import { hasRegression } from '../context/regression-config.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
 import { subjectOf, type WorkItemPatch, type WorkItemStore } from '../store/work-item-store.ts';
 import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
@@ -94,7 +94,7 @@ export class MergeRequestFollowUp {
       updateIfChanged(store, item, { ...mergeRequestFields(request), error: null });
       return;
     }
-    const isVerified = isMerged && Boolean(item.workspacePathSnapshot) && regressionConfigFor(item, contexts) !== null;
+    const isVerified = isMerged && hasRegression(item, contexts);
     const target = isVerified ? 'VERIFYING' : isMerged ? 'MERGED' : 'CLOSED';
     const sessionId = actorOf(item);
     store.transaction(() => {

@@ -6,7 +6,7 @@ import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { executionDirectory } from '../context/execution-directory.ts';
-import { regressionConfigFor } from '../context/regression-config.ts';
+import { hasRegression } from '../context/regression-config.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
 import { classifyDelivery } from '../project/delivery-templates.ts';
 import { canonicalPath, isCommitOnHead, readWorktreeStatus } from '../project/git-worktrees.ts';
@@ -228,7 +228,7 @@ export class Settlement {
     const { id, url, status } = request;
     const isMerged = status === 'merged';
     const target = isMerged ? 'MERGED' : 'CLOSED';
-    const isVerified = isMerged && regressionConfigFor(this.current(item), contexts) !== null;
+    const isVerified = isMerged && hasRegression(this.current(item), contexts);
     store.transaction(() => {
       store.update(item.id, { ...mergeRequestFields(request), error: null });
       this.storeRecord(item.id, isMerged ? 'COMPLETED' : 'BLOCKED', outcome, commit, url);

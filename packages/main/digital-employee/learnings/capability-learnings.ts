@@ -5,7 +5,7 @@ import type { Logger } from '../../core/base/host-logger.ts';
 import { trimmedText } from '../../core/base/json-texts.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { buildProjectExperienceSkill, learningPromptBlock } from '../context/experience-skill.ts';
-import { regressionConfigFor } from '../context/regression-config.ts';
+import { hasRegression } from '../context/regression-config.ts';
 import { DEFAULT_MEMORY } from '../skills/capability-rules.ts';
 import type { SkillSnapshots } from '../skills/skill-snapshots.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
@@ -48,7 +48,7 @@ export class CapabilityLearnings {
     if (!isComplete(item)) throw new Error('交付信息不完整，请先补齐交付结果');
     const isMerged = item.mrStatus === 'merged';
     if (!isMerged && (item.mrUrl || !isReport(item))) throw new Error('代码交付需在 MR 合并并验证后验收');
-    if (isMerged && this.hasRegression(item) && !hasPassedRegression(item))
+    if (isMerged && hasRegression(item, this.needs.contexts) && !hasPassedRegression(item))
       throw new Error('配置的回归尚未通过，请先完成回归验证');
     if (item.pipelineStatus === 'failed') throw new Error('CI 验证失败，请先解决后再验收');
 
@@ -125,12 +125,8 @@ export class CapabilityLearnings {
     if (pipelineStatus === 'failed' || reviewStatus === 'changes_requested') return false;
     if (isAccepted && !mrUrl && isReport(item)) return true;
     if (mrStatus !== 'merged' || !latestCommitSha) return false;
-    if (this.hasRegression(item)) return hasPassedRegression(item);
+    if (hasRegression(item, this.needs.contexts)) return hasPassedRegression(item);
     return pipelineStatus === 'passed' || isAccepted;
-  }
-
-  private hasRegression(item: WorkItem): boolean {
-    return regressionConfigFor(item, this.needs.contexts) !== null;
   }
 
   private employeeMemory(item: WorkItem): EmployeeMemory {

@@ -65,3 +65,10 @@ test('an item is to be reopened when its request was closed, or merged without i
   merged.store.update(merged.id, { latestCommitSha: last });
   expect(await merged.goOn()).toMatchObject({ item: { status: 'VERIFYING' } });
 });
+
+test('an item without a project folder does not wait for a regression that cannot run', async () => {
+  const { goOn, item, database } = mergedWhileBlocked('RUNNING');
+  database.exec('UPDATE work_items SET workspace_path_snapshot = NULL');
+  await expect(goOn()).rejects.toThrow('MR 已合并，请重新开启任务');
+  expect(item()?.status).toBe('BLOCKED');
+});
