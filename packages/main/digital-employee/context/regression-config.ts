@@ -19,7 +19,7 @@ export function hasRegression(item: WorkItem, contexts: Contexts): boolean {
   return Boolean(item.workspacePathSnapshot) && regressionConfigFor(item, contexts) !== null;
 }
 
-/** A job of the project holds over the item's own command, and that over the project's command. */
+/** The first that is set: the project's MCP job, the item's own command, the project's command. */
 export function regressionConfigFor(item: WorkItem, contexts: Contexts): RegressionConfig | null {
   const { config } = contexts.workItemEmployeeContext(item);
   const projectFolder = config.regressionWorkingDirectory || '.';

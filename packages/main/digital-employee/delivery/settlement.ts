@@ -151,7 +151,7 @@ export class Settlement {
     const store = this.store();
     const commitInRequest = this.commitInRequest(item);
     const isUnchanged = commitInRequest === commit;
-    // A mere question about the delivery does not take away what was said about it before.
+    // The session only answered a question since then: the summary of the run that made the commit stays.
     const outcome = isUnchanged ? { ...run, summary: storedSummary(this.current(item).detail) } : run;
     if (!(await isCommitOnHead(worktreePath, commit))) throw new Error('最新提交不属于任务 Branch');
     const { status } = this.current(item);
@@ -204,7 +204,7 @@ export class Settlement {
     const found = await provider.findByWorkItem(item);
     if (!found || commitInRequest === commit || found.status === 'closed') return found;
     if (found.status === 'merged') {
-      // Merged while a follow-up made this commit, which the request then does not hold.
+      // It may have been merged while a follow-up prompt was still producing this commit.
       const isMissed = commitInRequest !== undefined && !(await isInTargetBranch(item, commit));
       return isMissed ? null : found;
     }
@@ -214,7 +214,7 @@ export class Settlement {
     return pushed?.status === 'merged' && !(await isInTargetBranch(item, commit)) ? null : pushed;
   }
 
-  /** The stored commit does not tell: it is written before the request is. */
+  /** The item's `latestCommitSha` does not tell, because it is stored before the commit is pushed. */
   private commitInRequest({ id, currentExecutionId }: WorkItem): string | undefined {
     const event = this.store().findLastEvent(id, ...REQUEST_EVENTS);
     return event?.executionId === currentExecutionId ? String(event.payload.commit) : undefined;

@@ -40,7 +40,7 @@ export class CapabilityLearnings {
     });
   }
 
-  /** The user is content with what a finished item delivered. */
+  /** Records that the user accepts what a finished item delivered. */
   acceptDelivery(workItemId: string): WorkItem {
     const store = this.needs.getWorkItemStore();
     const item = store.findById(workItemId);

@@ -67,7 +67,7 @@ const LONG_PARTS = [
 const SLIM_DETAIL = `CASE WHEN json_valid(item.detail_json)
   THEN json_remove(item.detail_json, ${LONG_PARTS.map((path) => `'$.${path}'`).join(', ')}) END`;
 
-/** The big detail lies before the status in a row, so rows are chosen by the index alone. */
+/** Chosen by the index alone: in a row, SQLite would have to read past the big detail to reach the status. */
 const ROWS_BY_STATUS = 'SELECT rowid FROM work_items WHERE status = ?';
 
 const STREAMED_TYPES = highFrequencyEventTypes.map((type) => `'${type}'`).join(', ');
@@ -248,7 +248,7 @@ export class WorkItemStore {
   /** The sessions of the workspace's items. Items of an earlier id of the same folder belong to it too. */
   listRootSessionIds(workspaceId: string, workspacePath?: string | null): string[] {
     const chosen = '(item.workspace_id = ?1 OR item.workspace_path_snapshot = ?2) AND item.archived_at IS NULL';
-    // The type of a column stands at the row's beginning, its value behind the big detail.
+    // `typeof` needs only the header of the row. To read the value, SQLite would read past the big detail.
     const row = this.database
       .prepare(`SELECT json_group_array(DISTINCT session ORDER BY session) AS sessions FROM (
         SELECT execution.root_session_id AS session FROM work_items item
@@ -661,7 +661,7 @@ export class WorkItemStore {
 
   /** @param rows Chooses rows by an index alone, as the ids are read. Deleted items are among them. */
   private idsOf(rows: string, value: string): string[] {
-    // One text in place of thousands of rows.
+    // One JSON text is read much faster than thousands of rows.
     const row = this.database
       .prepare(`SELECT json_group_array(id) AS ids FROM work_items INDEXED BY sqlite_autoindex_work_items_1
         WHERE rowid IN (${rows})`)

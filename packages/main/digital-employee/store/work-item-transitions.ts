@@ -16,7 +16,7 @@ const WorkItemTransitions: Record<WorkItemStatus, readonly WorkItemStatus[]> = {
   CANCELLED: [],
 };
 
-/** Nothing moves such an item on but its user, who may reopen or delete it. */
+/** The work on the item is over. The user may reopen or delete it. */
 export const ENDED: readonly WorkItemStatus[] = ['MERGED', 'COMPLETED', 'CLOSED', 'CANCELLED'];
 
 export function canTransition(from: string, to: string): boolean {
