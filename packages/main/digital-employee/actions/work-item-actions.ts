@@ -6,7 +6,7 @@ import type { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
 import { Refusal } from '../../core/channel/action-results.ts';
 import { isGitRepositoryRoot, listGitBranches } from '../project/git-worktrees.ts';
 import { TimeSlices } from '../runs/time-slices.ts';
-import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
+import { currentStateOf, type WorkItemStore } from '../store/work-item-store.ts';
 import { ENDED } from '../store/work-item-transitions.ts';
 import { type ActionGuards, FOREIGN_ITEM, NO_GIT_PROJECT, ONLY_LOCAL } from './action-guards.ts';
 import { answer, requireTexts } from './answer.ts';
@@ -168,11 +168,9 @@ export function registerWorkItemActions(actions: ActionDispatcher, { guards, get
         const { worktreePath } = guards.requireOwnedWorkItem(id, workspaceId).item;
         const cleaned = store.update(ended.id, { worktreePath: worktreePath === removal.path ? null : worktreePath });
         store.appendEvent({
-          ...subjectOf(cleaned),
+          ...currentStateOf(cleaned),
           eventType: 'worktree.cleaned',
           actorType: 'user',
-          fromStatus: cleaned.status,
-          toStatus: cleaned.status,
           payload: removal,
         });
         return cleaned;

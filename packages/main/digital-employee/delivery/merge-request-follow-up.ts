@@ -6,7 +6,7 @@ import type { Logger } from '../../core/base/host-logger.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { hasRegression } from '../context/regression-config.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
-import { subjectOf, type WorkItemPatch, type WorkItemStore } from '../store/work-item-store.ts';
+import { currentStateOf, subjectOf, type WorkItemPatch, type WorkItemStore } from '../store/work-item-store.ts';
 import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
 import { ItemQueue } from './item-queue.ts';
 import { mergeRequestFields } from './merge-request-fields.ts';
@@ -121,12 +121,10 @@ export class MergeRequestFollowUp {
     // The request is read every few seconds; the same reason again tells nothing.
     if (store.findLastEvent(item.id, 'merge_request.sync_failed')?.payload.message === message) return;
     store.appendEvent({
-      ...subjectOf(item),
+      ...currentStateOf(item),
       eventType: 'merge_request.sync_failed',
       actorType: 'system',
       actorId: actorOf(item),
-      fromStatus: item.status,
-      toStatus: item.status,
       payload: { message },
     });
   }

@@ -8,7 +8,7 @@ import { serviceOrigins } from '../../core/base/service-origins.ts';
 import { sha256 } from '../../tools/hub/digest.ts';
 import { isProtectedUrl } from '../../tools/mcp/entry-values.ts';
 import { callMcpTool } from '../project/mcp-tool-call.ts';
-import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
+import { currentStateOf, type WorkItemStore } from '../store/work-item-store.ts';
 import {
   type FeedbackLogCacheEntry,
   feedbackLogCacheDir,
@@ -91,9 +91,7 @@ export class FeedbackLogs {
   }
 
   private record(item: WorkItem, eventType: string, payload: Record<string, unknown>): void {
-    const { status } = item;
-    const event = { ...subjectOf(item), eventType, actorType: 'system' as const, actorId: null, payload };
-    this.needs.getWorkItemStore().appendEvent({ ...event, fromStatus: status, toStatus: status });
+    this.needs.getWorkItemStore().appendEvent({ ...currentStateOf(item), eventType, actorType: 'system', payload });
   }
 }
 

@@ -8,7 +8,7 @@ import { buildProjectExperienceSkill, learningPromptBlock } from '../context/exp
 import { hasRegression } from '../context/regression-config.ts';
 import { DEFAULT_MEMORY } from '../skills/capability-rules.ts';
 import type { SkillSnapshots } from '../skills/skill-snapshots.ts';
-import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
+import { currentStateOf, type WorkItemStore } from '../store/work-item-store.ts';
 
 const MAX_TEXT_LENGTH = 2000;
 const KIND_NAMES: Record<LearningKind, string> = { skill: '方法', workflow: '流程', tool: '工具' };
@@ -144,12 +144,10 @@ export class CapabilityLearnings {
     actorType: 'system' | 'user' = 'system',
   ): void {
     this.needs.getWorkItemStore().appendEvent({
-      ...subjectOf(item),
+      ...currentStateOf(item),
       eventType,
       actorType,
       actorId: actorType === 'system' ? item.rootSessionId : null,
-      fromStatus: item.status,
-      toStatus: item.status,
       payload,
     });
   }

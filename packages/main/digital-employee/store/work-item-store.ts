@@ -381,12 +381,9 @@ export class WorkItemStore {
         detail: { ...stored.detail, ...input.detail, employeeContext, employeeInstanceId },
       });
       this.appendEvent({
-        workspaceId,
-        workItemId: item.id,
+        ...currentStateOf(item),
         eventType: 'work_item.imported',
         actorType: 'integration',
-        fromStatus: item.status,
-        toStatus: item.status,
         payload: { sourceType, sourceKey, action: 'updated' },
       });
       return { item, created: false };
@@ -506,12 +503,10 @@ export class WorkItemStore {
       const detail = { ...item.detail, manuallyEditedFields, manuallyEditedAt: currentTime() };
       this.update(id, { ...edited, detail });
       this.appendEvent({
-        ...subjectOf(item),
+        ...currentStateOf(item),
         eventType: 'work_item.edited',
         actorType: 'user',
         actorId,
-        fromStatus: item.status,
-        toStatus: item.status,
         payload: { fields, changes },
       });
       return this.existing(id);
@@ -567,12 +562,10 @@ export class WorkItemStore {
         .prepare('UPDATE work_items SET archived_at = ?, updated_at = ? WHERE id = ?')
         .run(archivedAt, archivedAt, id);
       this.appendEvent({
-        ...subjectOf(item),
+        ...currentStateOf(item),
         eventType: 'work_item.deleted',
         actorType,
         actorId,
-        fromStatus: item.status,
-        toStatus: item.status,
         payload: { archivedAt },
         requestId,
       });
@@ -701,6 +694,11 @@ export class WorkItemStore {
 /** What every event about an item names. */
 export function subjectOf({ id, workspaceId }: WorkItem) {
   return { workItemId: id, workspaceId };
+}
+
+/** What an event names that leaves the item's status as it is. */
+export function currentStateOf(item: WorkItem) {
+  return { ...subjectOf(item), fromStatus: item.status, toStatus: item.status };
 }
 
 function* groupsOf<Value>(values: Value[], size: number): Generator<Value[]> {
