@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs';
-import type { MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
@@ -10,6 +9,7 @@ import { currentStateOf, subjectOf, type WorkItemPatch, type WorkItemStore } fro
 import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
 import { ItemQueue } from './item-queue.ts';
 import { mergeRequestFields } from './merge-request-fields.ts';
+import type { MergeRequestInfo } from './merge-request-provider.ts';
 import type { MergeRequestProviders } from './merge-request-providers.ts';
 import type { MergedRegression } from './merged-regression.ts';
 import type { Settlement } from './settlement.ts';

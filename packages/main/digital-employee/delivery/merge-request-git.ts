@@ -1,4 +1,3 @@
-import type { MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { runGit } from '../project/run-git.ts';
 import { cnbHost } from '../store/cnb-host.ts';
@@ -7,7 +6,7 @@ import { gitCredentialPassword } from './git-credential.ts';
 import { CnbHosting } from './merge-request-cnb.ts';
 import { GithubHosting } from './merge-request-github.ts';
 import { GitlabHosting } from './merge-request-gitlab.ts';
-import { isRequestStatus, type MergeRequestProvider } from './merge-request-provider.ts';
+import { isRequestStatus, type MergeRequestInfo, type MergeRequestProvider } from './merge-request-provider.ts';
 import { type OriginRemote, parseOriginRemote, remoteForDisplay } from './origin-remote.ts';
 
 /** A push may carry much over a slow line, and runs the project's own hook first, which is often its whole test suite. */

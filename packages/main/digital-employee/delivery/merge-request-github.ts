@@ -1,9 +1,9 @@
-import type { MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { firstText } from '../../core/base/json-texts.ts';
 import { hideCredentials } from '../project/hide-credentials.ts';
 import { runProgram } from '../project/run-program.ts';
 import { type BranchQuery, type CodeHosting, isWebAddress, type RequestProposal } from './code-hosting.ts';
+import type { MergeRequestInfo } from './merge-request-provider.ts';
 
 const LISTED_FIELDS = 'number,url,state,mergeStateStatus,statusCheckRollup';
 const FAILED = ['FAILURE', 'ERROR', 'CANCELLED', 'TIMED_OUT'];

@@ -1,9 +1,8 @@
-import type { MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
 import type { MergeRequestBinding } from '@velmor/shared/digital-employee/project-config';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { isRecord } from '@velmor/shared/is-record';
 import { callMcpTool } from '../project/mcp-tool-call.ts';
-import { isRequestStatus, type MergeRequestProvider } from './merge-request-provider.ts';
+import { isRequestStatus, type MergeRequestInfo, type MergeRequestProvider } from './merge-request-provider.ts';
 import { normalizePipelineStatus } from './pipeline-status.ts';
 
 const MAX_ID_CHARACTERS = 200;

@@ -1,5 +1,13 @@
-import type { MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+
+/** A merge request as the code-hosting service reports it. */
+export interface MergeRequestInfo {
+  id: string;
+  url: string;
+  status: 'open' | 'merged' | 'closed' | 'conflict' | 'unknown';
+  pipelineStatus: string | null;
+  reviewStatus: string | null;
+}
 
 const STATES: unknown[] = ['open', 'merged', 'closed', 'conflict', 'unknown'] satisfies MergeRequestInfo['status'][];
 

@@ -1,5 +1,5 @@
 import type { SessionMessage } from '@velmor/shared/agent-server/session';
-import type { DeliveryArtifact, DeliveryStatus, MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
+import type { DeliveryArtifact, DeliveryStatus } from '@velmor/shared/digital-employee/delivery';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { HaldenNotReadyError, type SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
 import { messageOf } from '../../core/base/error-message.ts';
@@ -16,7 +16,7 @@ import { buildDeliveryRecord, collectDeliveryArtifacts } from './delivery-record
 import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
 import { describeMergeRequest } from './merge-request-description.ts';
 import { mergeRequestFields } from './merge-request-fields.ts';
-import type { MergeRequestProvider } from './merge-request-provider.ts';
+import type { MergeRequestInfo, MergeRequestProvider } from './merge-request-provider.ts';
 import type { MergeRequestProviders } from './merge-request-providers.ts';
 import type { MergedRegression } from './merged-regression.ts';
 import { type ParsedSummary, parseSummary, storedSummary, summaryDetail, summaryTextOf } from './summary-sections.ts';

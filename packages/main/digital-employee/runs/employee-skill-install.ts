@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs';
-import type { EmployeeRecord, OfficialSkill } from '@velmor/shared/digital-employee/employee';
+import type { EmployeeRecord } from '@velmor/shared/digital-employee/employee';
 import type { HubSkill } from '@velmor/shared/hub';
 import { hubPages } from '@velmor/shared/hub-pages';
 import type { OstrelClient } from '../../tools/hub/hub-client.ts';
 import { disabledMarkerOf } from '../../tools/skills/skill-folders.ts';
 import type { SkillManager } from '../../tools/skills/skill-manager.ts';
 import type { EmployeeCatalogue } from '../skills/employee-catalogue.ts';
-import { findWorkflow, officialSkills } from '../skills/role-catalogue.ts';
+import { findWorkflow, type OfficialSkill, officialSkills } from '../skills/role-catalogue.ts';
 
 const GROUP = 'digital-employee';
 const SKILLS_PER_PAGE = 100;

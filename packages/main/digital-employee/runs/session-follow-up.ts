@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs';
-import type { MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
 import type { ExecutionAgent, WorkItem, WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
@@ -8,6 +7,7 @@ import { type ExecutionPrompts, integrationContextBlock } from '../context/execu
 import { hasRegression } from '../context/regression-config.ts';
 import { captureLearningQuietly, markDeliveryStatus } from '../delivery/delivery-status.ts';
 import { mergeRequestFields } from '../delivery/merge-request-fields.ts';
+import type { MergeRequestInfo } from '../delivery/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../delivery/merge-request-providers.ts';
 import type { MergedRegression } from '../delivery/merged-regression.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
