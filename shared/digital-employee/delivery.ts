@@ -46,15 +46,6 @@ export interface DeliveryRecord {
   updatedAt: string;
 }
 
-/** A merge request as the code-hosting service reports it. */
-export interface MergeRequestInfo {
-  id: string;
-  url: string;
-  status: 'open' | 'merged' | 'closed' | 'conflict' | 'unknown';
-  pipelineStatus: string | null;
-  reviewStatus: string | null;
-}
-
 export interface RegressionResult {
   status: 'passed' | 'failed';
   output: string;

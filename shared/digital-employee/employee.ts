@@ -37,14 +37,6 @@ export interface CatalogSkill {
   installed: boolean;
 }
 
-export interface OfficialSkill {
-  /** Also its slug in the hub. */
-  id: string;
-  name: string;
-  version: string;
-  description: string;
-}
-
 /** Describes what a run may do, for the prompt and the pages. */
 export interface EmployeeTool {
   id: string;

@@ -15,13 +15,6 @@ export interface McpJobBinding {
   statusTool: string;
 }
 
-export interface McpJobResult {
-  id: string;
-  status: 'running' | 'passed' | 'failed';
-  exitCode: number | null;
-  output: string;
-}
-
 export interface FeedbackBinding {
   sourceId?: string;
   connection: McpConnection;

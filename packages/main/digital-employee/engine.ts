@@ -160,7 +160,7 @@ export function createEngine(needs: EngineNeeds) {
     startup,
     recovery,
     requestFollowUp,
-    /** For good: the database is closed. */
+    /** The engine cannot be started again, because its database is closed. */
     stop() {
       lifecycle.stop();
       access.close();

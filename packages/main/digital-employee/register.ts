@@ -8,7 +8,7 @@ import type { CoreServices } from '../core/register.ts';
 import type { ToolServices } from '../tools/register.ts';
 import type { DigitalEmployeeEngine } from './engine.ts';
 
-/** All of them, so that they are there before the engine is. */
+/** Listed here because they are registered before the engine is loaded. */
 const ACTIONS = {
   'digitalEmployee:listEmployees': true,
   'digitalEmployee:saveEmployee': true,

@@ -3,7 +3,7 @@ import { trimmedText } from '../../core/base/json-texts.ts';
 import type { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
 import { Refusal } from '../../core/channel/action-results.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
-import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
+import { currentStateOf, type WorkItemStore } from '../store/work-item-store.ts';
 import type { ActionGuards } from './action-guards.ts';
 import { answer, requireTexts } from './answer.ts';
 
@@ -22,15 +22,7 @@ export function registerLearningActions(
     const store = getWorkItemStore();
     const item = store.findById(learning.sourceWorkItemId);
     if (!item) return;
-    const { status } = item;
-    store.appendEvent({
-      ...subjectOf(item),
-      eventType,
-      actorType: 'user',
-      fromStatus: status,
-      toStatus: status,
-      payload,
-    });
+    store.appendEvent({ ...currentStateOf(item), eventType, actorType: 'user', payload });
   }
 
   actions.on('digitalEmployee:acceptDelivery', ({ workspaceId, id }) =>

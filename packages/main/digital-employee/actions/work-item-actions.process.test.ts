@@ -2,15 +2,12 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DigitalEmployeeActions } from '@velmor/shared/actions/digital-employee';
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it } from 'vitest';
 import type { WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
 import { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
 import { testFolder } from '../../core/testing/test-folder.ts';
-import { EmployeeContexts } from '../context/employee-context.ts';
 import { createWorkItemWorktree } from '../project/git-worktrees.ts';
-import { EmployeeCatalogue } from '../skills/employee-catalogue.ts';
-import { openEmployeeDatabase } from '../store/database.ts';
-import { WorkItemStore } from '../store/work-item-store.ts';
+import { emptyStore } from '../testing/empty-store.ts';
 import { ActionGuards } from './action-guards.ts';
 import { registerWorkItemActions } from './work-item-actions.ts';
 
@@ -26,10 +23,7 @@ function newActions() {
     ws: { path: project, workspaceType: 'local' },
     far: { path: project, workspaceType: 'remote' },
   };
-  const database = openEmployeeDatabase(join(testFolder(), 'velmor.sqlite'));
-  onTestFinished(() => database.close());
-  const catalogue = new EmployeeCatalogue(() => []);
-  const store = new WorkItemStore(database, { catalogue, contexts: new EmployeeContexts({ catalogue }) });
+  const { store } = emptyStore();
   const getWorkItemStore = () => store;
   // Of a workspace's record, nothing else is read.
   const getWorkspace = ((id: string) => workspaces[id]) as WorkspaceState['getWorkspace'];

@@ -1,18 +1,16 @@
 import type { DeliveryMode } from '@velmor/shared/digital-employee/delivery';
-import type { WorkItem, WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
+import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { fieldsOf } from '@velmor/shared/is-record';
-import { messageOf } from '../../core/base/error-message.ts';
 import { trimmedText } from '../../core/base/json-texts.ts';
 import type { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
 import { Refusal } from '../../core/channel/action-results.ts';
 import { isGitRepositoryRoot, listGitBranches } from '../project/git-worktrees.ts';
 import { TimeSlices } from '../runs/time-slices.ts';
-import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
+import { currentStateOf, type WorkItemStore } from '../store/work-item-store.ts';
+import { ENDED } from '../store/work-item-transitions.ts';
 import { type ActionGuards, FOREIGN_ITEM, NO_GIT_PROJECT, ONLY_LOCAL } from './action-guards.ts';
 import { answer, requireTexts } from './answer.ts';
 import { removeWorkItemWorktree } from './worktree-removal.ts';
-
-const ENDED: WorkItemStatus[] = ['MERGED', 'COMPLETED', 'CLOSED', 'CANCELLED'];
 
 interface Needs {
   guards: ActionGuards;
@@ -93,18 +91,14 @@ export function registerWorkItemActions(actions: ActionDispatcher, { guards, get
       const workspace = guards.requireWorkspace(id);
       if (workspace.workspaceType === 'remote') throw new Error(ONLY_LOCAL);
       const store = getWorkItemStore();
-      try {
-        const item = store.create({
-          ...input,
-          workspaceId: workspace.id,
-          workspacePathSnapshot: workspace.path,
-          deliveryMode: mode,
-          sourceKey: trimmedText(sourceKey) || store.nextBugSourceKey(workspace.id),
-        });
-        return { item };
-      } catch (error) {
-        throw messageOf(error).includes('已存在') ? new Refusal(messageOf(error), 409) : error;
-      }
+      const item = store.create({
+        ...input,
+        workspaceId: workspace.id,
+        workspacePathSnapshot: workspace.path,
+        deliveryMode: mode,
+        sourceKey: trimmedText(sourceKey) || store.nextBugSourceKey(workspace.id),
+      });
+      return { item };
     }),
   );
 
@@ -174,11 +168,9 @@ export function registerWorkItemActions(actions: ActionDispatcher, { guards, get
         const { worktreePath } = guards.requireOwnedWorkItem(id, workspaceId).item;
         const cleaned = store.update(ended.id, { worktreePath: worktreePath === removal.path ? null : worktreePath });
         store.appendEvent({
-          ...subjectOf(cleaned),
+          ...currentStateOf(cleaned),
           eventType: 'worktree.cleaned',
           actorType: 'user',
-          fromStatus: cleaned.status,
-          toStatus: cleaned.status,
           payload: removal,
         });
         return cleaned;

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
-import { runProgram } from '../project/run-program.ts';
+import { runGit } from '../project/run-git.ts';
 
 /** Deleting a large checkout takes a while. */
 const REMOVAL_LIMIT_MS = 10 * 60_000;
@@ -16,10 +16,10 @@ export async function removeWorkItemWorktree(
   if (!path) throw new Error('WorkItem 没有绑定 Worktree');
   if (!project) throw new Error('WorkItem 缺少原始工作区路径');
   if (!existsSync(path)) return { removed: false, path };
-  const changes = await runProgram('git', ['-C', path, 'status', '--porcelain']);
-  if (changes.trim() !== '') throw new Error('Worktree 有未提交修改，请先处理后再清理');
+  const changes = await runGit(path, ['status', '--porcelain']);
+  if (changes !== '') throw new Error('Worktree 有未提交修改，请先处理后再清理');
   recheck();
-  await runProgram('git', ['-C', project, 'worktree', 'remove', path], { timeoutMs: REMOVAL_LIMIT_MS });
+  await runGit(project, ['worktree', 'remove', path], { timeoutMs: REMOVAL_LIMIT_MS });
   if (existsSync(path)) throw new Error(`Worktree 清理失败：${path}`);
   return { removed: true, path };
 }

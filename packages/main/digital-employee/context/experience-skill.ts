@@ -1,6 +1,6 @@
-import { createHash } from 'node:crypto';
 import type { CapabilityLearning, ProjectExperienceSkill } from '@velmor/shared/digital-employee/capability-learning';
 import type { SkillPackageFile } from '@velmor/shared/digital-employee/employee';
+import { sha256 } from '../../tools/hub/digest.ts';
 import { SKILL_FILE } from '../../tools/skills/skill-folders.ts';
 import { skillPackageHash } from '../skills/skill-package.ts';
 import type { SkillSnapshots } from '../skills/skill-snapshots.ts';
@@ -18,7 +18,7 @@ export function buildProjectExperienceSkill(learnings: CapabilityLearning[]): Pr
     learning.status === 'approved' && learning.employeeId === employeeId && learning.workspaceId === workspaceId;
   if (!learnings.every(isUsable)) throw new Error('项目经验技能只能包含同一员工与项目已确认的经验');
 
-  const owner = createHash('sha256').update(`${employeeId}\0${workspaceId}`).digest('hex');
+  const owner = sha256(`${employeeId}\0${workspaceId}`);
   const id = `project-experience-${owner.slice(0, SHOWN_DIGITS)}`;
   const instruction = instructionOf(id);
   const experience = learnings.map((learning) => ({

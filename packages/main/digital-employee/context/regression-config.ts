@@ -3,6 +3,8 @@ import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { trimmedText } from '../../core/base/json-texts.ts';
 import type { EmployeeContexts } from './employee-context.ts';
 
+type Contexts = Pick<EmployeeContexts, 'workItemEmployeeContext'>;
+
 /** What verifies an item after its merge. */
 export interface RegressionConfig {
   command: string;
@@ -12,11 +14,13 @@ export interface RegressionConfig {
   mcp?: McpJobBinding;
 }
 
-/** A job of the project holds over the item's own command, and that over the project's command. */
-export function regressionConfigFor(
-  item: WorkItem,
-  contexts: Pick<EmployeeContexts, 'workItemEmployeeContext'>,
-): RegressionConfig | null {
+/** Whether a merged item has to pass a regression. One without a project folder cannot run any. */
+export function hasRegression(item: WorkItem, contexts: Contexts): boolean {
+  return Boolean(item.workspacePathSnapshot) && regressionConfigFor(item, contexts) !== null;
+}
+
+/** The first that is set: the project's MCP job, the item's own command, the project's command. */
+export function regressionConfigFor(item: WorkItem, contexts: Contexts): RegressionConfig | null {
   const { config } = contexts.workItemEmployeeContext(item);
   const projectFolder = config.regressionWorkingDirectory || '.';
   const job = config.integrations?.regression;

@@ -1,4 +1,4 @@
-import type { MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
+import type { MergeRequestInfo } from './merge-request-provider.ts';
 
 /** Asks for the merge requests between a task branch and its target. */
 export interface BranchQuery {

@@ -1,13 +1,8 @@
 import { rmSync } from 'node:fs';
-import { join } from 'node:path';
 import type { SessionMessage } from '@velmor/shared/agent-server/session';
-import { expect, onTestFinished, test, vi } from 'vitest';
-import { testFolder } from '../../core/testing/test-folder.ts';
-import { EmployeeContexts } from '../context/employee-context.ts';
+import { expect, test, vi } from 'vitest';
 import { createWorkItemWorktree } from '../project/git-worktrees.ts';
-import { EmployeeCatalogue } from '../skills/employee-catalogue.ts';
-import { openEmployeeDatabase } from '../store/database.ts';
-import { WorkItemStore } from '../store/work-item-store.ts';
+import { emptyStore } from '../testing/empty-store.ts';
 import { hostedRequests } from '../testing/hosted-requests.ts';
 import { MergeRequestFollowUp } from './merge-request-follow-up.ts';
 import { MergeRequestProviders } from './merge-request-providers.ts';
@@ -22,11 +17,7 @@ const SUMMARY = '问题：a\n根因：b\n解决方案：c\n验证结果：d\n可
 async function runningItem() {
   const { folder, bare, git } = repositoryWithOrigin('gitlab.test');
   const requests = await hostedRequests(bare);
-  const database = openEmployeeDatabase(join(testFolder(), 'velmor.sqlite'));
-  onTestFinished(() => database.close());
-  const catalogue = new EmployeeCatalogue(() => []);
-  const contexts = new EmployeeContexts({ catalogue });
-  const store = new WorkItemStore(database, { catalogue, contexts });
+  const { store, contexts } = emptyStore();
   const input = { workspaceId: 'ws', workspacePathSnapshot: folder, type: 'bug', sourceKey: 'A', title: 'A' };
   const { id } = store.create(input);
   store.createExecution(id, { targetBranch: 'main' });

@@ -19,7 +19,7 @@ export class ItemQueue {
 
   private async runInTurn(task: () => Promise<void>): Promise<void> {
     if (this.running < this.limit) this.running += 1;
-    // Whoever ends hands its place over.
+    // A task that ends leaves its place to the next one that waits, so `running` does not change.
     else await new Promise<void>((start) => this.waiting.push(start));
     try {
       // Tasks begin with synchronous work; two of them must not block the event loop in one go.

@@ -1,9 +1,9 @@
-import type { MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { firstText } from '../../core/base/json-texts.ts';
 import { cnbHost } from '../store/cnb-host.ts';
 import type { BranchQuery, CodeHosting, RequestProposal } from './code-hosting.ts';
 import { askHosting } from './hosting-request.ts';
+import type { MergeRequestInfo } from './merge-request-provider.ts';
 import { normalizePipelineStatus } from './pipeline-status.ts';
 
 const PAGE_SIZE = 100;

@@ -1,4 +1,4 @@
-import type { MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
+import type { MergeRequestInfo } from './merge-request-provider.ts';
 
 /** A request as an item's fields hold it. */
 export function mergeRequestFields({ id, url, status, pipelineStatus, reviewStatus }: MergeRequestInfo) {

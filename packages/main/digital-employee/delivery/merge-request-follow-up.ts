@@ -1,15 +1,15 @@
 import { existsSync } from 'node:fs';
-import type { MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
-import { regressionConfigFor } from '../context/regression-config.ts';
+import { hasRegression } from '../context/regression-config.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
-import { subjectOf, type WorkItemPatch, type WorkItemStore } from '../store/work-item-store.ts';
+import { currentStateOf, subjectOf, type WorkItemPatch, type WorkItemStore } from '../store/work-item-store.ts';
 import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
 import { ItemQueue } from './item-queue.ts';
 import { mergeRequestFields } from './merge-request-fields.ts';
+import type { MergeRequestInfo } from './merge-request-provider.ts';
 import type { MergeRequestProviders } from './merge-request-providers.ts';
 import type { MergedRegression } from './merged-regression.ts';
 import type { Settlement } from './settlement.ts';
@@ -94,7 +94,7 @@ export class MergeRequestFollowUp {
       updateIfChanged(store, item, { ...mergeRequestFields(request), error: null });
       return;
     }
-    const isVerified = isMerged && Boolean(item.workspacePathSnapshot) && regressionConfigFor(item, contexts) !== null;
+    const isVerified = isMerged && hasRegression(item, contexts);
     const target = isVerified ? 'VERIFYING' : isMerged ? 'MERGED' : 'CLOSED';
     const sessionId = actorOf(item);
     store.transaction(() => {
@@ -121,12 +121,10 @@ export class MergeRequestFollowUp {
     // The request is read every few seconds; the same reason again tells nothing.
     if (store.findLastEvent(item.id, 'merge_request.sync_failed')?.payload.message === message) return;
     store.appendEvent({
-      ...subjectOf(item),
+      ...currentStateOf(item),
       eventType: 'merge_request.sync_failed',
       actorType: 'system',
       actorId: actorOf(item),
-      fromStatus: item.status,
-      toStatus: item.status,
       payload: { message },
     });
   }

@@ -1,22 +1,13 @@
-import type { MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { runGit } from '../project/run-git.ts';
 import { cnbHost } from '../store/cnb-host.ts';
 import type { CodeHosting } from './code-hosting.ts';
 import { gitCredentialPassword } from './git-credential.ts';
 import { CnbHosting } from './merge-request-cnb.ts';
 import { GithubHosting } from './merge-request-github.ts';
 import { GitlabHosting } from './merge-request-gitlab.ts';
-import type { MergeRequestProvider } from './merge-request-provider.ts';
+import { isRequestStatus, type MergeRequestInfo, type MergeRequestProvider } from './merge-request-provider.ts';
 import { type OriginRemote, parseOriginRemote, remoteForDisplay } from './origin-remote.ts';
-import { runGit } from './run-git.ts';
-
-const STATES: readonly string[] = [
-  'open',
-  'merged',
-  'closed',
-  'conflict',
-  'unknown',
-] satisfies MergeRequestInfo['status'][];
 
 /** A push may carry much over a slow line, and runs the project's own hook first, which is often its whole test suite. */
 const PUSH_LIMIT_MS = 600_000;
@@ -48,7 +39,7 @@ export class GitMergeRequests implements MergeRequestProvider {
 
   async push(item: WorkItem): Promise<void> {
     if (!item.branchName) throw new Error('WorkItem 缺少 Branch');
-    await runGit(worktreeOf(item), ['push', '--set-upstream', 'origin', item.branchName], PUSH_LIMIT_MS);
+    await runGit(worktreeOf(item), ['push', '--set-upstream', 'origin', item.branchName], { timeoutMs: PUSH_LIMIT_MS });
   }
 
   async create(item: WorkItem, title: string, description: string): Promise<MergeRequestInfo> {
@@ -105,7 +96,7 @@ function originOf(worktree: string): Promise<string> {
 function storedRequest({ mrId, mrUrl, mrStatus, pipelineStatus, reviewStatus }: WorkItem): MergeRequestInfo | null {
   if (!mrUrl) return null;
   const url = withCurrentCnbPath(mrUrl);
-  const status = STATES.includes(mrStatus ?? '') ? (mrStatus as MergeRequestInfo['status']) : 'open';
+  const status = isRequestStatus(mrStatus) ? mrStatus : 'open';
   return { id: mrId || url, url, status, pipelineStatus, reviewStatus };
 }
 

@@ -1,9 +1,9 @@
-import type { MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { firstText } from '../../core/base/json-texts.ts';
 import { hideCredentials } from '../project/hide-credentials.ts';
 import { runProgram } from '../project/run-program.ts';
 import { type BranchQuery, type CodeHosting, isWebAddress, type RequestProposal } from './code-hosting.ts';
+import type { MergeRequestInfo } from './merge-request-provider.ts';
 
 const LISTED_FIELDS = 'number,url,state,mergeStateStatus,statusCheckRollup';
 const FAILED = ['FAILURE', 'ERROR', 'CANCELLED', 'TIMED_OUT'];
@@ -30,7 +30,7 @@ export class GithubHosting implements CodeHosting {
       if (!Array.isArray(pulls)) throw new Error('The answer is no list.');
       return pulls.length > 0 ? pullRequestInfo(pulls[0]) : null;
     } catch {
-      // Whatever the cause, it may pass: the item waits for the next try. Only these two need the user.
+      // Most causes pass, and the item is tried again. Only a missing program or login needs the user.
       throw new Error('查询 GitHub PR 失败，保留任务等待恢复。请确认已安装命令行程序 gh，并已运行 gh auth login 登录');
     }
   }

@@ -1,8 +1,8 @@
-import type { MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { firstText } from '../../core/base/json-texts.ts';
 import { type BranchQuery, type CodeHosting, isWebAddress, type RequestProposal } from './code-hosting.ts';
 import { askHosting } from './hosting-request.ts';
+import type { MergeRequestInfo } from './merge-request-provider.ts';
 import { normalizePipelineStatus } from './pipeline-status.ts';
 
 const CONFLICTS = ['cannot_be_merged', 'conflict', 'unchecked'];

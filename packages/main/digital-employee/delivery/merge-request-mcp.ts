@@ -1,14 +1,12 @@
-import type { MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
 import type { MergeRequestBinding } from '@velmor/shared/digital-employee/project-config';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { isRecord } from '@velmor/shared/is-record';
 import { callMcpTool } from '../project/mcp-tool-call.ts';
-import type { MergeRequestProvider } from './merge-request-provider.ts';
+import { isRequestStatus, type MergeRequestInfo, type MergeRequestProvider } from './merge-request-provider.ts';
 import { normalizePipelineStatus } from './pipeline-status.ts';
 
 const MAX_ID_CHARACTERS = 200;
 const MAX_URL_CHARACTERS = 2000;
-const STATES: unknown[] = ['open', 'merged', 'closed', 'conflict', 'unknown'] satisfies MergeRequestInfo['status'][];
 const PIPELINE_STATES: unknown[] = [null, 'passed', 'failed', 'running', 'skipped', 'unknown'];
 const REVIEW_STATES: unknown[] = [null, 'approved', 'changes_requested', 'conflict', 'pending'];
 
@@ -86,7 +84,7 @@ export function validateMcpMergeRequest(result: unknown, item: WorkItem): MergeR
   if (result.sourceBranch !== item.branchName || (item.targetBranch && result.targetBranch !== item.targetBranch)) {
     throw new Error('MCP MR 分支与当前任务不一致');
   }
-  if (!STATES.includes(status)) throw new Error('MCP MR 状态不合法');
+  if (!isRequestStatus(status)) throw new Error('MCP MR 状态不合法');
   const pipelineStatus = normalizePipelineStatus(result.pipelineStatus);
   if (!PIPELINE_STATES.includes(pipelineStatus)) throw new Error('MCP CI 状态不合法');
   if (!REVIEW_STATES.includes(reviewStatus)) throw new Error('MCP 审核状态不合法');

@@ -1,5 +1,15 @@
-import type { MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+
+/** A merge request as the code-hosting service reports it. */
+export interface MergeRequestInfo {
+  id: string;
+  url: string;
+  status: 'open' | 'merged' | 'closed' | 'conflict' | 'unknown';
+  pipelineStatus: string | null;
+  reviewStatus: string | null;
+}
+
+const STATES: unknown[] = ['open', 'merged', 'closed', 'conflict', 'unknown'] satisfies MergeRequestInfo['status'][];
 
 /** Brings a task branch into a merge request. Every failure has a text that the user may read. */
 export interface MergeRequestProvider {
@@ -12,6 +22,10 @@ export interface MergeRequestProvider {
   sync(item: WorkItem): Promise<MergeRequestInfo | null>;
   /** What reviewers and pipelines say about the request, as the project's own tool words it. */
   readContext?(item: WorkItem): Promise<unknown>;
+}
+
+export function isRequestStatus(status: unknown): status is MergeRequestInfo['status'] {
+  return STATES.includes(status);
 }
 
 /** For a project that wants no merge requests. */

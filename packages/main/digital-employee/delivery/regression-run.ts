@@ -1,12 +1,12 @@
-import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, realpathSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { RegressionResult } from '@velmor/shared/digital-employee/delivery';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { sha256 } from '../../tools/hub/digest.ts';
 import type { RegressionConfig } from '../context/regression-config.ts';
-import { killTree, startProgram } from '../project/child-program.ts';
+import { killTree, startCommand } from '../project/child-program.ts';
 import { pathInside } from '../project/path-inside.ts';
-import { runGit } from './run-git.ts';
+import { runGit } from '../project/run-git.ts';
 
 const TIME_LIMIT_MS = 600_000;
 /** Between the request to end and the kill. */
@@ -22,13 +22,10 @@ export async function runLocalRegression(item: WorkItem, config: RegressionConfi
   const { workspacePathSnapshot, targetBranch } = item;
   if (!workspacePathSnapshot || !targetBranch) throw new Error('合并后验证缺少项目或目标分支');
   const project = realpathSync(workspacePathSnapshot);
-  const git = (...parameters: string[]) => runGit(project, parameters, GIT_TIMEOUT_MS);
+  const git = (...parameters: string[]) => runGit(project, parameters, { timeoutMs: GIT_TIMEOUT_MS });
   await git('check-ref-format', '--branch', targetBranch);
 
-  const hash = createHash('sha256')
-    .update(`${item.id}:${executionIdOf(item)}`)
-    .digest('hex')
-    .slice(0, 24);
+  const hash = sha256(`${item.id}:${executionIdOf(item)}`).slice(0, 24);
   const ref = `refs/velmor/verification/${hash}`;
   // Into this ref alone: regressions of several items run side by side, and would lock each other out of a shared one.
   const alone = ['--no-tags', '--refmap=', '--no-write-fetch-head'];
@@ -71,12 +68,7 @@ export function runRegressionCommand(
   timeLimitMs = TIME_LIMIT_MS,
 ): Promise<RegressionResult> {
   return new Promise((finish) => {
-    const child = startProgram(command, [], {
-      shell: true,
-      cwd: folder,
-      env: { ...process.env, CI: process.env.CI ?? '1' },
-      stdio: ['ignore', 'pipe', 'pipe'],
-    });
+    const child = startCommand(command, folder);
     let output = '';
     for (const stream of [child.stdout, child.stderr]) {
       stream?.setEncoding('utf8').on('data', (text: string) => {

@@ -1,24 +1,24 @@
 import type { SessionMessage } from '@velmor/shared/agent-server/session';
-import type { DeliveryArtifact, DeliveryStatus, MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
+import type { DeliveryArtifact, DeliveryStatus } from '@velmor/shared/digital-employee/delivery';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { HaldenNotReadyError, type SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { executionDirectory } from '../context/execution-directory.ts';
-import { regressionConfigFor } from '../context/regression-config.ts';
+import { hasRegression } from '../context/regression-config.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
 import { classifyDelivery } from '../project/delivery-templates.ts';
 import { canonicalPath, isCommitOnHead, readWorktreeStatus } from '../project/git-worktrees.ts';
+import { runGit } from '../project/run-git.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
 import { buildDeliveryRecord, collectDeliveryArtifacts } from './delivery-record.ts';
 import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
 import { describeMergeRequest } from './merge-request-description.ts';
 import { mergeRequestFields } from './merge-request-fields.ts';
-import type { MergeRequestProvider } from './merge-request-provider.ts';
+import type { MergeRequestInfo, MergeRequestProvider } from './merge-request-provider.ts';
 import type { MergeRequestProviders } from './merge-request-providers.ts';
 import type { MergedRegression } from './merged-regression.ts';
-import { runGit } from './run-git.ts';
 import { type ParsedSummary, parseSummary, storedSummary, summaryDetail, summaryTextOf } from './summary-sections.ts';
 
 const READ_MESSAGES = 100;
@@ -151,7 +151,7 @@ export class Settlement {
     const store = this.store();
     const commitInRequest = this.commitInRequest(item);
     const isUnchanged = commitInRequest === commit;
-    // A mere question about the delivery does not take away what was said about it before.
+    // The session only answered a question since then: the summary of the run that made the commit stays.
     const outcome = isUnchanged ? { ...run, summary: storedSummary(this.current(item).detail) } : run;
     if (!(await isCommitOnHead(worktreePath, commit))) throw new Error('最新提交不属于任务 Branch');
     const { status } = this.current(item);
@@ -204,7 +204,7 @@ export class Settlement {
     const found = await provider.findByWorkItem(item);
     if (!found || commitInRequest === commit || found.status === 'closed') return found;
     if (found.status === 'merged') {
-      // Merged while a follow-up made this commit, which the request then does not hold.
+      // It may have been merged while a follow-up prompt was still producing this commit.
       const isMissed = commitInRequest !== undefined && !(await isInTargetBranch(item, commit));
       return isMissed ? null : found;
     }
@@ -214,7 +214,7 @@ export class Settlement {
     return pushed?.status === 'merged' && !(await isInTargetBranch(item, commit)) ? null : pushed;
   }
 
-  /** The stored commit does not tell: it is written before the request is. */
+  /** The item's `latestCommitSha` does not tell, because it is stored before the commit is pushed. */
   private commitInRequest({ id, currentExecutionId }: WorkItem): string | undefined {
     const event = this.store().findLastEvent(id, ...REQUEST_EVENTS);
     return event?.executionId === currentExecutionId ? String(event.payload.commit) : undefined;
@@ -228,7 +228,7 @@ export class Settlement {
     const { id, url, status } = request;
     const isMerged = status === 'merged';
     const target = isMerged ? 'MERGED' : 'CLOSED';
-    const isVerified = isMerged && regressionConfigFor(this.current(item), contexts) !== null;
+    const isVerified = isMerged && hasRegression(this.current(item), contexts);
     store.transaction(() => {
       store.update(item.id, { ...mergeRequestFields(request), error: null });
       this.storeRecord(item.id, isMerged ? 'COMPLETED' : 'BLOCKED', outcome, commit, url);
@@ -309,13 +309,7 @@ function isOutOfReach(error: unknown): boolean {
 
 async function isInTargetBranch({ worktreePath, targetBranch }: WorkItem, commit: string): Promise<boolean> {
   if (!worktreePath || !targetBranch) return false;
-  await runGit(
-    worktreePath,
-    ['fetch', '--no-tags', '--refmap=', 'origin', `refs/heads/${targetBranch}`],
-    FETCH_LIMIT_MS,
-  );
-  return runGit(worktreePath, ['merge-base', '--is-ancestor', commit, 'FETCH_HEAD']).then(
-    () => true,
-    () => false,
-  );
+  const fetch = ['fetch', '--no-tags', '--refmap=', 'origin', `refs/heads/${targetBranch}`];
+  await runGit(worktreePath, fetch, { timeoutMs: FETCH_LIMIT_MS });
+  return isCommitOnHead(worktreePath, commit, 'FETCH_HEAD');
 }

@@ -6,8 +6,9 @@ import { messageOf } from '../../core/base/error-message.ts';
 import { trimmedText } from '../../core/base/json-texts.ts';
 import { serviceOrigins } from '../../core/base/service-origins.ts';
 import { sha256 } from '../../tools/hub/digest.ts';
+import { isProtectedUrl } from '../../tools/mcp/entry-values.ts';
 import { callMcpTool } from '../project/mcp-tool-call.ts';
-import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
+import { currentStateOf, type WorkItemStore } from '../store/work-item-store.ts';
 import {
   type FeedbackLogCacheEntry,
   feedbackLogCacheDir,
@@ -15,8 +16,6 @@ import {
   writeFeedbackLogCache,
 } from './feedback-log-cache.ts';
 import { downloadLog } from './log-download.ts';
-
-const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]'];
 
 interface Needs {
   getWorkItemStore: () => Pick<WorkItemStore, 'findById' | 'update' | 'appendEvent'>;
@@ -92,9 +91,7 @@ export class FeedbackLogs {
   }
 
   private record(item: WorkItem, eventType: string, payload: Record<string, unknown>): void {
-    const { status } = item;
-    const event = { ...subjectOf(item), eventType, actorType: 'system' as const, actorId: null, payload };
-    this.needs.getWorkItemStore().appendEvent({ ...event, fromStatus: status, toStatus: status });
+    this.needs.getWorkItemStore().appendEvent({ ...currentStateOf(item), eventType, actorType: 'system', payload });
   }
 }
 
@@ -140,10 +137,8 @@ async function addressFromTool(
   return url;
 }
 
-/** Encrypted, or from this machine. */
 function isSafeAddress(address: string): boolean {
   if (!URL.canParse(address)) return false;
-  const { protocol, hostname, username, password } = new URL(address);
-  if (username || password) return false;
-  return protocol === 'https:' || (protocol === 'http:' && LOOPBACK_HOSTS.includes(hostname));
+  const url = new URL(address);
+  return isProtectedUrl(url) && !url.username && !url.password;
 }

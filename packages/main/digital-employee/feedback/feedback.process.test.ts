@@ -6,21 +6,11 @@ import type { WorkItemDetail } from '@velmor/shared/digital-employee/work-item';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { hostLogger } from '../../core/base/host-logger.ts';
 import { testFolder } from '../../core/testing/test-folder.ts';
-import { EmployeeContexts } from '../context/employee-context.ts';
-import { EmployeeCatalogue } from '../skills/employee-catalogue.ts';
-import { openEmployeeDatabase } from '../store/database.ts';
-import { WorkItemStore } from '../store/work-item-store.ts';
 import { AnsweringMcpServer } from '../testing/answering-mcp-server.ts';
+import { emptyStore } from '../testing/empty-store.ts';
 import { FeedbackLogs } from './feedback-logs.ts';
 import { FeedbackSync } from './feedback-sync.ts';
 import { downloadLog } from './log-download.ts';
-
-function openStore(): WorkItemStore {
-  const database = openEmployeeDatabase(join(testFolder(), 'velmor.sqlite'));
-  onTestFinished(() => database.close());
-  const catalogue = new EmployeeCatalogue(() => []);
-  return new WorkItemStore(database, { catalogue, contexts: new EmployeeContexts({ catalogue }) });
-}
 
 function projectWith(feedback: object): string {
   const project = testFolder();
@@ -64,7 +54,7 @@ it('turns each entry of the source into one bug, also when two requests run at o
   };
   const server = new AnsweringMcpServer({ list: [first] });
   const project = projectWith({ connection: server.connection, listTool: 'list' });
-  const store = openStore();
+  const { store } = emptyStore();
   const sync = new FeedbackSync({ getWorkItemStore: () => store, log: hostLogger });
 
   const both = await Promise.all([sync.syncFeedbackItems('ws', project), sync.syncFeedbackItems('ws', project)]);
@@ -91,7 +81,7 @@ it('turns each entry of the source into one bug, also when two requests run at o
 it('downloads a log once, and keeps it for other items and for the next start', async () => {
   const server = await logServer(named('app.log'));
   vi.stubEnv('FEEDBACK_LOG_BASE_URL', `${server.url}/logs`);
-  const store = openStore();
+  const { store } = emptyStore();
   const cacheRoot = testFolder();
   const openLogs = () => new FeedbackLogs({ getWorkItemStore: () => store, cacheRoot });
   const create = (sourceKey: string, detail: WorkItemDetail) =>
@@ -138,7 +128,7 @@ it('asks the project’s log tool for the address, and accepts only safe ones', 
   const answers = ['', 'http://example.com/a', 'https://user:secret@example.com/a', 'file:///etc/passwd', files.url];
   const server = new AnsweringMcpServer({ log: [{}, ...answers.map((url) => ({ url }))] });
   const project = projectWith({ connection: server.connection, listTool: 'list', logTool: 'log' });
-  const store = openStore();
+  const { store } = emptyStore();
   const cacheRoot = testFolder();
   const logs = new FeedbackLogs({ getWorkItemStore: () => store, cacheRoot });
   const bug = { type: 'bug', sourceKey: 'FEEDBACK-1', title: 'T', detail: { fileKey: 'key' } };

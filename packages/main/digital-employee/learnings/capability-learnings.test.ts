@@ -2,14 +2,12 @@ import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { DeliveryRecord } from '@velmor/shared/digital-employee/delivery';
 import type { WorkItemDetail } from '@velmor/shared/digital-employee/work-item';
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it } from 'vitest';
 import { hostLogger } from '../../core/base/host-logger.ts';
 import { testFolder } from '../../core/testing/test-folder.ts';
-import { EmployeeContexts } from '../context/employee-context.ts';
-import { EmployeeCatalogue } from '../skills/employee-catalogue.ts';
 import { SkillSnapshots } from '../skills/skill-snapshots.ts';
-import { openEmployeeDatabase } from '../store/database.ts';
-import { WorkItemStore } from '../store/work-item-store.ts';
+import type { WorkItemStore } from '../store/work-item-store.ts';
+import { emptyStore } from '../testing/empty-store.ts';
 import { CapabilityLearnings } from './capability-learnings.ts';
 
 type Patch = Parameters<WorkItemStore['update']>[1];
@@ -24,11 +22,7 @@ const PASSED: WorkItemDetail = {
 
 function newEngine() {
   const project = testFolder();
-  const catalogue = new EmployeeCatalogue(() => []);
-  const contexts = new EmployeeContexts({ catalogue });
-  const database = openEmployeeDatabase(join(testFolder(), 'velmor.sqlite'));
-  onTestFinished(() => database.close());
-  const store = new WorkItemStore(database, { catalogue, contexts });
+  const { store, contexts } = emptyStore();
   const learnings = new CapabilityLearnings({
     getWorkItemStore: () => store,
     contexts,

@@ -5,12 +5,12 @@ import type { Logger } from '../../core/base/host-logger.ts';
 import { trimmedText } from '../../core/base/json-texts.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { buildProjectExperienceSkill, learningPromptBlock } from '../context/experience-skill.ts';
-import { regressionConfigFor } from '../context/regression-config.ts';
+import { hasRegression } from '../context/regression-config.ts';
+import { DEFAULT_MEMORY } from '../skills/capability-rules.ts';
 import type { SkillSnapshots } from '../skills/skill-snapshots.ts';
-import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
+import { currentStateOf, type WorkItemStore } from '../store/work-item-store.ts';
 
 const MAX_TEXT_LENGTH = 2000;
-const DEFAULT_MEMORY: EmployeeMemory = { enabled: true, limit: 5 };
 const KIND_NAMES: Record<LearningKind, string> = { skill: '方法', workflow: '流程', tool: '工具' };
 
 interface Needs {
@@ -40,7 +40,7 @@ export class CapabilityLearnings {
     });
   }
 
-  /** The user is content with what a finished item delivered. */
+  /** Records that the user accepts what a finished item delivered. */
   acceptDelivery(workItemId: string): WorkItem {
     const store = this.needs.getWorkItemStore();
     const item = store.findById(workItemId);
@@ -48,7 +48,7 @@ export class CapabilityLearnings {
     if (!isComplete(item)) throw new Error('交付信息不完整，请先补齐交付结果');
     const isMerged = item.mrStatus === 'merged';
     if (!isMerged && (item.mrUrl || !isReport(item))) throw new Error('代码交付需在 MR 合并并验证后验收');
-    if (isMerged && this.hasRegression(item) && !hasPassedRegression(item))
+    if (isMerged && hasRegression(item, this.needs.contexts) && !hasPassedRegression(item))
       throw new Error('配置的回归尚未通过，请先完成回归验证');
     if (item.pipelineStatus === 'failed') throw new Error('CI 验证失败，请先解决后再验收');
 
@@ -119,18 +119,14 @@ export class CapabilityLearnings {
   }
 
   private autoApprovalAllowed(item: WorkItem): boolean {
-    if (!isFinished(item) || !isComplete(item)) return false;
+    if (!isComplete(item)) return false;
     const { mrUrl, mrStatus, latestCommitSha, pipelineStatus, reviewStatus } = item;
     const isAccepted = Boolean(item.detail.deliveryAcceptedAt);
     if (pipelineStatus === 'failed' || reviewStatus === 'changes_requested') return false;
     if (isAccepted && !mrUrl && isReport(item)) return true;
     if (mrStatus !== 'merged' || !latestCommitSha) return false;
-    if (this.hasRegression(item)) return hasPassedRegression(item);
+    if (hasRegression(item, this.needs.contexts)) return hasPassedRegression(item);
     return pipelineStatus === 'passed' || isAccepted;
-  }
-
-  private hasRegression(item: WorkItem): boolean {
-    return regressionConfigFor(item, this.needs.contexts) !== null;
   }
 
   private employeeMemory(item: WorkItem): EmployeeMemory {
@@ -148,12 +144,10 @@ export class CapabilityLearnings {
     actorType: 'system' | 'user' = 'system',
   ): void {
     this.needs.getWorkItemStore().appendEvent({
-      ...subjectOf(item),
+      ...currentStateOf(item),
       eventType,
       actorType,
       actorId: actorType === 'system' ? item.rootSessionId : null,
-      fromStatus: item.status,
-      toStatus: item.status,
       payload,
     });
   }

@@ -7,7 +7,7 @@ import type { McpJobBinding } from '@velmor/shared/digital-employee/project-conf
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { PageAddressing } from '../../core/channel/page-addressing.ts';
-import { startProgram } from '../project/child-program.ts';
+import { startCommand } from '../project/child-program.ts';
 import { runMcpJob } from '../project/mcp-job.ts';
 import { findLatestArtifact, schemeOutputDirectory } from './artifact-search.ts';
 import { readDeliveryConfig, requireDeliveryScheme, resolveInsideWorkspace } from './delivery-schemes.ts';
@@ -27,7 +27,6 @@ interface Needs {
 /** The packaging of one workspace, for the life of the host. */
 interface PackageRunState {
   root: string;
-  child: ChildProcess | null;
   status: PackageStatus;
   /** Set while log lines wait to be sent to the pages. */
   logTimer: NodeJS.Timeout | null;
@@ -56,7 +55,7 @@ export class PackageRuns {
   /** Gives the running snapshot. How the run ends, the pages learn from the progress messages alone. */
   startPackageRun(workspaceId: string, root: string, schemeId: string): PackageStatus {
     const state = this.packageRunStateFor(workspaceId, root);
-    if (state.child || state.status.status === 'RUNNING') return snapshotOf(state);
+    if (state.status.status === 'RUNNING') return snapshotOf(state);
     const scheme = requireDeliveryScheme(root, schemeId);
     const folder = resolveInsideWorkspace(root, scheme.workingDirectory ?? '.', '工作目录');
     if (!existsSync(folder)) throw new Error(`工作目录不存在：${folder}`);
@@ -83,23 +82,22 @@ export class PackageRuns {
   private packageRunStateFor(workspaceId: string, root: string): PackageRunState {
     const known = this.states.get(workspaceId);
     if (known && resolve(known.root) === resolve(root)) return known;
-    const state = { root, child: null, status: initialPackageStatus(workspaceId, root), logTimer: null };
+    const status = initialPackageStatus(workspaceId, root, readDeliveryConfig(root)?.[0]);
+    const state = { root, status, logTimer: null };
     this.states.set(workspaceId, state);
     return state;
   }
 
   private runCommand(run: Run): void {
-    const { state, scheme, folder: cwd } = run;
-    const env = { ...process.env, CI: process.env.CI ?? '1' };
+    const { state, scheme, folder } = run;
     let child: ChildProcess;
     try {
-      child = startProgram(scheme.command, [], { shell: true, cwd, env, stdio: ['ignore', 'pipe', 'pipe'] });
+      child = startCommand(scheme.command, folder);
     } catch (error) {
       // Such as a command that is too long for the system.
       this.failToStart(state, error);
       return;
     }
-    state.child = child;
     let failure: Error | undefined;
     child.on('error', (error) => {
       failure = error;
@@ -108,7 +106,6 @@ export class PackageRuns {
       stream?.setEncoding('utf8').on('data', (text: string) => this.appendPackageLog(state, text));
     }
     child.on('close', (code, signal) => {
-      state.child = null;
       if (failure) this.failToStart(state, failure);
       else if (code === 0) void this.succeed(run, ['[完成] 执行完成']);
       else this.failCommand(state, signal ? `执行进程被终止：${signal}` : `执行失败，退出码：${code ?? 'unknown'}`);
@@ -191,11 +188,7 @@ export class PackageRuns {
 }
 
 /** Before the first run a workspace shows the first scheme of its file. */
-function initialPackageStatus(
-  workspaceId: string,
-  root: string,
-  scheme = readDeliveryConfig(root)?.[0],
-): PackageStatus {
+function initialPackageStatus(workspaceId: string, root: string, scheme: DeliveryScheme | undefined): PackageStatus {
   const none = { schemeId: null, schemeName: null, command: null, workingDirectory: null, outputDir: null };
   return {
     workspaceId,

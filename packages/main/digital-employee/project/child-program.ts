@@ -27,7 +27,13 @@ export function startProgram(program: string, args: string[], options: SpawnOpti
   return child;
 }
 
-/** Ends a program that `startProgram` has started, and what that has started. */
+/** Starts a shell command that the project names, such as its build or its tests. */
+export function startCommand(command: string, cwd: string): ChildProcess {
+  const env = { ...process.env, CI: process.env.CI ?? '1' };
+  return startProgram(command, [], { shell: true, cwd, env, stdio: ['ignore', 'pipe', 'pipe'] });
+}
+
+/** Ends a program that was started here, and what that has started. */
 export function killTree(child: ChildProcess, signal: NodeJS.Signals = 'SIGKILL'): void {
   if (child.pid === undefined) return;
   const taken = process.platform === 'win32' ? taskkill(child.pid, TASKKILL_LIMIT_MS) : sendSignal(-child.pid, signal);

@@ -4,7 +4,7 @@ import { basename, dirname, join, resolve } from 'node:path';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { readIfPresent } from '../../agent-config/files/config-file.ts';
 import { pathInside } from './path-inside.ts';
-import { runProgram } from './run-program.ts';
+import { runGit, withoutLineBreak } from './run-git.ts';
 
 const MAX_SLUG_LENGTH = 64;
 /** A checkout of a large project, with the project's own hooks, may take long. This is the longest that a timer can wait. */
@@ -108,9 +108,9 @@ export async function readWorktreeStatus(folder: string): Promise<WorktreeStatus
   };
 }
 
-/** Whether a commit is the folder's HEAD or one of its ancestors. */
-export function isCommitOnHead(folder: string, commit: string): Promise<boolean> {
-  return succeeds(git(folder, 'merge-base', '--is-ancestor', commit, 'HEAD'));
+/** Whether a commit is the folder's HEAD, or the other ref that is named, or one of its ancestors. */
+export function isCommitOnHead(folder: string, commit: string, head = 'HEAD'): Promise<boolean> {
+  return succeeds(git(folder, 'merge-base', '--is-ancestor', commit, head));
 }
 
 /** @public */
@@ -237,9 +237,8 @@ function hasRef(repo: string, ref: string): Promise<boolean> {
   return succeeds(git(repo, 'show-ref', '--verify', '--quiet', ref));
 }
 
-async function git(folder: string, ...args: string[]): Promise<string> {
-  const options = { env: { GIT_TERMINAL_PROMPT: '0' }, timeoutMs: NO_LIMIT_MS, maxOutputBytes: MAX_OUTPUT_BYTES };
-  return withoutLineBreak(await runProgram('git', ['-C', folder, ...args], options));
+function git(folder: string, ...args: string[]): Promise<string> {
+  return runGit(folder, args, { timeoutMs: NO_LIMIT_MS, maxOutputBytes: MAX_OUTPUT_BYTES });
 }
 
 function succeeds(work: Promise<unknown>): Promise<boolean> {
@@ -247,9 +246,4 @@ function succeeds(work: Promise<unknown>): Promise<boolean> {
     () => true,
     () => false,
   );
-}
-
-/** Blanks may belong to a folder's name. */
-function withoutLineBreak(output: string): string {
-  return output.replace(/\r?\n$/, '');
 }

@@ -5,11 +5,11 @@ import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
-import type { McpConnection, McpJobResult } from '@velmor/shared/digital-employee/project-config';
+import type { McpConnection } from '@velmor/shared/digital-employee/project-config';
 import { beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { RemoteMcpServer } from '../../../../platform/agent-server/testing/mcp-fixtures.ts';
 import { testFolder } from '../../core/testing/test-folder.ts';
-import { runMcpJob } from './mcp-job.ts';
+import { type McpJobResult, runMcpJob } from './mcp-job.ts';
 import { callMcpTool } from './mcp-tool-call.ts';
 import { projectServer } from './testing/project-mcp-server.mjs';
 

@@ -1,7 +1,14 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { McpJobBinding, McpJobResult } from '@velmor/shared/digital-employee/project-config';
+import type { McpJobBinding } from '@velmor/shared/digital-employee/project-config';
 import { isRecord } from '@velmor/shared/is-record';
 import { callMcpTool } from './mcp-tool-call.ts';
+
+export interface McpJobResult {
+  id: string;
+  status: 'running' | 'passed' | 'failed';
+  exitCode: number | null;
+  output: string;
+}
 
 const DEFAULT_TIMEOUT_MS = 600_000;
 const DEFAULT_POLL_MS = 1500;

@@ -1,8 +1,8 @@
 import { execFileSync } from 'node:child_process';
-import type { MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
 import type { WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
 import { expect, test, vi } from 'vitest';
 import { testFolder } from '../../core/testing/test-folder.ts';
+import type { MergeRequestInfo } from '../delivery/merge-request-provider.ts';
 import { itemWithSession, SESSION } from '../testing/item-with-session.ts';
 import { WorkItemContinuation } from './continue-work-item.ts';
 import { RunPreparation } from './run-preparation.ts';
@@ -64,4 +64,11 @@ test('an item is to be reopened when its request was closed, or merged without i
   await expect(merged.goOn()).rejects.toThrow('MR 已合并，请重新开启任务');
   merged.store.update(merged.id, { latestCommitSha: last });
   expect(await merged.goOn()).toMatchObject({ item: { status: 'VERIFYING' } });
+});
+
+test('an item without a project folder does not wait for a regression that cannot run', async () => {
+  const { goOn, item, database } = mergedWhileBlocked('RUNNING');
+  database.exec('UPDATE work_items SET workspace_path_snapshot = NULL');
+  await expect(goOn()).rejects.toThrow('MR 已合并，请重新开启任务');
+  expect(item()?.status).toBe('BLOCKED');
 });

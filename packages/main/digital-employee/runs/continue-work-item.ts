@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import type { EmployeeContexts } from '../context/employee-context.ts';
-import { regressionConfigFor } from '../context/regression-config.ts';
+import { hasRegression } from '../context/regression-config.ts';
 import { mergeRequestFields } from '../delivery/merge-request-fields.ts';
 import type { MergeRequestProviders } from '../delivery/merge-request-providers.ts';
 import type { MergedRegression } from '../delivery/merged-regression.ts';
@@ -65,7 +65,7 @@ export class WorkItemContinuation {
     const item = store.update(blocked.id, mergeRequestFields(request));
     if (request.status === 'closed') throw new Error('MR 已关闭，请重新开启任务');
     const { id, rootSessionId, worktreePath, detail } = item;
-    if (!rootSessionId || !isDelivered || !regressionConfigFor(item, contexts)) {
+    if (!rootSessionId || !isDelivered || !hasRegression(item, contexts)) {
       throw new Error('MR 已合并，请重新开启任务');
     }
 

@@ -12,7 +12,7 @@ import { messageOf } from '../../core/base/error-message.ts';
 import { isLink, writeAgentConfigAtomic } from '../../tools/mcp/agent-config-file.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { executionDirectory } from '../context/execution-directory.ts';
-import { runGit } from '../delivery/run-git.ts';
+import { runGit } from '../project/run-git.ts';
 import { employeeAgentId } from '../skills/employee-agent-id.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 

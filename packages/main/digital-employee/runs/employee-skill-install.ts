@@ -1,19 +1,19 @@
 import { existsSync } from 'node:fs';
-import type { EmployeeRecord, OfficialSkill } from '@velmor/shared/digital-employee/employee';
+import type { EmployeeRecord } from '@velmor/shared/digital-employee/employee';
 import type { HubSkill } from '@velmor/shared/hub';
 import { hubPages } from '@velmor/shared/hub-pages';
 import type { OstrelClient } from '../../tools/hub/hub-client.ts';
 import { disabledMarkerOf } from '../../tools/skills/skill-folders.ts';
 import type { SkillManager } from '../../tools/skills/skill-manager.ts';
 import type { EmployeeCatalogue } from '../skills/employee-catalogue.ts';
-import { findWorkflow, officialSkills } from '../skills/role-catalogue.ts';
+import { findWorkflow, type OfficialSkill, officialSkills } from '../skills/role-catalogue.ts';
 
 const GROUP = 'digital-employee';
 const SKILLS_PER_PAGE = 100;
 const REPEATED_CURSOR = '数字员工技能分组分页游标重复';
 
 interface Needs {
-  catalogue: Pick<EmployeeCatalogue, 'normalizeCapabilities' | 'listInstalledGlobalSkills'>;
+  catalogue: Pick<EmployeeCatalogue, 'normalizeCapabilities' | 'isInstalled'>;
   hub: Pick<OstrelClient, 'listOstrelSkills'>;
   skillManager: Pick<SkillManager, 'downloadSkill'>;
   globalSkillRoots: () => string[];
@@ -27,12 +27,13 @@ export class EmployeeSkillInstall {
   constructor(private readonly needs: Needs) {}
 
   async ensureEmployeeSkillsInstalled({ capabilities, roleId }: EmployeeRecord): Promise<void> {
-    const { skillIds, workflowId } = this.needs.catalogue.normalizeCapabilities(capabilities, roleId);
+    const { catalogue } = this.needs;
+    const { skillIds, workflowId } = catalogue.normalizeCapabilities(capabilities, roleId);
     const workflowSkill = findWorkflow(workflowId)?.skill;
     const required = [...new Set(workflowSkill ? [...skillIds, workflowSkill] : skillIds)];
     const missing = required.flatMap((id) => {
       const official = officialSkills.get(id);
-      return official && !this.isInstalled(`global:${id}`) ? official : [];
+      return official && !catalogue.isInstalled(id) ? official : [];
     });
     for (const skill of missing) this.refuseDisabled(skill);
     const published = missing.length > 0 ? await this.publishedSkills() : new Map<string, HubSkill>();
@@ -43,7 +44,7 @@ export class EmployeeSkillInstall {
     }
     for (const id of required) {
       const official = officialSkills.get(id);
-      if (this.isInstalled(official ? `global:${id}` : id)) continue;
+      if (catalogue.isInstalled(id)) continue;
       if (!official) throw new Error(`技能未安装或已停用：${id}`);
       await this.installOnce(official, published.get(id)?.latestVersion);
     }
@@ -74,19 +75,15 @@ export class EmployeeSkillInstall {
 
   private async install(skill: OfficialSkill, version: string | undefined): Promise<void> {
     const { id, name } = skill;
-    if (this.isInstalled(`global:${id}`)) return;
+    if (this.needs.catalogue.isInstalled(id)) return;
     this.refuseDisabled(skill);
     const { code, msg } = await this.needs.skillManager.downloadSkill(id, undefined, version);
     if (code !== 0) throw new Error(`准备技能“${name}”失败：${msg}。请检查技能平台发布状态后重试`);
-    if (!this.isInstalled(`global:${id}`)) throw new Error(`技能“${name}”安装后不可用，请重新安装`);
+    if (!this.needs.catalogue.isInstalled(id)) throw new Error(`技能“${name}”安装后不可用，请重新安装`);
   }
 
   private refuseDisabled({ id, name }: OfficialSkill): void {
     const isDisabled = this.needs.globalSkillRoots().some((root) => existsSync(disabledMarkerOf(root, id)));
     if (isDisabled) throw new Error(`技能“${name}”已停用，请在技能管理中启用后重试`);
-  }
-
-  private isInstalled(id: string): boolean {
-    return this.needs.catalogue.listInstalledGlobalSkills().some((skill) => skill.id === id);
   }
 }

@@ -1,11 +1,10 @@
 import { existsSync } from 'node:fs';
-import type { WorkItem, WorkItemExecution, WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
+import type { WorkItem, WorkItemExecution } from '@velmor/shared/digital-employee/work-item';
 import { isGitRepositoryRoot, listGitBranches, readWorktreeStatus } from '../project/git-worktrees.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
+import { ENDED } from '../store/work-item-transitions.ts';
 import type { RunPreparation } from './run-preparation.ts';
 import type { PreparingItems, StartedRun, WorkItemStart } from './start-work-item.ts';
-
-const ENDED: readonly WorkItemStatus[] = ['MERGED', 'COMPLETED', 'CLOSED', 'CANCELLED'];
 
 interface Needs {
   getWorkItemStore: () => WorkItemStore;

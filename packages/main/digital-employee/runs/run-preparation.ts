@@ -149,7 +149,7 @@ export class RunPreparation {
     return this.needs.sessions.createSession(item.workspaceId, title, directory, 'digital-employee', permission);
   }
 
-  /** Binds the session and sets the item running in one step: an item with a session that does not run has no way on. */
+  /** In one transaction: an item that has a session but is not running could not be started again. */
   beginRun(id: string, sessionId: string, payload: Record<string, unknown>): void {
     const store = this.store();
     store.transaction(() => {

@@ -1,13 +1,13 @@
 import { existsSync } from 'node:fs';
-import type { MergeRequestInfo } from '@velmor/shared/digital-employee/delivery';
 import type { ExecutionAgent, WorkItem, WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { executionDirectory } from '../context/execution-directory.ts';
 import { type ExecutionPrompts, integrationContextBlock } from '../context/execution-prompt.ts';
-import { regressionConfigFor } from '../context/regression-config.ts';
+import { hasRegression } from '../context/regression-config.ts';
 import { captureLearningQuietly, markDeliveryStatus } from '../delivery/delivery-status.ts';
 import { mergeRequestFields } from '../delivery/merge-request-fields.ts';
+import type { MergeRequestInfo } from '../delivery/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../delivery/merge-request-providers.ts';
 import type { MergedRegression } from '../delivery/merged-regression.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
@@ -128,16 +128,13 @@ export class SessionFollowUps {
 
   /** Tells whether a regression has to follow. */
   private endWithRequest(item: WorkItem, { id, url, status }: MergeRequestInfo, sessionId: string): boolean {
-    const { learnings, log } = this.needs;
+    const { contexts, learnings, log } = this.needs;
     const store = this.needs.getWorkItemStore();
     const target = status === 'merged' ? 'MERGED' : 'CLOSED';
     if (item.status === target || !canTransition(item.status, target)) return false;
     // It has a newer commit, which the ended request may lack. Its delivery finds that out.
     if (item.status === 'MR_PENDING') return false;
-    const isVerified =
-      target === 'MERGED' &&
-      Boolean(item.workspacePathSnapshot) &&
-      regressionConfigFor(item, this.needs.contexts) !== null;
+    const isVerified = target === 'MERGED' && hasRegression(item, contexts);
     store.transaction(() => {
       const reason = { reason: 'follow_up_rejected_terminal_mr', mrId: id, mrUrl: url };
       markDeliveryStatus(store, item.id, isVerified ? 'VERIFYING' : target === 'MERGED' ? 'COMPLETED' : 'BLOCKED');

@@ -7,7 +7,7 @@ const MAX_KNOWLEDGE_WORKSPACES = 100;
 const MAX_KNOWLEDGE_FILES = 5;
 const MAX_PATH_LENGTH = 300;
 const SKILL_ID = /^(global:)?[a-z0-9]+(-[a-z0-9]+)*$/;
-const DEFAULT_MEMORY: EmployeeMemory = { enabled: true, limit: 5 };
+export const DEFAULT_MEMORY: EmployeeMemory = { enabled: true, limit: 5 };
 
 /**
  * Turns what a user configured for an employee into the form that is stored, with the role's defaults for what is absent.

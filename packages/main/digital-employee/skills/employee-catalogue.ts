@@ -51,6 +51,10 @@ export class EmployeeCatalogue {
     return [...skills.values()];
   }
 
+  isInstalled(id: string): boolean {
+    return this.findInstalled(id) !== undefined;
+  }
+
   /** Null for a skill that is not installed. Throws for an installed one whose folder breaks the rules of packages. */
   findSkill(id: string): PackagedSkill | null {
     const official = officialSkills.get(id);
@@ -93,7 +97,7 @@ export class EmployeeCatalogue {
 
   /** @param checkInstalled Off for a listing, which must not fail because a skill was removed. */
   normalizeCapabilities(capabilities: unknown, roleId: string, checkInstalled = true): EmployeeCapabilities {
-    const isAvailable = (id: string) => officialSkills.has(id) || this.findInstalled(id) !== undefined;
+    const isAvailable = (id: string) => officialSkills.has(id) || this.isInstalled(id);
     return normalizeCapabilities(capabilities, roleId, checkInstalled ? isAvailable : undefined);
   }
 

@@ -1,9 +1,12 @@
-import type {
-  EmployeeRole,
-  EmployeeTool,
-  EmployeeWorkflow,
-  OfficialSkill,
-} from '@velmor/shared/digital-employee/employee';
+import type { EmployeeRole, EmployeeTool, EmployeeWorkflow } from '@velmor/shared/digital-employee/employee';
+
+export interface OfficialSkill {
+  /** Also its slug in the hub. */
+  id: string;
+  name: string;
+  version: string;
+  description: string;
+}
 
 export const DEFAULT_ROLE_ID = 'software-bug-fixer';
 export const DEFAULT_WORKFLOW_ID = 'software-bug-fix-v1';

@@ -8,7 +8,7 @@ export function openEmployeeDatabase(file: string): EmployeeDatabase {
   mkdirSync(dirname(file), { recursive: true });
   const database = new EmployeeDatabase(file);
   try {
-    // Tasks and their logs are nobody else's business on a shared machine.
+    // Other users of the machine must not read tasks and their logs.
     chmodSync(file, 0o600);
     database.exec('PRAGMA foreign_keys = ON; PRAGMA journal_mode = WAL; PRAGMA busy_timeout = 5000');
     migrate(database);

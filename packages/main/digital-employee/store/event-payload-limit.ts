@@ -25,7 +25,7 @@ export function limitEventPayload(eventType: string, payload: Record<string, unk
   return { truncated: true, originalBytes, ...summaryOf(eventType, payload) };
 }
 
-/** A stored text that no later version would write so long is not sent to the pages either. */
+/** Earlier versions stored longer payloads. These are not sent to the pages. */
 export function readEventPayload(text: string): Record<string, unknown> {
   if (text.length > LONGEST_PAYLOAD_BYTES) return { truncated: true, originalBytes: text.length };
   try {

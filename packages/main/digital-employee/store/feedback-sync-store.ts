@@ -1,7 +1,7 @@
 import type { FeedbackSyncConfig } from '@velmor/shared/digital-employee/feedback';
 import type { EmployeeDatabase } from './connection.ts';
 
-/** What a workspace counts as bound to before a source was named. */
+/** The source of a workspace for which none was stored. */
 const BUILTIN_SOURCE = 'builtin';
 
 /** Remembers how far each workspace has read its feedback source. */

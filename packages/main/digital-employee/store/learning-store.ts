@@ -1,4 +1,4 @@
-import { createHash, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import type {
   CapabilityLearning,
   LearningKind,
@@ -6,7 +6,9 @@ import type {
 } from '@velmor/shared/digital-employee/capability-learning';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { jsonOf } from '../../core/base/json-texts.ts';
+import { sha256 } from '../../tools/hub/digest.ts';
 import type { EmployeeDatabase, Row } from './connection.ts';
+import { textOrNull } from './work-item-rows.ts';
 
 const MAX_CONTENT_LENGTH = 2000;
 const DEFAULT_LIMIT = 5;
@@ -167,7 +169,7 @@ export class LearningStore {
 /** Equal for contents that differ only in case and white space. */
 function learningFingerprint(kind: LearningKind, content: string): string {
   const normalized = content.trim().replaceAll(/\s+/g, ' ').toLowerCase();
-  return createHash('sha256').update(`${kind}:${normalized}`).digest('hex');
+  return sha256(`${kind}:${normalized}`);
 }
 
 /** Latin words, and the pairs of adjacent Chinese characters, which are written without blanks. */
@@ -200,10 +202,6 @@ function learningOf(row: Row): CapabilityLearning {
     version: Number(row.version),
     history: Array.isArray(history) ? history : [],
   };
-}
-
-function textOrNull(value: unknown): string | null {
-  return typeof value === 'string' ? value : null;
 }
 
 function currentTime(): string {

@@ -109,6 +109,6 @@ function text(value: unknown): string {
   return typeof value === 'string' ? value : '';
 }
 
-function textOrNull(value: unknown): string | null {
+export function textOrNull(value: unknown): string | null {
   return typeof value === 'string' ? value : null;
 }

@@ -1,20 +1,13 @@
-import { join } from 'node:path';
 import type { WorkItemInput } from '@velmor/shared/digital-employee/work-item';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { testFolder } from '../../core/testing/test-folder.ts';
-import { EmployeeContexts } from '../context/employee-context.ts';
-import { EmployeeCatalogue } from '../skills/employee-catalogue.ts';
-import { openEmployeeDatabase } from './database.ts';
-import { WorkItemStore } from './work-item-store.ts';
+import { emptyStore } from '../testing/empty-store.ts';
 import { canTransition } from './work-item-transitions.ts';
 
 const BUG = { type: 'bug', sourceKey: 'BUG-007', title: 'It breaks' };
 
 function testStore() {
-  const database = openEmployeeDatabase(join(testFolder(), 'velmor.sqlite'));
-  onTestFinished(() => database.close());
-  const catalogue = new EmployeeCatalogue(() => []);
-  const store = new WorkItemStore(database, { catalogue, contexts: new EmployeeContexts({ catalogue }) });
+  const { database, store } = emptyStore();
   const create = (input: Partial<WorkItemInput> = {}) =>
     store.create({ workspaceId: 'ws_1', workspacePathSnapshot: testFolder(), ...BUG, ...input });
   const eventTypes = (id: string) => store.listEvents(id).map(({ eventType }) => eventType);

@@ -10,6 +10,7 @@ import type {
 } from '@velmor/shared/digital-employee/work-item';
 import { messageOf } from '../../core/base/error-message.ts';
 import { textsOf, trimmedText } from '../../core/base/json-texts.ts';
+import { Refusal } from '../../core/channel/action-results.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { readProjectEmployeeConfig } from '../project/project-config.ts';
 import type { EmployeeCatalogue } from '../skills/employee-catalogue.ts';
@@ -20,7 +21,7 @@ import { FeedbackSyncStore } from './feedback-sync-store.ts';
 import { LearningStore } from './learning-store.ts';
 import { ListedItems } from './listed-items.ts';
 import { eventOf, executionOf, itemInExecution, workItemOf } from './work-item-rows.ts';
-import { assertTransition } from './work-item-transitions.ts';
+import { assertTransition, ENDED } from './work-item-transitions.ts';
 
 /** What belongs to one run's result. The next execution begins without it. */
 const executionResultKeys = [
@@ -40,8 +41,8 @@ const executionResultKeys = [
   'deliveryAcceptedAt',
 ];
 
-const ENDED: readonly WorkItemStatus[] = ['CLOSED', 'MERGED', 'COMPLETED'];
-const DELETABLE: readonly WorkItemStatus[] = ['NEW', 'MERGED', 'COMPLETED', 'CLOSED', 'CANCELLED'];
+/** A cancelled item has ended too, but was never completed. */
+const COMPLETING: readonly WorkItemStatus[] = ENDED.filter((status) => status !== 'CANCELLED');
 
 const ITEM_COLUMNS = [
   'id workspace_id workspace_path_snapshot employee_id type source_type source_key title description priority',
@@ -66,7 +67,7 @@ const LONG_PARTS = [
 const SLIM_DETAIL = `CASE WHEN json_valid(item.detail_json)
   THEN json_remove(item.detail_json, ${LONG_PARTS.map((path) => `'$.${path}'`).join(', ')}) END`;
 
-/** The big detail lies before the status in a row, so rows are chosen by the index alone. */
+/** Chosen by the index alone: in a row, SQLite would have to read past the big detail to reach the status. */
 const ROWS_BY_STATUS = 'SELECT rowid FROM work_items WHERE status = ?';
 
 const STREAMED_TYPES = highFrequencyEventTypes.map((type) => `'${type}'`).join(', ');
@@ -206,7 +207,7 @@ export class WorkItemStore {
    * between.
    */
   *findStaleErrors(): Generator<string[]> {
-    for (const status of ['MERGED', 'COMPLETED', 'CLOSED', 'CANCELLED'] as const) {
+    for (const status of ENDED) {
       const finished = this.listIdsByStatus(status);
       yield [];
       for (const ids of groupsOf(finished, 1000)) {
@@ -247,7 +248,7 @@ export class WorkItemStore {
   /** The sessions of the workspace's items. Items of an earlier id of the same folder belong to it too. */
   listRootSessionIds(workspaceId: string, workspacePath?: string | null): string[] {
     const chosen = '(item.workspace_id = ?1 OR item.workspace_path_snapshot = ?2) AND item.archived_at IS NULL';
-    // The type of a column stands at the row's beginning, its value behind the big detail.
+    // `typeof` needs only the header of the row. To read the value, SQLite would read past the big detail.
     const row = this.database
       .prepare(`SELECT json_group_array(DISTINCT session ORDER BY session) AS sessions FROM (
         SELECT execution.root_session_id AS session FROM work_items item
@@ -344,7 +345,7 @@ export class WorkItemStore {
           );
       } catch (error) {
         if (!messageOf(error).includes('work_items.source_key')) throw error;
-        throw new Error(`Bug编号“${input.sourceKey}”已存在，请换一个编号`);
+        throw new Refusal(`Bug编号“${input.sourceKey}”已存在，请换一个编号`, 409);
       }
       this.appendEvent({
         workspaceId,
@@ -380,12 +381,9 @@ export class WorkItemStore {
         detail: { ...stored.detail, ...input.detail, employeeContext, employeeInstanceId },
       });
       this.appendEvent({
-        workspaceId,
-        workItemId: item.id,
+        ...currentStateOf(item),
         eventType: 'work_item.imported',
         actorType: 'integration',
-        fromStatus: item.status,
-        toStatus: item.status,
         payload: { sourceType, sourceKey, action: 'updated' },
       });
       return { item, created: false };
@@ -505,12 +503,10 @@ export class WorkItemStore {
       const detail = { ...item.detail, manuallyEditedFields, manuallyEditedAt: currentTime() };
       this.update(id, { ...edited, detail });
       this.appendEvent({
-        ...subjectOf(item),
+        ...currentStateOf(item),
         eventType: 'work_item.edited',
         actorType: 'user',
         actorId,
-        fromStatus: item.status,
-        toStatus: item.status,
         payload: { fields, changes },
       });
       return this.existing(id);
@@ -530,7 +526,7 @@ export class WorkItemStore {
     if (to === item.status) return item;
     assertTransition(item.status, to);
     const now = currentTime();
-    const completedAt = ENDED.includes(to) ? now : item.completedAt;
+    const completedAt = COMPLETING.includes(to) ? now : item.completedAt;
     this.listed.forget(id);
     return this.database.transaction(() => {
       this.database
@@ -557,7 +553,7 @@ export class WorkItemStore {
   archive(id: string, actorType: ActorType = 'user', actorId: string | null = null, requestId: string | null = null) {
     const item = this.existing(id);
     if (item.archivedAt) return item;
-    if (!DELETABLE.includes(item.status)) throw new Error('任务正在执行或等待处理，不能删除');
+    if (item.status !== 'NEW' && !ENDED.includes(item.status)) throw new Error('任务正在执行或等待处理，不能删除');
     if (item.worktreePath) throw new Error('请先清理任务的 Worktree，再删除任务');
     const archivedAt = currentTime();
     this.listed.forget(id);
@@ -566,12 +562,10 @@ export class WorkItemStore {
         .prepare('UPDATE work_items SET archived_at = ?, updated_at = ? WHERE id = ?')
         .run(archivedAt, archivedAt, id);
       this.appendEvent({
-        ...subjectOf(item),
+        ...currentStateOf(item),
         eventType: 'work_item.deleted',
         actorType,
         actorId,
-        fromStatus: item.status,
-        toStatus: item.status,
         payload: { archivedAt },
         requestId,
       });
@@ -660,7 +654,7 @@ export class WorkItemStore {
 
   /** @param rows Chooses rows by an index alone, as the ids are read. Deleted items are among them. */
   private idsOf(rows: string, value: string): string[] {
-    // One text in place of thousands of rows.
+    // One JSON text is read much faster than thousands of rows.
     const row = this.database
       .prepare(`SELECT json_group_array(id) AS ids FROM work_items INDEXED BY sqlite_autoindex_work_items_1
         WHERE rowid IN (${rows})`)
@@ -700,6 +694,11 @@ export class WorkItemStore {
 /** What every event about an item names. */
 export function subjectOf({ id, workspaceId }: WorkItem) {
   return { workItemId: id, workspaceId };
+}
+
+/** What an event names that leaves the item's status as it is. */
+export function currentStateOf(item: WorkItem) {
+  return { ...subjectOf(item), fromStatus: item.status, toStatus: item.status };
 }
 
 function* groupsOf<Value>(values: Value[], size: number): Generator<Value[]> {

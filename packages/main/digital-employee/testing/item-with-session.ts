@@ -1,22 +1,13 @@
-import { join } from 'node:path';
 import type { WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
-import { onTestFinished } from 'vitest';
 import { testFolder } from '../../core/testing/test-folder.ts';
-import { EmployeeContexts } from '../context/employee-context.ts';
-import { EmployeeCatalogue } from '../skills/employee-catalogue.ts';
-import { openEmployeeDatabase } from '../store/database.ts';
-import { WorkItemStore } from '../store/work-item-store.ts';
+import { emptyStore } from './empty-store.ts';
 
 export const SESSION = 'ses_1';
 
 /** An item outside git whose session is `SESSION`, in the last of these statuses. A blocked one has an error. */
 export function itemWithSession(...way: WorkItemStatus[]) {
   const folder = testFolder();
-  const database = openEmployeeDatabase(join(folder, 'velmor.sqlite'));
-  onTestFinished(() => database.close());
-  const catalogue = new EmployeeCatalogue(() => []);
-  const contexts = new EmployeeContexts({ catalogue });
-  const store = new WorkItemStore(database, { catalogue, contexts });
+  const { database, contexts, store } = emptyStore();
   const input = { workspaceId: 'ws', workspacePathSnapshot: folder, type: 'bug', sourceKey: 'A', title: 'A' };
   const { id, detail } = store.create(input);
   store.createExecution(id);
