@@ -1,4 +1,5 @@
 import { availableParallelism } from 'node:os';
+import { fileURLToPath } from 'node:url';
 import { defineConfig } from 'vitest/config';
 import { pageScripts } from './platform/desktop-shell/page-script-plugin.ts';
 import { ClosingLine } from './scripts/closing-line.ts';
@@ -11,7 +12,12 @@ const outputs = ['**/node_modules/**', '**/dist/**', '**/build/**', '**/build-de
 const workersAreGiven = process.argv.some((argument) => argument.startsWith('--maxWorkers'));
 
 /** Time limits only end a test that hangs. They leave room for a machine that is several times overloaded. */
-const limits = (ms: number) => ({ testTimeout: ms, hookTimeout: ms, expect: { poll: { timeout: ms / 3 } } });
+const limits = (ms: number) => ({
+  testTimeout: ms,
+  hookTimeout: ms,
+  expect: { poll: { timeout: ms / 3 } },
+  setupFiles: [fileURLToPath(new URL('shared/testing/patient-waits.ts', import.meta.url))],
+});
 
 export default defineConfig({
   test: {

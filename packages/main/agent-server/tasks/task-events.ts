@@ -26,6 +26,8 @@ export class TaskEvents {
   private readonly running = new Map<string, LiveTask>();
   /** The tasks of sub-agents' sessions. */
   private readonly taskIdsByChild = new Map<string, string>();
+  /** Task id → how many runs have begun or ended. */
+  private readonly turns = new Map<string, number>();
   private textTimer: NodeJS.Timeout | undefined;
 
   constructor(private readonly needs: TaskEventNeeds) {
@@ -46,6 +48,11 @@ export class TaskEvents {
     return this.running.has(taskId);
   }
 
+  /** Changes whenever a run of the task begins or ends. */
+  turnOf(taskId: string): number {
+    return this.turns.get(taskId) ?? 0;
+  }
+
   /** The task that a session is, or that has started it. */
   taskIdOf(sessionId: string): string | undefined {
     return this.needs.history.find(sessionId) ? sessionId : this.taskIdsByChild.get(sessionId);
@@ -60,6 +67,7 @@ export class TaskEvents {
   forget(taskId: string): void {
     const { history, tell } = this.needs;
     this.running.delete(taskId);
+    this.turns.delete(taskId);
     history.remove(taskId);
     tell({ type: 'work:taskDeleted', taskId });
   }
@@ -75,6 +83,7 @@ export class TaskEvents {
     switch (event.type) {
       case 'session.status':
         if (event.properties.status.type !== 'busy') break;
+        this.turns.set(taskId, this.turnOf(taskId) + 1);
         this.running.set(taskId, new LiveTask(taskId));
         tell({ type: 'work:taskUpdated', taskId, updates: { status: 'running' } });
         break;
@@ -86,6 +95,7 @@ export class TaskEvents {
         break;
       case 'session.idle':
         this.flush();
+        this.turns.set(taskId, this.turnOf(taskId) + 1);
         this.running.delete(taskId);
         for (const [child, owner] of this.taskIdsByChild) if (owner === taskId) this.taskIdsByChild.delete(child);
         this.tellEnd(taskId, event.properties.outcome, task?.error ?? '');

@@ -142,8 +142,11 @@ export class WorkTasks {
 
   private async read(taskId: string): Promise<WorkTask> {
     const { sessions, history } = this.needs;
+    const turn = this.live.turnOf(taskId);
     const { workspace, session } = await this.find(taskId);
     const stored: SessionMessage[] = await sessions.getSessionMessages(workspace.id, taskId, MAX_MESSAGES);
+    // The pages have been told of the new status already, and this one would replace it.
+    if (this.live.turnOf(taskId) !== turn) return this.read(taskId);
     const task = taskOf(session, history.find(taskId)?.prompt ?? '', this.requests.isWaiting(taskId));
     // In the same turn as the answer, so that no event comes between.
     return { ...task, messages: this.live.messagesOf(taskId, stored) };

@@ -1,5 +1,4 @@
-import { createWriteStream } from 'node:fs';
-import { mkdir, rename, rm } from 'node:fs/promises';
+import { mkdir, open, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { messageOf } from '../../core/base/error-message.ts';
@@ -36,7 +35,9 @@ export async function downloadLog(
   }
   try {
     await mkdir(folder, { recursive: true });
-    await pipeline(body, measured, createWriteStream(temporary, { mode: 0o600 })).catch(refuse);
+    // A stream that opens the file itself could still create it after an early failure has removed it.
+    const file = await open(temporary, 'w', 0o600);
+    await pipeline(body, measured, file.createWriteStream()).catch(refuse);
     await rename(temporary, filePath);
     return { filePath, size };
   } finally {

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { PackageStatus } from '@velmor/shared/digital-employee/packaging';
 import { build } from 'rolldown';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { until } from '../../../../shared/testing/until.ts';
 import { listProcesses } from '../../agent-server/process/process-queries.ts';
 import { hostLogger } from '../../core/base/host-logger.ts';
@@ -28,6 +28,8 @@ function packaging(scheme: object, files: string[] = []) {
 const isAlive = (pid: number) => listProcesses(hostLogger).some((each) => each.pid === pid);
 
 it('runs a command and finds what it has built', async () => {
+  vi.stubEnv('CI', undefined);
+  onTestFinished(() => void vi.unstubAllEnvs());
   const command = 'echo "CI=$CI"; printf "one\\r\\n\\n  two" >&2; zip=dist/new.zip; echo built > $zip; sleep 60 &';
   const { root, seen, runs, start, finished } = packaging({ command }, ['dist/old.zip']);
   expect(await runs.getPackageStatusSnapshot('ws', root)).toMatchObject({
