@@ -19,6 +19,9 @@ type Handlers<Calls> = {
 };
 type AnyHandler = (argument: never) => unknown;
 
+const RECEIVE = `(text) => ${LINK}.receive(text)`;
+/** From this length on, an argument costs the page's main thread more than a function with the text in its source. */
+const LONG_ARGUMENT_CHARACTERS = 10_000;
 /** The debugging pipe carries a few megabytes in a second, the page server many times as much. */
 const LONG_NOTICE_CHARACTERS = 1_000_000;
 /** The page stands still while it takes a long notice, and host and page each hold several copies of it. */
@@ -146,10 +149,11 @@ export class PageLink {
       this.deliver('longNotice', this.lastLongNotice);
       return;
     }
+    const isLong = text.length >= LONG_ARGUMENT_CHARACTERS;
     this.document.session.post('Runtime.callFunctionOn', {
-      // Not as an argument: a long Chinese text would cost the page's main thread seven times as much.
-      functionDeclaration: `() => ${LINK}.receive(${JSON.stringify(text)})`,
+      functionDeclaration: isLong ? `() => ${LINK}.receive(${JSON.stringify(text)})` : RECEIVE,
       executionContextId: this.document.contextId,
+      arguments: isLong ? undefined : [{ value: text }],
     });
   }
 
