@@ -61,6 +61,8 @@ export interface ViewCalls {
   /** A JPEG as base64, as soon as there is one that the page has not had; null when there will be none any more. */
   nextViewPicture(id: number): string | null;
   sendViewInput(event: { id: number; input: ViewInput }): void;
+  /** Answered when the effect with the copied text, if there is any, has been told. */
+  copyInView(copy: { id: number; command: 'copy' | 'cut' }): void;
   viewCursor(point: { id: number; x: number; y: number }): string;
 }
 

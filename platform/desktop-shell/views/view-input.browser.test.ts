@@ -155,6 +155,14 @@ test.each(PLACES)('what the user copies in %s reaches the clipboard, in every wa
   await clipboardHolds(page, 'selected');
 });
 
+test.each(PLACES)('what the user cuts in %s can be pasted before it has reached the clipboard', async (place) => {
+  const { page, clickRow, hears } = await show('<input value="cut"><input>', place);
+  await page.evaluate(`navigator.clipboard.writeText = () => new Promise(() => {})`);
+  await clickRow(0);
+  for (const keys of ['Control+a', 'Control+x', 'Control+v', 'Control+v', 'Enter']) await page.keyboard.press(keys);
+  await hears('cutcut');
+});
+
 test('a page that the user has not touched cannot write to the clipboard, and a password is never copied', async () => {
   const { page, view, clickRow } = await show(
     `<input type="password" value="secret"><button onclick="navigator.clipboard.writeText('wanted')"></button>`,

@@ -91,6 +91,14 @@ export class ViewScreen extends Emitter<{ effect: ViewEffect }> {
     }
   }
 
+  /** Resolves when the page has told what it copied. */
+  async copy(command: 'copy' | 'cut'): Promise<void> {
+    this.send({ key: { type: 'rawKeyDown', commands: [command] } });
+    await this.lastTyping;
+    // The report can be a little later than the end of the key. It fails when the page has gone.
+    await this.needs.target.session.send('Runtime.evaluate', { expression: '' }).catch(() => undefined);
+  }
+
   /** Resolves when the page has had all that the user has typed so far. */
   afterTyping(): Promise<unknown> {
     return this.lastTyping;

@@ -26,6 +26,8 @@ export class ViewSurface {
   private release: Promise<unknown> = Promise.resolve();
   private stopped = false;
   private askingForCursor = false;
+  /** How many copies from the view have not reached the clipboard yet. */
+  private copiesUnderWay = 0;
 
   constructor(
     private readonly element: HTMLElement,
@@ -59,10 +61,10 @@ export class ViewSurface {
   }
 
   async apply(effect: ViewEffect): Promise<void> {
-    // The user has gone elsewhere meanwhile.
-    if (!this.element.matches(':focus-within')) return;
+    // The user has gone elsewhere meanwhile, and still wants what the keys have copied.
+    if (!this.element.matches(':focus-within') && !('copied' in effect && this.copiesUnderWay > 0)) return;
     if ('leave' in effect) focusNeighbour(this.element, effect.leave);
-    else if ('copied' in effect) await navigator.clipboard.writeText(effect.copied);
+    else if ('copied' in effect) await this.followCopy(navigator.clipboard.writeText(effect.copied));
     else {
       // A pop-up takes the mouse, and the view would never hear that the button came up.
       await this.release;
@@ -159,9 +161,24 @@ export class ViewSurface {
 
   /** What the page then copies comes back as an effect. Pasted text arrives as typed text. */
   private forwardClipboard(): void {
-    const forward = ({ type }: ClipboardEvent) => this.send({ key: { type: 'rawKeyDown', commands: [type] } });
-    this.keyboard.oncopy = forward;
-    this.keyboard.oncut = forward;
+    const { keyboard, link, id } = this;
+    keyboard.oncopy = () => this.followCopy(link.ask('copyInView', { id, command: 'copy' }));
+    keyboard.oncut = () => this.followCopy(link.ask('copyInView', { id, command: 'cut' }));
+    keyboard.onpaste = (event) => {
+      if (this.copiesUnderWay === 0) return;
+      // The clipboard still holds an older text. The view's own browser has the new one already.
+      event.preventDefault();
+      this.send({ key: { type: 'rawKeyDown', commands: ['pasteAndMatchStyle'] } });
+    };
+  }
+
+  private async followCopy(copying: Promise<unknown>): Promise<void> {
+    this.copiesUnderWay += 1;
+    try {
+      await copying;
+    } finally {
+      this.copiesUnderWay -= 1;
+    }
   }
 
   private async followCursor({ offsetX: x, offsetY: y }: MouseEvent): Promise<void> {
