@@ -104,12 +104,19 @@ describe('the agent server', () => {
     expect(environmentOf(home.recordedServer()).join()).toContain('PLEXA_CN_API_KEY=');
   });
 
-  it('takes back its open request when it dies, and comes again when the page asks', async () => {
-    const { home, cloud, program, agent } = await signedInUser();
+  /** Somebody whose agent has asked for a permission and waits. */
+  async function askedUser() {
+    const user = await signedInUser();
+    const { home, cloud, agent } = user;
     await cloud.control('POST', 'replies', { toolCalls: [{ name: 'bash', input: { command: 'ls' } }] });
     const session = await agent.openSession(await agent.addWorkspace(home.makeFolder('project'), 'smart'));
     await session.prompt('List the folder');
     await session.event('permission.asked');
+    return { ...user, session };
+  }
+
+  it('takes back its open request when it dies, and comes again when the page asks', async () => {
+    const { home, program, agent, session } = await askedUser();
     const { token } = await agent.ensureStarted();
 
     for (const pid of home.servers()) kill(pid);
@@ -117,6 +124,15 @@ describe('the agent server', () => {
     await program.hears('workspacePendingPermissionChanged', ({ permission }) => permission === null);
     expect((await agent.ensureStarted()).token).not.toBe(token);
     expect(await session.texts('user')).toEqual(['List the folder']);
+  });
+
+  it('leaves nothing running or waiting when it hangs and is replaced', async () => {
+    const { home, program, agent } = await askedUser();
+    for (const pid of home.servers()) process.kill(pid, 'SIGSTOP');
+    await program.request('work:saveApiKey', { provider: 'deepseek', apiKey: 'sk-new' });
+    await agent.ensureStarted();
+    expect((await program.request('logout:check-running')).data).toEqual({ running: false });
+    await program.hears('workspacePendingPermissionChanged', ({ permission }) => permission === null);
   });
 
   it('says so when a broken configuration keeps it from starting, and leaves no process', async () => {

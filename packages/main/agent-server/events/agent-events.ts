@@ -1,3 +1,4 @@
+import type { AgentEvent } from '@velmor/shared/agent-server/event';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { summarizeActivity } from '../../core/windows/close-policy.ts';
 import type { LifecycleListener } from '../service/service-bus.ts';
@@ -46,7 +47,8 @@ export class AgentEvents implements LifecycleListener {
   onReplaced(): void {
     // The old process says this itself, unless it is killed while it stops.
     for (const { directory } of this.activityStore.snapshot()) {
-      this.globalSse.emit('event', { directory, payload: { type: 'server.instance.disposed' } });
+      const payload = { type: 'server.instance.disposed', properties: { directory } } satisfies AgentEvent;
+      this.globalSse.emit('event', { directory, payload });
     }
     this.globalSse.reconnect();
   }

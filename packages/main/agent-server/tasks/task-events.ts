@@ -2,7 +2,9 @@ import type { WorkEvent, WorkTask } from '@velmor/shared/actions/work-task';
 import type { AgentEvent } from '@velmor/shared/agent-server/event';
 import type { RunOutcome, SessionMessage } from '@velmor/shared/agent-server/session';
 import type { Todo } from '@velmor/shared/agent-server/todo';
+import { fieldsOf } from '@velmor/shared/is-record';
 import type { Logger } from '../../core/base/host-logger.ts';
+import { firstText } from '../../core/base/json-texts.ts';
 import type { GlobalSSE } from '../events/global-sse.ts';
 import { LiveTask } from './live-task.ts';
 import type { TaskHistory } from './task-history.ts';
@@ -34,7 +36,7 @@ export class TaskEvents {
     needs.stream.on('event', ({ payload }) => {
       // The server and the host share these declarations.
       const event = payload as AgentEvent;
-      const sessionId = 'sessionID' in event.properties ? event.properties.sessionID : '';
+      const sessionId = firstText(fieldsOf(payload.properties).sessionID);
       if (needs.history.find(sessionId)) this.read(sessionId, event);
       else if (event.type === 'session.created') this.addChild(sessionId, event.properties.info.parentID);
     });
