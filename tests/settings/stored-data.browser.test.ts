@@ -85,6 +85,8 @@ it('keeps sessions, skills and work items when the cache is cleared, and nothing
 
   const listed = (await next.request('app:get-cleanup-inventory')).data?.map(({ path }) => path) ?? [];
   expect(listed).toContain(join(home.userData, 'userInfo.json'));
+  // Whatever the pages still ask for until the end must not bring a file back.
+  await next.page.evaluate(`setInterval(() => fetch('app://workspace/bootstrap'), 20)`);
   await new SettingsWindow(next.page).open('系统设置');
   for (const name of ['管理数据', '完全重置并退出', '确认重置', '删除并退出']) {
     await next.page.getByRole('button', { name, exact: true }).click();

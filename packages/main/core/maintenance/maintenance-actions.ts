@@ -24,6 +24,8 @@ export function registerCleanupActions(actions: ActionDispatcher, needs: Cleanup
     const results = await appData.reset(targets);
     // The page has no time left to show them.
     for (const { name, error } of results) if (error) log.error(`[AppCleanup] reset left ${name}:`, error);
+    // Pages and timers go on until the end, and what they cause may write a file again.
+    process.once('exit', () => appData.resetAgain(results));
     setTimeout(quit, QUIT_DELAY_MS);
     return results;
   }
