@@ -33,7 +33,7 @@ export class PageAgent {
   }
 
   /** A new session whose events the page hears. */
-  async openSession(workspace: WorkspaceRecord): Promise<PageSession> {
+  async openSession(workspace: { id: string }): Promise<PageSession> {
     const { id } = await this.call<AgentSession>(`/w/${workspace.id}/zarn/session`, { title: 'A test' });
     const session = new PageSession(this.program, workspace.id, id);
     await session.subscribe();
