@@ -1,3 +1,4 @@
+import type { AgentConfigServices } from '../agent-config/register.ts';
 import type { AgentServerServices } from '../agent-server/register.ts';
 import type { CoreServices } from '../core/register.ts';
 import { registerBoardActions } from './boards/board-actions.ts';
@@ -12,12 +13,12 @@ import { gatewayVariables } from './gateway/gateway-variables.ts';
 import { BrowserScopes } from './tabs/browser-scope.ts';
 import { BrowserViewManager, type RuntimeIdentity } from './tabs/browser-view-manager.ts';
 import { WebContentsViewSurface } from './tabs/native-view-surface.ts';
-import { DEFAULT_RUNTIME_ID } from './tabs/runtime-id.ts';
+import { browserRuntimeId, DEFAULT_RUNTIME_ID } from './tabs/runtime-id.ts';
 import { BrowserRuntimeRegistry } from './tabs/runtime-registry.ts';
 import { WebviewSurface } from './tabs/web-view-surface.ts';
 
 /** Builds the built-in browser and the board service. No browser process starts before the first tab. */
-export function registerBrowser(core: CoreServices, server: AgentServerServices): void {
+export function registerBrowser(core: CoreServices, config: AgentConfigServices, server: AgentServerServices): void {
   const { shell, actions, cleanup, mainWindow, log } = core;
   const coordinator = new BrowserAutomationCoordinator();
   const createViewManager = (identity: RuntimeIdentity) => {
@@ -28,7 +29,16 @@ export function registerBrowser(core: CoreServices, server: AgentServerServices)
   const browserViewManager = createViewManager({ runtimeId: DEFAULT_RUNTIME_ID });
   const browserRuntimeRegistry = new BrowserRuntimeRegistry(createViewManager, log);
   const scopes = new BrowserScopes(browserRuntimeRegistry, browserViewManager);
-  const service = new BrowserAutomationService(browserRuntimeRegistry, coordinator);
+  const agentRuntimes = {
+    /** A scheduled job also browses in a workspace that no page has opened yet. */
+    get(runtimeId: string) {
+      const isWanted = ({ path }: { path: string }) => path && browserRuntimeId(path) === runtimeId;
+      const existing = browserRuntimeRegistry.get(runtimeId);
+      const workspace = existing ? undefined : config.workspaces().listWorkspaces().find(isWanted);
+      return workspace ? browserRuntimeRegistry.ensure(workspace.path, workspace.id) : existing;
+    },
+  };
+  const service = new BrowserAutomationService(agentRuntimes, coordinator);
   const browserAutomationGateway = new BrowserAutomationGateway(service, log);
 
   mainWindow.onCreated((window) => {

@@ -106,7 +106,6 @@ export class HaldenService {
     return this.launcher.getOrchestratorEnv();
   }
 
-  /** @public */
   findWorkspaceIdByPath(path: string): string | null {
     return this.connections.findWorkspaceIdByPath(path);
   }
@@ -326,8 +325,8 @@ export class HaldenService {
   private async switchTo(request: StartRequest): Promise<ServiceInfo> {
     this.log.info(`[HaldenService] Workspace switched: ${this.lastWorkspacePath} → ${request.path}`);
     const { signal } = this.wanted;
-    if (!this.connections.findWorkspaceIdByPath(request.path)) await this.refreshWorkspaceConnections();
-    const id = this.connections.findWorkspaceIdByPath(request.path);
+    if (!this.findWorkspaceIdByPath(request.path)) await this.refreshWorkspaceConnections();
+    const id = this.findWorkspaceIdByPath(request.path);
     try {
       if (id) return await this.activateWorkspace(id);
       this.log.info('[HaldenService] Workspace not found, falling back to restart');
