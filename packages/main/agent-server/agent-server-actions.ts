@@ -235,7 +235,7 @@ function registerRepairActions(actions: ActionDispatcher, needs: AgentServerActi
     return success({ wasFixed: await service.validateAndAutoFixWorkspace(path) });
   });
 
-  // The page gets no answer to the following three, so only the log learns of bad input.
+  // The page gets no answer to these actions, so only the log learns of bad input.
   const onChoice =
     (resolve: (requestId: string, choice: string) => void) =>
     ({ params }: { params: unknown }) => {
@@ -284,7 +284,8 @@ function registerDesktopActions(actions: ActionDispatcher, { settings, system, l
   );
   actions.on('halden:openConfigFile', async ({ params }) => {
     const path = trimmedText(fieldsOf(params).filePath);
-    if (path) log.info(`[HaldenBridge] openConfigFile: ${path} → ${(await system.openPath(path)) || 'ok'}`);
+    if (!path) return log.warn('[HaldenBridge] filePath 不能为空');
+    log.info(`[HaldenBridge] openConfigFile: ${path} → ${(await system.openPath(path)) || 'ok'}`);
   });
 }
 

@@ -29,16 +29,7 @@ export function registerBrowser(core: CoreServices, config: AgentConfigServices,
   const browserViewManager = createViewManager({ runtimeId: DEFAULT_RUNTIME_ID });
   const browserRuntimeRegistry = new BrowserRuntimeRegistry(createViewManager, log);
   const scopes = new BrowserScopes(browserRuntimeRegistry, browserViewManager);
-  const agentRuntimes = {
-    /** A scheduled job also browses in a workspace that no page has opened yet. */
-    get(runtimeId: string) {
-      const isWanted = ({ path }: { path: string }) => path && browserRuntimeId(path) === runtimeId;
-      const existing = browserRuntimeRegistry.get(runtimeId);
-      const workspace = existing ? undefined : config.workspaces().listWorkspaces().find(isWanted);
-      return workspace ? browserRuntimeRegistry.ensure(workspace.path, workspace.id) : existing;
-    },
-  };
-  const service = new BrowserAutomationService(agentRuntimes, coordinator);
+  const service = new BrowserAutomationService(agentRuntimes(browserRuntimeRegistry, config), coordinator);
   const browserAutomationGateway = new BrowserAutomationGateway(service, log);
 
   mainWindow.onCreated((window) => {
@@ -61,4 +52,17 @@ export function registerBrowser(core: CoreServices, config: AgentConfigServices,
   const editModeController = new EditModeController();
   registerEditActions(actions, { scopes, controller: editModeController, log });
   registerBoardActions(actions, new BoardService(), log);
+}
+
+/** The agent also browses in a workspace that no page has opened yet, as a scheduled job does. */
+function agentRuntimes(
+  registry: BrowserRuntimeRegistry,
+  { workspaces }: AgentConfigServices,
+): Pick<BrowserRuntimeRegistry, 'get'> {
+  const openListed = (runtimeId: string) => {
+    const listed = workspaces().listWorkspaces();
+    const workspace = listed.find(({ path }) => path && browserRuntimeId(path) === runtimeId);
+    return workspace ? registry.ensure(workspace.path, workspace.id) : null;
+  };
+  return { get: (runtimeId) => registry.get(runtimeId) ?? openListed(runtimeId) };
 }
