@@ -10,10 +10,11 @@ import { BrowserAutomationGateway } from './gateway/automation-gateway.ts';
 import { registerBrowserActions } from './gateway/browser-actions.ts';
 import { BrowserAutomationService } from './gateway/browser-tool-service.ts';
 import { gatewayVariables } from './gateway/gateway-variables.ts';
+import { agentRuntimes } from './tabs/agent-runtimes.ts';
 import { BrowserScopes } from './tabs/browser-scope.ts';
 import { BrowserViewManager, type RuntimeIdentity } from './tabs/browser-view-manager.ts';
 import { WebContentsViewSurface } from './tabs/native-view-surface.ts';
-import { browserRuntimeId, DEFAULT_RUNTIME_ID } from './tabs/runtime-id.ts';
+import { DEFAULT_RUNTIME_ID } from './tabs/runtime-id.ts';
 import { BrowserRuntimeRegistry } from './tabs/runtime-registry.ts';
 import { WebviewSurface } from './tabs/web-view-surface.ts';
 
@@ -29,7 +30,7 @@ export function registerBrowser(core: CoreServices, config: AgentConfigServices,
   const browserViewManager = createViewManager({ runtimeId: DEFAULT_RUNTIME_ID });
   const browserRuntimeRegistry = new BrowserRuntimeRegistry(createViewManager, log);
   const scopes = new BrowserScopes(browserRuntimeRegistry, browserViewManager);
-  const service = new BrowserAutomationService(agentRuntimes(browserRuntimeRegistry, config), coordinator);
+  const service = new BrowserAutomationService(agentRuntimes(browserRuntimeRegistry, config.workspaces), coordinator);
   const browserAutomationGateway = new BrowserAutomationGateway(service, log);
 
   mainWindow.onCreated((window) => {
@@ -52,17 +53,4 @@ export function registerBrowser(core: CoreServices, config: AgentConfigServices,
   const editModeController = new EditModeController();
   registerEditActions(actions, { scopes, controller: editModeController, log });
   registerBoardActions(actions, new BoardService(), log);
-}
-
-/** The agent also browses in a workspace that no page has opened yet, as a scheduled job does. */
-function agentRuntimes(
-  registry: BrowserRuntimeRegistry,
-  { workspaces }: AgentConfigServices,
-): Pick<BrowserRuntimeRegistry, 'get'> {
-  const openListed = (runtimeId: string) => {
-    const listed = workspaces().listWorkspaces();
-    const workspace = listed.find(({ path }) => path && browserRuntimeId(path) === runtimeId);
-    return workspace ? registry.ensure(workspace.path, workspace.id) : null;
-  };
-  return { get: (runtimeId) => registry.get(runtimeId) ?? openListed(runtimeId) };
 }
