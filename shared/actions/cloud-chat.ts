@@ -98,6 +98,8 @@ export interface ChatAnswerChunk extends ChatUpdate {
 
 /** `timestamp` names a stream: every chunk of the answer carries it back. */
 type Streamed<Params> = Params & { timestamp: number };
+/** The host answers a streamed action with messages of the same name. */
+type StreamChunk = Streamed<ChatAnswerChunk>;
 
 /** A question as a page adds it. Without `conversationId` it opens a conversation. */
 export interface NewQuestion {
@@ -156,7 +158,7 @@ export interface CloudChatActions {
 }
 
 export interface CloudChatMessages {
-  askQuestion: Streamed<ChatAnswerChunk>;
-  feedbackChat: Streamed<ChatAnswerChunk>;
+  askQuestion: StreamChunk;
+  feedbackChat: StreamChunk;
   conversationListRecoveryRequested: Record<string, never>;
 }

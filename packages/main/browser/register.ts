@@ -1,3 +1,4 @@
+import type { AgentConfigServices } from '../agent-config/register.ts';
 import type { AgentServerServices } from '../agent-server/register.ts';
 import type { CoreServices } from '../core/register.ts';
 import { registerBoardActions } from './boards/board-actions.ts';
@@ -9,6 +10,7 @@ import { BrowserAutomationGateway } from './gateway/automation-gateway.ts';
 import { registerBrowserActions } from './gateway/browser-actions.ts';
 import { BrowserAutomationService } from './gateway/browser-tool-service.ts';
 import { gatewayVariables } from './gateway/gateway-variables.ts';
+import { agentRuntimes } from './tabs/agent-runtimes.ts';
 import { BrowserScopes } from './tabs/browser-scope.ts';
 import { BrowserViewManager, type RuntimeIdentity } from './tabs/browser-view-manager.ts';
 import { WebContentsViewSurface } from './tabs/native-view-surface.ts';
@@ -17,7 +19,7 @@ import { BrowserRuntimeRegistry } from './tabs/runtime-registry.ts';
 import { WebviewSurface } from './tabs/web-view-surface.ts';
 
 /** Builds the built-in browser and the board service. No browser process starts before the first tab. */
-export function registerBrowser(core: CoreServices, server: AgentServerServices): void {
+export function registerBrowser(core: CoreServices, config: AgentConfigServices, server: AgentServerServices): void {
   const { shell, actions, cleanup, mainWindow, log } = core;
   const coordinator = new BrowserAutomationCoordinator();
   const createViewManager = (identity: RuntimeIdentity) => {
@@ -28,7 +30,7 @@ export function registerBrowser(core: CoreServices, server: AgentServerServices)
   const browserViewManager = createViewManager({ runtimeId: DEFAULT_RUNTIME_ID });
   const browserRuntimeRegistry = new BrowserRuntimeRegistry(createViewManager, log);
   const scopes = new BrowserScopes(browserRuntimeRegistry, browserViewManager);
-  const service = new BrowserAutomationService(browserRuntimeRegistry, coordinator);
+  const service = new BrowserAutomationService(agentRuntimes(browserRuntimeRegistry, config.workspaces), coordinator);
   const browserAutomationGateway = new BrowserAutomationGateway(service, log);
 
   mainWindow.onCreated((window) => {

@@ -1,5 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
+import { fieldsOf } from '@velmor/shared/is-record';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 
@@ -49,11 +50,19 @@ export function describeProcesses(processes: ListedProcess[]): string {
   return processes.map(({ pid, command }) => `${pid}(${command.split(' ')[0]})`).join(', ');
 }
 
-/** Signals a process, or the group with the negative id. Tells whether the signal was taken. */
-export function sendSignal(target: number, signal: NodeJS.Signals | 0): boolean {
+/**
+ * Signals a process, or the group with the negative id. Tells whether the signal was taken.
+ * @param onRefused Called when there is such a process, but the system does not let us signal it.
+ */
+export function sendSignal(
+  target: number,
+  signal: NodeJS.Signals | 0,
+  onRefused: (error: unknown) => void = () => {},
+): boolean {
   try {
     return process.kill(target, signal);
-  } catch {
+  } catch (error) {
+    if (fieldsOf(error).code !== 'ESRCH') onRefused(error);
     return false;
   }
 }

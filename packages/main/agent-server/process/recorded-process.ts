@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import {
   describeProcesses,
@@ -46,9 +47,9 @@ export async function killRecordedProcess(record: RecordedProcess, log: Logger):
       `[SidecarRegistry] ${escaped.length} detached descendant(s) escaped pgid=${pgid}, killing individually: ${describeProcesses(escaped)}`,
     );
   }
-  for (const descendant of escaped) sendSignal(descendant.pid, 'SIGTERM');
-  if (pgid && sendSignal(-pgid, 'SIGTERM')) await waitForEmptyGroup(pgid, log);
-  killNow(record, remains);
+  for (const descendant of escaped) signal(descendant.pid, 'SIGTERM', log);
+  if (pgid && signal(-pgid, 'SIGTERM', log)) await waitForEmptyGroup(pgid, log);
+  killNow(record, remains, log);
   return true;
 }
 
@@ -56,7 +57,7 @@ export async function killRecordedProcess(record: RecordedProcess, log: Logger):
 export function killRecordedProcessSync(record: RecordedProcess, log: Logger): boolean {
   if (process.platform === 'win32') return killOnWindows(record, TASKKILL_AT_EXIT_LIMIT_MS, log);
   const remains = findRemains(record, log);
-  return remains !== null && killNow(record, remains);
+  return remains !== null && killNow(record, remains, log);
 }
 
 /**
@@ -83,9 +84,16 @@ function findRemains({ pid, pgid, binary }: RecordedProcess, log: Logger): Remai
   return { alive: found !== undefined, members, escaped: escapedDescendants(processes, pid) };
 }
 
-function killNow({ pid, pgid }: RecordedProcess, { escaped }: Remains): boolean {
-  for (const descendant of escaped) sendSignal(descendant.pid, 'SIGKILL');
-  return sendSignal(pgid ? -pgid : pid, 'SIGKILL');
+function killNow({ pid, pgid }: RecordedProcess, { escaped }: Remains, log: Logger): boolean {
+  for (const descendant of escaped) signal(descendant.pid, 'SIGKILL', log);
+  return signal(pgid ? -pgid : pid, 'SIGKILL', log);
+}
+
+function signal(target: number, name: NodeJS.Signals, log: Logger): boolean {
+  const process = target < 0 ? `pgid=${-target}` : `pid=${target}`;
+  return sendSignal(target, name, (error) =>
+    log.warn(`[SidecarRegistry] ${name} ${process} failed: ${messageOf(error)}`),
+  );
 }
 
 async function waitForEmptyGroup(pgid: number, log: Logger): Promise<void> {

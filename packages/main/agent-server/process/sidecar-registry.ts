@@ -60,8 +60,12 @@ export class SidecarRegistry {
       `[SidecarRegistry] Reaping ${orphans.length} orphan(s) from previous run (prevAppInstanceId=${stored.appInstanceId})`,
     );
     for (const [name, record] of orphans) {
-      const killed = await killRecordedProcess(record, this.log);
-      this.log.info(`[SidecarRegistry] orphan "${name}" pid=${record.pid} killed=${killed}`);
+      try {
+        const killed = await killRecordedProcess(record, this.log);
+        this.log.info(`[SidecarRegistry] orphan "${name}" pid=${record.pid} killed=${killed}`);
+      } catch (error) {
+        this.log.warn(`[SidecarRegistry] Failed to reap orphan "${name}" pid=${record.pid}: ${messageOf(error)}`);
+      }
     }
     this.save({});
   }

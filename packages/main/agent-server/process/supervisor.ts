@@ -161,7 +161,10 @@ export class Supervisor {
     // Once the record is gone, nobody would find the children that it leaves behind.
     if (process.platform !== 'win32') sendSignal(-server.process.pid, 'SIGKILL');
     this.forgetServer();
-    if (code !== 0) this.log.warn(`[Supervisor] server crash: server exited with code=${codeText} signal=${signal}`);
+    // Always the first attempt: the next server begins with a request of its own.
+    if (code !== 0) {
+      this.log.warn(`[Supervisor] server crash attempt 1/5: server exited with code=${codeText} signal=${signal}`);
+    }
     this.crashListener();
   }
 

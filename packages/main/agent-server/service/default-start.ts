@@ -5,7 +5,7 @@ import type { HaldenService } from './halden-service.ts';
 const KEY_WAIT_MS = 3000;
 
 export interface DefaultStartNeeds {
-  service: Pick<HaldenService, 'start' | 'waitForReady' | 'restartZarnForEnvRefresh'>;
+  service: Pick<HaldenService, 'prewarmZarn' | 'start' | 'waitForReady' | 'restartZarnForEnvRefresh'>;
   folder: string;
   /** Resolves to true when it has stored a new router key. */
   provisionKey(): Promise<boolean>;
@@ -22,6 +22,8 @@ export async function startDefaultWorkspaceService(needs: DefaultStartNeeds): Pr
   });
   const fastResult = await Promise.race([provisioning, sleep(KEY_WAIT_MS, null, { ref: false })]);
   await catalogueRefresh;
+  if (fastResult === null) log.info('[Main] Plexa auto-provision still pending; skipping Zarn prewarm');
+  else await service.prewarmZarn();
 
   try {
     // A page may have been quicker, and then its server has started without the key.
@@ -34,8 +36,8 @@ export async function startDefaultWorkspaceService(needs: DefaultStartNeeds): Pr
     return;
   }
 
-  if (!(await provisioning)) return;
-  log.info('[Main] Plexa API key provisioned after halden start, refreshing Zarn environment');
-  const outcome = (await service.restartZarnForEnvRefresh()) ? 'zarn-restarted' : 'unchanged';
-  log.info(`[Main] Late Plexa provision result: ${outcome}`);
+  const provisioned = await provisioning;
+  if (provisioned) log.info('[Main] Plexa API key provisioned after halden start, refreshing Zarn environment');
+  const restarted = provisioned && (await service.restartZarnForEnvRefresh());
+  log.info(`[Main] Late Plexa provision result: ${restarted ? 'zarn-restarted' : 'unchanged'}`);
 }

@@ -1,7 +1,9 @@
 import { resolve } from 'node:path';
 import type { ServiceConnectionInfo, ServiceInfo } from '@velmor/shared/actions/halden';
 import type { PermissionResponse } from '@velmor/shared/agent-server/permission';
+import type { PresetUpgrader, PresetUpgraderNeeds } from '../../agent-config/presets/preset-upgrader.ts';
 import type { Environment } from '../../agent-config/programs/sidecar-env.ts';
+import type { ConfigInjector } from '../../agent-config/writer/config-injector.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { PageAddressing } from '../../core/channel/page-addressing.ts';
 import { STOPPED_EARLY } from '../process/supervisor.ts';
@@ -12,6 +14,13 @@ import { type WorkspaceBasics, WorkspaceConnections } from './workspace-connecti
 import type { WorkspaceDiagnosis } from './workspace-diagnosis.ts';
 
 const RELOAD_LIMIT_MS = 30_000;
+
+export interface ConfigurationParts {
+  injector: ConfigInjector;
+  createPresetUpgrader(reloadWorkspace: PresetUpgraderNeeds['reloadWorkspace']): PresetUpgrader;
+}
+
+type PostStartHook = (info: ServiceInfo) => unknown;
 
 /**
  * The host's owner of the agent server: everybody else reaches the server through it. A start that is under way is
@@ -28,12 +37,15 @@ export class HaldenService {
   private activating: Promise<ServiceInfo> | null = null;
   private replacing: Promise<boolean> | null = null;
   private readyCondition: () => Promise<void> = async () => {};
+  private postStartHook: PostStartHook = () => {};
+  private presetUpgrader: PresetUpgrader | null = null;
   private pagesKnowServer = false;
   private shutDown = false;
 
   constructor(
     private readonly launcher: ServerLauncher,
     private readonly diagnosis: Pick<WorkspaceDiagnosis, 'validateAndAutoFix'>,
+    private readonly parts: ConfigurationParts,
     private readonly pages: Pick<PageAddressing, 'broadcastToWindows'>,
     private readonly log: Logger,
   ) {
@@ -68,9 +80,25 @@ export class HaldenService {
     this.bus.removeListener(listener);
   }
 
+  /** Called with every new server that the pages know of. It replaces the hook before it. No start waits for it. */
+  setPostStartHook(hook: PostStartHook): void {
+    this.postStartHook = hook;
+  }
+
   /** The one thing that a new server process waits for, after the listeners were called, before it counts as ready. */
   setReadyCondition(condition: () => Promise<void>): void {
     this.readyCondition = condition;
+  }
+
+  /** @public */
+  getConfigInjector(): ConfigInjector {
+    return this.parts.injector;
+  }
+
+  /** Made at its first use, because it reloads workspaces through this service. */
+  getPresetUpgrader(): PresetUpgrader {
+    this.presetUpgrader ??= this.parts.createPresetUpgrader((id) => this.reloadWorkspaceEngineIfActive(id));
+    return this.presetUpgrader;
   }
 
   /** A copy of the last environment built for the server. It holds secrets and must not be logged. */
@@ -78,7 +106,6 @@ export class HaldenService {
     return this.launcher.getOrchestratorEnv();
   }
 
-  /** @public */
   findWorkspaceIdByPath(path: string): string | null {
     return this.connections.findWorkspaceIdByPath(path);
   }
@@ -101,6 +128,9 @@ export class HaldenService {
     while (this.starting ?? this.replacing) await (this.starting ?? this.replacing);
     return this.info;
   }
+
+  /** The server starts the agent program by itself, so that nothing has to run before it. */
+  async prewarmZarn(): Promise<void> {}
 
   /** Starts the server on a workspace, or switches the running one to it. A start under way is joined whatever its path. */
   async start(folder: string, port?: number): Promise<ServiceInfo> {
@@ -237,8 +267,17 @@ export class HaldenService {
     this.launcher.assertAlive();
     this.starting = null;
     this.broadcastServiceUpdate(info);
+    void this.runPostStartHook(info);
     this.log.info(`[HaldenService] Service ready at ${info.baseUrl}`);
     return info;
+  }
+
+  private async runPostStartHook(info: ServiceInfo): Promise<void> {
+    try {
+      await this.postStartHook(info);
+    } catch (error) {
+      this.log.warn('[HaldenService] postStartHook failed:', error);
+    }
   }
 
   private async loadWorkspaces(server: ServerAccess): Promise<string> {
@@ -256,6 +295,11 @@ export class HaldenService {
     // A start that began during the wait has read the new settings already.
     if (this.starting !== null) return succeeds(this.starting);
     if (!this.info) return false;
+    // A restart would end the server that runs, and no other could start.
+    if (!this.launcher.hasAgentProgram()) {
+      this.log.warn(`[HaldenService] restartZarn: no zarn bin for ${trigger}`);
+      return false;
+    }
     const { signal } = this.wanted;
     try {
       const pid = await this.launcher.replace(request.path, options, signal);
@@ -281,8 +325,8 @@ export class HaldenService {
   private async switchTo(request: StartRequest): Promise<ServiceInfo> {
     this.log.info(`[HaldenService] Workspace switched: ${this.lastWorkspacePath} → ${request.path}`);
     const { signal } = this.wanted;
-    if (!this.connections.findWorkspaceIdByPath(request.path)) await this.refreshWorkspaceConnections();
-    const id = this.connections.findWorkspaceIdByPath(request.path);
+    if (!this.findWorkspaceIdByPath(request.path)) await this.refreshWorkspaceConnections();
+    const id = this.findWorkspaceIdByPath(request.path);
     try {
       if (id) return await this.activateWorkspace(id);
       this.log.info('[HaldenService] Workspace not found, falling back to restart');

@@ -71,7 +71,9 @@ export class ServerLauncher {
   /** Starts a new process with the port and the tokens of the running one, and gives its id. */
   async replace(workspace: string, { envRefresh }: ReloadOptions, signal: AbortSignal): Promise<number | null> {
     const env = envRefresh ? null : this.lastEnv;
-    const prepared = env ? { zarnBin: this.requireZarnBin(), workspace, env } : await this.prepare(workspace);
+    const prepared = env
+      ? { zarnBin: this.requireZarnBin(), workspace, env }
+      : await this.prepare(workspace, 'failed to sync model config before env refresh');
     signal.throwIfAborted();
     if (!(await this.needs.supervisor.restartZarn(prepared))) throw new Error('Halden service is not running');
     return this.needs.supervisor.pid;
@@ -82,6 +84,10 @@ export class ServerLauncher {
     const zarnBin = getZarnBinPath(this.needs.installation);
     if (!zarnBin) return null;
     return { zarnBin, workspace, env: this.lastEnv ?? (await this.needs.environment.buildBaseEnv()) };
+  }
+
+  hasAgentProgram(): boolean {
+    return getZarnBinPath(this.needs.installation) !== null;
   }
 
   assertAlive(): void {
@@ -97,12 +103,12 @@ export class ServerLauncher {
   }
 
   /** A configuration that cannot be written does not keep the server from starting with the one that is there. */
-  private async prepare(workspace: string) {
+  private async prepare(workspace: string, failure = 'config injection failed') {
     const { environment, configuration, log } = this.needs;
     const zarnBin = this.requireZarnBin();
     const env = await environment.buildBaseEnv();
     this.lastEnv = env;
-    if (!configuration.writeAll(workspace)) log.warn(`[HaldenService] config injection failed: ${workspace}`);
+    if (!configuration.writeAll(workspace)) log.warn(`[HaldenService] ${failure}: ${workspace}`);
     return { zarnBin, workspace, env };
   }
 

@@ -37,7 +37,7 @@ export class WorkspaceConfiguration {
   }
 
   /** Tells whether everything was written. A folder that is no longer listed keeps the mode in its file. */
-  inject(folder: string): boolean {
+  injectWorkspaceConfig(folder: string): boolean {
     return this.injectWith(folder, this.modeToWrite(folder));
   }
 
@@ -61,15 +61,17 @@ export class WorkspaceConfiguration {
   /** The global configuration, and then this workspace's. */
   writeAll(folder: string): boolean {
     this.writeGlobalZarnConfigIfChanged();
-    return this.inject(folder);
+    return this.injectWorkspaceConfig(folder);
   }
 
   /** Writes only what another version of the app has written, or what no longer says the record's mode. */
   bringUpToDate({ name, path }: WorkspaceRecord): void {
     const mode = this.workspaces().getWorkspaceByPath(path)?.permissionMode;
     if (!this.injector.needsWorkspaceReinject(path) && this.readWorkspacePermissionMode(path) === mode) return;
-    if (this.inject(path)) {
+    if (this.injectWorkspaceConfig(path)) {
       this.log.info(`[Halden] Injected default workspace config for ${name} (v${CONFIG_INJECT_VERSION})`);
+    } else {
+      this.log.warn(`[Halden] injectWorkspaceConfig failed for ${name}: ${path}`);
     }
   }
 

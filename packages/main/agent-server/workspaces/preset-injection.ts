@@ -7,7 +7,7 @@ import type { WorkspaceConfiguration } from '../service/workspace-configuration.
 
 export interface PresetInjectionNeeds {
   workspaces: () => Pick<WorkspaceState, 'updatePresetState'>;
-  configuration: Pick<WorkspaceConfiguration, 'inject'>;
+  configuration: Pick<WorkspaceConfiguration, 'injectWorkspaceConfig'>;
   presetRegistry: PresetRegistry;
   presetInjector: PresetInjector;
   log: Logger;
@@ -18,7 +18,7 @@ export function injectPresets(needs: PresetInjectionNeeds, local: WorkspaceRecor
   const { configuration, presetRegistry, presetInjector, log } = needs;
   for (const workspace of local.filter(hasPreset)) {
     const { name, path, preset } = workspace;
-    configuration.inject(path);
+    configuration.injectWorkspaceConfig(path);
     const shipped = presetRegistry.getPresetManifest(preset)?.version;
     if (shipped === undefined) continue;
     const installed = presetInjector.installedVersion(path, preset);

@@ -41,12 +41,16 @@ export class WorkspaceRegistration implements LifecycleListener {
     this.followUps = { ...this.followUps, ...followUps };
   }
 
-  onStart(server: ServerAccess): void {
+  /** The service's hook after every start. */
+  async registerWorkspacesAfterStart(server: ServerAccess): Promise<void> {
     this.running = new AbortController();
     const { signal } = this.running;
-    this.registerWorkspacesAfterStart(server, signal).catch((error: unknown) => {
-      if (!signal.aborted) this.needs.log.warn('[HaldenService] postStartHook failed:', error);
-    });
+    try {
+      await this.registerAll(server, signal);
+    } catch (error) {
+      // The next server repeats all steps.
+      if (!signal.aborted) throw error;
+    }
   }
 
   onStop(): void {
@@ -80,7 +84,7 @@ export class WorkspaceRegistration implements LifecycleListener {
     this.registeredIds.delete(id);
   }
 
-  private async registerWorkspacesAfterStart(server: ServerAccess, signal: AbortSignal): Promise<void> {
+  private async registerAll(server: ServerAccess, signal: AbortSignal): Promise<void> {
     const { workspaces, configuration, log } = this.needs;
     await sleep(HEAD_START_MS, null, { signal });
     const all = workspaces().bootstrap().workspaces;
@@ -100,7 +104,6 @@ export class WorkspaceRegistration implements LifecycleListener {
     const { service, log } = this.needs;
     const { injectPresets, checkAndPrompt, restoreSharingWorkspaces, startScheduler } = this.followUps;
     const attempt = async (run: () => unknown, failure: string, level: 'warn' | 'error' = 'warn') => {
-      // The next server repeats all steps.
       if (signal.aborted) return;
       try {
         await run();
