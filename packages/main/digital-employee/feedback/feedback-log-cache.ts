@@ -11,7 +11,7 @@ const RECORD = 'cache.json';
 /** A downloaded log. */
 export interface FeedbackLogCacheEntry {
   fileKey: string;
-  /** Where it came from. The same key of another source is another log. */
+  /** The address of the log. The same key at another address is another log. */
   sourceUrl: string;
   filePath: string;
   downloadedAt: string;

@@ -5,7 +5,7 @@ import { withToolFolders } from './program-environment.ts';
 const TASKKILL_LIMIT_MS = 3000;
 const PIPE_DRAIN_MS = 500;
 
-/** What has to end with the host. */
+/** The programs that have to end with the host. */
 const running = new Set<ChildProcess>();
 
 /**
@@ -45,7 +45,7 @@ function killRunning(): void {
 }
 
 function closePipes({ stdout, stderr }: ChildProcess): void {
-  // After one more turn of the event loop, which reads what is still in them.
+  // Wait one more turn of the event loop, in which the remaining output is read.
   setImmediate(() => {
     stdout?.destroy();
     stderr?.destroy();

@@ -17,7 +17,7 @@ interface Needs {
 export class IntegrationContext {
   constructor(private readonly needs: Needs) {}
 
-  /** Gives the item with what was read. */
+  /** Returns the item with what was read in its detail. */
   async readIntegrationContext(item: WorkItem): Promise<WorkItem> {
     const { getWorkItemStore, contexts, mergeRequests } = this.needs;
     const entries = contexts.workItemEmployeeContext(item).config.integrations?.context ?? [];

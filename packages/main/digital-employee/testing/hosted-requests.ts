@@ -19,7 +19,7 @@ interface HostedRequest {
   head: { ref: string };
 }
 
-/** How the service behaves for the host: "deaf" carries the request out and breaks the line before the answer. */
+/** How the service behaves: "deaf" carries a request out, but breaks the connection before it answers. */
 export type HostingMood = 'well' | 'down' | 'deaf';
 
 /** The merge requests of a repository as its reviewers see them, on the local code-hosting service. */
