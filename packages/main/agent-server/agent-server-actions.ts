@@ -235,7 +235,7 @@ function registerRepairActions(actions: ActionDispatcher, needs: AgentServerActi
     return success({ wasFixed: await service.validateAndAutoFixWorkspace(path) });
   });
 
-  // The page gets no answer to these actions, so only the log learns of bad input.
+  // The page gets no reply to these actions, so invalid parameters are only logged.
   const onChoice =
     (resolve: (requestId: string, choice: string) => void) =>
     ({ params }: { params: unknown }) => {
@@ -289,7 +289,7 @@ function registerDesktopActions(actions: ActionDispatcher, { settings, system, l
   });
 }
 
-/** Makes a handler of an operation, which gets the request's fields. */
+/** Creates an action handler that runs an operation with the request's fields and logs its failure. */
 function answeringWith(log: Logger) {
   return <Data>(verb: string, fallback: string, run: (params: Record<string, unknown>) => Data | Promise<Data>) =>
     (params: unknown) =>

@@ -10,7 +10,7 @@ import { PendingPermissionStore } from './pending-permission-store.ts';
 import { PendingQuestionStore } from './pending-question-store.ts';
 import { SessionEventBroker } from './session-event-broker.ts';
 
-/** The event stream and everything that it feeds. They start and stop with the agent server. */
+/** The event stream and the stores that it feeds. They start and stop with the agent server. */
 export class AgentEvents implements LifecycleListener {
   readonly globalSse: GlobalSSE;
   readonly activityStore: ActivityStore;
@@ -18,7 +18,7 @@ export class AgentEvents implements LifecycleListener {
   readonly pendingQuestionStore: PendingQuestionStore;
   readonly pendingPermissionStore: PendingPermissionStore;
   readonly alwaysAllowStore: AlwaysAllowStore;
-  /** In the order in which they see each event. */
+  /** In the order in which they receive each event. */
   private readonly readers: { start(): void; stop(): void }[];
 
   constructor(log: Logger) {
@@ -45,7 +45,7 @@ export class AgentEvents implements LifecycleListener {
   }
 
   onReplaced(): void {
-    // The old process says this itself, unless it is killed while it stops.
+    // The old process sends this event itself, unless it was killed while it stopped.
     for (const { directory } of this.activityStore.snapshot()) {
       const payload = { type: 'server.instance.disposed', properties: { directory } } satisfies AgentEvent;
       this.globalSse.emit('event', { directory, payload });

@@ -7,13 +7,15 @@ const KEY_WAIT_MS = 3000;
 export interface DefaultStartNeeds {
   service: Pick<HaldenService, 'prewarmZarn' | 'start' | 'waitForReady' | 'restartZarnForEnvRefresh'>;
   folder: string;
-  /** Resolves to true when it has stored a new router key. */
+  /** Resolves to true when a new router key was stored. */
   provisionKey(): Promise<boolean>;
   catalogueRefresh: Promise<unknown>;
   log: Logger;
 }
 
-/** Starts the agent server with the program. A slow cloud delays it by three seconds at most. Never fails. */
+/**
+ * Starts the agent server together with the program. A slow cloud delays it by at most three seconds. Never rejects.
+ */
 export async function startDefaultWorkspaceService(needs: DefaultStartNeeds): Promise<void> {
   const { service, folder, catalogueRefresh, log } = needs;
   const provisioning = needs.provisionKey().catch((error: unknown) => {
@@ -26,7 +28,7 @@ export async function startDefaultWorkspaceService(needs: DefaultStartNeeds): Pr
   else await service.prewarmZarn();
 
   try {
-    // A page may have been quicker, and then its server has started without the key.
+    // A page may have started the server first, without the key.
     const earlier = await service.waitForReady().catch(() => null);
     const { baseUrl } = earlier ?? (await service.start(folder));
     log.info(`[Halden] Service ready at ${baseUrl}`);

@@ -13,7 +13,7 @@ export interface PresetInjectionNeeds {
   log: Logger;
 }
 
-/** After a start: every workspace with a preset has its files, and its record knows their version. */
+/** After a start, writes the files of each workspace's preset and stores their version in its record. */
 export function injectPresets(needs: PresetInjectionNeeds, local: WorkspaceRecord[]): void {
   const { configuration, presetRegistry, presetInjector, log } = needs;
   for (const workspace of local.filter(hasPreset)) {

@@ -96,7 +96,7 @@ function create({ workspaces, configuration }: WorkspaceHostNeeds, body: Body): 
   const { id, permissionMode } = result.workspace;
   if (configuration.injectWorkspaceConfig(path) || permissionMode === 'allow' || configuration.isLinked(path))
     return result;
-  // The folder's own configuration would stay in use, with any MCP servers and agents that it names.
+  // The folder's own configuration would stay in use, with all MCP servers and agents that it names.
   if (!wasListed) workspaces().forget(id);
   throw new Error(`无法写入工作区配置: ${path}`);
 }

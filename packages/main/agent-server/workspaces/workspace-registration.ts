@@ -7,7 +7,7 @@ import { requestServer, type ServerAccess } from '../service/server-request.ts';
 import type { LifecycleListener } from '../service/service-bus.ts';
 import type { WorkspaceConfiguration } from '../service/workspace-configuration.ts';
 
-/** Registration waits, so that a new server answers the user's first requests without delay. */
+/** Registration starts later, so that a new server answers the user's first requests without delay. */
 const HEAD_START_MS = 1500;
 const PAUSE_MS = 150;
 
@@ -18,7 +18,9 @@ export interface RegistrationNeeds {
   log: Logger;
 }
 
-/** The steps that follow the registration after every server start, in this order. Later subsystems provide them. */
+/**
+ * The steps that follow the registration after every start of the server, in this order. Other subsystems provide them.
+ */
 export interface RegistrationFollowUps {
   /** Gets the local workspaces. */
   injectPresets?(workspaces: WorkspaceRecord[]): unknown;
@@ -29,7 +31,7 @@ export interface RegistrationFollowUps {
   startScheduler?(): Promise<unknown>;
 }
 
-/** Tells every new agent server of the user's workspaces, in the background. */
+/** Registers the user's workspaces with every new agent server, in the background. */
 export class WorkspaceRegistration implements LifecycleListener {
   private readonly registeredIds = new Set<string>();
   private running = new AbortController();
@@ -58,7 +60,7 @@ export class WorkspaceRegistration implements LifecycleListener {
     this.registeredIds.clear();
   }
 
-  /** Tells whether the server knows the workspace now. Never fails. */
+  /** Returns whether the server now knows the workspace. Never rejects. */
   async registerWorkspaceWithService(server: ServerAccess, workspace: WorkspaceRecord): Promise<boolean> {
     const { log } = this.needs;
     const { signal } = this.running;
@@ -79,7 +81,10 @@ export class WorkspaceRegistration implements LifecycleListener {
     }
   }
 
-  /** A page has the server forget it too, so that it must be registered again when it comes back. */
+  /**
+   * Call it when a workspace leaves the list. A page removes it from the server too, so it must be registered again
+   * later.
+   */
   forget(id: string): void {
     this.registeredIds.delete(id);
   }
@@ -91,7 +96,7 @@ export class WorkspaceRegistration implements LifecycleListener {
     const local = all.filter(isLocal);
     log.info(`[Halden] Registering ${all.length} workspaces (skip inject)...`);
     for (const workspace of local) {
-      // First, so that the server never uses a configuration that the folder came with.
+      // Update the file first, so that the server never uses a configuration that came with the folder.
       configuration.bringUpToDate(workspace);
       await this.registerWorkspaceWithService(server, workspace);
       await sleep(PAUSE_MS, null, { signal });
