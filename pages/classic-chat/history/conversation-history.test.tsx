@@ -46,7 +46,7 @@ async function choose(item: string) {
   fireEvent.click(await screen.findByText(item));
 }
 
-test('a long pull refreshes, the end of the list loads the next page, and never both at once', async () => {
+test('a long pull refreshes the list, its end loads the next page, and only one of them runs at a time', async () => {
   const { source, list, pull } = showHistory();
   const refreshed = lateAnswer();
   source.updateConversation.mockImplementation(refreshed.handler);
@@ -64,7 +64,7 @@ test('a long pull refreshes, the end of the list loads the next page, and never 
   expect(source.updateConversation.mock.calls).toEqual([[{ page: 1, pageSize: 20 }]]);
 });
 
-test('a refused rename keeps its field, and deleting the open conversation leads home', async () => {
+test('a refused rename keeps its field open, and deleting the open conversation leads home', async () => {
   const renameConversation = vi.fn().mockReturnValueOnce(failure('Offline')).mockReturnValue(success());
   installTestHost({ renameConversation, deleteConversation: () => success() });
   const { source, router } = showHistory();
