@@ -5,13 +5,13 @@ import { expect, test } from 'vitest';
 import { ConversationView } from '../session/testing/conversation-view.ts';
 import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
 
-test("the agent server's own tool server finds the browser of a workspace behind a link, which no page has opened", async () => {
+test('the agent can browse in a linked workspace that no page has opened', async () => {
   const { agent, home, model, program } = await userWithScriptedModel();
   const workspacePath = join(home.folder, 'link');
   symlinkSync(home.makeFolder('real'), workspacePath);
   writeFileSync(join(workspacePath, 'index.html'), '<h1>Behind a link</h1>');
   const workspace = await agent.addWorkspace(workspacePath, 'allow');
-  // The session view makes the views of the tabs.
+  // The session view creates the views of the tabs.
   await new ConversationView(program.page).editor.waitFor();
 
   const url = pathToFileURL(join(workspacePath, 'index.html')).href;

@@ -11,7 +11,7 @@ import { registerModules } from '../../packages/main/entry.ts';
 const HOST_FOLDER = fileURLToPath(new URL('../../packages/main', import.meta.url));
 const DECLARATIONS = fileURLToPath(new URL('../../shared/actions', import.meta.url));
 
-/** The classic tool page asks for these. The host has no such tools, and the page then shows none. */
+/** The MCP page of the chat mode calls these. The host does not implement them, so the page shows an empty list. */
 const UNSERVED = ['getMyMcpList', 'installMcp', 'removeMcp', 'getMcpSetting', 'updateAllMcp', 'updateMcp'];
 
 test('every action that a page can ask for has exactly one handler in the host', () => {

@@ -6,7 +6,7 @@ import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
 import { SettingsWindow } from '../testing/settings-window.ts';
 import { userAtWork } from '../testing/work-window.ts';
 
-it('signs out while an answer is being written, and ends the request to the model', async () => {
+it('signs out during an answer, and ends the request to the model', async () => {
   const { home, page, model, view } = await userWithScriptedModel();
   model.reply([{ text: 'I am still thinking about this. ' }, 'silence']);
   await view.start('A long task');
@@ -45,7 +45,7 @@ it('edits the profile, and stores no picture for a user without one', async () =
   await settings.panel.getByText('始终退出应用').waitFor();
 });
 
-it('uploads a picture, says when that fails, and shows it after a reload', async () => {
+it('uploads a picture, reports a failed upload, and shows the picture after a reload', async () => {
   const { page, program, home, cloud, work } = await userAtWork();
   const settings = new SettingsWindow(page);
   const profile = page.getByRole('dialog', { name: '个人信息' });
