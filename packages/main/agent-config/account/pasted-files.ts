@@ -7,7 +7,7 @@ import { messageOf } from '../../core/base/error-message.ts';
 import { success } from '../../core/channel/action-results.ts';
 import { AGENT_FOLDER, agentFile } from '../files/agent-folder.ts';
 
-/** Where pasted files live inside a workspace's agent folder. */
+/** The folder for pasted files inside a workspace's agent folder. */
 const UPLOADS = ['.velmor', 'uploads'] as const;
 
 export interface PastedFile {

@@ -15,11 +15,11 @@ import { PLEXA_PROVIDER } from '../models/plexa-models.ts';
 /** What a change of the model settings needs of the agent server. */
 export interface ConfiguredAgentServer {
   isRunning(): boolean;
-  /** Writes the configuration and starts the process again with a fresh environment. Tells whether it did. */
+  /** Writes the configuration and restarts the process with a new environment. Returns whether it did. */
   restartZarnForEnvRefresh(): Promise<boolean>;
-  /** A running server notices the new file by itself. */
+  /** A running server notices the new file itself. */
   writeGlobalZarnConfigIfChanged(): unknown;
-  /** Tells whether the agent has the stored image model now. */
+  /** Returns whether the agent now uses the stored image model. */
   syncImageAgentModelConfig(): Promise<boolean>;
 }
 

@@ -17,7 +17,7 @@ export async function checkAgentUrl(url: string, directory: string): Promise<voi
   await checkWorkspaceFile(path, directory);
 }
 
-/** The real path of a regular file inside the workspace. A link that leads out of it is refused. */
+/** The real path of a regular file inside the workspace. Links to the outside are refused. */
 export async function checkWorkspaceFile(path: unknown, directory: string): Promise<string> {
   if (typeof path !== 'string' || !isAbsolute(path)) throw invalidRequest('Upload paths must be absolute');
   const folder = await realpath(directory).catch((cause: unknown) => {

@@ -5,11 +5,11 @@ import type { Logger } from '../base/host-logger.ts';
 
 type MessageName = keyof PageMessages;
 
-/** Brings the host's own messages to the pages. A page that is gone is skipped. */
+/** Sends the host's messages to the pages. A closed page is skipped. */
 export class PageAddressing {
   constructor(
     private readonly windows: Pick<WindowSystem, 'all'>,
-    /** The main window of this moment: the user may have closed one and opened another. */
+    /** The current main window, because the user may have closed one and opened another. */
     private readonly mainWindow: () => ShellWindow | null,
     private readonly log: Logger,
   ) {}

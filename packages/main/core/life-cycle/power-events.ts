@@ -7,7 +7,7 @@ export interface Sleeper {
   resume(): void;
 }
 
-/** Brings the host's connections back after sleep. */
+/** Restores the host's connections after the machine has slept. */
 export class PowerEvents {
   private readonly sleepers: Sleeper[] = [];
 

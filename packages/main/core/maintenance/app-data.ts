@@ -113,7 +113,7 @@ async function sizeOf(path: string): Promise<number> {
     const sizes = await Promise.all((await readdir(path)).map((name) => sizeOf(join(path, name))));
     return sizes.reduce((sum, size) => sum + size, 0);
   } catch {
-    // Unreadable, or deleted meanwhile: the size is only for display.
+    // The folder is unreadable or was deleted meanwhile. The size is only for display.
     return 0;
   }
 }
