@@ -6,7 +6,7 @@ import { pathBaseName } from '../../shell/base/local-paths.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 
-/** A delivered file. A click shows it in the side panel; the children stand at the right. */
+/** A delivered file. A click shows it in the side panel. The children are shown on the right. */
 export function ArtifactCard({ artifact, children, ...props }: ComponentProps<'div'> & { artifact: SessionArtifact }) {
   const { t } = useTranslation();
   const { path, kind } = artifact;

@@ -56,7 +56,7 @@ test('elapsed times', () => {
   expect([span(2e9, 2e12 + 500), span(2e12, 2e12 + 3_600_001), span(2e12), span(5, 2e12)]).toEqual([500, 0, 0, 0]);
 });
 
-test('a prompt gives up its MCP marker and its skill mentions, and keeps its attachments in place', () => {
+test('a prompt loses its MCP marker and its skill mentions, and keeps its attachments in place', () => {
   const skills = [{ name: 'pdf' }];
   const attached = marker('file:///a%20b.txt');
   const text = `${formatMcpMarker('old')}/pdf read\n\n${attached}\n\na/pdf /pdf /other${formatMcpMarker('财务 db')}`;

@@ -47,7 +47,7 @@ export const AutomationJobCard = memo(function AutomationJobCard(props: Automati
   );
 }, showsTheSame);
 
-/** Every refresh brings new objects for all jobs, so they are compared by content. */
+/** Every refresh creates new objects for all jobs, so they are compared by content. */
 function showsTheSame(a: AutomationJobCardProps, b: AutomationJobCardProps): boolean {
   return a.onChanged === b.onChanged && JSON.stringify(a.job) === JSON.stringify(b.job);
 }

@@ -6,15 +6,15 @@ import { useReturnFocus } from './return-focus.ts';
 interface DialogProps {
   title: ReactNode;
   width: number;
-  /** The name of the close button, where it has one of its own. */
+  /** The label of the close button, if it differs from the default. */
   closeLabel?: string;
   /** Called by Escape, a click on the mask and the close button. Without it only the owner closes the dialog. */
   onDismiss?: () => void;
-  /** Takes the place of `onDismiss` for Escape. */
+  /** Called for Escape instead of `onDismiss`. */
   onEscape?: () => void;
   /** False for a form whose content a stray click must not discard. */
   maskCloses?: boolean;
-  /** The content brings its own header and padding; the title is only for screen readers. */
+  /** The content has its own header and padding, and the title is only for screen readers. */
   bare?: boolean;
   /** The distance from the window's top. Without it the dialog is centred. */
   top?: CSSProperties['top'];
@@ -52,7 +52,7 @@ export function Dialog(props: DialogProps) {
       keyboard={dismissible}
       mask={{ closable: dismissible && maskCloses, blur: false }}
       onCancel={({ type }) => (type === 'keydown' ? onEscape : onDismiss)?.()}
-      // The kit's own animation hides the content at first, and keys typed meanwhile would be lost.
+      // The kit's own animation hides the content at first, and keys typed during it would be lost.
       transitionName=""
       maskTransitionName=""
       // The kit attaches its own container late when dialogs are nested, and a field outside the page takes no focus.

@@ -51,7 +51,7 @@ interface PanelValues extends PageList {
   activeBrowserTabId: string | null;
 }
 
-/** What a session finds again when the user comes back to it. Its other pages end with the visit. */
+/** The part of the panel that is restored when the user returns to the session. Other pages are closed. */
 type PanelScopeSnapshot = Pick<PanelValues, 'open' | 'pages' | 'activePageId'>;
 
 interface NewTab {
@@ -126,7 +126,7 @@ export class SidePanelStore {
     this.set({ ...(key !== this.key && this.valuesOnEntering(key)), scope });
     const movedFolder = scope.workspacePath !== before.workspacePath;
     if (scope.workspacePath && (movedFolder || scope.workspaceId !== before.workspaceId)) void this.activateWorkspace();
-    // Each folder has a browser of its own, and a session's folder may become known later than the session.
+    // Each folder has its own browser, and a session's folder may become known later than the session.
     if (key && (movedFolder || key !== panelScopeKey(before))) void this.activateSession();
   }
 

@@ -101,7 +101,7 @@ export function reveal(path: string): void {
   if (path) void callHost('revealInFinder', { path });
 }
 
-/** Grows when the agent writes this file, so that its preview does not go on showing the old content. */
+/** Counts how often the agent has written this file, so that its preview shows the new content. */
 function useRewrites(path: string, { workspaceId, workspacePath }: SidePanelState['scope']): number {
   const [count, setCount] = useState(0);
   const watched = relativeToRoot(path, workspacePath);

@@ -8,7 +8,7 @@ const COPIED_MS = 1500;
 
 interface PreviewHeaderProps {
   title: string;
-  /** Without it there is no copy button. */
+  /** Without this there is no copy button. */
   path: string | null;
   /** "" for a file that is not on this machine. */
   openWithPath: string;

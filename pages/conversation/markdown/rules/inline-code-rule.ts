@@ -32,7 +32,7 @@ export const renderInlineCode: RendererRule = (tokens, index, _options, env) => 
   return `<code${path ? ` data-local-file-candidate="${escapeHtml(path)}"` : ''}>${escapeHtml(text)}</code>`;
 };
 
-/** The absolute path that a piece of inline code may stand for. */
+/** The absolute path that a piece of inline code may refer to. */
 export function localFileCandidate(code: string, workingDir: string): string | null {
   const text = code.trim();
   if (text.length > MAX_PATH_LENGTH) return null;

@@ -4,7 +4,7 @@ import { stripMcpMarkers } from '@velmor/shared/mcp-marker';
 import { shortTitle } from '@velmor/shared/short-title';
 import { firstSkillMention } from './skill-mentions.ts';
 
-/** The title that a new session takes from its first prompt; none when the prompt has no words. */
+/** The title of a new session, taken from its first prompt. None for a prompt without text. */
 export function sessionTitleFromPrompt(
   body: Pick<PromptBody, 'parts'>,
   skills: readonly { name: string; displayName?: string }[],

@@ -85,6 +85,6 @@ export interface RuntimeOperations {
   clearCorruptedRecovery(): void;
   /** Reloads the snapshot. Never rejects. */
   refresh(): Promise<void>;
-  /** Never rejects: the message comes back when the server refuses. */
+  /** Never rejects. If the server refuses, the message is restored. */
   deleteMessage(messageId: string): Promise<void>;
 }

@@ -11,7 +11,7 @@ export interface UserQuestion {
   index: number;
 }
 
-/** The user's messages as plain words, without markers and skill mentions. */
+/** The texts of the user's messages, without markers and skill mentions. */
 export function userQuestionsOf(
   userMessages: readonly SessionMessage[],
   skills: readonly { name: string }[],

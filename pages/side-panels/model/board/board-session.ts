@@ -68,7 +68,9 @@ export class BoardSession {
     void this.loadBoard();
   }
 
-  /** Saves one last time. No notice can be shown any more, so edits that cannot be saved go to a recovery copy. */
+  /**
+   * Saves one last time. Notices can no longer be shown, so edits that cannot be saved are written to a recovery copy.
+   */
   async close(): Promise<void> {
     clearInterval(this.pollTimer);
     this.pollTimer = undefined;
@@ -96,7 +98,7 @@ export class BoardSession {
     }
   }
 
-  /** Changes count from here on. */
+  /** Starts counting changes. */
   attachCanvas(canvas: BoardCanvasHandle): void {
     this.canvas = canvas;
     this.rememberContent(canvas);
@@ -115,7 +117,7 @@ export class BoardSession {
     this.scheduleSave();
   }
 
-  /** Joins a save that is under way. Answers the stored board, or null when the save failed. */
+  /** Joins a running save. Returns the stored board, or null when the save failed. */
   saveBoard(): Promise<BoardDocument | null> {
     if (this.inflightSave !== null) return this.inflightSave;
     const pendingBoard = this.pendingBoard();
@@ -126,7 +128,7 @@ export class BoardSession {
     return this.inflightSave;
   }
 
-  /** Like `saveBoard`, but also stores the edits that a save under way does not hold. */
+  /** Like `saveBoard`, but also stores the edits that a running save does not contain. */
   async saveAll(): Promise<BoardDocument | null> {
     await this.inflightSave;
     return this.saveBoard();
@@ -213,7 +215,7 @@ export class BoardSession {
       const stamp = await boardClient.fileStamp(this.path);
       if (stamp !== null && stamp === this.polledStamp) return;
       const board = await boardClient.read(this.path);
-      // After a save in between, the answer may be that very save. The next poll tells.
+      // If a save came in between, the answer may be from that save. The next poll will show it.
       if (this.pollTimer === undefined || this.inflightSave || this.baseBoard !== base) return;
       this.polledStamp = stamp;
       if (!isNewer(board, this.pendingExternalBoard ?? base)) return;
