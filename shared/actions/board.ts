@@ -29,7 +29,7 @@ export interface BoardWriteResult {
   board: BoardDocument;
   /** `duplicate`: the operation id was stored before, and nothing was written now. */
   result: { path: string; boardId: string; revision: number; commitId: string; duplicate?: true };
-  /** Of an imported image. */
+  /** The file id of an imported image. */
   fileId?: string;
 }
 

@@ -22,7 +22,7 @@ export function builtInReply({ messages, tools }: ChatRequest): ModelReply {
   return { text: texts.noModel(quoted) + texts.advice.text, ending: texts.advice };
 }
 
-/** '/tool list {"path": "."}' calls any tool: the way to see each of them at work. */
+/** '/tool list {"path": "."}' calls any tool, to try each of them. */
 function explicitCall(question: string): ToolCall | undefined {
   const [, name, json] = /^\/tool\s+(\S+)([\s\S]*)$/.exec(question) ?? [];
   const input = name && parsedJson(json || '{}');
@@ -36,13 +36,13 @@ function fenced(result: string): string {
   return `${fence}\n${text}\n${fence}`;
 }
 
-/** Never ends in the first half of a character. */
+/** Never splits a character. */
 function shortened(text: string, length: number): string {
   return text.length > length ? `${text.slice(0, length).replace(/[\ud800-\udbff]$/, '')}…` : text;
 }
 
 const CHINESE = {
-  // Not "done": the tool may have failed or been refused, and only its words tell.
+  // Not "done", because the tool may have failed or been refused. Only its output shows that.
   result: (result: string) => `工具的回复如下：\n\n${result}\n\n这一步来自内置的演示程序，目前没有连接模型。`,
   noModel: (question: string) => `目前没有连接模型，所以我无法真正回答“${question}”。\n\n`,
   advice: new FixedEnding(
