@@ -1,5 +1,6 @@
-import { accessSync, constants, realpathSync } from 'node:fs';
+import { constants, realpathSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
+import { mayAccess } from '../../agent-config/office/office-machine.ts';
 import type { Environment } from '../../agent-config/programs/sidecar-env.ts';
 import { killTree, startProgram } from './child-program.ts';
 
@@ -56,7 +57,8 @@ export function findExecutableOnPath(name: string, env: Environment): string {
     .split(delimiter)
     .filter(Boolean)
     .map((folder) => join(folder, name))
-    .find(isExecutable);
+    // On Windows this only tests that the file exists.
+    .find((path) => mayAccess(path, constants.X_OK));
   if (!found) throw new Error('请先安装 Node.js 20 或以上版本（包含 npm），然后重试连接');
   return realpathSync(found);
 }
@@ -67,14 +69,4 @@ function failureText(output: string): string {
     return 'CLI 无法访问本机凭证存储，请检查钥匙串权限（Linux 需要 libsecret）后重试';
   }
   return 'CLI 执行失败，请检查网络、飞书应用权限及回调地址后重试';
-}
-
-/** On Windows this only tests that the file exists. */
-function isExecutable(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK);
-    return true;
-  } catch {
-    return false;
-  }
 }
