@@ -132,6 +132,16 @@ export interface WorkItem extends RunState {
   isCurrentExecution: boolean;
 }
 
+/** The items of a workspace, or what has changed of them since an earlier listing. */
+export interface WorkItemListing {
+  /** Newest first. */
+  items: WorkItem[];
+  /** Names this state of the list in the next request. */
+  revision?: number;
+  /** Only there if `items` holds nothing but changes: the items that have left the list. */
+  removedIds?: string[];
+}
+
 /** One run of a work item. */
 export interface WorkItemExecution extends RunState {
   id: string;

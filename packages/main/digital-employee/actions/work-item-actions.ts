@@ -19,13 +19,15 @@ interface Needs {
 
 /** Lists work items, and changes them without starting a run. */
 export function registerWorkItemActions(actions: ActionDispatcher, { guards, getWorkItemStore }: Needs): void {
-  actions.on('digitalEmployee:listWorkItems', ({ workspaceId, status }) =>
+  actions.on('digitalEmployee:listWorkItems', ({ workspaceId, status, knownRevision }) =>
     answer(500, async () => {
       const [id] = requireTexts('workspaceId 不能为空', workspaceId);
       const store = getWorkItemStore();
       const slices = new TimeSlices();
       for (const _step of store.prepareList(id)) await slices.pause();
-      return { items: store.list(id, trimmedText(status) || undefined) };
+      const wanted = trimmedText(status);
+      if (wanted) return { items: store.list(id, wanted) };
+      return store.listChanges(id, typeof knownRevision === 'number' ? knownRevision : null);
     }),
   );
 

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import type { SessionMessage } from '@velmor/shared/agent-server/session';
 import type { DeliveryArtifact, DeliveryStatus } from '@velmor/shared/digital-employee/delivery';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
@@ -16,7 +17,7 @@ import { buildDeliveryRecord, collectDeliveryArtifacts } from './delivery-record
 import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
 import { describeMergeRequest } from './merge-request-description.ts';
 import { mergeRequestFields } from './merge-request-fields.ts';
-import type { MergeRequestInfo, MergeRequestProvider } from './merge-request-provider.ts';
+import { type MergeRequestInfo, type MergeRequestProvider, UndeliverableError } from './merge-request-provider.ts';
 import type { MergeRequestProviders } from './merge-request-providers.ts';
 import type { MergedRegression } from './merged-regression.ts';
 import { type ParsedSummary, parseSummary, storedSummary, summaryDetail, summaryTextOf } from './summary-sections.ts';
@@ -99,14 +100,17 @@ export class Settlement {
   }
 
   private async settleWorktree(item: WorkItem, worktreePath: string, outcome: Outcome): Promise<void> {
+    if (!existsSync(worktreePath)) {
+      throw new UndeliverableError(`任务 Worktree 已被删除：${worktreePath}。请继续执行，任务会在原分支上恢复`);
+    }
     const { branch, commit, topLevel, ...found } = await readWorktreeStatus(worktreePath);
     // Once a commit was accepted, files that a push hook or a later prompt leaves behind do not hold it back.
     const clean = found.clean || item.status === 'MR_PENDING';
     if (canonicalPath(topLevel) !== canonicalPath(worktreePath)) {
-      throw new Error(`Worktree 路径不匹配: expected=${worktreePath}, actual=${topLevel}`);
+      throw new UndeliverableError(`Worktree 路径不匹配: expected=${worktreePath}, actual=${topLevel}`);
     }
     if (branch !== item.branchName) {
-      throw new Error(`提交分支不匹配: expected=${item.branchName}, actual=${branch}`);
+      throw new UndeliverableError(`提交分支不匹配: expected=${item.branchName}, actual=${branch}`);
     }
     if (!commit) throw new Error('任务 Worktree 没有有效提交');
 
@@ -116,10 +120,11 @@ export class Settlement {
     if (delivery.kind === 'BLOCKED') {
       this.current(item);
       this.storeRecord(item.id, 'BLOCKED', outcome);
-      throw new Error(delivery.message);
+      throw new UndeliverableError(delivery.message);
     }
-    if (delivery.kind === 'REPORT') this.completeReport(item, outcome);
-    else await this.deliverCommit(item, worktreePath, commit, outcome);
+    if (delivery.kind === 'CODE') await this.deliverCommit(item, worktreePath, commit, outcome);
+    else if (item.status === 'SETTLING') this.completeReport(item, outcome);
+    else throw new UndeliverableError(`任务分支 ${branch} 已不包含待交付的提交`);
   }
 
   private completeReport(item: WorkItem, outcome: Outcome, mode: { executionMode?: 'workspace' } = {}): void {
@@ -273,7 +278,7 @@ export class Settlement {
     const item = this.current(before);
     const store = this.store();
     const message = messageOf(error);
-    const isPending = item.status === 'MR_PENDING';
+    const isPending = item.status === 'MR_PENDING' && !(error instanceof UndeliverableError);
     const eventType = isPending ? 'merge_request.retry_failed' : 'work_item.settlement_failed';
     store.transaction(() => {
       store.update(item.id, { error: message });

@@ -4,9 +4,9 @@ import type { DeliveryScheme } from '@velmor/shared/digital-employee/packaging';
 import { isRecord } from '@velmor/shared/is-record';
 import { messageOf } from '../../core/base/error-message.ts';
 import { textsOf, trimmedText } from '../../core/base/json-texts.ts';
+import { pathInside } from '../../core/base/path-inside.ts';
 import { replaceFile } from '../../core/storage/atomic-write.ts';
 import { isMissing } from '../../core/storage/json-document.ts';
-import { pathInside } from '../project/path-inside.ts';
 import { validateMcpJobBinding } from '../project/project-config.ts';
 import { literalPrefix } from './artifact-pattern.ts';
 

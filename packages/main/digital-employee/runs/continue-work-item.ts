@@ -3,6 +3,7 @@ import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { hasRegression } from '../context/regression-config.ts';
 import { mergeRequestFields } from '../delivery/merge-request-fields.ts';
+import { readRequestState } from '../delivery/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../delivery/merge-request-providers.ts';
 import type { MergedRegression } from '../delivery/merged-regression.ts';
 import { expectedWorktreeBinding, isGitRepositoryRoot, readWorktreeStatus } from '../project/git-worktrees.ts';
@@ -58,7 +59,7 @@ export class WorkItemContinuation {
   private async retryRegression(blocked: WorkItem): Promise<RestartedRegression | null> {
     const { contexts, mergeRequests, regression, preparation } = this.needs;
     if (!blocked.mrUrl) return null;
-    const request = await mergeRequests.mergeRequestProviderFor(blocked).sync(blocked);
+    const request = await readRequestState(mergeRequests.mergeRequestProviderFor(blocked), blocked);
     if (request?.status !== 'merged' && request?.status !== 'closed') return null;
 
     const isDelivered = await this.isDelivered(blocked);

@@ -205,6 +205,26 @@ test('a commit waits for its merge request, even when its session is gone and it
   expect(await at.reaches(id, 'REVIEW_REQUIRED')).toMatchObject({ executionNumber: 2, mrStatus: 'open' });
 });
 
+test('an item whose worktree was deleted goes on in a new one, and keeps its open request', async () => {
+  const { repository, requests } = await hostedProject();
+  const at = await employeeAtWork(repository.folder);
+  const id = await at.create();
+  at.model.reply(commit('one.txt'), SUMMARY);
+  await at.start(id);
+  const { worktreePath, rootSessionId, mrUrl } = await at.reaches(id, 'REVIEW_REQUIRED');
+  const sessionId = rootSessionId ?? '';
+  await at.ask('digitalEmployee:prepareSessionFollowUp', { workspaceId: at.workspaceId, sessionId });
+  await at.ask('digitalEmployee:failSessionFollowUp', { id, sessionId, message: 'offline' });
+  rmSync(worktreePath ?? '', { recursive: true });
+
+  at.model.reply(commit('two.txt'), SUMMARY);
+  expect(await at.continue(id)).toMatchObject({ code: 0 });
+  const { latestCommitSha, branchName, ...item } = await at.reaches(id, 'REVIEW_REQUIRED');
+  expect(item).toMatchObject({ worktreePath, mrUrl, error: null });
+  expect(requests.git('rev-parse', `refs/heads/${branchName}`)).toBe(latestCommitSha);
+  expect(existsSync(join(worktreePath ?? '', 'one.txt'))).toBe(true);
+});
+
 test('a tick during a slow read of the context does not settle the former run', async () => {
   const { repository } = await hostedProject();
   const mcp = new AnsweringMcpServer({ read: [{ note: 'from outside' }] });

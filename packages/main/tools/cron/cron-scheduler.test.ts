@@ -281,7 +281,7 @@ describe('the actions', () => {
   async function withActions() {
     const { scheduler, log, ...rest } = setUp();
     const actions = new ActionDispatcher();
-    registerCronActions(actions, scheduler, log);
+    registerCronActions(actions, () => scheduler, log);
     const job = await scheduler.createJob('a', { ...DAILY, description: '说明', automationProposalId: 'p1' });
     const call = async (action: string, params: object) =>
       (
