@@ -132,13 +132,13 @@ export interface WorkItem extends RunState {
   isCurrentExecution: boolean;
 }
 
-/** The items of a workspace, or what has changed of them since an earlier listing. */
+/** The items of a workspace, or their changes since an earlier list. */
 export interface WorkItemListing {
   /** Newest first. */
   items: WorkItem[];
-  /** Names this state of the list in the next request. */
+  /** Identifies this state of the list in the next request. */
   revision?: number;
-  /** Only there if `items` holds nothing but changes: the items that have left the list. */
+  /** The items that have left the list. Set only if `items` contains just the changes. */
   removedIds?: string[];
 }
 

@@ -8,20 +8,20 @@ interface Reading {
   revision: number;
 }
 
-/** The work items of one workspace for a view that reads them again and again: the host sends only what has changed. */
+/** The work items of one workspace, for a view that reads them regularly. The host sends only the changes. */
 export class ListedWorkItems {
   private latest: Reading | null = null;
 
   constructor(private readonly workspaceId: string) {}
 
-  /** The whole list, newest first. It is the same array as before when nothing has changed. */
+  /** The whole list, newest first. Without a change it is the same array as before. */
   async read(): Promise<ActionResult<{ items: WorkItem[] }>> {
     const known = this.latest;
     const answer = await digitalEmployeeClient.listWorkItems(this.workspaceId, undefined, known?.revision);
     if (answer.code !== 0 || !answer.data) return { ...answer, data: null };
     const { items: sent, revision, removedIds } = answer.data;
     const items = known && removedIds ? withChanges(known.items, sent, removedIds) : sent;
-    // Readings may overtake each other.
+    // A later read may be answered first.
     if (revision !== undefined && revision >= (this.latest?.revision ?? 0)) this.latest = { items, revision };
     return { ...answer, data: { items } };
   }

@@ -50,7 +50,7 @@ async function runningItem() {
     item,
     requests,
     worktree: path,
-    /** As the continuation of the item does it. */
+    /** Restores the worktree, as a continuation of the item does. */
     restoreWorktree: () => createWorkItemWorktree(folder, id, 'A'),
     inWorktree,
     commit: (file: string) => inWorktree('commit', '--quiet', '--allow-empty', '--message', file),

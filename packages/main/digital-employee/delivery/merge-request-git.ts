@@ -103,7 +103,7 @@ function worktreeOf(item: WorkItem): string {
   return item.worktreePath;
 }
 
-/** Whether the remote branch has what the local one lacks. Git tells it only in the user's language. */
+/** Whether the remote branch has commits that the local one lacks. Git reports this only in the user's language. */
 async function hasForeignCommits(worktree: string, branch: string): Promise<boolean> {
   try {
     const fetch = ['fetch', '--no-tags', 'origin', `refs/heads/${branch}`];

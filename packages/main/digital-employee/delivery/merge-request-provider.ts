@@ -12,14 +12,14 @@ export interface MergeRequestInfo {
 
 const STATES: unknown[] = ['open', 'merged', 'closed', 'conflict', 'unknown'] satisfies MergeRequestInfo['status'][];
 
-/** No further attempt can deliver this: the work itself has to go on first. */
+/** Thrown when no further attempt can deliver the work, because the item has to be continued first. */
 export class UndeliverableError extends Error {}
 
 /** Brings a task branch into a merge request. Every failure has a text that the user may read. */
 export interface MergeRequestProvider {
   /** The request of the item's branch, whatever its state; null when there is none. */
   findByWorkItem(item: WorkItem): Promise<MergeRequestInfo | null>;
-  /** Fails with an `UndeliverableError` when the remote branch has commits of somebody else. */
+  /** Throws an `UndeliverableError` when the remote branch has somebody else's commits. */
   push(item: WorkItem): Promise<void>;
   /** Pushes the branch first. */
   create(item: WorkItem, title: string, description: string): Promise<MergeRequestInfo>;
@@ -29,7 +29,7 @@ export interface MergeRequestProvider {
   readContext?(item: WorkItem): Promise<unknown>;
 }
 
-/** As `sync`, also after somebody has deleted the item's worktree. The project has the same origin. */
+/** Like `sync`, but also works after the item's worktree was deleted, because the project has the same origin. */
 export function readRequestState(provider: MergeRequestProvider, item: WorkItem): Promise<MergeRequestInfo | null> {
   const { worktreePath, workspacePathSnapshot } = item;
   const isGone = worktreePath && !existsSync(worktreePath);

@@ -24,7 +24,7 @@ const KILLS = Number(process.env.VELMOR_KILLS ?? 10);
 const EVENTS_PER_KILL = 40;
 const STEPS_PER_KILL = 15;
 const ITEMS = 6;
-/** Of a second each. A busy machine needs many. */
+/** Each round takes a second. A busy machine needs many. */
 const LAST_ROUNDS = 200;
 const FATES = ['sent', 'sent', 'failed', 'lost'] as const;
 /** The service gets one of these by a random index. For any other index it works normally. */

@@ -1,19 +1,19 @@
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 
-/** Some kilobytes each. */
+/** Each item takes some kilobytes of memory. */
 const MAX_ITEMS = 20_000;
 
 /** The items of one workspace. */
 interface Listing {
-  /** By id; null for those that are still to be read. */
+  /** The items by id; null for an item that has not been read yet. */
   items: Map<string, WorkItem | null>;
-  /** Changes up to this one are in the items as they were first read. */
+  /** The first read of the items contains the changes up to this revision. */
   firstRevision: number;
-  /** The later changes: the last one of each item, also of those that have been deleted. */
+  /** The revision of each item's last change after that, deleted items included. */
   changes: Map<string, number>;
 }
 
-/** What listings have read, because the pages ask again every few seconds. A change of an item makes it forget that one. */
+/** Caches the items of listings, because the pages ask for them every few seconds. A changed item is read again. */
 export class ListedItems {
   private readonly workspaces = new Map<string, Listing>();
   /** Counts the changes of all workspaces. */
@@ -31,12 +31,12 @@ export class ListedItems {
     const known = [...this.workspaces.values()].reduce((sum, { items }) => sum + items.size, 0);
     if (known + ids.length > MAX_ITEMS) this.workspaces.clear();
     const items = new Map(ids.map((id) => [id, null]));
-    // A new one: changes were not counted while the workspace was not listed.
+    // Start a new revision, because changes were not counted while the workspace was not listed.
     this.workspaces.set(workspaceId, { items, firstRevision: ++this.latestRevision, changes: new Map() });
     return items;
   }
 
-  /** The items that changed after a revision, deleted ones included. Null when that is not known any more. */
+  /** The items that have changed since a revision, deleted ones included. Null when this is no longer known. */
   changedSince(workspaceId: string, revision: number): string[] | null {
     const listing = this.workspaces.get(workspaceId);
     if (!listing || revision < listing.firstRevision || revision > this.latestRevision) return null;

@@ -235,7 +235,7 @@ test('a reader that names the last revision gets only what has changed, and ends
   expect(store.listChanges('ws_1', later.revision ?? 0).items).toEqual([]);
   expect(store.list('ws_1').map(({ id }) => id)).toContain(kept);
 
-  // A revision from before the workspace was first listed.
+  // The revision is older than the first list of the workspace.
   expect(store.listChanges('ws_2', known)).toMatchObject({ items: [{ workspaceId: 'ws_2' }] });
   expect(store.listChanges('ws_2', known).removedIds).toBeUndefined();
 });

@@ -173,7 +173,7 @@ export class WorkItemStore {
     return status ? items.filter((item) => item.status === status) : items;
   }
 
-  /** The same list for a caller that has read it before: only what has changed since then, in no order. */
+  /** The changes of the list since the caller's last read, in no particular order. */
   listChanges(workspaceId: string, knownRevision: number | null): WorkItemListing {
     const listed = this.readAllListed(workspaceId);
     const { revision } = this.listed;

@@ -15,7 +15,7 @@ export function registerCron(
   { service, registration }: AgentServerServices,
 ): void {
   let scheduler: CronScheduler | undefined;
-  /** The one scheduler of the process. */
+  /** The only scheduler of the process. */
   const getCronScheduler = () => {
     scheduler ??= new CronScheduler({
       service,
