@@ -1,7 +1,7 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
-import { repositoryWithOrigin } from '../../packages/main/digital-employee/delivery/testing/repository-with-origin.ts';
+import { repositoryWithOrigin } from '../../packages/main/digital-employee/merge-requests/testing/repository-with-origin.ts';
 import { userAtMarket } from '../extensions/testing/market-user.ts';
 import { gate } from '../session/testing/gate.ts';
 import { SettingsWindow } from '../testing/settings-window.ts';

@@ -2,7 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testFolder } from '../../packages/main/core/testing/test-folder.ts';
-import { repositoryWithOrigin } from '../../packages/main/digital-employee/delivery/testing/repository-with-origin.ts';
+import { repositoryWithOrigin } from '../../packages/main/digital-employee/merge-requests/testing/repository-with-origin.ts';
 import { hostedRequests } from '../../packages/main/digital-employee/testing/hosted-requests.ts';
 import type { Script } from '../../platform/agent-server/testing/scripted-provider.ts';
 import { employerOf } from './testing/employer.ts';

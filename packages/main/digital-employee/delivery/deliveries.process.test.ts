@@ -1,14 +1,14 @@
 import { rmSync } from 'node:fs';
 import type { SessionMessage } from '@velmor/shared/agent-server/session';
 import { expect, test, vi } from 'vitest';
+import { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
+import { repositoryWithOrigin } from '../merge-requests/testing/repository-with-origin.ts';
 import { createWorkItemWorktree } from '../project/git-worktrees.ts';
 import { emptyStore } from '../testing/empty-store.ts';
 import { hostedRequests } from '../testing/hosted-requests.ts';
 import { MergeRequestFollowUp } from './merge-request-follow-up.ts';
-import { MergeRequestProviders } from './merge-request-providers.ts';
 import { MergedRegression } from './merged-regression.ts';
 import { Settlement } from './settlement.ts';
-import { repositoryWithOrigin } from './testing/repository-with-origin.ts';
 
 const SESSION = 'ses_1';
 const SUMMARY = '问题：a\n根因：b\n解决方案：c\n验证结果：d\n可复用能力：无';

@@ -4,12 +4,12 @@ import type { Logger } from '../../core/base/host-logger.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { hasRegression } from '../context/regression-config.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
+import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
+import { type MergeRequestInfo, readRequestState } from '../merge-requests/merge-request-provider.ts';
+import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
 import { currentStateOf, subjectOf, type WorkItemPatch, type WorkItemStore } from '../store/work-item-store.ts';
 import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
 import { ItemQueue } from './item-queue.ts';
-import { mergeRequestFields } from './merge-request-fields.ts';
-import { type MergeRequestInfo, readRequestState } from './merge-request-provider.ts';
-import type { MergeRequestProviders } from './merge-request-providers.ts';
 import type { MergedRegression } from './merged-regression.ts';
 import type { Settlement } from './settlement.ts';
 

@@ -9,16 +9,20 @@ import type { EmployeeContexts } from '../context/employee-context.ts';
 import { executionDirectory } from '../context/execution-directory.ts';
 import { hasRegression } from '../context/regression-config.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
+import { describeMergeRequest } from '../merge-requests/merge-request-description.ts';
+import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
+import {
+  type MergeRequestInfo,
+  type MergeRequestProvider,
+  UndeliverableError,
+} from '../merge-requests/merge-request-provider.ts';
+import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
 import { classifyDelivery } from '../project/delivery-templates.ts';
 import { canonicalPath, isCommitOnHead, readWorktreeStatus } from '../project/git-worktrees.ts';
 import { runGit } from '../project/run-git.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
 import { buildDeliveryRecord, collectDeliveryArtifacts } from './delivery-record.ts';
 import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
-import { describeMergeRequest } from './merge-request-description.ts';
-import { mergeRequestFields } from './merge-request-fields.ts';
-import { type MergeRequestInfo, type MergeRequestProvider, UndeliverableError } from './merge-request-provider.ts';
-import type { MergeRequestProviders } from './merge-request-providers.ts';
 import type { MergedRegression } from './merged-regression.ts';
 import { type ParsedSummary, parseSummary, storedSummary, summaryDetail, summaryTextOf } from './summary-sections.ts';
 

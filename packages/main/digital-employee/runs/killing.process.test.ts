@@ -11,7 +11,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import type { Reply } from '../../../../platform/agent-server/testing/scripted-provider.ts';
 import type { ModelCall } from '../../../../platform/agent-server/testing/scripted-requests.ts';
 import { testFolder } from '../../core/testing/test-folder.ts';
-import { repositoryWithOrigin } from '../delivery/testing/repository-with-origin.ts';
+import { repositoryWithOrigin } from '../merge-requests/testing/repository-with-origin.ts';
 import { EmployeeDatabase } from '../store/connection.ts';
 import type { Command } from '../testing/engine-program.ts';
 import { type HostingMood, hostedRequests } from '../testing/hosted-requests.ts';

@@ -5,7 +5,7 @@ import { until } from '@velmor/shared/testing/until';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Script } from '../../../../platform/agent-server/testing/scripted-provider.ts';
 import { testFolder } from '../../core/testing/test-folder.ts';
-import { repositoryWithOrigin } from '../delivery/testing/repository-with-origin.ts';
+import { repositoryWithOrigin } from '../merge-requests/testing/repository-with-origin.ts';
 import { AnsweringMcpServer } from '../testing/answering-mcp-server.ts';
 import { hostedRequests } from '../testing/hosted-requests.ts';
 import { taskGround } from '../testing/task-ground.ts';
