@@ -15,8 +15,21 @@ it('signs out during an answer, and ends the request to the model', async () => 
   const settings = new SettingsWindow(page);
   await settings.open('账户管理');
   await settings.panel.getByText('138****8000').waitFor();
+  // A question that moved while it opens could be pressed beside its buttons.
+  await page.evaluate(`{
+    window.places = new Set();
+    const look = () => {
+      const question = document.querySelector('.ant-modal-confirm .ant-modal-container');
+      if (question) places.add(JSON.stringify(question.getBoundingClientRect()));
+      requestAnimationFrame(look);
+    };
+    look();
+  }`);
   await settings.panel.getByRole('button', { name: '退出登录' }).click();
-  await page.getByRole('button', { name: '强制退出' }).click();
+  const force = page.getByRole('button', { name: '强制退出' });
+  await force.hover();
+  expect(await page.evaluate('places.size')).toBe(1);
+  await force.click();
 
   await page.getByRole('button', { name: '登录', exact: true }).waitFor();
   await until('the task and the server to end', () => model.open === 0 && home.servers().length === 0);

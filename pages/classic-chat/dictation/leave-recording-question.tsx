@@ -1,6 +1,7 @@
 import { App } from 'antd';
 import { useEffect, useEffectEvent } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
+import { OPEN_IN_PLACE } from '../../shell/kit/dialog.tsx';
 import { registerLeaveQuestion } from './active-recorder.ts';
 
 /** Asks before the user leaves a voice recording behind. Draws nothing by itself. */
@@ -11,6 +12,7 @@ export function LeaveRecordingQuestion() {
     () =>
       new Promise<boolean>((resolve) => {
         modal.confirm({
+          ...OPEN_IN_PLACE,
           centered: true,
           title: t('composer.recordingTitle'),
           content: t('composer.recordingLeaveConfirm'),

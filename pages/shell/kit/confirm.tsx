@@ -2,6 +2,7 @@ import { App } from 'antd';
 import { Info, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from '../base/translation.ts';
+import { OPEN_IN_PLACE } from './dialog.tsx';
 
 interface Confirmation {
   title: string;
@@ -32,6 +33,7 @@ export function useConfirm(): (confirmation: Confirmation) => void {
       if (await onConfirm().finally(() => showBusy(false))) close();
     };
     const dialog = modal.confirm({
+      ...OPEN_IN_PLACE,
       title,
       content: (description || details) && (
         <>

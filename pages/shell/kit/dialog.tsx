@@ -3,6 +3,16 @@ import { type CSSProperties, type ReactNode, useEffect, useRef } from 'react';
 import { cn } from '../base/class-names.ts';
 import { useReturnFocus } from './return-focus.ts';
 
+/**
+ * Lets a modal of the kit open in its place. By the kit's own animation it grows out of the pointer, unseen at first:
+ * keys typed meanwhile are lost, and a press misses its button or hits another one.
+ */
+export const OPEN_IN_PLACE = {
+  transitionName: '',
+  maskTransitionName: '',
+  classNames: { mask: 'animate-fade-in', container: 'animate-fade-in' },
+};
+
 interface DialogProps {
   title: ReactNode;
   width: number;
@@ -52,15 +62,13 @@ export function Dialog(props: DialogProps) {
       keyboard={dismissible}
       mask={{ closable: dismissible && maskCloses, blur: false }}
       onCancel={({ type }) => (type === 'keydown' ? onEscape : onDismiss)?.()}
-      // The kit's own animation hides the content at first, and keys typed during it would be lost.
-      transitionName=""
-      maskTransitionName=""
+      {...OPEN_IN_PLACE}
       // The kit attaches its own container late when dialogs are nested, and a field outside the page takes no focus.
       getContainer={document.body}
       classNames={{
-        mask: 'animate-fade-in',
+        ...OPEN_IN_PLACE.classNames,
         wrapper: 'no-drag',
-        container: cn('animate-fade-in', bare && 'overflow-hidden p-0'),
+        container: cn(OPEN_IN_PLACE.classNames.container, bare && 'overflow-hidden p-0'),
         close: 'top-4 right-4',
         header: cn(bare && 'sr-only'),
       }}
