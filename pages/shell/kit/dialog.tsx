@@ -4,8 +4,8 @@ import { cn } from '../base/class-names.ts';
 import { useReturnFocus } from './return-focus.ts';
 
 /**
- * Lets a modal of the kit open in its place. By the kit's own animation it grows out of the pointer, unseen at first:
- * keys typed meanwhile are lost, and a press misses its button or hits another one.
+ * Opens a modal of the kit without the kit's own animation, in which it grows out of the pointer: keys typed during that
+ * animation are lost, and a click misses its button or hits another one.
  */
 export const OPEN_IN_PLACE = {
   transitionName: '',

@@ -86,26 +86,26 @@ test('a question about a delivery changes nothing of its record', async () => {
 
 test('a worktree that was deleted before the request was made is no dead end', async () => {
   const { commit, run, followUp, worktree, restoreWorktree, item, requests } = await runningItem();
-  requests.service.mood = 'down';
+  requests.service.state = 'down';
   commit('fix');
   expect((await run(SUMMARY)).status).toBe('MR_PENDING');
   rmSync(worktree, { recursive: true });
   await followUp();
   expect(item()).toMatchObject({ status: 'BLOCKED', error: expect.stringContaining('任务 Worktree 已被删除') });
 
-  requests.service.mood = 'well';
+  requests.service.state = 'normal';
   await restoreWorktree();
   expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
 });
 
 test('a branch to which somebody else has pushed goes back to the employee', async () => {
   const { inWorktree, commit, run, retry, item, requests } = await runningItem();
-  requests.service.mood = 'down';
+  requests.service.state = 'down';
   commit('fix');
   const { branchName } = await run(SUMMARY);
   const theirs = requests.git('commit-tree', 'main^{tree}', '-p', 'main', '-m', 'From somebody else');
   requests.git('update-ref', `refs/heads/${branchName}`, theirs);
-  requests.service.mood = 'well';
+  requests.service.state = 'normal';
   await expect(retry()).rejects.toThrow('有其他人的提交，无法推送');
   expect(item().status).toBe('BLOCKED');
 

@@ -13,10 +13,10 @@ import type { ModelCall } from '../../../../platform/agent-server/testing/script
 import { testFolder } from '../../core/testing/test-folder.ts';
 import { repositoryWithOrigin } from '../merge-requests/testing/repository-with-origin.ts';
 import { EmployeeDatabase } from '../store/connection.ts';
+import { employeeEnvironment } from '../testing/employee-environment.ts';
 import type { Command } from '../testing/engine-program.ts';
-import { type HostingMood, hostedRequests } from '../testing/hosted-requests.ts';
-import { taskGround } from '../testing/task-ground.ts';
-import type { EngineGround } from '../testing/test-engine.ts';
+import { type HostingState, hostedRequests } from '../testing/hosted-requests.ts';
+import type { EngineOptions } from '../testing/test-engine.ts';
 
 /** Set VELMOR_SEEDS="7 8 9" and VELMOR_KILLS=25 to run other seeds for longer. */
 const SEEDS = (process.env.VELMOR_SEEDS ?? '1 2').split(' ').map(Number);
@@ -28,7 +28,7 @@ const ITEMS = 6;
 const LAST_ROUNDS = 200;
 const FATES = ['sent', 'sent', 'failed', 'lost'] as const;
 /** The service gets one of these by a random index. For any other index it works normally. */
-const MOODS: HostingMood[] = ['down', 'deaf'];
+const FAILING_STATES: HostingState[] = ['down', 'unanswered'];
 const SUMMARY = '问题：a\n根因：b\n解决方案：c\n验证结果：d\n可复用能力：无';
 
 /** Items that an idle event moved on although the run before it had not completed. */
@@ -57,7 +57,7 @@ test.each(SEEDS)(
     const chance = (percent: number) => random(100) < percent;
     const repository = repositoryWithOrigin('gitlab.test');
     const requests = await hostedRequests(repository.bare);
-    const { model, server, workspaceId, ground, database: file } = await taskGround(repository.folder);
+    const { model, server, workspaceId, engineOptions, database: file } = await employeeEnvironment(repository.folder);
     const verdict = join(testFolder(), 'verdict');
     writeFileSync(verdict, 'ok');
 
@@ -74,7 +74,7 @@ test.each(SEEDS)(
 
     const program = await bundledProgram();
     const environment = { ...process.env, ...requests.env };
-    let host = await startHost(program, ground, environment);
+    let host = await startHost(program, engineOptions, environment);
     const send = (command: Omit<Command, 'workspaceId'>) =>
       host.child.stdin?.write(`${JSON.stringify({ ...command, workspaceId })}\n`);
     const database = new EmployeeDatabase(file);
@@ -116,7 +116,7 @@ test.each(SEEDS)(
         for (const item of items()) if (chance(50)) await disturb(item);
         const [request] = await requests.open();
         if (request && chance(50)) await (chance(85) ? requests.merge(request) : requests.close(request));
-        requests.service.mood = MOODS[random(20)] ?? 'well';
+        requests.service.state = FAILING_STATES[random(20)] ?? 'normal';
         if (chance(3)) {
           await server.stop('SIGKILL');
           await server.start();
@@ -124,12 +124,12 @@ test.each(SEEDS)(
         await pause(random(500));
       }
       await host.kill();
-      host = await startHost(program, ground, environment);
+      host = await startHost(program, engineOptions, environment);
     }
 
     // From here on everything works, and a user presses the buttons that are shown.
     isHealthy = true;
-    requests.service.mood = 'well';
+    requests.service.state = 'normal';
     writeFileSync(verdict, 'ok');
     const isEnded = ({ status }: Row) => ['COMPLETED', 'MERGED', 'CLOSED', 'CANCELLED'].includes(status);
     for (let round = 0; round < LAST_ROUNDS && !items().every(isEnded); round++) {
@@ -193,8 +193,8 @@ async function bundledProgram(): Promise<string> {
   return file;
 }
 
-async function startHost(program: string, ground: EngineGround, env: NodeJS.ProcessEnv) {
-  const child: ChildProcess = spawn(process.execPath, [program, JSON.stringify(ground)], { env });
+async function startHost(program: string, engineOptions: EngineOptions, env: NodeJS.ProcessEnv) {
+  const child: ChildProcess = spawn(process.execPath, [program, JSON.stringify(engineOptions)], { env });
   onTestFinished(() => void child.kill('SIGKILL'));
   if (!child.stdout || !child.stderr) throw new Error('The host has no pipes');
   // A command may be in the pipe when the host is killed.

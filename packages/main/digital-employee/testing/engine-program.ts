@@ -1,5 +1,5 @@
 import { createInterface } from 'node:readline';
-import { type EngineGround, startTestEngine } from './test-engine.ts';
+import { type EngineOptions, startTestEngine } from './test-engine.ts';
 
 // A host process that contains only the engine. It prints "ready" and runs the commands from its standard input, one
 // JSON text a line, several at a time. Commands may be refused; any other error ends the process.
@@ -19,11 +19,11 @@ export interface Command {
 /** The clock runs ahead by this time, because a tick ignores a running item for its first minute. */
 const LATER_MS = 120_000;
 
-const ground: EngineGround = JSON.parse(process.argv[2] ?? '');
+const engineOptions: EngineOptions = JSON.parse(process.argv[2] ?? '');
 let promptsUnderWay = 0;
 const realTime = Date.now;
 Date.now = () => realTime() + (promptsUnderWay > 0 ? 0 : LATER_MS);
-const { ask, sessions, tick } = startTestEngine(ground);
+const { ask, sessions, tick } = startTestEngine(engineOptions);
 process.stdout.write('ready\n');
 
 createInterface(process.stdin).on('line', (line) => void carryOut(JSON.parse(line)));

@@ -5,7 +5,7 @@ import type { ServerAccess } from '../../agent-server/service/server-request.ts'
 import { SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
 import { createEngine, type EngineNeeds } from '../engine.ts';
 
-export interface EngineGround {
+export interface EngineOptions {
   /** The folder of every workspace, whatever its id. */
   folder: string;
   paths: EngineNeeds['paths'];
@@ -21,7 +21,7 @@ const settings = { loadSelectedModel: () => ({ provider: 'scripted', model: 'scr
 /**
  * Starts the engine beside a running agent server, as the host does. It has no hub, so the skills must be installed.
  */
-export function startTestEngine({ folder, paths, configDir, access }: EngineGround) {
+export function startTestEngine({ folder, paths, configDir, access }: EngineOptions) {
   const sessions = new SessionApiClient({ getServiceInfo: () => access }, settings);
   const globalSse = new GlobalSSE(log);
   const workspace = (id: string) => ({ id, path: folder, workspaceType: 'local' });

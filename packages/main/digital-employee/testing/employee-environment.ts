@@ -9,7 +9,7 @@ import { testFolder } from '../../core/testing/test-folder.ts';
 const HUB_SKILLS = fileURLToPath(new URL('../../../../platform/cloud/published/hub/skills', import.meta.url));
 
 /** Everything an employee needs to work: the real agent server with a scripted model, and the official skills. */
-export async function taskGround(folder: string) {
+export async function employeeEnvironment(folder: string) {
   const model = new ScriptedProvider();
   await model.listen();
   const server = await startServer({ configuration: model.configuration(), variables: SCRIPTED_VARIABLES });
@@ -24,7 +24,7 @@ export async function taskGround(folder: string) {
     server,
     workspaceId: String(workspace.id),
     /** The settings of an engine that uses this server. */
-    ground: {
+    engineOptions: {
       folder,
       paths: { userData, home: userData },
       configDir: join(server.root, 'config'),
