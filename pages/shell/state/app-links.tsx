@@ -30,7 +30,6 @@ export function AppLinkProvider({ children }: { children: ReactNode }) {
   return <AppLinkContext value={links}>{children}</AppLinkContext>;
 }
 
-/** @public */
 export function useAppLinkContext(): AppLinks {
   return useProvided(AppLinkContext, 'useAppLinkContext must be used within a AppLinkProvider');
 }
