@@ -7,7 +7,7 @@ interface LinkedApp {
 }
 
 interface AppLinks {
-  /** The app services that are linked to the chat. The host reports none so far. */
+  /** The app services that are linked to the chat. The host reports none. */
   apps: LinkedApp[];
   changeAppStatus(name: string, disabled: boolean): void;
 }
