@@ -14,13 +14,14 @@ export interface MarkedMessage {
   mcp: string | undefined;
   /** One entry for each mention. */
   skills: WorkspaceSkill[];
-  /** The parts without the MCP marker and the mentions. Attachment markers stay. */
+  /** The parts without the MCP marker and the mentions. Attachment markers stay, in place of their files. */
   body: MessagePart[];
   /** What the user copies or sends again: no markers, but the mentions. */
   visibleText: string;
 }
 
-export function splitMessageMarkers(parts: readonly MessagePart[], skills: readonly WorkspaceSkill[]): MarkedMessage {
+export function splitMessageMarkers(prompt: readonly MessagePart[], skills: readonly WorkspaceSkill[]): MarkedMessage {
+  const parts = withoutMarkedFiles(prompt);
   const texts = textsOf(parts);
   const mentioned: WorkspaceSkill[] = [];
   const body = parts.map((part) => {
