@@ -1,4 +1,4 @@
-import { cleanup, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, renderHook, screen, waitFor } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
 import { afterEach, expect, test, vi } from 'vitest';
 import { useConfirm } from './confirm.tsx';
@@ -11,23 +11,8 @@ test('a question stays open after a failure, reports a "no", and uses nothing th
   const complaints = vi.spyOn(console, 'error');
   const onConfirm = vi.fn(async () => false);
   const onCancel = vi.fn();
-  function Asker() {
-    const confirm = useConfirm();
-    return (
-      <button
-        type="button"
-        onClick={() => confirm({ danger: true, title: 'Remove?', cancelText: 'Keep', onConfirm, onCancel })}
-      >
-        Ask
-      </button>
-    );
-  }
-  render(
-    <KitProvider>
-      <Asker />
-    </KitProvider>,
-  );
-  await userEvent.click(screen.getByText('Ask'));
+  const { result } = renderHook(useConfirm, { wrapper: KitProvider });
+  act(() => result.current({ danger: true, title: 'Remove?', cancelText: 'Keep', onConfirm, onCancel }));
   await userEvent.click(await screen.findByRole('button', { name: '确认' }));
   expect(onConfirm).toHaveBeenCalledOnce();
 
