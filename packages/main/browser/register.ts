@@ -2,6 +2,7 @@ import type { AgentServerServices } from '../agent-server/register.ts';
 import type { CoreServices } from '../core/register.ts';
 import { registerBoardActions } from './boards/board-actions.ts';
 import { BoardService } from './boards/board-service.ts';
+import { UnsavedBoards } from './boards/unsaved-boards.ts';
 import { BrowserAutomationCoordinator } from './driving/automation-coordinator.ts';
 import { registerEditActions } from './editing/edit-actions.ts';
 import { EditModeController } from './editing/edit-mode-controller.ts';
@@ -18,7 +19,7 @@ import { WebviewSurface } from './tabs/web-view-surface.ts';
 
 /** Builds the built-in browser and the board service. No browser process starts before the first tab. */
 export function registerBrowser(core: CoreServices, server: AgentServerServices): void {
-  const { shell, actions, cleanup, mainWindow, log } = core;
+  const { shell, actions, cleanup, mainWindow, pages, log } = core;
   const coordinator = new BrowserAutomationCoordinator();
   const createViewManager = (identity: RuntimeIdentity) => {
     const isNative = process.env.VELMOR_BROWSER_SURFACE === 'webcontents-view';
@@ -30,12 +31,16 @@ export function registerBrowser(core: CoreServices, server: AgentServerServices)
   const scopes = new BrowserScopes(browserRuntimeRegistry, browserViewManager);
   const service = new BrowserAutomationService(browserRuntimeRegistry, coordinator);
   const browserAutomationGateway = new BrowserAutomationGateway(service, log);
+  const unsavedBoards = new UnsavedBoards(() => pages.sendToMainWindow('board:saveNow', undefined));
 
   mainWindow.onCreated((window) => {
     browserViewManager.setParentWindow(window);
     browserRuntimeRegistry.setParentWindow(window);
+    window.page.on('navigation-started', () => unsavedBoards.forgetEditors());
+    window.page.on('process-gone', () => unsavedBoards.forgetEditors());
   });
   server.environment.addSource(() => gatewayVariables(browserAutomationGateway, log));
+  cleanup.addServiceStop('unsavedBoards.saveAll', () => unsavedBoards.saveAll());
   cleanup.addServiceStop('browserAutomationGateway.stop', () => browserAutomationGateway.stop());
   cleanup.addStep('closing-browser', 'browserRuntimeRegistry.destroyAll', () => browserRuntimeRegistry.destroyAll());
   cleanup.addStep('destroying-views', 'browserViewManager.destroyAllTabs', () => browserViewManager.destroyAllTabs());
@@ -50,5 +55,5 @@ export function registerBrowser(core: CoreServices, server: AgentServerServices)
   });
   const editModeController = new EditModeController();
   registerEditActions(actions, { scopes, controller: editModeController, log });
-  registerBoardActions(actions, new BoardService(), log);
+  registerBoardActions(actions, new BoardService(), unsavedBoards, log);
 }
