@@ -1,6 +1,7 @@
 import { App } from 'antd';
 import { useEffect, useEffectEvent } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
+import { NO_LATE_FOCUS } from '../../shell/kit/confirm.tsx';
 import { registerLeaveQuestion } from './active-recorder.ts';
 
 /** Asks before the user leaves a voice recording behind. Draws nothing by itself. */
@@ -17,8 +18,7 @@ export function LeaveRecordingQuestion() {
           okText: t('composer.stopAndLeave'),
           okButtonProps: { danger: true },
           cancelText: t('composer.keepRecording'),
-          // The focus trap puts the focus on the first button, which does no harm.
-          autoFocusButton: null,
+          focusable: NO_LATE_FOCUS,
           onOk: () => resolve(true),
           onCancel: () => resolve(false),
         });

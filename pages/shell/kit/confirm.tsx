@@ -18,6 +18,15 @@ interface Confirmation {
   onConfirm(): Promise<boolean>;
 }
 
+/**
+ * For every confirmation. The focus trap puts the focus on the first button, which does no harm. The kit's own auto-focus
+ * comes by a timer, and would take the focus back from a user who has pressed Tab meanwhile.
+ */
+export const NO_LATE_FOCUS = {
+  // The kit reads null as "ok" here, against its own types. Any other name focuses no button.
+  autoFocusButton: 'none' as 'ok',
+};
+
 /** Gives a function that asks the user before something is done. */
 export function useConfirm(): (confirmation: Confirmation) => void {
   const { modal } = App.useApp();
@@ -50,9 +59,7 @@ export function useConfirm(): (confirmation: Confirmation) => void {
       okText: confirmText,
       okButtonProps: { danger },
       cancelText: t('common.cancel'),
-      // The focus trap puts the focus on the first button, "cancel". The kit's own auto-focus comes by a timer, and
-      // would take the focus back from a user who has pressed Tab meanwhile. `focusable` reads null as "ok".
-      autoFocusButton: null,
+      focusable: NO_LATE_FOCUS,
       // Given a promise, the kit could only be kept open by a rejection, which would end in the log as an error.
       onOk: (close) => void run(close),
     });
