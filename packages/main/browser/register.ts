@@ -36,8 +36,9 @@ export function registerBrowser(core: CoreServices, server: AgentServerServices)
   mainWindow.onCreated((window) => {
     browserViewManager.setParentWindow(window);
     browserRuntimeRegistry.setParentWindow(window);
-    window.page.on('navigation-started', () => unsavedBoards.forgetEditors());
-    window.page.on('process-gone', () => unsavedBoards.forgetEditors());
+    for (const end of ['navigation-started', 'process-gone', 'destroyed'] as const) {
+      window.page.on(end, () => unsavedBoards.forgetEditors());
+    }
   });
   server.environment.addSource(() => gatewayVariables(browserAutomationGateway, log));
   cleanup.addServiceStop('unsavedBoards.saveAll', () => unsavedBoards.saveAll());
