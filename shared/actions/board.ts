@@ -1,5 +1,5 @@
 import type { BoardActor, BoardDocument } from '../board-document.ts';
-import type { Request } from './action.ts';
+import type { Request, Send } from './action.ts';
 
 export type BoardErrorCode =
   | 'INVALID_VBOARD'
@@ -77,4 +77,11 @@ export interface BoardActions {
   'board:export': BoardRequest<{ path: string; outputPath: string; format?: string }, { outputPath: string }>;
   'board:createRecoveryCopy': BoardRequest<{ path: string }, { path: string }>;
   'board:writeRecoverySnapshot': BoardRequest<{ path: string; board: BoardDocument }, { path: string }>;
+  /** An editor tells when it begins to hold edits that are not stored, and when it no longer does. */
+  'board:setUnsaved': Send<{ editorId: string; unsaved: boolean }>;
+}
+
+export interface BoardMessages {
+  /** The program is about to end. Every editor with unsaved edits stores them, and says so by "board:setUnsaved". */
+  'board:saveNow': undefined;
 }

@@ -3,6 +3,7 @@ import type { AgentServerServices } from '../agent-server/register.ts';
 import type { CoreServices } from '../core/register.ts';
 import { registerBoardActions } from './boards/board-actions.ts';
 import { BoardService } from './boards/board-service.ts';
+import { UnsavedBoards } from './boards/unsaved-boards.ts';
 import { BrowserAutomationCoordinator } from './driving/automation-coordinator.ts';
 import { registerEditActions } from './editing/edit-actions.ts';
 import { EditModeController } from './editing/edit-mode-controller.ts';
@@ -20,7 +21,7 @@ import { WebviewSurface } from './tabs/web-view-surface.ts';
 
 /** Builds the built-in browser and the board service. No browser process starts before the first tab. */
 export function registerBrowser(core: CoreServices, config: AgentConfigServices, server: AgentServerServices): void {
-  const { shell, actions, cleanup, mainWindow, log } = core;
+  const { shell, actions, cleanup, mainWindow, pages, log } = core;
   const coordinator = new BrowserAutomationCoordinator();
   const createViewManager = (identity: RuntimeIdentity) => {
     const isNative = process.env.VELMOR_BROWSER_SURFACE === 'webcontents-view';
@@ -32,12 +33,17 @@ export function registerBrowser(core: CoreServices, config: AgentConfigServices,
   const scopes = new BrowserScopes(browserRuntimeRegistry, browserViewManager);
   const service = new BrowserAutomationService(agentRuntimes(browserRuntimeRegistry, config.workspaces), coordinator);
   const browserAutomationGateway = new BrowserAutomationGateway(service, log);
+  const unsavedBoards = new UnsavedBoards(() => pages.sendToMainWindow('board:saveNow', undefined));
 
   mainWindow.onCreated((window) => {
     browserViewManager.setParentWindow(window);
     browserRuntimeRegistry.setParentWindow(window);
+    for (const end of ['navigation-started', 'process-gone', 'destroyed'] as const) {
+      window.page.on(end, () => unsavedBoards.forgetEditors());
+    }
   });
   server.environment.addSource(() => gatewayVariables(browserAutomationGateway, log));
+  cleanup.addServiceStop('unsavedBoards.saveAll', () => unsavedBoards.saveAll());
   cleanup.addServiceStop('browserAutomationGateway.stop', () => browserAutomationGateway.stop());
   cleanup.addStep('closing-browser', 'browserRuntimeRegistry.destroyAll', () => browserRuntimeRegistry.destroyAll());
   cleanup.addStep('destroying-views', 'browserViewManager.destroyAllTabs', () => browserViewManager.destroyAllTabs());
@@ -52,5 +58,5 @@ export function registerBrowser(core: CoreServices, config: AgentConfigServices,
   });
   const editModeController = new EditModeController();
   registerEditActions(actions, { scopes, controller: editModeController, log });
-  registerBoardActions(actions, new BoardService(), log);
+  registerBoardActions(actions, new BoardService(), unsavedBoards, log);
 }

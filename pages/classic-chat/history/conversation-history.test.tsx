@@ -3,6 +3,7 @@ import { userEvent } from '@testing-library/user-event';
 import { createMemoryRouter, RouterProvider } from 'react-router';
 import { afterEach, expect, test, vi } from 'vitest';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
+import { stubResizeObserver } from '../../shell/testing/resize-observer.ts';
 import { failure, installTestHost, lateAnswer, success } from '../../shell/testing/test-host.ts';
 import { groupChatHistory } from '../model/history-groups.ts';
 import { ConversationHistory } from './conversation-history.tsx';
@@ -11,14 +12,7 @@ vi.setConfig({ testTimeout: 60_000 });
 afterEach(cleanup);
 
 function showHistory() {
-  vi.stubGlobal(
-    'ResizeObserver',
-    class {
-      observe() {}
-      unobserve() {}
-      disconnect() {}
-    },
-  );
+  stubResizeObserver();
   const source = {
     conversationList: [{ conversationId: 7, question: 'Trip', createTime: Date.now() }],
     pagination: { page: 2, pageSize: 20, hasMore: true },

@@ -75,6 +75,11 @@ test('a file that is both a marker and a part shows once', () => {
   expect(withoutMarkedFiles(parts).map(({ id }) => id)).toEqual(['m.0', 'm.2']);
 });
 
+test('a sentence that an attached file has cut in two is whole again, and other texts stay apart', () => {
+  const parts = partsOf(`Read ${marker('file:///a.txt')}`, file('file:///a.txt'), ' first.', 'Then go on.');
+  expect(textsOf(withoutMarkedFiles(parts))).toEqual([`Read ${marker('file:///a.txt')} first.`, 'Then go on.']);
+});
+
 test.each([
   ['Answer to your question “ Keep it? ” ： yes\nall ', { question: 'Keep it?', answer: 'yes\nall' }],
   ['Answer to your question "Say "a"?": no', { question: 'Say "a"?', answer: 'no' }],

@@ -22,7 +22,6 @@ import {
   withTabTitles,
 } from './page-list.ts';
 import { type PanelScope, panelScopeKey } from './panel-scope.ts';
-import { clampSidePanelWidth, readStoredWidth, storeWidth } from './panel-width.ts';
 import {
   ARTIFACT_LIST_PAGE,
   boardPage,
@@ -40,7 +39,6 @@ interface PanelValues extends PageList {
   scope: PanelScope;
   open: boolean;
   fullscreen: boolean;
-  width: number;
   /** An artifact that the work panel is to open. */
   focusArtifactPath: string | null;
   /** The session's tabs, and the active one even before it is bound to the session. */
@@ -67,7 +65,6 @@ export class SidePanelStore {
   readonly values = createStore<PanelValues>(() => ({
     ...CLOSED,
     scope: { workspaceId: null, sessionId: null },
-    width: readStoredWidth(),
     browserTabs: [],
     surfaceTabs: [],
     surfaceMode: 'webview',
@@ -86,10 +83,6 @@ export class SidePanelStore {
     toggle: () => this.set({ open: !this.state.open }),
     setFullscreen: (fullscreen: boolean) => this.set({ fullscreen }),
     toggleFullscreen: () => this.set({ fullscreen: !this.state.fullscreen }),
-    setWidth: (pixels: number) => {
-      this.set({ width: clampSidePanelWidth(pixels, window.innerWidth) });
-      storeWidth(this.state.width);
-    },
 
     setTab: (tab: 'browser' | 'files') =>
       this.activate(tab === 'files' ? STANDING_FILES_PAGE : this.pageOfTab(this.state.activeBrowserTabId)),
@@ -366,6 +359,9 @@ export class SidePanelStore {
 /** What `useSidePanelTabs` returns. The operations keep their identities. */
 export type SidePanelState = PanelValues &
   SidePanelStore['operations'] & {
+    /** In pixels. It outlives the program. */
+    width: number;
+    setWidth(pixels: number): void;
     tab: 'browser' | 'files';
     /** The panel is open in the conversation's place: in full screen, or for lack of room. */
     covering: boolean;

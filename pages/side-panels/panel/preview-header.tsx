@@ -1,10 +1,9 @@
-import { ArrowLeft, Check, Copy } from 'lucide-react';
-import { type ReactNode, useEffect, useState } from 'react';
+import { ArrowLeft } from 'lucide-react';
+import type { ReactNode } from 'react';
 import { OpenWithMenuForPath } from '../../conversation/artifacts/open-with-menu.tsx';
+import { CopyButton } from '../../conversation/parts/copy-button.tsx';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
-
-const COPIED_MS = 1500;
 
 interface PreviewHeaderProps {
   title: string;
@@ -28,30 +27,9 @@ export function PreviewHeader({ title, path, openWithPath, onBack, children }: P
       <code title={title} className="min-w-0 flex-1 select-text truncate text-cap text-ink-2">
         {title}
       </code>
-      {path && <CopyPathButton key={path} path={path} />}
+      {path && <CopyButton key={path} size={28} text={path} title={t('halden.filesPanel.copyPath')} />}
       {children}
       <OpenWithMenuForPath compact path={openWithPath} />
     </div>
-  );
-}
-
-function CopyPathButton({ path }: { path: string }) {
-  const { t } = useTranslation();
-  const [copied, setCopied] = useState(false);
-  useEffect(() => {
-    if (!copied) return;
-    const timer = setTimeout(() => setCopied(false), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [copied]);
-
-  const copy = () =>
-    navigator.clipboard.writeText(path).then(
-      () => setCopied(true),
-      () => setCopied(false),
-    );
-  return (
-    <IconButton size={28} title={t('halden.filesPanel.copyPath')} onClick={() => void copy()}>
-      {copied ? <Check size={14} className="text-ok" /> : <Copy size={14} />}
-    </IconButton>
   );
 }

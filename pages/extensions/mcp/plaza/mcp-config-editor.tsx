@@ -12,6 +12,8 @@ interface McpConfigEditorProps {
   text: string;
   /** The whole content, once after a burst of typing. A new `text` is not reported. */
   onChange(text: string): void;
+  /** What the text is written in. All of it is coloured as a script, which suits JSON too. */
+  codeType?: string;
   className?: string;
 }
 

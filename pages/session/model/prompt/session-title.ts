@@ -9,13 +9,18 @@ export function sessionTitleFromPrompt(
   body: Pick<PromptBody, 'parts'>,
   skills: readonly { name: string; displayName?: string }[],
 ): string | undefined {
-  const words = body.parts
-    .flatMap((part) => (part.type === 'text' ? parseAttachmentMarkers(stripMcpMarkers(part.text)) : []))
+  const words = wordsOfPrompt(body.parts.flatMap((part) => (part.type === 'text' ? part.text : [])));
+  const mention = firstSkillMention(words, skills);
+  const title = mention ? mention.text || mention.skill.displayName || mention.skill.name : words;
+  return shortTitle(title) || undefined;
+}
+
+/** What the user wrote, on one line and without markers. An attached file cuts a sentence into several texts. */
+export function wordsOfPrompt(texts: readonly string[]): string {
+  return texts
+    .flatMap((text) => parseAttachmentMarkers(stripMcpMarkers(text)))
     .flatMap((segment) => (segment.kind === 'text' ? segment.text : []))
     .join(' ')
     .replace(/\s+/g, ' ')
     .trim();
-  const mention = firstSkillMention(words, skills);
-  const title = mention ? mention.text || mention.skill.displayName || mention.skill.name : words;
-  return shortTitle(title) || undefined;
 }

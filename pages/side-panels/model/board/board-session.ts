@@ -4,6 +4,8 @@ import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../../shell/base/error-message.ts';
 import { showHudToast } from '../../../shell/base/hud-toast.ts';
 import { i18n } from '../../../shell/base/translation.ts';
+import { eventHub } from '../../../shell/host/event-hub.ts';
+import { sendToHost } from '../../../shell/host/page-bridge.ts';
 import { BoardAutosaveScheduler } from './board-autosave.ts';
 import { BoardRequestError, boardClient } from './board-client.ts';
 import { boardFingerprint, buildPendingBoard, type CanvasContent, sceneUpdate } from './board-scene.ts';
@@ -41,6 +43,7 @@ export class BoardSession {
   }));
   readonly scheduler = new BoardAutosaveScheduler(() => void this.saveBoard());
 
+  private readonly editorId = crypto.randomUUID();
   private canvas: BoardCanvasHandle | null = null;
   /** The canvas's content while it has edits that are not stored. */
   private unsaved: CanvasContent | null = null;
@@ -65,6 +68,7 @@ export class BoardSession {
 
   open(): void {
     this.pollTimer = setInterval(() => void this.poll(), POLL_INTERVAL_MS);
+    eventHub.on('board:saveNow', this.saveBeforeQuit);
     void this.loadBoard();
   }
 
@@ -74,9 +78,8 @@ export class BoardSession {
   async close(): Promise<void> {
     clearInterval(this.pollTimer);
     this.pollTimer = undefined;
-    this.scheduler.cancel();
-    await this.saveAll();
-    await this.keepCopy();
+    eventHub.off('board:saveNow', this.saveBeforeQuit);
+    await this.saveOrKeepCopy();
   }
 
   /** The page may be gone before any answer arrives, so edits whose save is likely to fail go straight to a copy. */
@@ -111,6 +114,7 @@ export class BoardSession {
     const fingerprint = boardFingerprint(content.elements, content.files);
     if (fingerprint === this.lastFingerprint) return;
     this.lastFingerprint = fingerprint;
+    if (!this.unsaved) this.tellUnsaved(true);
     this.unsaved = content;
     this.editGeneration += 1;
     if (this.view.getState().status !== 'dirty') this.view.setState({ status: 'dirty' });
@@ -149,6 +153,22 @@ export class BoardSession {
     } catch (error) {
       this.showConflict(messageOf(error));
     }
+  }
+
+  private readonly saveBeforeQuit = (): void => {
+    if (this.unsaved) void this.saveOrKeepCopy();
+  };
+
+  private async saveOrKeepCopy(): Promise<void> {
+    this.scheduler.cancel();
+    await this.saveAll();
+    await this.keepCopy();
+    if (this.unsaved) this.tellUnsaved(false);
+  }
+
+  /** The host waits for these edits when the program is about to end. */
+  private tellUnsaved(unsaved: boolean): void {
+    sendToHost('board:setUnsaved', { editorId: this.editorId, unsaved });
   }
 
   private pendingBoard(): BoardDocument | null {
@@ -241,6 +261,7 @@ export class BoardSession {
   }
 
   private markSaved(baseBoard: BoardDocument): void {
+    if (this.unsaved) this.tellUnsaved(false);
     this.unsaved = null;
     this.lastSaveFailed = false;
     this.pendingExternalBoard = null;

@@ -139,7 +139,7 @@ export class EditMode {
 
   dispose(): void {
     const { context } = this;
-    if (context && this.endEditContext(context)) void cancelPicker(context);
+    if (context && this.endEditContext(context, false)) void cancelPicker(context);
   }
 
   private async pickNextElement(context: EditContext): Promise<void> {
@@ -204,11 +204,12 @@ export class EditMode {
     return false;
   }
 
-  private endEditContext(context: EditContext): boolean {
+  /** Without `resetView` for a view that is going away itself. */
+  private endEditContext(context: EditContext, resetView = true): boolean {
     if (this.context !== context) return false;
     clearInterval(context.timer);
     this.context = null;
-    this.view.setState(OFF);
+    if (resetView) this.view.setState(OFF);
     return true;
   }
 }
