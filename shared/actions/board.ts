@@ -77,11 +77,11 @@ export interface BoardActions {
   'board:export': BoardRequest<{ path: string; outputPath: string; format?: string }, { outputPath: string }>;
   'board:createRecoveryCopy': BoardRequest<{ path: string }, { path: string }>;
   'board:writeRecoverySnapshot': BoardRequest<{ path: string; board: BoardDocument }, { path: string }>;
-  /** An editor tells when it begins to hold edits that are not stored, and when it no longer does. */
+  /** Sent when an editor gets its first unsaved edit, and when all edits are saved. */
   'board:setUnsaved': Send<{ editorId: string; unsaved: boolean }>;
 }
 
 export interface BoardMessages {
-  /** The program is about to end. Every editor with unsaved edits stores them, and says so by "board:setUnsaved". */
+  /** The program is about to end. Editors with unsaved edits save them, and report that by "board:setUnsaved". */
   'board:saveNow': undefined;
 }

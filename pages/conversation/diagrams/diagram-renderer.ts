@@ -65,7 +65,7 @@ async function startSandbox(): Promise<Sandbox> {
   });
 
   const { port1, port2 } = new MessageChannel();
-  // The time limit is for drawing. On a busy machine the library alone may take as long to start.
+  // The time limit is only for the drawing, because on a busy machine the library may take as long to start.
   const started = new Promise((resolve) => {
     port1.onmessage = resolve;
   });

@@ -2,13 +2,13 @@ import { useEffect, useState } from 'react';
 import { copyTextToClipboard } from './copy-text.ts';
 
 export interface Copying {
-  /** The control whose text was copied last, as long as its mark shows. */
+  /** The control whose text was copied last, while its tick is shown. */
   copiedKey: string | null;
-  /** Resolves to whether the clipboard took the text. */
+  /** Resolves to whether the text was copied. */
   copy(text: string, key: string): Promise<boolean>;
 }
 
-/** Copies for several controls, of which one at a time shows that it has. */
+/** Copies the texts of several controls. Only the last one used shows the tick. */
 export function useCopiedKey(shownMs: number): Copying {
   const [copied, setCopied] = useState<{ key: string } | null>(null);
   useEffect(() => {

@@ -8,7 +8,7 @@ interface CopyButtonProps {
   text: string;
   title: string;
   size?: 24 | 28;
-  /** How long the tick shows. */
+  /** The time for which the tick is shown. */
   shownMs?: number;
   className?: string;
   onFailure?: () => void;

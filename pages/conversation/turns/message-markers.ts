@@ -14,7 +14,7 @@ export interface MarkedMessage {
   mcp: string | undefined;
   /** One entry for each mention. */
   skills: WorkspaceSkill[];
-  /** The parts without the MCP marker and the mentions. Attachment markers stay, in place of their files. */
+  /** The parts without the MCP marker and the mentions. Attachment markers stay, and their files are left out. */
   body: MessagePart[];
   /** What the user copies or sends again: no markers, but the mentions. */
   visibleText: string;

@@ -28,7 +28,7 @@ interface TaskBoardProps {
   onTaskClose(): void;
   onNavigate(sessionId: string, workspaceId: string): void;
   gitRepository?: boolean;
-  /** The board stands in the hub, which has the heading and the form for new tasks. */
+  /** The board is shown in the hub, which has the heading and the form for new tasks. */
   embedded: true;
   hideCreate: true;
 }

@@ -18,7 +18,7 @@ type Overlay =
   { kind: 'templates' } | { kind: 'create'; preset?: AutomationPreset } | { kind: 'edit' | 'history'; job: CronJob };
 
 interface AutomationsPageProps {
-  /** @public The page has no control of its own that calls it. */
+  /** @public No control of the page calls it. */
   onClose?(): void;
 }
 

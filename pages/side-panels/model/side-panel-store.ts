@@ -359,7 +359,7 @@ export class SidePanelStore {
 /** What `useSidePanelTabs` returns. The operations keep their identities. */
 export type SidePanelState = PanelValues &
   SidePanelStore['operations'] & {
-    /** In pixels. It outlives the program. */
+    /** In pixels. Kept after a restart of the program. */
     width: number;
     setWidth(pixels: number): void;
     tab: 'browser' | 'files';

@@ -1,6 +1,6 @@
 import { useCallback, useState } from 'react';
 
-/** A state that the browser's storage keeps as JSON under `key`. A value there of another type counts as none. */
+/** A state that is stored as JSON in the browser under `key`. A stored value of another type is ignored. */
 export function usePersistentState<Value>(key: string, initial: Value): [Value, (value: Value) => void] {
   const [value, setValue] = useState(() => storedValue(key, initial));
   const store = useCallback(
@@ -9,7 +9,7 @@ export function usePersistentState<Value>(key: string, initial: Value): [Value, 
       try {
         localStorage.setItem(key, JSON.stringify(next));
       } catch {
-        // With a full storage the value lasts until the page is closed.
+        // If the storage is full, the value is kept until the page closes.
       }
     },
     [key],

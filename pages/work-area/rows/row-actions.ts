@@ -24,7 +24,7 @@ export interface RowActions {
   onRevealWorkspace(workspaceId: string): void;
   onForgetWorkspace(workspaceId: string): Promise<void>;
   onOpenRemoteConsole(workspaceId: string): void;
-  /** No menu has an entry for it. */
+  /** No menu contains this action. */
   onShareWorkspace(workspaceId: string): void;
   onRecoverWorkspace(workspaceId: string): Promise<boolean>;
   onTestWorkspaceConnection(workspaceId: string): Promise<boolean>;

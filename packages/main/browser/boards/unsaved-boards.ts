@@ -11,13 +11,13 @@ export class UnsavedBoards {
     if (this.editorIds.size === 0) this.onAllSaved();
   }
 
-  /** The page with the editors is gone. */
+  /** Called when the page with the editors has closed. */
   forgetEditors(): void {
     this.editorIds.clear();
     this.onAllSaved();
   }
 
-  /** Resolves when no editor holds unsaved edits, which is at once when none did. */
+  /** Resolves when no editor has unsaved edits. Without any it resolves at once. */
   async saveAll(): Promise<void> {
     if (this.editorIds.size === 0) return;
     await new Promise<void>((resolve) => {

@@ -12,7 +12,7 @@ interface McpConfigEditorProps {
   text: string;
   /** The whole content, once after a burst of typing. A new `text` is not reported. */
   onChange(text: string): void;
-  /** What the text is written in. All of it is coloured as a script, which suits JSON too. */
+  /** The language of the text. It is always coloured as a script, which also works for JSON. */
   codeType?: string;
   className?: string;
 }

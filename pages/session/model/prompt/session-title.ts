@@ -15,7 +15,7 @@ export function sessionTitleFromPrompt(
   return shortTitle(title) || undefined;
 }
 
-/** What the user wrote, on one line and without markers. An attached file cuts a sentence into several texts. */
+/** The user's text on one line, without markers. An attached file splits a sentence into several texts. */
 export function wordsOfPrompt(texts: readonly string[]): string {
   return texts
     .flatMap((text) => parseAttachmentMarkers(stripMcpMarkers(text)))

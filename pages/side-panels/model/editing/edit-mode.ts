@@ -204,7 +204,7 @@ export class EditMode {
     return false;
   }
 
-  /** Without `resetView` for a view that is going away itself. */
+  /** `resetView` is false for a view that is being closed anyway. */
   private endEditContext(context: EditContext, resetView = true): boolean {
     if (this.context !== context) return false;
     clearInterval(context.timer);
