@@ -11,6 +11,7 @@ import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
 import { classifyDelivery } from '../project/delivery-templates.ts';
 import { canonicalPath, isCommitOnHead, readWorktreeStatus } from '../project/git-worktrees.ts';
 import { runGit } from '../project/run-git.ts';
+import { StoreClosed } from '../store/store-access.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
 import { buildDeliveryRecord, collectDeliveryArtifacts } from './delivery-record.ts';
 import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
@@ -65,7 +66,9 @@ export class Settlement {
       if (!item || !isSettling(item)) return;
       await this.settle(item, sessionId).catch((error) => this.recordFailure(item, sessionId, error));
     } catch (error) {
-      if (!(error instanceof SettlementStopped)) log.warn(`[DigitalEmployee] settlement failed item=${id}`, error);
+      // After a quit, the next start settles the item.
+      if (error instanceof SettlementStopped || error instanceof StoreClosed) return;
+      log.warn(`[DigitalEmployee] settlement failed item=${id}`, error);
     } finally {
       inFlight.delete(id);
     }
