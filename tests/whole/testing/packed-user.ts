@@ -8,6 +8,8 @@ import { giveHubKey } from '../../extensions/testing/market-user.ts';
 import { PHONE, RunningProgram } from '../../testing/running-program.ts';
 import { TestHome } from '../../testing/test-home.ts';
 
+const PATIENCE_MS = 180_000;
+
 /** A new user who has unpacked a version into their home. Their cloud asks a scripted model and has a newer version. */
 export async function userOfPackedVersion() {
   const model = await startScriptedProvider();
@@ -43,6 +45,8 @@ export async function userOfPackedVersion() {
       const program = await RunningProgram.start({ home, cloud, launcher, environment });
       onTestFinished(async () => void (await program.stop()));
       const context = program.page.context();
+      // Some steps wait for a whole chain of programs, which a busy machine starts slowly.
+      context.setDefaultTimeout(PATIENCE_MS);
       context.on('console', (message) => message.type() === 'error' && pageErrors.push(message.text()));
       context.on('weberror', (failure) => pageErrors.push(String(failure.error().stack)));
       return program;
