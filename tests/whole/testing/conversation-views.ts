@@ -153,9 +153,11 @@ export const conversationViews: View[] = [
     user: 'at work',
     async open(stage) {
       endRunAfterwards(stage);
-      stage.model.otherwise = { status: 503, body: { error: { message: 'upstream timed out after 60 s' } } };
       await stage.startSession(stage.say('写一封邮件', 'Write a mail'));
-      await main(stage).getByText(/1\/5/).waitFor();
+      await stage.idle();
+      stage.model.otherwise = { status: 503, body: { error: { message: 'upstream timed out after 60 s' } } };
+      await stage.send(stage.say('再短一点', 'Make it shorter'));
+      await main(stage).getByText(/\d\/5/).waitFor();
     },
   },
   {
@@ -167,7 +169,7 @@ export const conversationViews: View[] = [
         body: {
           error: {
             message:
-              'Incorrect API key provided: sk-own-****6789. Ask your administrator for a new one, and enter it in the settings of the provider before you try again.',
+              'Incorrect API key provided: sk-own-****6789. You can find your key in the settings of your account, and enter it in the settings of this app.',
           },
         },
       });
@@ -199,9 +201,7 @@ export const conversationViews: View[] = [
       await stage.page.route('**/snapshot*', (route) =>
         route.fulfill({ status: 500, json: { error: { message: 'The disk is full' } } }),
       );
-      await stage.work.sidebar
-        .getByRole('button', { name: stage.say('董事会汇报提纲', 'Board briefing outline') })
-        .click();
+      await stage.clickSession(stage.say('董事会汇报提纲', 'Board briefing outline'));
       await main(stage).getByText(stage.text('session.loadSessionFailed')).waitFor();
     },
   },

@@ -155,8 +155,15 @@ export class Stage {
     await this.work.sidebar.locator('[data-session-id]').first().waitFor();
   }
 
+  /** The sidebar lists only the newest sessions at first. */
+  async clickSession(title: string): Promise<void> {
+    const row = this.work.sidebar.getByRole('button', { name: title }).first();
+    if (!(await row.isVisible())) await this.button('session.viewAll', this.work.sidebar).click();
+    await row.click();
+  }
+
   async openSession(title: string): Promise<void> {
-    await this.work.sidebar.getByRole('button', { name: title }).first().click();
+    await this.clickSession(title);
     await this.page.getByRole('main').getByRole('heading', { name: title, exact: true }).waitFor();
   }
 
@@ -202,6 +209,8 @@ export class Stage {
     }
     const [first, second] = this.projects;
     if (!first || !second) throw new Error('The projects are missing.');
+    const skill = say('把本周的数据写成周报', "Writes the week's figures up as a report");
+    this.write('.zarn/skills/weekly-report/SKILL.md', `---\nname: weekly-report\ndescription: ${skill}\n---\n`);
     const exchange = { prompt: say('整理一下', 'Tidy up'), answer: say('整理好了。', 'All tidy.') };
     for (const title of [
       say('董事会汇报提纲', 'Board briefing outline'),
