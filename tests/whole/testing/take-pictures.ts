@@ -33,7 +33,10 @@ interface PictureOptions {
   report(line: string): void;
 }
 
-/** Shows every view in both languages, themes and widths, takes a picture of each, and reports what is wrong with it. */
+/**
+ * Shows every view in both languages, themes and widths, takes a picture of each, and reports what is wrong with it.
+ * @public `scripts/pictures.mjs` loads it at run time.
+ */
 export async function takePictures({ folder, names, quick = false, report }: PictureOptions): Promise<void> {
   mkdirSync(folder, { recursive: true });
   const wanted = views
