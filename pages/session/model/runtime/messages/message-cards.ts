@@ -46,13 +46,16 @@ export function putStopCard(map: MessageMap, sessionID: string, streamingId: str
 
 /** Gives the last turn its card when its last answer failed. */
 export function addSnapshotErrorPart(map: MessageMap, sessionID: string): void {
-  const info = lastTurnOf(map).at(-1)?.info;
-  if (!info) return;
-  const { id, error } = info;
-  const failed = typeof error === 'string' ? hasVisibleText(error) : Object.keys(fieldsOf(error)).length > 0;
-  if (!failed) return;
-  const fields = errorCardFields(typeof error === 'string' ? { data: { message: error } } : error);
-  upsertPart(map, { id: `${id}:snapshot-error`, messageID: id, sessionID, ...fields });
+  const id = lastTurnOf(map).at(-1)?.info.id;
+  const error = lastTurnError(map);
+  if (id && error) upsertPart(map, { id: `${id}:snapshot-error`, messageID: id, sessionID, ...errorCardFields(error) });
+}
+
+/** The error that the server has stored with the last answer, or null. */
+export function lastTurnError(map: MessageMap): unknown {
+  const error = lastTurnOf(map).at(-1)?.info.error;
+  if (typeof error === 'string') return hasVisibleText(error) ? { data: { message: error } } : null;
+  return Object.keys(fieldsOf(error)).length > 0 ? error : null;
 }
 
 export function compactionMarker(sessionID: string): SessionMessage {
