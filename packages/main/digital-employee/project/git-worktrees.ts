@@ -3,6 +3,7 @@ import { appendFileSync, existsSync, mkdirSync, readdirSync, realpathSync, rmSyn
 import { basename, dirname, join, resolve } from 'node:path';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { readIfPresent } from '../../agent-config/files/config-file.ts';
+import { employeeWorktreesFolder } from '../../agent-config/workspaces/employee-worktrees.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
 import { runGit, withoutLineBreak } from './run-git.ts';
 
@@ -134,7 +135,7 @@ export function workItemBranchName(id: string, sourceKey: string, executionNumbe
 
 /** @public */
 export function workItemWorktreePath(repo: string, id: string, executionNumber: number): string {
-  return join(repo, '.velmor', 'worktrees', workItemSlug(id) + suffix(executionNumber));
+  return join(employeeWorktreesFolder(repo), workItemSlug(id) + suffix(executionNumber));
 }
 
 /** Where an item has to run, whatever its record and its session say. */
