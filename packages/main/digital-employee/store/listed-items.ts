@@ -16,8 +16,8 @@ interface Listing {
 /** What listings have read, because the pages ask again every few seconds. A change of an item makes it forget that one. */
 export class ListedItems {
   private readonly workspaces = new Map<string, Listing>();
-  /** Counts the changes of all workspaces. */
-  private latestRevision = 0;
+  /** Counts the changes of all workspaces, beginning above whatever an earlier process has counted. */
+  private latestRevision = Date.now() * 1000;
 
   get revision(): number {
     return this.latestRevision;
