@@ -6,6 +6,7 @@ import { mergeRequestFields } from '../delivery/merge-request-fields.ts';
 import { readRequestState } from '../delivery/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../delivery/merge-request-providers.ts';
 import type { MergedRegression } from '../delivery/merged-regression.ts';
+import { REQUEST_EVENTS } from '../delivery/settlement.ts';
 import { expectedWorktreeBinding, isGitRepositoryRoot, readWorktreeStatus } from '../project/git-worktrees.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 import { isSamePath, type RunPreparation, requireDirectory } from './run-preparation.ts';
@@ -104,8 +105,16 @@ export class WorkItemContinuation {
     // A follow-up in the session may have been quicker.
     preparation.requireUnchanged(blocked);
     preparation.beginRun(id, session.id, { sessionId: session.id, resumed: true });
-    await preparation.sendExecutionPrompt({ id, session, directory, agent }, 'resume', CONTINUATION);
+    const addition = CONTINUATION + this.failedDelivery(blocked);
+    await preparation.sendExecutionPrompt({ id, session, directory, agent }, 'resume', addition);
     return { item: preparation.existing(id), session };
+  }
+
+  /** What stopped the last delivery, which only the employee can put right. Empty when something was delivered since. */
+  private failedDelivery({ id, currentExecutionId }: WorkItem): string {
+    const last = this.needs.getWorkItemStore().findLastEvent(id, 'work_item.settlement_failed', ...REQUEST_EVENTS);
+    const isOpen = last?.eventType === 'work_item.settlement_failed' && last.executionId === currentExecutionId;
+    return isOpen ? `\n上次未能交付的原因：${last.payload.message}` : '';
   }
 
   private async checkOut(item: WorkItem) {
