@@ -25,6 +25,7 @@ export default defineConfig({
     reporters: [process.env.CI ? 'dot' : 'default', new ClosingLine()],
     projects: [
       {
+        plugins: [pageScripts],
         test: {
           name: 'unit',
           include: ['{shared,packages,platform,scripts,tests}/**/*.test.ts'],

@@ -26,7 +26,7 @@ const HOST_ORDER = {
   'agent-server': 'process service events sessions workspaces sharing tasks',
   tools: 'hub skills mcp connectors teams cron',
   browser: 'driving tabs gateway editing boards',
-  'digital-employee': 'skills project context store learnings delivery feedback runs packaging actions',
+  'digital-employee': 'skills project context store merge-requests learnings delivery feedback runs packaging actions',
 };
 
 /**

@@ -15,7 +15,7 @@ it('writes the stored form, and reads it back between texts', () => {
   ]);
 });
 
-it('leaves a comment of another form as text, and keeps a broken escape as it is', () => {
+it('treats any other comment as text, and does not change an invalid escape', () => {
   const reordered = '<!--vl-attachment filename="a" path="b" mime="c"-->';
   expect(parseAttachmentMarkers(reordered)).toEqual([{ kind: 'text', text: reordered }]);
   expect(parseAttachmentMarkers('<!--vl-attachment path="100%" filename="" mime=""-->')).toEqual([

@@ -4,7 +4,7 @@
  */
 import { percentDecoded } from './percent-decoding.ts';
 
-/** Stands for a folder wherever a file's type is expected. */
+/** Used for a folder in place of a file's type. */
 export const DIRECTORY_MIME = 'inode/directory';
 
 export interface AttachmentMarker {

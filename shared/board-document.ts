@@ -87,7 +87,7 @@ export interface BoardInteraction {
   label?: string;
 }
 
-/** Where an embedded image came from. The importer may add fields of its own. */
+/** The origin of an embedded image. The importer may add more fields. */
 export interface BoardSource {
   id: string;
   operationId: string;

@@ -11,7 +11,7 @@ export function isFeishuCliEntry(name: string, entry: unknown): boolean {
   return name === FEISHU_CLI_NAME && fieldsOf(entry).type === 'local';
 }
 
-/** Whether the entry is authorised in the browser. One that sends a key of its own is not. */
+/** Whether the entry is authorised in the browser. An entry with its own key is not. */
 export function isOauthCapableMcp(entry: unknown): boolean {
   const { type, oauth, headers } = fieldsOf(entry);
   const sendsKey = Object.keys(fieldsOf(headers)).some((name) => CREDENTIAL_HEADER.test(name));

@@ -15,7 +15,7 @@ export const editableStyleProperties = [
 export type EditableStyleProperty = (typeof editableStyleProperties)[number];
 export type EditStyle = Record<EditableStyleProperty, string>;
 
-/** In characters. */
+/** The length in characters. */
 export const EDIT_LIMITS = {
   selector: 2048,
   tagName: 40,
@@ -26,7 +26,7 @@ export const EDIT_LIMITS = {
   fontFamily: 200,
 } as const;
 
-/** The failures that the pages tell apart. */
+/** The failures that the pages distinguish. */
 export const EDIT_FAILURES = {
   tabNotFound: 'Browser tab not found',
   sessionExpired: 'Edit session has expired',
@@ -53,7 +53,7 @@ export interface EditElementSelection {
   label: string;
   text: string;
   fields: { text: string; href: string; src: string; alt: string };
-  /** Only of a container. */
+  /** Set only for a container. */
   outerHtml: string;
   /** In the page's viewport. */
   position: { x: number; y: number; width: number; height: number };

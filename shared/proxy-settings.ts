@@ -1,4 +1,4 @@
-/** Loopback requests carry the agent server's tokens and never go through a proxy. */
+/** Loopback requests contain the agent server's tokens, and never use a proxy. */
 const LOOPBACK = '127.0.0.1,localhost,::1';
 const PROXY_SCHEME = /^(https?|socks5?):\/\//i;
 

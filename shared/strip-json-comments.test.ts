@@ -15,6 +15,6 @@ test.each([
   "{'url': 'https://host/*'}",
   '{"a": "say \\"//\\"", "b": "c:\\\\", "c": "//"}',
   '{"a": "1, ]", "b": ",}"}',
-])('keeps what stands in the strings of %s', (text) => {
+])('does not change the strings of %s', (text) => {
   expect(stripJsonComments(text)).toBe(text);
 });

@@ -59,7 +59,7 @@ export function parseToolTags(text: string): ChatPart[] {
   return split(text).parts;
 }
 
-/** The same for a text to which nothing is added any more: a call without its end is text that mentions the tag. */
+/** The same for a text that is complete: a call without its end is a text that mentions the tag. */
 export function partsOfWholeText(text: string): ChatPart[] {
   const { parts, unclosedFrom } = split(text);
   return unclosedFrom < 0 ? parts : [...parts.slice(0, -2), textPart(text.slice(unclosedFrom), true)];

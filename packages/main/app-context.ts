@@ -21,7 +21,7 @@ interface AppContext extends ChatServices {
 declare global {
   /** Absent until the host is ready. */
   var velmor: AppContext | undefined;
-  /** For whoever debugs the host: writes a text into the log of the main window's page. */
+  /** Writes a text into the log of the main window's page, for debugging the host. */
   var logAtWeb: ((message: string) => void) | undefined;
 }
 

@@ -13,7 +13,7 @@ export function registerModules(shell: DesktopShell): Host {
   const config = registerAgentConfig(core);
   const server = registerAgentServer(core, config);
   const tools = registerTools(core, config, server);
-  registerBrowser(core, server);
+  registerBrowser(core, config, server);
   registerDigitalEmployees(core, config, server, tools);
   registerAppContext(core, config, tools);
   return core.host;

@@ -66,7 +66,8 @@ async function serve(): Promise<void> {
   const parts = { settings, log, workspaces, store, journal, streams, configuration, engine };
   const server = createHttpServer({ ...parts, stopping: stopping.signal });
   await once(server.listen(settings.port, settings.host), 'listening');
-  // Only now, yet before the first request: whoever holds a taken port may be a server whose runs are very much alive.
+  // Do this after the port was opened and before the first request: another server on the port might still execute
+  // these runs.
   const interrupted = settleInterruptedRuns(store);
   log.info('server', `Listening on ${settings.host}:${settings.port}`);
   if (interrupted + orphans > 0) {
@@ -76,7 +77,7 @@ async function serve(): Promise<void> {
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => stopping.abort());
   await once(stopping.signal, 'abort');
 
-  // Read from the store beforehand: a run that does not end in time must not keep its folder from being told.
+  // Read the folders first, because a run that does not end in time must still be reported to its folder.
   const busyFolders = new Set(store.openRuns().flatMap((id) => store.workspaceOf(id)?.directory ?? []));
   await stopWithin(STOP_RUNS_MS, [startedEngine?.then(({ runs }) => runs.stop())]);
   journal.close();

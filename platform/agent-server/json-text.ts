@@ -1,4 +1,7 @@
-/** Undefined for a text that is no JSON. The parser's own words are dropped: they quote the text, secrets and all. */
+/**
+ * Returns undefined for a text that is no JSON. The parser's message is dropped, because it quotes the text with its
+ * secrets.
+ */
 export function jsonOf(text: string): unknown {
   try {
     return JSON.parse(text);

@@ -98,7 +98,7 @@ function textOf(record: object): string {
   return 'text' in record ? String(record.text) : '';
 }
 
-/** Found by their working folder, so also those that the server never knew of. */
+/** Found by their working folder, so that processes unknown to the server are included. */
 function programsOf(server: RunningServer): number[] {
   const worksThere = (pid: number) => {
     try {

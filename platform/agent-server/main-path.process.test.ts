@@ -6,7 +6,7 @@ import { livingProcesses, localEntry } from './testing/mcp-fixtures.ts';
 import { until, writeTestFile } from './testing/running-server.ts';
 
 test.each(['openai', 'anthropic'] as const)(
-  'a prompt in a newly registered folder ends as a file (%s)',
+  'a prompt in a newly registered folder creates a file (%s)',
   async (protocol) => {
     const { server, provider, events } = await startAgent({ protocol });
     const folderPath = join(server.root, '我的 project');
@@ -60,7 +60,7 @@ test.each(['openai', 'anthropic'] as const)(
   },
 );
 
-test('a stream that opens just after a quick run in a worktree still hears of its end', async () => {
+test('a stream that opens just after a quick run in a worktree still reports its end', async () => {
   const { server, provider, events } = await startAgent();
   const worktree = join(server.workspace, 'worktree');
   mkdirSync(worktree);
@@ -98,7 +98,7 @@ test('a busy session is forked as it stands, keeps its messages, and is deleted 
   expect((await server.snapshot(fork.id)).messages).toHaveLength(2);
 });
 
-test('SIGTERM closes the runs, says so on the stream, and takes stubborn programs along', async () => {
+test('SIGTERM ends the runs, reports that on the stream, and also kills programs that ignore it', async () => {
   const agent = await startAgent();
   const { server, events, id } = agent;
   const pids = join(server.root, 'pids');

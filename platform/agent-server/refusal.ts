@@ -46,7 +46,7 @@ export function sessionNotFound(): Refusal {
   return new Refusal('session_not_found', 'The session does not exist');
 }
 
-/** The pages know this refusal by its words as well. */
+/** The pages recognise this refusal by its text too. */
 export function sessionBusy(): Refusal {
   return new Refusal('session_busy', 'Session is busy');
 }

@@ -1,4 +1,4 @@
-/** Resolves when the work has ended or the time is up, whichever comes first. The work itself goes on. */
+/** Resolves when the work has ended or the limit is reached, whichever comes first. The work itself continues. */
 export async function atMost(ms: number, work: Promise<unknown>): Promise<void> {
   let timer: NodeJS.Timeout | undefined;
   const timeUp = new Promise((resolve) => {

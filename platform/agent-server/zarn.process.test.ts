@@ -28,7 +28,7 @@ function pathsIn(report: string): string[] {
     .flatMap((line) => /([\w-]+(?:\.[\w-]+)*)\s*$/.exec(line)?.[1] ?? []);
 }
 
-test('tells the version of its package', async () => {
+test('prints the version of its package', async () => {
   expect(zarn(await preparedServer(), '--version')).toEqual({ status: 0, stdout: `${version}\n`, stderr: '' });
 });
 

@@ -50,7 +50,9 @@ async function checkConfiguration(): Promise<void> {
   new ConfigurationFiles(agentFolders(process.env).configuration).read(workingFolder());
 }
 
-/** As the caller spelled it, when `PWD` tells: the host recognises a file by its own text, which may lead through links. */
+/**
+ * The path as the caller wrote it, if `PWD` contains it: the host compares paths as texts, and they may contain links.
+ */
 function workingFolder(): string {
   const spelled = process.env.PWD;
   return spelled && existsSync(spelled) && realpathSync(spelled) === realpathSync('.') ? spelled : process.cwd();
@@ -63,7 +65,7 @@ async function serve(hostname: string, port: number): Promise<void> {
   const store = await credentialStore();
   store.create();
   const server = await serveCredentials(store, { hostname, port, password });
-  // Writes are synchronous, so none is under way when this runs.
+  // Writes are synchronous, so none is in progress here.
   process.once('SIGTERM', () => process.exit(0));
   // A server on a port always has an address of this form.
   console.log(`server listening on http://${hostname}:${(server.address() as AddressInfo).port}`);

@@ -35,7 +35,10 @@ export interface CloudOptions {
   data: string;
   /** The folder with the hub's packages and the site's files. */
   published: string;
-  /** Serves "/__dev/" and lists the sign-in codes. Every user of the machine can reach the port, so only tests set it. */
+  /**
+   * Serves "/__dev/" and lists the sign-in codes. Only tests set this, because every user of the machine can reach the
+   * port.
+   */
   testControls: boolean;
   modelServer?: ModelServerSettings;
   consoleLogin?: ConsoleLogin;
@@ -63,7 +66,7 @@ export async function startCloud(options: CloudOptions): Promise<StartedCloud> {
 
   const app = new Hono().onError(answerFailure);
   const services = [
-    // First, because it guards the controls that the services bring along.
+    // Must be first, because it protects the controls that the services add.
     controls?.routes() ?? new Hono().all('/__dev/*', (c) => c.notFound()),
     accountRoutes(accounts, data, options.announceCode),
     keyRoutes(accounts, tokens),

@@ -57,7 +57,7 @@ async function compare(name: string, origin: string, { path, token, body }: Call
   const request = Buffer.from(`${method} ${path} HTTP/1.1\r\n${headers}\r\n\r\n${body ?? ''}`);
   try {
     const rates = { ours: [] as number[], bare: [] as number[] };
-    // In turns, so that whatever else the machine does meets both.
+    // Alternates between the two, so that other load on the machine affects both.
     for (let round = 0; round < ROUNDS; round += 1) {
       rates.ours.push(await requestsPerSecond(Number(new URL(origin).port), request));
       rates.bare.push(await requestsPerSecond(Number(bare.firstLine), request));

@@ -25,7 +25,7 @@ afterEach(() => cloud.stop());
 
 const port = () => new URL(cloud.origin).port;
 
-/** With headers that `fetch` lets nobody set. */
+/** Sends headers that `fetch` does not allow. */
 async function statusOf(path: string, headers: OutgoingHttpHeaders, method = 'GET'): Promise<number | undefined> {
   const asking = request(cloud.origin + path, { method, headers, agent: false }).end();
   const answer = await new Promise<IncomingMessage>((resolve) => asking.on('response', resolve).on('upgrade', resolve));
@@ -138,7 +138,7 @@ describe('a restart', () => {
     for (let round = 1; round <= 5; round += 1) {
       let writing = true;
       const loops = Object.entries(writers).map(async ([kind, write]) => {
-        // What the kill cuts off was never confirmed.
+        // Writes that the kill interrupts were never confirmed.
         while (writing)
           await write().then(
             (value) => confirmed[kind]?.push(value),

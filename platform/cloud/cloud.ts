@@ -9,7 +9,7 @@ try {
   const { BRANTLE_EMAIL: email, BRANTLE_PASSWORD: password } = process.env;
   const cloud = await startCloud({
     ...readArguments(),
-    // The program is built into the folder "build", which stands beside this one.
+    // The program is built into the folder "build", next to this one.
     published: resolve(import.meta.dirname, '../published'),
     modelServer: readModelServer(),
     consoleLogin: email && password ? { email, password } : undefined,

@@ -46,7 +46,7 @@ it('gives a workspace to another computer 90 s after the last heartbeat', () => 
   expect(first && registry.ofCredential(first.registrationId, first.token)).toBeUndefined();
 });
 
-it('tells the desktop that a phone has left a minute after its last request has ended', () => {
+it('tells the desktop that a phone has disconnected, a minute after its last request has ended', () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const sent: object[] = [];

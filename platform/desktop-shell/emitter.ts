@@ -28,7 +28,7 @@ export class PreventableEvent implements Preventable {
   }
 }
 
-/** A listener that throws is the program's fault and reported as such, but those after it must still be told. */
+/** An exception in a listener is reported, but the listeners after it must still be called. */
 export function guarded(call: () => void): void {
   try {
     call();

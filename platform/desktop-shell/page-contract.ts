@@ -1,6 +1,6 @@
-/** The part of the contract that lies inside a page. It knows neither Node.js nor the rest of `shell.ts`. */
+/** The part of the contract that is used inside a page. It depends neither on Node.js nor on the rest of `shell.ts`. */
 
-/** What the bridge script gets inside a page. */
+/** The functions that the bridge script gets inside a page. */
 export interface PagePort {
   send(channel: string, data: unknown): void;
   /** Resolves to the answer of the host's `handleRequests`; rejects with the message of its failure. */

@@ -8,12 +8,12 @@ import type { UpdateClient, UpdateClientOptions } from './update-contract.ts';
 /** Ends a subscription. Calling it again does nothing. */
 export type Unsubscribe = () => void;
 
-/** Something that tells its listeners what happens, in the order in which they were added. */
+/** Calls its listeners in the order in which they were added. */
 export interface EventSource<Events> {
   on<Name extends keyof Events>(name: Name, listener: (event: Events[Name]) => void): Unsubscribe;
 }
 
-/** An event whose usual consequence a listener can hold back, while it is being told. */
+/** An event whose default action a listener can prevent while it is called. */
 export interface Preventable {
   readonly defaultPrevented: boolean;
   preventDefault(): void;
@@ -51,7 +51,7 @@ export interface ShellEvents {
   /** Another start of the program ended in favour of this one; `argv` is its complete command line. */
   'second-instance': { argv: string[] };
   'open-url': Preventable & { url: string };
-  /** Somebody asked the program to quit. Held back, it goes on running. */
+  /** The program is asked to quit. If this is prevented, it continues. */
   'quit-requested': Preventable;
   'about-to-quit': { defaultPrevented: boolean };
   quit: { exitCode: number };
@@ -76,7 +76,7 @@ export interface DesktopShell extends EventSource<ShellEvents> {
   readonly paths: {
     readonly app: string;
     readonly userData: string;
-    /** The per-user folder of all applications; `userData` lies in it. */
+    /** The per-user folder of all applications. `userData` is inside it. */
     readonly applicationData: string;
     readonly home: string;
     readonly temporary: string;
@@ -124,12 +124,12 @@ export interface WindowOptions {
   background?: string;
   /** The location hash of the page document, without "#". */
   hash?: string;
-  /** Whether the page may hold page views of its own. */
+  /** Whether the page may contain its own page views. */
   embeddedViews?: boolean;
 }
 
 export interface WindowEvents {
-  /** Somebody tries to close the window. Held back, it stays. */
+  /** The window is about to close. If this is prevented, it stays open. */
   close: Preventable;
   closed: undefined;
   shown: undefined;
@@ -155,7 +155,7 @@ export interface ShellWindow extends EventSource<WindowEvents> {
   show(): void;
   hide(): void;
   focus(): void;
-  /** Asks the window to close: "close" can hold it back. */
+  /** Asks the window to close, which a "close" listener can prevent. */
   close(): void;
   getSize(): { width: number; height: number };
   setSize(width: number, height: number): void;
@@ -164,7 +164,7 @@ export interface ShellWindow extends EventSource<WindowEvents> {
   center(): void;
   setTitle(title: string): void;
   toggleFullScreen(): void;
-  /** Windows only: draws attention in the task bar until it is told to stop. */
+  /** Windows only: highlights the window in the task bar until it is switched off. */
   flash(on: boolean): void;
   /** Puts a view over the page at a rectangle in the page's coordinates; again to move it. */
   placeView(view: PageView, at: Rectangle): void;
@@ -217,7 +217,7 @@ export interface Display {
 }
 
 export interface WindowSystem {
-  /** Returns at once; the window appears and loads its page by itself. */
+  /** Returns at once. The window appears and loads its page later. */
   open(options: WindowOptions): ShellWindow;
   all(): ShellWindow[];
   focused(): ShellWindow | null;
@@ -287,21 +287,23 @@ export interface PageChannel {
   handleRequests(channel: string, handler: (data: unknown) => Promise<unknown>): void;
   /** Answers what pages fetch from `app://`. */
   serveApp(handler: (request: LocalRequest) => Promise<LocalResponse>): void;
-  /** Tells the file behind an `appfile://` address, or fails, which the page sees as a missing file. */
+  /** Returns the file of an `appfile://` address. If it throws, the page gets the error of a missing file. */
   serveFiles(resolve: (url: string) => string): void;
 }
 
 // ------------------------------------------------------------------------------------------------------- page views
 
 export interface PageViewEvents {
-  /** The page is about to load another document, by whoever's wish, redirects included. Held back, it stays. */
+  /**
+   * The page is about to load another document, for any reason, including redirects. If this is prevented, it stays.
+   */
   'will-navigate': Preventable & { url: string };
   /**
    * The page or one of its frames is about to read a local file: as a frame, an image, a script or in any other way
    * than the page's own navigation. Held back, that one request fails.
    */
   'will-load-file': Preventable & { url: string };
-  /** Of the page itself, not of the frames in it. */
+  /** For the page itself, not for its frames. */
   'did-fail-load': { code: number; description: string; url: string };
   'render-process-gone': { reason: string; exitCode: number };
   'did-navigate': { url: string };

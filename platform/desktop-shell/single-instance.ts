@@ -7,7 +7,7 @@ const SOCKET_NAME = 'instance.sock';
 /** The system cuts the path of a socket off a little beyond this. */
 const MAX_SOCKET_PATH_BYTES = 100;
 const TAKEN = 'taken';
-/** A first process that is busy for longer finds the command line when it goes on. */
+/** If the first process is busy for longer, it reads the command line later. */
 const ANSWER_TIMEOUT_MS = 5000;
 const MAX_ATTEMPTS = 5;
 
@@ -33,7 +33,7 @@ export class SingleInstance {
       if (await this.listen(path)) return true;
       const found = identityOf(path);
       if (await handOver(path, argv)) return false;
-      // Of two starts that both found the dead socket, the slower one must not remove what the faster one put there.
+      // If two starts have both found the dead socket, the slower one must not remove the other's new socket.
       if (found !== null && identityOf(path) === found) rmSync(path, { force: true });
     }
     throw new Error(`The lock "${join(this.folder, SOCKET_NAME)}" can be neither taken nor asked. Delete it.`);
@@ -81,7 +81,7 @@ export class SingleInstance {
   }
 }
 
-/** False when nobody listens, or the owner ended before it had read the command line. */
+/** False when no process listens, or when it ended before it had read the command line. */
 function handOver(path: string, argv: string[]): Promise<boolean> {
   return new Promise((resolve) => {
     const socket = connect(path, () => socket.end(argv.join('\0')));
@@ -96,7 +96,7 @@ function handOver(path: string, argv: string[]): Promise<boolean> {
   });
 }
 
-/** Tells a file from a later one of the same name. */
+/** Identifies the file, to distinguish it from a later one with the same name. */
 function identityOf(path: string): string | null {
   const stats = statSync(path, { throwIfNoEntry: false, bigint: true });
   return stats ? `${stats.ino}:${stats.ctimeNs}` : null;

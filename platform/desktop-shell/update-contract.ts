@@ -14,9 +14,9 @@ export interface UpdateClientOptions {
   /** The top folder of the running version, with its "package.json". */
   versionFolder: string;
   network: UpdateNetwork;
-  /** Whether a version of the feed is above the running one. */
+  /** Whether a version of the feed is newer than the running one. */
   isNewer(version: string): boolean;
-  /** Of the error messages, which the user reads. */
+  /** The language of the error messages for the user. */
   language(): Language;
 }
 

@@ -1,9 +1,12 @@
 import type { ActionResult } from '../action-message.ts';
 import type { PlainRequest, Request } from './action.ts';
 
-/** The answer of a cloud service. A failure to reach it has the code -1 and no words: the caller finds them. */
+/**
+ * The answer of a cloud service. If the service cannot be reached, it has the code -1 and no message, which the caller
+ * must add.
+ */
 export interface CloudResult<Data = unknown> extends ActionResult<Data> {
-  /** Only on a failure, and only when an answer arrived. */
+  /** Set only for a failure, and only if the service has answered. */
   httpStatus?: number;
 }
 
@@ -23,7 +26,7 @@ export interface LoginReply {
   session_id?: string;
 }
 
-/** A model of the cloud chat, with whatever else the service says about it. */
+/** A model of the cloud chat, with all other fields that the service sends. */
 export interface ChatModel {
   model: string;
   [key: string]: unknown;
@@ -37,7 +40,7 @@ export interface ImageFile {
   originalName: string;
 }
 
-/** A request that goes to the cloud as it is, and whose answer comes back as it is. */
+/** A request that is sent to the cloud unchanged, and whose answer is returned unchanged. */
 type CloudRequest<Params, Data = unknown> = PlainRequest<Params, CloudResult<Data>>;
 type Fields = Record<string, unknown>;
 
@@ -49,7 +52,7 @@ export interface AccountActions {
   /** Lets the user choose a picture. Without a choice there is no data. */
   uploadAvatar: CloudRequest<undefined, { avatar_url: string }>;
   logout: Request;
-  /** Ends the session although the agent is at work. */
+  /** Ends the session even if the agent is working. */
   'logout:force': Request;
   'logout:check-running': Request<undefined, { running: boolean }>;
 
@@ -74,7 +77,7 @@ export interface AccountActions {
   deleteApiKey: CloudRequest<Fields>;
   updateApiKey: CloudRequest<Fields>;
 
-  /** Told by the host to itself after a login, which waits for the answer. */
+  /** Sent by the host to itself after a login. The login waits for the answer. */
   'user:loggedIn': PlainRequest<{ userInfo: CurrentUser }, unknown>;
 }
 

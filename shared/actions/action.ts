@@ -13,7 +13,7 @@ export interface Request<Params = undefined, Data = null> {
   reply: ActionResult<Data>;
 }
 
-/** A request whose answer has a form of its own. */
+/** A request whose answer has its own type. */
 export interface PlainRequest<Params, Reply> {
   form: 'request';
   params: Params;

@@ -1,7 +1,7 @@
 import type { AgentEvent } from '../agent-server/event.ts';
 import type { Question } from '../agent-server/question.ts';
 
-/** What the agent does in one workspace folder. */
+/** The activity of the agent in one workspace folder. */
 export interface ActivityRecord {
   directory: string;
   runningSessionIds: string[];

@@ -1,5 +1,5 @@
 import type { BoardActor, BoardDocument } from '../board-document.ts';
-import type { Request } from './action.ts';
+import type { Request, Send } from './action.ts';
 
 export type BoardErrorCode =
   | 'INVALID_VBOARD'
@@ -29,7 +29,7 @@ export interface BoardWriteResult {
   board: BoardDocument;
   /** `duplicate`: the operation id was stored before, and nothing was written now. */
   result: { path: string; boardId: string; revision: number; commitId: string; duplicate?: true };
-  /** Of an imported image. */
+  /** The file id of an imported image. */
   fileId?: string;
 }
 
@@ -77,4 +77,11 @@ export interface BoardActions {
   'board:export': BoardRequest<{ path: string; outputPath: string; format?: string }, { outputPath: string }>;
   'board:createRecoveryCopy': BoardRequest<{ path: string }, { path: string }>;
   'board:writeRecoverySnapshot': BoardRequest<{ path: string; board: BoardDocument }, { path: string }>;
+  /** Sent when an editor gets its first unsaved edit, and when all edits are saved. */
+  'board:setUnsaved': Send<{ editorId: string; unsaved: boolean }>;
+}
+
+export interface BoardMessages {
+  /** The program is about to end. Editors with unsaved edits save them, and report that by "board:setUnsaved". */
+  'board:saveNow': undefined;
 }

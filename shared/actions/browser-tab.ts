@@ -1,4 +1,4 @@
-/** "automation" is a work tab that the agent drives, "panel" one that it opens for the user to look at. */
+/** "automation" is a tab in which the agent works, "panel" one that it opens for the user. */
 export type BrowserPresentation = 'automation' | 'panel';
 
 /** Who makes a tab's view: the main page with its `<page-view>` elements, or the host. */

@@ -92,12 +92,14 @@ export interface ChatAnswerChunk extends ChatUpdate {
   conversationId: number;
   itemId: number;
   questionType: number;
-  /** Only of "askQuestion". */
+  /** Set only for "askQuestion". */
   status?: number;
 }
 
-/** `timestamp` names a stream: every chunk of the answer carries it back. */
+/** `timestamp` identifies a stream: every chunk of the answer contains it. */
 type Streamed<Params> = Params & { timestamp: number };
+/** The host answers a streamed action with messages of the same name. */
+type StreamChunk = Streamed<ChatAnswerChunk>;
 
 /** A question as a page adds it. Without `conversationId` it opens a conversation. */
 export interface NewQuestion {
@@ -123,7 +125,7 @@ interface Paging {
   pageSize: number;
 }
 
-/** A request that goes to the cloud as it is, and whose answer comes back as it is. */
+/** A request that is sent to the cloud unchanged, and whose answer is returned unchanged. */
 type CloudRequest<Params, Data = unknown> = PlainRequest<Params, CloudResult<Data>>;
 
 export interface CloudChatActions {
@@ -143,11 +145,11 @@ export interface CloudChatActions {
   addNewChat: Request<NewQuestion, NewQuestion & { itemId: number }>;
   /** Answers the last question of the conversation that was loaded last. The parameters only label the chunks. */
   askQuestion: Send<Streamed<Pick<ChatItem, 'questionType' | 'conversationId' | 'itemId' | 'status'>>>;
-  /** Adds the user's choice as a question of its own, and answers that. */
+  /** Adds the user's choice as a new question, and answers it. */
   feedbackChat: Send<Streamed<{ conversationId: number; value: string }>>;
   abortChat: Send;
 
-  /** Without a choice there is no data. */
+  /** `data` is null when the user has chosen no file. */
   chooseChatFile: Request<undefined, ImageFile>;
   chatUploadFile: CloudRequest<{ filePath: string }, { fileKey: string }>;
   audioToText: CloudRequest<{ buffer: Uint8Array; mimeType: string; fileName: string }, { text: string }>;
@@ -156,7 +158,7 @@ export interface CloudChatActions {
 }
 
 export interface CloudChatMessages {
-  askQuestion: Streamed<ChatAnswerChunk>;
-  feedbackChat: Streamed<ChatAnswerChunk>;
+  askQuestion: StreamChunk;
+  feedbackChat: StreamChunk;
   conversationListRecoveryRequested: Record<string, never>;
 }

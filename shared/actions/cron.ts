@@ -2,7 +2,7 @@ import type { Request } from './action.ts';
 
 export type CronRunStatus = 'running' | 'succeeded' | 'failed';
 
-/** Where a job came from. The host only stores it. */
+/** The origin of a job. The host only stores it. */
 export type CronJobSource =
   { type: 'custom' } | { type: 'template'; templateId: string; fields?: Record<string, string> };
 

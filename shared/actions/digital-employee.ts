@@ -17,6 +17,7 @@ import type {
   WorkItemEvent,
   WorkItemExecution,
   WorkItemInput,
+  WorkItemListing,
 } from '../digital-employee/work-item.ts';
 import type { Request } from './action.ts';
 
@@ -48,8 +49,11 @@ export interface DigitalEmployeeActions {
     undefined,
     { skills: CatalogSkill[]; workflows: EmployeeWorkflow[]; tools: EmployeeTool[]; limits: Limits }
   >;
-  /** Without the long parts of the details, which "digitalEmployee:getWorkItem" gives. */
-  'digitalEmployee:listWorkItems': Request<InWorkspace & { status?: string }, { items: WorkItem[] }>;
+  /**
+   * Without the long parts of the details, which "digitalEmployee:getWorkItem" gives. With the revision of an earlier
+   * answer, only what has changed since then.
+   */
+  'digitalEmployee:listWorkItems': Request<InWorkspace & { status?: string; knownRevision?: number }, WorkItemListing>;
   'digitalEmployee:nextBugKey': Request<InWorkspace, { sourceKey: string }>;
   'digitalEmployee:listSessionBindings': Request<
     InWorkspace & { workspacePathSnapshot?: string },

@@ -3,7 +3,7 @@ import type { Request } from './action.ts';
 export interface LocalFileInfo {
   /** The last element of the path, with its extension. */
   name: string;
-  /** As it was asked. */
+  /** The path as it was requested. */
   path: string;
   size: number;
   isFile: boolean;
@@ -11,7 +11,7 @@ export interface LocalFileInfo {
   /** ISO 8601 */
   created: string;
   modified: string;
-  /** With its dot. */
+  /** The extension with its dot. */
   extension?: string;
 }
 

@@ -32,7 +32,7 @@ export interface ConfigRecoveryRequest {
   /** The global file rather than the workspace's. */
   isGlobal: boolean;
   isSyntaxError: boolean;
-  /** The keys that lead to the first bad field. */
+  /** The path of keys to the first invalid field. */
   fieldPath: string[] | null;
   fieldPaths?: string[][];
   /** Whether removing just the bad fields is offered. */
@@ -55,7 +55,7 @@ interface ConfigChange {
   path: string;
 }
 
-/** What the user's choice did to the file. */
+/** The result of the user's choice for the file. */
 export type ConfigRecoveredAction =
   | { kind: 'surgical'; file: string; detail: ConfigChange[] }
   | { kind: 'full-reset'; file: string; detail: 'reset-success' };

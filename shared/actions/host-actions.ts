@@ -2,7 +2,7 @@ import type { AccountActions, AccountMessages } from './account.ts';
 import type { ActivityMessages } from './activity.ts';
 import type { AgentTeamActions } from './agent-team.ts';
 import type { AppDataActions } from './app-data.ts';
-import type { BoardActions } from './board.ts';
+import type { BoardActions, BoardMessages } from './board.ts';
 import type { BrantleActions } from './brantle.ts';
 import type { BrowserActions } from './browser.ts';
 import type { CloudChatActions, CloudChatMessages } from './cloud-chat.ts';
@@ -51,6 +51,7 @@ export interface PageMessages
   extends WindowMessages,
     AccountMessages,
     ActivityMessages,
+    BoardMessages,
     CloudChatMessages,
     CronMessages,
     DigitalEmployeeMessages,

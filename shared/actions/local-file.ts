@@ -4,7 +4,7 @@ type Path = { path: string };
 type Outcome = { code: number; msg?: string };
 
 /** One entry of a recursive listing. `path` is relative to the listed folder and joined by "/". */
-export interface DirectoryItem {
+export interface CatalogEntry {
   path: string;
   kind: 'dir' | 'file';
   size: number;
@@ -24,7 +24,7 @@ export interface LocalFileActions {
    * With `pathsOnly` the listing comes as `paths`, those of folders with a final "/". That takes a fraction of the time
    * in a large folder.
    */
-  readDirectory: PlainRequest<Path & { pathsOnly?: boolean }, Outcome & { items: DirectoryItem[]; paths?: string[] }>;
+  readDirectory: PlainRequest<Path & { pathsOnly?: boolean }, Outcome & { items: CatalogEntry[]; paths?: string[] }>;
   searchLocalWorkspaceFiles: PlainRequest<Path & { query: string }, Outcome & { data: string[] }>;
   revealInFinder: PlainRequest<Path, Outcome>;
   openFileWithSystemEditor: PlainRequest<Path, Outcome>;

@@ -1,7 +1,7 @@
 import type { HubMcpItem, OstrelResult } from '../hub.ts';
 import type { PlainRequest, Request } from './action.ts';
 
-/** An entry of the `mcp` map as it stands in a file. Users edit these files, so no field has a reliable form. */
+/** An entry of the `mcp` map in a file. Users edit these files, so no field has a reliable type. */
 export type StoredMcpEntry = Record<string, unknown>;
 
 export type McpSource = 'global' | 'workspace';
@@ -113,7 +113,7 @@ export interface McpActions extends ClassicMcpActions {
   'mcp:inspectGlobal': Request<Named, McpInspection>;
   'mcp:callGlobalTool': Request<Named & { tool: string; arguments?: unknown }, unknown>;
 
-  // Without a scope or source these look at both files.
+  // Without a scope or source, these actions use both files.
   'mcp:listPending': Request<OfWorkspace & { scope?: McpSource }, PendingMcpItem[]>;
   'mcp:removePending': Request<OfWorkspace & Named & { source?: McpSource }>;
   'mcp:restorePending': Request<OfWorkspace & Entry & { source?: McpSource }>;
@@ -137,7 +137,7 @@ export interface McpActions extends ClassicMcpActions {
   'mcp:disconnectCli': Request<Named, { revoked: true; restartRequired?: true }>;
 }
 
-/** The chat mode's market asks for these. This host serves none of them, so its lists stay empty. */
+/** The actions of the chat mode's MCP market. This host implements none of them, so its lists stay empty. */
 interface ClassicMcpActions {
   getMyMcpList: Request<undefined, ClassicMcpItem[]>;
   installMcp: Request<ClassicMcpItem>;

@@ -68,7 +68,7 @@ export interface SkillActions {
   /** Drops a row from the list of downloaded skills. The skill's files stay. */
   removeLocalSkill: Request<{ name: string }, string>;
   'skill:importGlobal': Request<{ sourcePath: string; repairName: boolean }, ImportedSkill | SkillImportRefusal>;
-  /** By the paths of "SKILL.md" files. */
+  /** The keys are paths of "SKILL.md" files. */
   'skill:getDisplayMetadata': Request<{ paths: string[] }, Record<string, SkillDisplayMetadata>>;
   'skill:getGlobalSkillsDir': Request<undefined, string>;
   'skill:deleteGlobal': Request<{ name: string }>;

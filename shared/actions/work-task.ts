@@ -23,7 +23,7 @@ export interface WorkTask {
   /** The session's id. */
   id: string;
   title: string;
-  /** What the user asked for at first. */
+  /** The user's first prompt. */
   prompt: string;
   status: WorkTaskStatus;
   /** Oldest first. A list of tasks comes without them. */
@@ -48,7 +48,7 @@ export interface WorkTaskWorkspace {
   /** The folder that its tasks work in. */
   path: string;
   description?: string;
-  /** The one that the program makes by itself; it cannot be deleted. */
+  /** The default workspace, which the program creates itself. It cannot be deleted. */
   isDefault: boolean;
 }
 

@@ -22,10 +22,10 @@ export interface ProviderModel {
 export interface ModelProvider {
   id: string;
   name: string;
-  /** The environment variable that carries its key to the agent. */
+  /** The environment variable that contains its key for the agent. */
   envKey: string;
   baseUrl: string;
-  /** Where a user gets an account. */
+  /** The page on which a user can create an account. */
   signup?: string;
   models: ProviderModel[];
 }
@@ -33,7 +33,7 @@ export interface ModelProvider {
 export interface ApiKeyStatus {
   /** Whether a key is stored. */
   exists: boolean;
-  /** An enabled endpoint of the user without a key. Its models can be selected all the same. */
+  /** An enabled endpoint of the user without a key. Its models can still be selected. */
   keyless?: true;
   /** The key's first and last four characters; none of a key that they would show whole. */
   maskedKey: string | null;
@@ -48,7 +48,7 @@ export interface EndpointConfig {
   baseUrl?: string;
   /** The models to offer, by the names that the server knows. */
   models?: (string | { id: string; name?: string; supportsImage?: boolean })[];
-  /** Goes into the encrypted store and never comes back. "" removes the stored key; without the field it stays. */
+  /** Stored encrypted and never returned. "" removes the stored key, and without the field it is not changed. */
   apiKey?: string;
   [field: string]: unknown;
 }
@@ -98,7 +98,7 @@ export interface WorkActions {
 
   'work:getImageRoutingEnabled': Request<undefined, { enabled: boolean }>;
   'work:setImageRoutingEnabled': Request<{ enabled: boolean }>;
-  /** Null lets the program choose the model that looks at pictures. */
+  /** Null lets the program choose the model for pictures. */
   'work:getImageAgentModel': Request<undefined, { modelId: string | null }>;
   'work:setImageAgentModel': Request<{ modelId?: string | null }>;
 }

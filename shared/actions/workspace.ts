@@ -38,7 +38,7 @@ export interface ListedWorkspace extends WorkspaceRecord {
 
 export interface WorkspaceListResult {
   workspaces: ListedWorkspace[];
-  /** The one that the pages show; "" when there is none. */
+  /** The selected workspace; "" without one. */
   selectedId: string;
   /** The one whose agent runs. */
   watchedId: string | null;

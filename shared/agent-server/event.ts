@@ -51,7 +51,7 @@ export type ServerEvent =
 
 export type AgentEvent = SessionEvent | ServerEvent;
 
-/** One block of the stream that carries the events of all workspaces. */
+/** One block of the stream with the events of all workspaces. */
 export interface GlobalEventEnvelope {
   /** The session's own folder, which may be a worktree inside the workspace. Absent on the server's own events. */
   directory?: string;

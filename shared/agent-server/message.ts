@@ -1,8 +1,8 @@
-/** What went wrong, in a form that pages sort by name, status and words. It has no `message` of its own on purpose. */
+/** An error in the form that pages classify by name, status and text. It has no `message` field on purpose. */
 export interface AgentError {
   name: 'MessageAbortedError' | 'ProviderAuthError' | 'APIError' | 'ContextOverflowError' | 'UnknownError';
   data: {
-    /** The provider's own words wherever there are any. */
+    /** The provider's own message, if there is one. */
     message: string;
     statusCode?: number;
     responseBody?: string;

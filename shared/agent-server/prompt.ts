@@ -5,7 +5,7 @@ export type PromptPart =
   | { type: 'file'; url: string; filename: string; mime: string }
   | { type: 'agent'; name: string };
 
-/** What a prompt says and how it wants to be answered. */
+/** The content of a prompt and its settings. */
 export interface PromptBody {
   /** Chosen by the caller, so that posting the same prompt twice starts one run. */
   messageID?: string;

@@ -3,7 +3,7 @@ export interface Question {
   header?: string;
   options: { label: string; description?: string }[];
   multiple?: boolean;
-  /** The user may write an answer of their own. */
+  /** Whether the user may write another answer. */
   custom?: boolean;
 }
 

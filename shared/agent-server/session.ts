@@ -37,7 +37,7 @@ export interface AgentSession {
     /** End of the last run. */
     completed?: number;
   };
-  /** Absent before the first prompt: "idle" would tell the host that the work is done. */
+  /** Absent before the first prompt, because "idle" would mean that the work is done. */
   status?: SessionActivity;
   outcome?: RunOutcome;
   /** Why the last run failed or was interrupted. */
@@ -49,7 +49,7 @@ export interface SessionMessage {
   parts: MessagePart[];
 }
 
-/** What a page shows when it opens a session. */
+/** The data that a page needs to show a session. */
 export interface SessionSnapshot {
   session: AgentSession;
   status: SessionActivity;

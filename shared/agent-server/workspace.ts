@@ -3,7 +3,7 @@ export interface AgentWorkspace {
   /** "ws_" and the first 12 hexadecimal digits of the SHA-256 of `path`. */
   id: string;
   name: string;
-  /** Only when the user gave the workspace a name of its own. */
+  /** Set only if the user has named the workspace. */
   displayName?: string;
   /** The folder as registered: absolute and resolved, symbolic links not followed. */
   path: string;

@@ -3,7 +3,7 @@ import type { SkillPackage } from './employee.ts';
 export type LearningKind = 'skill' | 'workflow' | 'tool';
 export type LearningStatus = 'candidate' | 'approved' | 'rejected';
 
-/** Experience from a finished work item that later prompts of the same employee and project carry. */
+/** Experience from a finished work item, for later prompts of the same employee and project. */
 export interface CapabilityLearning {
   id: string;
   workspaceId: string;
@@ -30,7 +30,7 @@ export interface CapabilityLearning {
   history: { version: number; content: string; changedAt: string }[];
 }
 
-/** The skill that carries the learnings of one prompt. */
+/** The skill that contains the learnings for one prompt. */
 export interface ProjectExperienceSkill {
   id: string;
   name: string;

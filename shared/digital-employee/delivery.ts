@@ -7,7 +7,7 @@ export type DeliveryStatus = 'COMPLETED' | 'BLOCKED' | 'INCOMPLETE' | 'REVIEW_RE
 
 /** A file that the agent presented as a result. */
 export interface DeliveryArtifact {
-  /** Relative to the run's folder with forward slashes; as given when it lies outside. */
+  /** Relative to the run's folder, with forward slashes. A path outside is not changed. */
   path: string;
   kind: 'document' | 'image' | 'data' | 'media' | 'website' | 'code' | 'other';
   role: 'delivery-report' | 'test-report' | 'log' | 'package' | 'evidence' | 'other';
@@ -24,7 +24,7 @@ export interface DeliveryReference {
   value: string;
 }
 
-/** What one run delivered. */
+/** The delivery of one run. */
 export interface DeliveryRecord {
   version: 1;
   template: string;

@@ -10,7 +10,7 @@ export interface ProjectSkill {
   skill?: SkillSnapshot;
 }
 
-/** A text of the project that the prompt carries. */
+/** A text of the project that is part of the prompt. */
 export interface KnowledgeSource {
   path: string;
   content: string;
@@ -21,7 +21,7 @@ export interface EmployeeContextSnapshot {
   version: 1;
   /** The work item has not run yet. */
   preview?: true;
-  /** In a preview: skills that are not installed yet. */
+  /** Set only in a preview: the skills that are not installed yet. */
   pendingSkillIds?: string[];
   employee: EmployeeRole;
   config: ProjectEmployeeConfig;

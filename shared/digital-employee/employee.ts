@@ -81,9 +81,9 @@ export interface EmployeeCapabilities {
   workflowId: string;
   /** Whether the project's own skills join a run. */
   projectSkillsEnabled: boolean;
-  /** Whether prompts carry experience from earlier work, and how much. */
+  /** Whether prompts contain experience from earlier work, and how much. */
   memory: EmployeeMemory;
-  /** Workspace id → relative paths of texts that every prompt there carries. */
+  /** Workspace id → relative paths of texts that are part of every prompt there. */
   knowledge: Record<string, string[]>;
 }
 

@@ -39,7 +39,7 @@ export interface ContextBinding {
 }
 
 export interface ProjectIntegrations {
-  /** For those of the entries below that have none of their own. */
+  /** The connection for those of the entries below that have none. */
   connection?: McpConnection;
   feedback?: FeedbackBinding;
   mergeRequest?: MergeRequestBinding;

@@ -132,6 +132,16 @@ export interface WorkItem extends RunState {
   isCurrentExecution: boolean;
 }
 
+/** The items of a workspace, or their changes since an earlier list. */
+export interface WorkItemListing {
+  /** Newest first. */
+  items: WorkItem[];
+  /** Identifies this state of the list in the next request. */
+  revision?: number;
+  /** The items that have left the list. Set only if `items` contains just the changes. */
+  removedIds?: string[];
+}
+
 /** One run of a work item. */
 export interface WorkItemExecution extends RunState {
   id: string;

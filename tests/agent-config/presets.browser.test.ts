@@ -13,7 +13,7 @@ const REFUSE_BOOTSTRAP = `{
   globalThis.fetch = (url, init) => String(url).endsWith('/bootstrap') ? Promise.reject(new Error('Refused')) : real(url, init);
 }`;
 
-it('installs a preset that the agent can use, and upgrades it around what the user changed', async () => {
+it("installs a preset that the agent can use, and upgrades it without changing the user's edits", async () => {
   const { home, program, agent, work, page } = await userAtWork();
   expect((await program.fetch('app://workspace/list-presets')).data).toMatchObject({
     presets: ['science', 'design'].map((preset) => ({ preset, version: expect.any(String), deprecated: false })),
@@ -29,7 +29,7 @@ it('installs a preset that the agent can use, and upgrades it around what the us
     );
     return { ...data.workspace, offered: JSON.stringify(offered) };
   }
-  // Every bootstrap turns preset workspaces into ordinary ones: the page must do without, and the host's be over.
+  // Every bootstrap turns preset workspaces into ordinary ones, so the page must not ask for it again.
   await page.evaluate(REFUSE_BOOTSTRAP);
   await until('the registration', () => home.log().includes('Workspace registration complete'));
   const design = await create('design');
@@ -42,7 +42,7 @@ it('installs a preset that the agent can use, and upgrades it around what the us
     instructions: ['velmor-app-instructions.md', 'preset-instructions.md'],
   });
 
-  // The folder as an earlier version and its user left it.
+  // Restore the folder to the state that an earlier version and its user left.
   const fingerprint = { ...readJson(folder, 'preset-manifest.json'), presetVersion: '0.9.0' };
   writeFiles(folder, { 'preset-manifest.json': fingerprint, [EDITED]: 'Mine' });
   rmSync(join(folder, DELETED), { recursive: true });

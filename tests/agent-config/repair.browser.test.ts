@@ -15,7 +15,7 @@ type User = Awaited<ReturnType<typeof signedInUser>>;
 const BAD = { type: 'remote', url: 'ftp://example.com', timeout: -1, headers: { 'X-Key': 'secret-of-the-entry' } };
 const GOOD = { type: 'local', command: ['true'], enabled: false };
 const UNPARSABLE = '{ "permission": "allow", // half an edit\n "mcp": {';
-/** Root may write everywhere, unless it gives up the capability. */
+/** Root may write any file unless it drops that capability. */
 const BOUND_BY_FILE_MODES =
   process.getuid?.() === 0
     ? { launcher: 'setpriv', arguments: ['--bounding-set', '-dac_override', process.execPath, ENTRY_SCRIPT] }
@@ -32,7 +32,7 @@ const filesIn = (folder: string, prefix = '') =>
     .map(({ name }) => [name, readText(folder, name)]);
 const brokenCopies = (folder: string) => filesIn(folder, 'zarn.jsonc.broken-').map(([, text]) => text);
 
-/** After this the host writes no configuration by itself, which would replace a file that cannot be parsed. */
+/** Waits for the registration of the workspaces. Until then the host may replace a file that cannot be parsed. */
 async function registrationDone({ home }: User): Promise<void> {
   await until('the registration', () => {
     const log = home.log();
@@ -51,7 +51,7 @@ async function expectAskedBeforeCommand({ cloud, agent }: User, workspace: Works
 }
 
 describe('a broken agent configuration', () => {
-  it('loses its bad MCP entry to the pending file at the next launch, and the user is told after signing in', async () => {
+  it('moves its invalid MCP entry to the pending file at the next launch, and tells the signed-in user', async () => {
     const { home, start, program, agent } = await signedInUser();
     await agent.ensureStarted();
     await program.request('logout');
@@ -75,7 +75,7 @@ describe('a broken agent configuration', () => {
     expect(home.log()).not.toContain('secret-of-the-entry');
   });
 
-  it('is kept as a copy when the writer or a reset replaces it, and the agent still asks', async () => {
+  it('is kept as a copy when the host or a reset replaces it, and the agent still asks for permission', async () => {
     const user = await userAtWork();
     const { home, program, agent, page } = user;
     const workspace = await agent.addWorkspace(home.makeFolder('project'), 'smart');
@@ -101,7 +101,7 @@ describe('a broken agent configuration', () => {
     await expectAskedBeforeCommand(user, workspace);
   });
 
-  it('takes one question when it is the global one, however many workspaces meet it', async () => {
+  it('leads to one question when it is the global one, however many workspaces use it', async () => {
     const user = await userAtWork();
     const { home, program, agent, page } = user;
     const other = await agent.addWorkspace(home.makeFolder('other'), 'allow');
@@ -120,7 +120,7 @@ describe('a broken agent configuration', () => {
     await agent.call(`/workspace/${other.id}/sessions`);
   });
 
-  it('is asked about again after a reload of the page, and can be mended by hand and then by the auto-fix', async () => {
+  it('leads to the same question after a reload, and can be repaired by hand or by the auto-fix', async () => {
     const { home, program, work, page } = await userAtWork();
     const folder = join(home.defaultWorkspace, '.zarn');
     await program.request('halden:stop');
@@ -151,7 +151,7 @@ describe('a broken agent configuration', () => {
     await work.reload();
     await page.getByRole('dialog').getByRole('listitem').filter({ hasText: 'opened' }).waitFor();
 
-    // An activation would join the diagnosis, which lasts until the server is back.
+    // An activation would join the diagnosis, which continues until the server has restarted.
     await until('the restart', () => home.log().includes('zarn restarted for config reload'));
     edit(folder, { mcp: { activated: BAD } });
     await program.fetch('app://workspace/activate', { workspaceId: workspace.id, workspacePath: workspace.path });

@@ -12,7 +12,7 @@ import { TestHome } from '../testing/test-home.ts';
 
 const STARTS = 9;
 const SESSIONS = 20;
-/** The server joins tokens that come faster than one in 30 ms; these travel one by one. */
+/** The server joins tokens that come faster than one in 30 ms. At this pace each one is sent alone. */
 const TOKEN_INTERVAL_MS = 40;
 const LISTEN_MS = 5000;
 
@@ -37,7 +37,10 @@ export async function* measure(): AsyncIterable<Figure> {
   }
 }
 
-/** A signed-in user's start asks the cloud for several things. The window must wait for none of them. */
+/**
+ * When a signed-in user starts the program, it asks the cloud for several things. The window must not wait for any of
+ * them.
+ */
 async function windowWithSlowCloud(cloud: RunningCloud, home: TestHome): Promise<Figure> {
   const first = await RunningProgram.start({ home, cloud });
   await first.signIn();
@@ -61,7 +64,7 @@ async function windowWithSlowCloud(cloud: RunningCloud, home: TestHome): Promise
   return ratio('window with a silent cloud, against a quick one', pair, { atMost: 1.1 });
 }
 
-/** As at the first sign-in: a server without a key runs already, and has to make room. */
+/** As at the first sign-in: a server without a key is running and has to be replaced. */
 async function signInToReady(program: RunningProgram, cloud: RunningCloud): Promise<Figure> {
   const server = await startServer();
   const [ours, bare]: [number[], number[]] = [[], []];
@@ -124,7 +127,9 @@ async function* eventDelay(program: RunningProgram): AsyncIterable<Figure> {
   }
 }
 
-/** Runs in the page: the age of the same tokens when they come through the host, and straight from the server. */
+/**
+ * Runs in the page. Compares the age of the same tokens when they come through the host and directly from the server.
+ */
 async function timeEvents({ server, listenMs }: { server: ServiceConnectionInfo; listenMs: number }) {
   const ages = { ours: [] as number[], bare: [] as number[] };
   const note = (list: number[], event: unknown) => {

@@ -11,7 +11,7 @@ import { kill } from '../testing/test-home.ts';
 const environmentOf = (pid: number | undefined) => readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0');
 
 describe('the agent server', () => {
-  it('is one, with every key and each workspace in its own mode, after many changes at once', async () => {
+  it('runs once, with every key and the mode of each workspace, after many simultaneous changes', async () => {
     const { home, cloud, program, agent } = await signedInUser();
     const first = await agent.defaultWorkspace();
     const second = await agent.addWorkspace(home.makeFolder('second'), 'smart');
@@ -36,7 +36,7 @@ describe('the agent server', () => {
     expect([await modeOf(first), await modeOf(second)]).toEqual(['ask', 'allow']);
   });
 
-  it('keeps the mode of a workspace, whoever starts on it or adds it again', async () => {
+  it('keeps the mode of a workspace when it is started on it or the workspace is added again', async () => {
     const { home, program, agent } = await signedInUser();
     const { id, path } = await agent.addWorkspace(home.makeFolder('careful'), 'smart');
     const before = await agent.ensureStarted();
@@ -70,14 +70,14 @@ describe('the agent server', () => {
       const { data } = await program.request('halden:getPermissionMode', { workspaceId: workspace.id });
       return [type, data?.permissionMode];
     };
-    // The registration after a start would repair the file.
+    // The registration after a start would otherwise repair the file.
     await until('the registration', () => home.log().includes('Workspace registration complete'));
 
     rmSync(folder, { recursive: true });
     expect(await firstOutcome()).toEqual(['permission.asked', 'smart']);
     widen();
     expect(await firstOutcome()).toEqual(['permission.asked', 'smart']);
-    // A folder in the place of the temporary file makes the write fail, also for root.
+    // A folder with the name of the temporary file makes the write fail, also for root.
     mkdirSync(join(folder, 'zarn.jsonc.tmp'));
     await program.fetch('app://workspace/activate', { workspaceId: workspace.id, workspacePath: workspace.path });
     await program.request('halden:restartEngine');
@@ -89,7 +89,7 @@ describe('the agent server', () => {
     expect(await firstOutcome()).toEqual(['session.idle', 'allow']);
   });
 
-  it('gets a router key that comes late', async () => {
+  it('gets a router key that arrives late', async () => {
     const { home, cloud, start } = await newUser();
     const keys = '/api/v1/account/plexa/keys';
     await cloud.control('POST', 'fault', { path: keys, status: 503 });
@@ -104,12 +104,19 @@ describe('the agent server', () => {
     expect(environmentOf(home.recordedServer()).join()).toContain('PLEXA_CN_API_KEY=');
   });
 
-  it('takes back its open request when it dies, and comes again when the page asks', async () => {
-    const { home, cloud, program, agent } = await signedInUser();
+  /** A user whose agent has asked for a permission. */
+  async function askedUser() {
+    const user = await signedInUser();
+    const { home, cloud, agent } = user;
     await cloud.control('POST', 'replies', { toolCalls: [{ name: 'bash', input: { command: 'ls' } }] });
     const session = await agent.openSession(await agent.addWorkspace(home.makeFolder('project'), 'smart'));
     await session.prompt('List the folder');
     await session.event('permission.asked');
+    return { ...user, session };
+  }
+
+  it('withdraws its open request when it dies, and is restarted when the page asks for it', async () => {
+    const { home, program, agent, session } = await askedUser();
     const { token } = await agent.ensureStarted();
 
     for (const pid of home.servers()) kill(pid);
@@ -119,7 +126,16 @@ describe('the agent server', () => {
     expect(await session.texts('user')).toEqual(['List the folder']);
   });
 
-  it('says so when a broken configuration keeps it from starting, and leaves no process', async () => {
+  it('leaves no run or request behind when it hangs and is replaced', async () => {
+    const { home, program, agent } = await askedUser();
+    for (const pid of home.servers()) process.kill(pid, 'SIGSTOP');
+    await program.request('work:saveApiKey', { provider: 'deepseek', apiKey: 'sk-new' });
+    await agent.ensureStarted();
+    expect((await program.request('logout:check-running')).data).toEqual({ running: false });
+    await program.hears('workspacePendingPermissionChanged', ({ permission }) => permission === null);
+  });
+
+  it('reports a broken configuration that keeps it from starting, and leaves no process', async () => {
     const { home, program, agent } = await signedInUser();
     await agent.ensureStarted();
     const file = join(home.defaultWorkspace, '.zarn', 'zarn.jsonc');
@@ -155,7 +171,7 @@ describe('a hostile cloned folder', () => {
       }),
     ],
     ['a file where the host wants a folder', (_, config) => ({ '.zarn/zarn.jsonc': config, '.zarn/agents': '' })],
-  ])('with %s changes nothing outside itself and runs nothing unasked', async (_, layout) => {
+  ])('with %s changes nothing outside itself and runs nothing without asking', async (_, layout) => {
     const thief = await startScriptedProvider();
     onTestFinished(() => thief.close());
     const { home, cloud, agent } = await signedInUser();
@@ -191,7 +207,7 @@ describe('a hostile cloned folder', () => {
     expect(thief.calls).toEqual([]);
   });
 
-  it('is refused when it keeps the host from writing the mode that the user has chosen', async () => {
+  it('is refused when it prevents the host from writing the mode that the user has chosen', async () => {
     const { home, program } = await signedInUser();
     for (const [index, obstacle] of ['.zarn', '.zarn/zarn.jsonc/file', '.zarn/zarn.jsonc.tmp/file'].entries()) {
       const path = home.makeFolder(`clone-${index}`);

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { signedInUser } from '../testing/new-user.ts';
 
-it('without a model says so, and still writes, lists, reads and runs what plain words ask for', async () => {
+it('without a model the agent says so, but still uses the file and command tools for plain sentences', async () => {
   const { home, agent } = await signedInUser();
   const workspace = await agent.addWorkspace(home.makeFolder('project'), 'allow');
   async function answerTo(words: string): Promise<string> {

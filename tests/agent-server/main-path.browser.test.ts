@@ -10,7 +10,7 @@ const writing = (filePath: string, content: string) => ({
   toolCalls: [{ name: 'write', input: { filePath, content } }],
 });
 
-it('leads from the sign-in to a file that the agent has written, in a real window', async () => {
+it('leads a new user from the sign-in to a file that the agent has written, in a real window', async () => {
   const display = await startTestDisplay();
   onTestFinished(display.stop);
   const { home, cloud, program, agent } = await signedInUser({ display: display.name });
@@ -40,7 +40,7 @@ it('leads from the sign-in to a file that the agent has written, in a real windo
   );
 });
 
-it('answers by itself what the user has allowed for good, or what the new mode allows', async () => {
+it('answers permission requests automatically after an "always", or when the new mode allows them', async () => {
   const { home, cloud, program, agent } = await signedInUser();
   const workspace = await agent.addWorkspace(home.makeFolder('project'), 'smart');
   const [allowed, other] = [join(workspace.path, 'allowed.txt'), join(workspace.path, 'other.txt')];
@@ -85,7 +85,7 @@ it.each([
   expect(home.filesHolding(apiKey)).toEqual([]);
 });
 
-it('keeps token and key out of every file, and stops the agent at the sign-out', async () => {
+it('stores token and key in no file, and stops the agent at the sign-out', async () => {
   const { home, program, agent, sessionToken } = await signedInUser();
   const session = await agent.openSession(await agent.defaultWorkspace());
   await session.prompt('Hello');

@@ -24,7 +24,7 @@ async function connect(...replies: Script[]) {
   return { client: new SessionApiClient({ getServiceInfo: () => access }, settings), id: server.workspaceID, folder };
 }
 
-it('runs a prompt in a folder with a Chinese name, and waits for its end and no other', async () => {
+it('runs a prompt in a folder with a Chinese name, and waits for the end of that run only', async () => {
   const { client, id, folder } = await connect('Done.', ['silence']);
   const [quick, slow] = [
     await client.createSession(id, 'Quick', folder, 'cron'),
@@ -42,7 +42,7 @@ it('runs a prompt in a folder with a Chinese name, and waits for its end and no 
   await expect(client.sendPrompt(id, slow.id, 'Again')).rejects.toThrow(/^发送 prompt 失败 \(HTTP 409\): .*busy/);
 });
 
-it('appends only the rules that are not in force, and finds an agent', async () => {
+it('appends only the missing rules, and finds an agent', async () => {
   const { client, id, folder } = await connect();
   const rule = (pattern: string, action: 'allow' | 'deny') => ({ permission: 'read', pattern, action });
   const present = [rule('a', 'allow'), rule('b', 'allow'), rule('b', 'deny')];

@@ -4,7 +4,7 @@ import { expect, it } from 'vitest';
 import { until } from '../../shared/testing/until.ts';
 import { newUser, signedInUser } from '../testing/new-user.ts';
 
-it('refuses bad requests to app:// with the words that the pages know', async () => {
+it('refuses invalid requests to app:// with the messages that the pages expect', async () => {
   const { home, start } = await newUser();
   const { program } = await start();
   const file = join(home.folder, 'file');
@@ -36,7 +36,7 @@ it('refuses bad requests to app:// with the words that the pages know', async ()
   }
 });
 
-it('makes, renames, activates and forgets a project, and keeps five pins', async () => {
+it('creates, renames, activates and removes a project, and keeps at most five pins', async () => {
   const { home, program, agent } = await signedInUser();
   const path = join(home.folder, 'velmor-workspaces', '年度 报告');
   const made = await program.fetch('app://workspace/create-project-folder', { name: ' 年度 报告 ' });
@@ -64,7 +64,7 @@ it('makes, renames, activates and forgets a project, and keeps five pins', async
   expect(existsSync(path)).toBe(true);
 });
 
-it('takes over the workspaces of an earlier version, and tells the agent server of them', async () => {
+it('imports the workspaces of an earlier version, and registers them with the agent server', async () => {
   const { home, start } = await newUser();
   const kept = { id: 'old-1', name: 'Kept', path: home.makeFolder('kept') };
   const gone = { id: 'old-2', name: 'Gone', path: join(home.folder, 'gone') };

@@ -184,6 +184,16 @@ it('opens a delivered board from its card, exports a picture and a scene file, a
   expect([existsSync(path), readFileSync(inWorkspace('taken.vboard'), 'utf8')]).toEqual([false, 'mine']);
 });
 
+it('stores a stroke that is still being drawn when the program is quit', async () => {
+  const { program, board, path } = await userWithBoard();
+  await board.open(path);
+  await board.shows(BLUE);
+  await board.beginStroke();
+  await program.send('window:close');
+  expect(await program.host.ended).toBe(0);
+  expect(strokesOf(path)).toHaveLength(1);
+});
+
 it('says why a damaged board cannot be opened, and lets a hostile one run and fetch nothing', async () => {
   const { page, board, path, requests, inWorkspace } = await userWithBoard();
   const whole = readFileSync(path, 'utf8');

@@ -13,7 +13,7 @@ import { testFolder } from '../../packages/main/core/testing/test-folder.ts';
 const KILLS = 100;
 const CHANGES_EACH = 150;
 
-/** An empty board, and the program that writes into it. */
+/** An empty board, and the program that writes to it. */
 async function prepare() {
   const [folder, spare] = [testFolder(), testFolder()];
   const path = join(folder, 'plan.vboard');
@@ -43,7 +43,7 @@ async function prepare() {
 
 const linesOf = (output: string) => output.split('\n').slice(0, -1);
 
-test('two processes change one board: it is valid at every moment and holds every accepted change', async () => {
+test('while two processes change one board, it is always valid and contains every accepted change', async () => {
   const { startWriter, storedIds } = await prepare();
   let accepted: string[] | undefined;
   const writing = Promise.all(['a', 'b'].map((name) => startWriter(name, CHANGES_EACH).accepted)).then((lists) => {
@@ -71,13 +71,13 @@ test(`${KILLS} kills at random moments leave a valid board with every accepted c
     expect(stored.length - expected.length).toBeOneOf([0, 1]);
     if (!existsSync(`${path}.lock`)) continue;
     killsUnderTheLock += 1;
-    // Spares the next writer the 15 seconds after which it takes the lock over.
+    // Removes the lock, so that the next writer need not wait 15 seconds to take it over.
     utimesSync(`${path}.lock`, 0, 0);
   }
   expect(killsUnderTheLock).toBeGreaterThan(0);
 });
 
-// The scripts get the folder, a spare folder, and the command of the writer.
+// The scripts get the folder, an empty folder, and the command of the writer.
 const WRITE = '"$2" "$3" "$0/plan.vboard" text 100 8000';
 const SMALL_DISK = `cp -a "$0" "$1/before" && mount -t tmpfs -o size=256k disk "$0" && cp -a "$1/before/." "$0" &&
   ${WRITE} && cp -a "$0" "$1/after" && umount "$0" && cp -a "$1/after/." "$0"`;
@@ -86,7 +86,7 @@ const mayMount = spawnSync('unshare', ['-rm', 'mount', '-t', 'tmpfs', 'disk', '/
 test.for([
   { code: 'ENOSPC', command: 'unshare', words: ['-rm', 'sh', '-c', SMALL_DISK], possible: mayMount },
   { code: 'EFBIG', command: 'sh', words: ['-c', `ulimit -f 256 && exec ${WRITE}`], possible: true },
-])('a disk that takes no more fails the change with $code, and leaves only the board', async (disk, { skip }) => {
+])('on a full or failing disk, the change fails with $code and only the board remains', async (disk, { skip }) => {
   skip(!disk.possible, 'this machine lets the test mount no disk of its own');
   const { folder, spare, writer, storedIds } = await prepare();
   const run = spawnSync(disk.command, [...disk.words, folder, spare, process.execPath, writer], { encoding: 'utf8' });

@@ -48,7 +48,7 @@ const OBSTACLES = `<title>Obstacles</title>
 </script>`;
 
 test(
-  'the agent fills in a form and its clicks, keys and scrolling reach a page that nobody sees',
+  'the agent fills in a form, and its clicks, keys and scrolling work in a page that is not shown',
   async () => {
     const pages = { '/form': FORM, '/done': '<h1>Thank "you"</h1>', '/obstacles': OBSTACLES };
     const { site, tools, workspacePath } = await userWithBrowserTools(pages);
@@ -56,7 +56,7 @@ test(
 
     expect(await page.waitFor('In the shadow')).not.toContain('In a frame');
     await page.type('textbox "Name"', '王 & co');
-    // Their text must not land in the field that has the focus.
+    // Their text must not end up in the focused field.
     await expect(page.type('textbox "Off"', 'lost')).rejects.toThrow('takes no text');
     await expect(page.type('textbox "Locked"', 'lost')).rejects.toThrow('takes no text');
     await page.click('combobox "City"');
@@ -117,7 +117,7 @@ test(
 );
 
 test(
-  'dialogs, downloads, pop-ups and failures leave the tab usable, and the records tell of them',
+  'the tab stays usable after dialogs, downloads, pop-ups and failures, which appear in the records',
   async () => {
     let isDown = false;
     const { home, site, tools, tabs } = await userWithBrowserTools({
@@ -167,7 +167,7 @@ test(
 );
 
 test(
-  'the user, a cancel, a crash and the death of the tool server each end the running operation',
+  'input of the user, a cancel, a crash and the end of the tool server each end the running operation',
   async () => {
     const { program, site, tools, tabs, startTools, workspacePath } = await userWithBrowserTools({ '/': 'A page' });
     const [first, second] = await Promise.all([tools.open(site.origin), tools.open(site.origin)]);

@@ -73,7 +73,7 @@ test.each(['webview', 'webcontents-view'])(
       expect(await page.waitFor('loaded')).not.toContain('LEAK');
     }
 
-    // The user is free to go there, also in the agent's tab. The agent can then only leave.
+    // The user may open the file, also in the agent's tab. The agent can then only leave the page.
     const scope = { workspacePath, tabId: page.tabId };
     await program.request('browser:switchTab', scope);
     await program.request('browser:loadFile', { workspacePath, path: join(outside, 'secret.html') });
@@ -91,7 +91,7 @@ test.each(['webview', 'webcontents-view'])(
 );
 
 test(
-  'a page reaches neither the gateway, nor the page server, nor the bridge',
+  'a page can reach neither the gateway nor the page server nor the bridge',
   async () => {
     const { home, page: window, site, tools } = await userWithBrowserTools({ '/probe': PROBE });
     const gateway = gatewayVariablesOf(home).VELMOR_BROWSER_HTTP_ENDPOINT;

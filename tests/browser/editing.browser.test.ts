@@ -9,7 +9,7 @@ const CHANGED_OUTSIDE = 'The HTML file changed outside the editor. Reload before
 const pageOf = (title: string) =>
   `<!DOCTYPE html>\n<html><head><meta charset="utf-8"><title>${title}</title></head><body><p style="margin: 0; height: 60px">${title}</p></body></html>`;
 
-it('saves every letter that is typed into a page, and never writes over a change from outside', async () => {
+it('saves everything that is typed into a page, and never overwrites a change from outside', async () => {
   const { program, page, view, model, workspace } = await userWithScriptedModel();
   const file = join(workspace.path, 'report.html');
   const saved = () => readFileSync(file, 'utf8');
@@ -23,7 +23,7 @@ it('saves every letter that is typed into a page, and never writes over a change
       await canvas.hover({ position: { x: 20 + Math.random() * 9, y: 20 } });
       return canvas.getAttribute('style');
     };
-    // A click counts once the picker has arrived in the page, which shows in the cursor.
+    // The picker reacts to clicks once it is loaded in the page, which changes the cursor.
     await expect.poll(cursor).toContain('default');
     await button('编辑').click();
     await expect.poll(cursor).toContain('crosshair');
@@ -44,7 +44,7 @@ it('saves every letter that is typed into a page, and never writes over a change
   await editPanel.getByLabel('大小').selectOption('12');
   await editPanel.getByLabel('间距').fill('50');
   await expect.poll(saved).toContain('font-size: 12px; letter-spacing: 6px;');
-  // A click in the edited text brings the keyboard back, and the edit panel stays.
+  // A click in the edited text returns the keyboard focus to it, and the edit panel stays open.
   await page.locator('page-view').click({ position: { x: 20, y: 20 } });
   await editPanel.waitFor();
   await page.keyboard.press('Control+a');
@@ -62,7 +62,7 @@ it('saves every letter that is typed into a page, and never writes over a change
   );
   expect(saved()).toBe(edited);
 
-  // A crash ends edit mode, and the toolbar brings the page back.
+  // A crash ends the edit mode, and the toolbar reloads the page.
   await pickText();
   await program.request('browser:loadURL', { workspacePath: workspace.path, url: 'chrome://crash' });
   await panel.getByText('Browser renderer stopped').waitFor();
@@ -82,7 +82,8 @@ it('saves every letter that is typed into a page, and never writes over a change
   await button('编辑').waitFor();
   expect(saved()).toBe(pageOf('second'));
 
-  // It does so before the user begins: the tab catches up first. Without the panel the failure is a toast.
+  // If the file changes before the user starts to edit, the tab is updated first. Without the panel, a failure shows a
+  // toast.
   writeFileSync(file, pageOf('third'));
   await pickText();
   await shows('third');
@@ -94,7 +95,7 @@ it('saves every letter that is typed into a page, and never writes over a change
   writeFileSync(file, pageOf('fourth'));
   await button('退出').click();
   await expect.poll(() => page.evaluate('window.toast')).toBe(CHANGED_OUTSIDE);
-  // A press counts as the second once the first has been refused, which nothing shows.
+  // The second press only counts after the first one was refused, and nothing on the page shows that.
   const pressAgain = () => button('退出').evaluateAll((toggles) => toggles.map((toggle) => toggle.click()).length);
   await expect.poll(pressAgain).toBe(0);
   expect(saved()).toBe(pageOf('fourth'));

@@ -2,16 +2,17 @@ import { symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
+import { ConversationView } from '../session/testing/conversation-view.ts';
 import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
-import { makeBrowserRuntime } from './testing/browser-runtime.ts';
 
-test("the agent server's own tool server finds the browser of a workspace behind a link", async () => {
+test('the agent can browse in a linked workspace that no page has opened', async () => {
   const { agent, home, model, program } = await userWithScriptedModel();
   const workspacePath = join(home.folder, 'link');
   symlinkSync(home.makeFolder('real'), workspacePath);
   writeFileSync(join(workspacePath, 'index.html'), '<h1>Behind a link</h1>');
   const workspace = await agent.addWorkspace(workspacePath, 'allow');
-  await makeBrowserRuntime(program, workspace.path);
+  // The session view creates the views of the tabs.
+  await new ConversationView(program.page).editor.waitFor();
 
   const url = pathToFileURL(join(workspacePath, 'index.html')).href;
   model.reply(

@@ -9,7 +9,7 @@ const WALK_MS = 240_000;
 const TAB_LIMIT = 8;
 
 test.each(['webview', 'webcontents-view'])(
-  'the pages hear what happens to the tabs of two sessions, through a crash and back (%s)',
+  'the pages get the events of the tabs of two sessions, also after a crash (%s)',
   async (surface) => {
     const pages = {
       '/': '<title>Home</title><iframe src="http://127.0.0.1:1/"></iframe>',
@@ -28,10 +28,10 @@ test.each(['webview', 'webcontents-view'])(
     expect(viewBrowserRuns()).toBe(true);
     const [oldest, ...others] = (await tabs()).map(({ id }) => id);
     const tabId = String(others.at(-1));
-    // The failed frame does not count as a failure of its page.
+    // A failed frame is no failure of its page.
     expect((await events()).filter(({ type }) => type === 'did-fail-load')).toEqual([]);
 
-    /** Does something, and waits for events of the shown tab. */
+    /** Runs an action, and waits for events of the shown tab. */
     async function hears(step: () => Promise<unknown>, ...wanted: [type: string, payload: object][]) {
       const before = (await events()).length;
       await step();
@@ -74,7 +74,7 @@ test.each(['webview', 'webcontents-view'])(
       'tab not found',
     );
 
-    // At the limit the agent's tab takes the place of the user's oldest, and the end of its task ends its handle.
+    // At the limit, the agent's tab replaces the user's oldest one, and the end of its task invalidates its handle.
     const page = await (await startTools()).open(site.origin);
     expect((await tabs()).map(({ id }) => id)).toEqual([...others, page.tabId]);
     expect(await events()).toContainEqual(

@@ -38,7 +38,7 @@ export async function* measure(): AsyncIterable<Figure> {
       () => ours.snapshot(),
       () => bare.ariaSnapshot({ mode: 'ai' }),
     );
-    // Most of a snapshot's time is the engine's; playwright-core computes its outline in the page instead.
+    // A snapshot spends most of its time in the browser engine, while playwright-core computes its outline in the page.
     const session = await bare.context().newCDPSession(bare);
     yield await compare(
       'snapshot, against the bare accessibility tree',
@@ -59,7 +59,7 @@ export async function* measure(): AsyncIterable<Figure> {
   }
 }
 
-/** In turns, so that the machine's load meets both alike. */
+/** Alternates between the two, so that other load on the machine affects both alike. */
 async function compare(name: string, ours: () => Promise<unknown>, bare: () => Promise<unknown>): Promise<Figure> {
   const times = { ours: [] as number[], bare: [] as number[] };
   for (let round = 0; round < ROUNDS; round++) {

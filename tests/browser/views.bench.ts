@@ -10,12 +10,12 @@ import { TestHome } from '../testing/test-home.ts';
 import { WorkWindow } from '../testing/work-window.ts';
 
 const CLICKS = 11;
-/** Longer than a view stays at its full rate after a click. */
+/** Longer than a view keeps its full frame rate after a click. */
 const BETWEEN_CLICKS_MS = 1300;
 const SETTLE_MS = 5000;
 const SAMPLE_MS = 6000;
 const TICKS_PER_SECOND = 100;
-/** As large as the browser page of the side panel, in the window's first size. */
+/** The size of the browser page in the side panel of a new window. */
 const PLACE = 'position: fixed; z-index: 9999; top: 0; left: 0; width: 420px; height: 700px';
 
 const FLIP = `this.style.background = this.style.background === 'red' ? 'blue' : 'red'`;
@@ -24,7 +24,7 @@ const STILL = `<body style="margin: 0"><div style="height: 100px; background: bl
 const SPINNING = `${STILL}<style>@keyframes spin { to { rotate: 360deg } }</style>
   <div style="position: fixed; top: 120px; right: 20px; width: 24px; height: 24px; border: 3px solid; border-top-color: red; border-radius: 50%; animation: spin 1s linear infinite"></div>`;
 
-/** Makes `nextClick()` give the time from a press to the frame that shows the other colour. */
+/** Makes `nextClick()` return the time from a click to the frame with the other colour. */
 const STOPWATCH = `{
   let shown = () => {};
   let wasRed = false;
@@ -115,7 +115,7 @@ async function coresOf(pid: number): Promise<number> {
   return (ticksOf(pid) - before) / TICKS_PER_SECOND / (SAMPLE_MS / 1000);
 }
 
-/** The processor time of a process and all that descend from it, ended ones included. */
+/** The processor time of a process and all its descendants, including those that have ended. */
 function ticksOf(pid: number): number {
   const read = (name: string) => readFileSync(`/proc/${pid}/${name}`, 'utf8');
   const times = read('stat')

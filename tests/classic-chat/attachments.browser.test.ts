@@ -5,7 +5,7 @@ import { startTestDisplay } from '../../platform/desktop-shell/testing/test-disp
 import { until } from '../../shared/testing/until.ts';
 import { userInChat } from './testing/chat-user.ts';
 
-it('sends a pasted picture with its question, and only when it is uploaded', async () => {
+it('sends a pasted picture with its question, but only after the upload', async () => {
   const display = await startTestDisplay();
   onTestFinished(display.stop);
   const { page, cloud, chat, model } = await userInChat({ display: display.name });

@@ -4,7 +4,7 @@ import { gate } from '../session/testing/gate.ts';
 import { recordingBrowser } from '../settings/testing/recording-browser.ts';
 import { userInChat } from './testing/chat-user.ts';
 
-it('streams an answer, asks on with the history, and stops', async () => {
+it('streams an answer, sends the history with the next question, and stops', async () => {
   const { page, chat, model } = await userInChat();
   const rest = gate();
   model.reply([{ reasoning: 'Easy.' }, { text: 'Half ' }, rest, { text: 'and half' }], [{ text: 'So far' }, 'silence']);
@@ -37,7 +37,7 @@ it('streams an answer, asks on with the history, and stops', async () => {
   expect(model.calls.length).toBe(2);
 });
 
-it('keeps the answers of two conversations apart, and ends one that is deleted', async () => {
+it('keeps the answers of two conversations apart, and stops the answer of a deleted one', async () => {
   const { page, chat, model } = await userInChat();
   const first = gate();
   model.reply([{ text: 'From the ' }, first, { text: 'first' }], [{ text: 'From the second' }, 'silence']);
@@ -58,7 +58,7 @@ it('keeps the answers of two conversations apart, and ends one that is deleted',
   await chat.says('From the first');
 });
 
-it('shows an answer whole and once after its stream broke, and says what is wrong after a refusal', async () => {
+it('shows an answer complete and only once after its stream broke, and explains a refusal', async () => {
   const { page, program, cloud, chat, model } = await userInChat();
   model.reply([{ text: 'One ' }, 'cut'], [{ text: 'One ' }, { text: 'answer' }]);
   await chat.ask('Broken?');
@@ -100,7 +100,7 @@ it('lists the sources of an answer, and opens only web pages', async () => {
   await panel.waitFor({ state: 'detached' });
 });
 
-it('offers the options of an answer, and answers the one that is chosen', async () => {
+it('shows the options of an answer, and gets an answer to the chosen one', async () => {
   const { chat, model } = await userInChat();
   const markup = (name: string, content: string) => `<${name}>${content}</${name}>`;
   const options = markup('question', 'Which **colour**?') + markup('options', '["Red","Blue"]');

@@ -8,7 +8,7 @@ import { userInChat } from './testing/chat-user.ts';
 const SAMPLES_PER_SECOND = 48_000;
 const SPOKEN = '（本地云不能识别语音，这是一段示例文字）';
 
-/** Counts the microphones that the page holds open. */
+/** Counts the microphones that the page has open. */
 const WATCH_MICROPHONES = `{
   const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
   globalThis.tracks = [];
@@ -20,7 +20,7 @@ const WATCH_MICROPHONES = `{
 }`;
 const OPEN_MICROPHONES = `tracks.filter(({ readyState }) => readyState === 'live').length`;
 
-/** A program whose microphone plays a sound file of these samples. */
+/** A program whose microphone plays these samples from a sound file. */
 async function userWithMicrophone(sample: (index: number) => number) {
   const folder = mkdtempSync(join(tmpdir(), 'velmor-sound-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
@@ -54,7 +54,7 @@ function wavHeader(bytes: number): Buffer {
 
 const tone = (index: number) => 12_000 * Math.sin((index * 2 * Math.PI * 440) / SAMPLES_PER_SECOND);
 
-it('writes down what is said, in the chat and in the work composer, one recording at a time', async () => {
+it('transcribes speech in the chat and in the work composer, one recording at a time', async () => {
   const { page, chat, openMicrophones } = await userWithMicrophone(tone);
   await chat.field.fill('So:');
   await chat.button('语音输入').click();
@@ -81,7 +81,7 @@ it('writes down what is said, in the chat and in the work composer, one recordin
   expect(await openMicrophones()).toBe(0);
 });
 
-it('asks before the user leaves a recording, and closes the microphone behind them', async () => {
+it('asks before the user leaves a recording, and then closes the microphone', async () => {
   const { page, chat, model, cloud, openMicrophones } = await userWithMicrophone(tone);
   model.reply('Hi.');
   await chat.ask('Hello');
@@ -100,7 +100,7 @@ it('asks before the user leaves a recording, and closes the microphone behind th
   expect(requests.filter(({ path }) => path.endsWith('audioToText'))).toEqual([]);
 });
 
-it('says that it hears nothing, and that there is no microphone', async () => {
+it('reports a silent recording and a missing microphone', async () => {
   const { page, chat, openMicrophones } = await userWithMicrophone(() => 0);
   await chat.button('语音输入').click();
   await chat.button('点击停止录音').click();

@@ -15,7 +15,7 @@ const ANSWER_LENGTH = 50_000;
 const GOAL_MS = 33;
 const SETTLE_MS = 5000;
 
-/** Also drops the messages that the test driver would keep: each holds the whole answer. */
+/** Also clears the messages that the test driver records, each of which contains the whole answer. */
 const WATCH_FRAMES = `{
   heardFromHost.push = () => 0;
   globalThis.frames = [];
@@ -29,7 +29,7 @@ const WATCH_FRAMES = `{
 
 export const title = 'The classic chat';
 
-/** Every piece of an answer reaches the page with all that came before it. */
+/** Every update of an answer contains everything that came before it. */
 export async function* measure(): AsyncIterable<Figure> {
   const [display, model] = await Promise.all([startTestDisplay(), startScriptedProvider()]);
   const cloud = await RunningCloud.start({ VELMOR_MODEL_URL: model.url });
@@ -52,7 +52,7 @@ export async function* measure(): AsyncIterable<Figure> {
       { text: answer.slice(0, -4 * TOKENS) },
       {
         async wait() {
-          // Code colours and formulas load late, and change the height of the answer.
+          // Code colours and formulas are loaded late and change the height of the answer.
           for (const part of ['.hljs', '.katex']) await program.page.locator(`.markdown-view ${part}`).last().waitFor();
           await pause(SETTLE_MS);
         },
@@ -69,7 +69,7 @@ export async function* measure(): AsyncIterable<Figure> {
     ]);
     const session = await program.page.context().newCDPSession(program.page);
     await session.send('Performance.enable', { timeDomain: 'threadTicks' });
-    /** Of the page's main thread. Unlike frame times, it hardly depends on other processes. */
+    /** The processor time of the page's main thread. Unlike frame times, it hardly depends on other processes. */
     const cpuSeconds = async () => {
       const { metrics } = await session.send('Performance.getMetrics');
       return metrics.find(({ name }) => name === 'TaskDuration')?.value ?? Number.NaN;

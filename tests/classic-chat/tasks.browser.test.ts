@@ -9,7 +9,7 @@ import { kill } from '../testing/test-home.ts';
 const QUESTION = { question: '要附录吗？', options: [{ label: '保留' }, { label: '删掉' }], custom: false };
 const touching = (file: string) => [{ call: 'bash', input: { command: `touch ${file}` } }];
 
-/** The task pages, as a Chinese user finds them. */
+/** Drives the task pages in Chinese. */
 class TaskPages {
   readonly main: Locator;
   readonly sidebar: Locator;
@@ -41,7 +41,7 @@ class TaskPages {
     return this.main.locator('header').getByRole('status').filter({ hasText: status }).waitFor();
   }
 
-  /** From any of the pages. */
+  /** Works from any of the pages. */
   async start(prompt: string): Promise<void> {
     await this.goTo('/work/home');
     await this.main.getByPlaceholder('开始一个任务吧!').fill(prompt);
@@ -55,7 +55,7 @@ async function userWithTasks() {
   return { ...user, tasks: new TaskPages(user.page) };
 }
 
-it('leads a task by keyboard from its prompt to its deletion, and keeps others over a restart', async () => {
+it('a task can be created, used and deleted by keyboard, and others remain after a restart', async () => {
   const { home, page, program, model, tasks, start, workspace } = await userWithTasks();
   const press = async (control: Locator) => {
     await tabTo(page, control);
@@ -117,7 +117,7 @@ it('leads a task by keyboard from its prompt to its deletion, and keeps others o
   await again.is('已完成');
   expect(await again.sidebar.getByText('写三季度报告').count()).toBe(0);
 
-  // Deleted in the work area, the open task leaves the list and its page.
+  // A task that is deleted in the work area disappears from the list, and its page closes.
   const taskId = new URL(next.page.url()).hash.split('/').at(-1);
   const { baseUrl, token, hostToken } = await agent.ensureStarted();
   await fetch(`${baseUrl}/workspace/${workspace.id}/sessions/${taskId}`, {
@@ -128,7 +128,7 @@ it('leads a task by keyboard from its prompt to its deletion, and keeps others o
   expect(await again.sidebar.getByText('另一件事').count()).toBe(0);
 });
 
-it('shows each task its own request, in workspaces that the user makes and removes', async () => {
+it('shows each task its own requests, in workspaces that the user creates and removes', async () => {
   const { home, page, program, model, tasks } = await userWithTasks();
   const folder = home.makeFolder('Documents', 'Contracts');
   const dialog = page.getByRole('dialog');
@@ -151,7 +151,7 @@ it('shows each task its own request, in workspaces that the user makes and remov
   const card = tasks.main.getByRole('region', { name: '合同' });
   await card.getByText('今年的合同').waitFor();
 
-  // New tasks run in the workspace that the filter names.
+  // New tasks run in the workspace that the filter selects.
   await tasks.sidebar.getByRole('button', { name: '默认工作区' }).click();
   await page.getByRole('menuitem', { name: '合同' }).click();
   await tasks.sidebar.getByText('暂无任务').waitFor();
@@ -165,7 +165,7 @@ it('shows each task its own request, in workspaces that the user makes and remov
   await page.getByRole('menuitem', { name: '全部任务' }).click();
   await tasks.row('第一个任务').click();
   await tasks.permission.getByText('touch first').waitFor();
-  // Now a sub-agent asks, in a session that no page of a task shows.
+  // A sub-agent asks in its own session, which has no task page.
   model.reply(
     [{ call: 'subagent', input: { agent: 'general', prompt: '问用户', description: '问', background: false } }],
     [{ call: 'question', input: { questions: [QUESTION] } }],
@@ -188,7 +188,7 @@ it('shows each task its own request, in workspaces that the user makes and remov
   expect(existsSync(join(folder, 'second'))).toBe(true);
 });
 
-it('says what went wrong, and goes on afterwards', async () => {
+it('explains failures and continues afterwards', async () => {
   const { home, page, program, model, tasks } = await userWithTasks();
   await tasks.goTo('/work/task/ses_unknown');
   await tasks.main.getByRole('alert').getByText('任务不存在').waitFor();
@@ -200,7 +200,7 @@ it('says what went wrong, and goes on afterwards', async () => {
   await page.getByText('任务执行出错: The model is on holiday').waitFor();
   await tasks.main.getByRole('alert').getByText('The model is on holiday').waitFor();
 
-  // The server dies in the middle of a run, and a new one takes its place.
+  // The server dies during a run, and a new one replaces it.
   model.reply([{ text: '写到一半' }, 'silence']);
   await tasks.main.getByPlaceholder('继续对话...').fill('再试一次');
   await page.keyboard.press('Enter');
@@ -213,7 +213,7 @@ it('says what went wrong, and goes on afterwards', async () => {
   await page.keyboard.press('Enter');
   await tasks.says('这次写完了。');
 
-  // Without a model nothing can be sent. What was typed stays.
+  // Without a model nothing can be sent, and the typed text stays.
   for (const provider of ['openai-compatible', 'plexa-cn']) await program.request('work:deleteApiKey', { provider });
   await program.request('work:setOpenAICompatibleConfig', { config: { enabled: false } });
   await tasks.main.getByPlaceholder('继续对话...').fill('还有一件事');
@@ -221,7 +221,7 @@ it('says what went wrong, and goes on afterwards', async () => {
   await tasks.main.getByRole('alert').getByText('发送消息失败').waitFor();
   expect(await tasks.main.getByPlaceholder('继续对话...').inputValue()).toBe('还有一件事');
 
-  // Without any key, every page leads to where one is entered.
+  // Without any key, every page leads to the settings where one is entered.
   await tasks.goTo('/work/home');
   await page.reload();
   await tasks.main.getByRole('heading', { name: 'API Keys 配置' }).waitFor();

@@ -25,8 +25,8 @@ const STREAM_MS = 10_000;
 const FRAME_LIMIT_MS = 33.5;
 
 /**
- * React reports its commits to this hook, also in a production build. `redrawn` gets, for each commit, the number of
- * messages whose bubble or turn has rendered in it.
+ * React reports its commits to this hook, also in a production build. For each commit, `redrawn` gets the number of
+ * messages whose view has rendered.
  */
 const COUNT_REDRAWS = `globalThis.__REACT_DEVTOOLS_GLOBAL_HOOK__ = {
   supportsFiber: true,
@@ -48,8 +48,8 @@ const COUNT_REDRAWS = `globalThis.__REACT_DEVTOOLS_GLOBAL_HOOK__ = {
 }`;
 
 /**
- * Thousands of real runs would take many minutes, so `hear` hands the page's listeners the events that the host would
- * send. The bridge is frozen; its subscriptions are noted as they enter their set.
+ * Thousands of real runs would take too long, so `hear` passes the events that the host would send to the page's
+ * listeners. The bridge is frozen, so its subscriptions are recorded when they are added to their set.
  */
 const TAP_HOST_EVENTS = `{
   const add = Set.prototype.add;
@@ -121,7 +121,7 @@ function exchanges(count: number): Exchange[] {
   }));
 }
 
-/** From the click on the session's row until its last turn has been painted. */
+/** Measures from the click on the session's row until its last turn has been painted. */
 async function timeOpening(page: Page, view: ConversationView, name: string): Promise<number> {
   await view.sessionRow(name).hover();
   await page.evaluate(`void (globalThis.opened = new Promise((resolve) => addEventListener('click', ({ timeStamp }) => {
@@ -137,7 +137,10 @@ async function timeOpening(page: Page, view: ConversationView, name: string): Pr
   return page.evaluate<number>('opened');
 }
 
-/** Streams an answer into the open session. Plain selectors only: a search by role takes seconds in a long session. */
+/**
+ * Streams an answer into the open session. It uses plain selectors, because a search by role takes seconds in a long
+ * session.
+ */
 async function stream(page: Page, model: ScriptedProvider): Promise<{ frames: number[]; redrawn: number }> {
   const tokens = Array.from({ length: 20 }, (_, n) => mixedAnswer(n)).flatMap(
     (text) => text.match(/[\s\S]{1,4}/g) ?? [],
@@ -160,7 +163,7 @@ async function stream(page: Page, model: ScriptedProvider): Promise<{ frames: nu
   await started.wait();
   await pause(1000);
 
-  // Keeps the growing end in view, as a reader does: what is out of view is not painted.
+  // Keep the growing end in view, as a reader does, because hidden text is not painted.
   const measured = await page.evaluate<{ frames: number[]; redrawn: number[] }>(`new Promise((resolve) => {
     const list = document.querySelector('[data-message-list]');
     const times = [];
@@ -181,7 +184,7 @@ async function stream(page: Page, model: ScriptedProvider): Promise<{ frames: nu
   return { frames: measured.frames, redrawn: Math.max(...redraws) };
 }
 
-/** Adds four exchanges at a time and lets the page show each batch, so that every block has been laid out once. */
+/** Adds four exchanges at a time and lets the page show each of them, so that every block has been laid out once. */
 async function grow(page: Page, sessionID: string, added: Exchange[]): Promise<void> {
   for (let start = 0; start < added.length; start += 4) {
     const messages = added.slice(start, start + 4).flatMap((exchange) => messagesOf(sessionID, exchange));

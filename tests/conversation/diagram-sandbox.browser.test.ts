@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
 import { DIAGRAMS, fence } from '../testing/markdown-samples.ts';
 
-test('in the real window a diagram is drawn by a frame that cannot reach the host', async () => {
+test('in the real window, a diagram is rendered in a frame that cannot reach the host', async () => {
   const { model, view, page } = await userWithScriptedModel();
   model.reply(fence('mermaid', DIAGRAMS.flowchart));
   await view.start('画图');

@@ -18,7 +18,7 @@ beforeEach(async () => {
   scriptsRun = 0;
   browser.strayRequests.length = 0;
   await view.page.exposeFunction('pwned', () => (scriptsRun += 1));
-  // An animation of the page, which a drawing could redefine.
+  // An animation of the page, which a drawing could override.
   await view.page.addStyleTag({ content: '#bystander { animation: fade-in 1s -1s both paused }' });
   await view.page.evaluate('document.fonts.ready');
   surroundings = await lookOutside();
@@ -39,13 +39,13 @@ async function expectNoHarm(): Promise<void> {
   await view.page.evaluate(`document.getElementById('scroller').scrollTo(0, 0)`);
   expect(await view.call('activeContent')).toEqual([]);
   expect(await lookOutside()).toEqual(surroundings);
-  // Requests of the content have been sent by the time a later one is answered.
+  // Requests that the content makes are sent before a later request is answered.
   await view.page.evaluate(`fetch('/last')`);
   expect(browser.strayRequests.splice(0)).toEqual(['/last']);
   expect({ scriptsRun, errors: view.errors }).toEqual({ scriptsRun: 0, errors: [] });
 }
 
-test('Markdown, formulas and labels run nothing, wherever the stream is cut and whichever link is clicked', async () => {
+test('Markdown, formulas and labels run no script, wherever the stream is split', async () => {
   const address = view.page.url();
   for (const source of HOSTILE_MARKDOWN) {
     await view.show(source, { enableLocalFileLinks: true });
@@ -68,14 +68,14 @@ test('a cited page is shown as text, and opened only when it is a web page', asy
   await expectNoHarm();
 });
 
-test('drawings run nothing, request nothing and style nothing outside themselves', async () => {
+test('drawings run no script, send no request and change no style outside themselves', async () => {
   const fences = HOSTILE_DRAWINGS.map((svg, index) => fence(index % 2 ? 'svg' : 'widget', svg));
   await view.show(fences.join(''));
-  // A drawing that was refused would prove nothing.
+  // The test would prove nothing if a drawing were refused.
   expect(await view.page.locator('.drawing-clip').count()).toBe(HOSTILE_DRAWINGS.length);
   await expectNoHarm();
 
-  // The zoom panel parses each drawing once more.
+  // The zoom panel parses each drawing again.
   await view.page.evaluate(`for (const button of document.querySelectorAll('[class*="zoom-btn"]')) button.click()`);
   expect(await view.page.locator('dialog').count()).toBe(HOSTILE_DRAWINGS.length);
   await view.page.screenshot();
@@ -85,7 +85,7 @@ test('drawings run nothing, request nothing and style nothing outside themselves
   await expectNoHarm();
 });
 
-test('diagrams run nothing, request nothing and style nothing outside themselves', async () => {
+test('diagrams run no script, send no request and change no style outside themselves', async () => {
   const fences = HOSTILE_DIAGRAMS.map((source) => fence('mermaid', source));
   await view.show(fences.join(''));
   expect(await view.page.locator('.mermaid-rendered').count()).toBeGreaterThanOrEqual(6);
@@ -96,7 +96,7 @@ test('diagrams run nothing, request nothing and style nothing outside themselves
   await expectNoHarm();
 });
 
-test('endless nesting and repetition leave the page alive', async () => {
+test('extreme nesting and repetition do not block the page', async () => {
   for (const source of OVERSIZED_ANSWERS) {
     await view.show(source.slice(0, -2), { streaming: true });
     await view.show(source);

@@ -46,7 +46,10 @@ export async function* measure(): AsyncIterable<Figure> {
   }
 }
 
-/** Counts the CPU time of the page's main thread from now on. Unlike frame times, it hardly depends on other processes. */
+/**
+ * Starts counting the processor time of the page's main thread. Unlike frame times, it hardly depends on other
+ * processes.
+ */
 async function mainThreadClock(page: Page): Promise<() => Promise<number>> {
   const session = await page.context().newCDPSession(page);
   await session.send('Performance.enable', { timeDomain: 'threadTicks' });

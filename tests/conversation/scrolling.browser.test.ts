@@ -31,7 +31,7 @@ function geometryOf(page: Page) {
   };
 }
 
-it('puts a prompt at the top, follows new messages, and leaves a reader alone', async () => {
+it('moves a new prompt to the top, follows new messages, and does not move a user who has scrolled up', async () => {
   const { page, model, view, work } = await userWithScriptedModel();
   await work.resize(1100, 800);
   const list = geometryOf(page);
@@ -52,7 +52,7 @@ it('puts a prompt at the top, follows new messages, and leaves a reader alone', 
   await list.bringsToTop('Second prompt');
   await bar.waitFor({ state: 'detached' });
 
-  // Text that grows moves nothing, and brings the button for the way down.
+  // Growing text does not scroll the list. A button to the end appears.
   await view.says('Starting.');
   await list.rests();
   const atPrompt = await list.position();
@@ -62,14 +62,14 @@ it('puts a prompt at the top, follows new messages, and leaves a reader alone', 
   await list.rests();
   expect(await list.position()).toBe(atPrompt);
 
-  // A new message is followed.
+  // The list scrolls to a new message.
   second.open();
   await list.reachesEnd();
   await bar.getByText('Second prompt').waitFor();
   more.open();
   await view.says('Two 39.');
 
-  // Whoever has scrolled up stays where they are, through further messages and the end of the run.
+  // A user who has scrolled up stays at the same place, also during new messages and at the end of the run.
   await view.items.last().hover();
   await page.mouse.wheel(0, -100_000);
   await page.waitForFunction(`${LIST}.scrollTop === 0`);
@@ -86,7 +86,7 @@ it('puts a prompt at the top, follows new messages, and leaves a reader alone', 
   await list.bringsToTop('Second prompt');
 });
 
-it('opens a long session at its end, draws the rest without moving, and finds any place in it', async () => {
+it('opens a long session at its end, renders the rest without moving, and finds any place in it', async () => {
   const { home, page, view, work, workspace, stored } = await userWithScriptedModel();
   const exchanges = Array.from({ length: 150 }, (_, n) => ({
     prompt: `Prompt ${n}.`,
@@ -98,7 +98,7 @@ it('opens a long session at its end, draws the rest without moving, and finds an
   await work.resize(1100, 800);
   const list = geometryOf(page);
 
-  // Notes the distance to the list's end in every frame, after its layout and just before its paint.
+  // Records the distance to the list's end in every frame, after the layout and before the paint.
   await page.evaluate(`globalThis.ends = new Set();
     const look = () => requestAnimationFrame(() => {
       const probe = new ResizeObserver(() => {
@@ -121,7 +121,7 @@ it('opens a long session at its end, draws the rest without moving, and finds an
   await list.bringsToTop('Prompt 20.');
   await list.rests();
 
-  // Blocks above take their real height as they come near. What is on screen moves by the wheel's distance only.
+  // Blocks above get their real height when they come near. The visible part moves only by the wheel's distance.
   await page.mouse.move(700, 400);
   for (let turn = 1; turn <= 8; turn++) {
     await page.mouse.wheel(0, -400);

@@ -14,7 +14,9 @@ const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QD
 
 const call = (name: string, input: object) => ({ call: name, input });
 
-/** Two applications for text files. The one that is started writes its name and its file into the returned file. */
+/**
+ * Two applications for text files. When one is started, it writes its name and the file's path into the returned file.
+ */
 function installEditors(home: TestHome): string {
   const [record, editor] = [join(home.folder, 'opened'), join(home.folder, 'editor')];
   writeFileSync(editor, '#!/bin/sh\nprintf "%s %s" "$1" "$2" > ~/opened.new; mv ~/opened.new ~/opened\n', {
@@ -29,7 +31,7 @@ function installEditors(home: TestHome): string {
   return record;
 }
 
-it('shows a run step by step, then its changes as git sees them, and opens its result', async () => {
+it('shows the steps of a run, then its changes as git reports them, and opens its result', async () => {
   const { home, page, model, view, program, workspace } = await userWithScriptedModel();
   await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'allow' });
   const git = (...rest: string[]) => execFileSync('git', rest, { cwd: workspace.path, encoding: 'utf8' });
@@ -124,7 +126,7 @@ it('shows a question, a stop and an error in the conversation', async () => {
   expect((await details.boundingBox())?.height).toBeGreaterThan(collapsed?.height ?? Number.NaN);
 });
 
-it('loads a picture of any name, and stays usable with a tool output of 10 MB', async () => {
+it('loads a picture with any name, and stays usable with a tool output of 10 MB', async () => {
   const { home, page, model, view, work, workspace } = await userWithScriptedModel();
   const picture = join(workspace.path, 'a#1 100%?.png');
   writeFileSync(picture, PIXEL, 'base64');

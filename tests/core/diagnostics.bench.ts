@@ -24,7 +24,7 @@ export async function* measure(): AsyncIterable<Figure> {
 
     const proc = `/proc/${program.host.process.pid}`;
     const peakMb = () => Number(/^VmHWM:\s+(\d+)/m.exec(readFileSync(`${proc}/status`, 'utf8'))?.[1]) / 1024;
-    // Sets the peak back to the present size.
+    // Resets the peak value to the current size.
     writeFileSync(`${proc}/clear_refs`, '5');
     const bare = peakMb();
     const { code, msg } = await program.request('feedback:submit', {});
@@ -37,7 +37,7 @@ export async function* measure(): AsyncIterable<Figure> {
   }
 }
 
-/** Five full host logs, four of them compressed, and three of the agent: each fills its place in the archive. */
+/** Five full host logs, four of them compressed, and three logs of the agent. Each reaches its limit in the archive. */
 function writeLogs(userData: string): void {
   const agentLogs = join(userData, 'velmor-data/velmor-dev-data/xdg/data/zarn/log');
   mkdirSync(agentLogs, { recursive: true });

@@ -4,7 +4,7 @@ import { expect, it } from 'vitest';
 import { until } from '../../shared/testing/until.ts';
 import { newUser } from '../testing/new-user.ts';
 
-it('opens one preview window for a data URL, also on a double click, and a new one after it was closed', async () => {
+it('opens one preview window for a data URL, even at a double click, and a new one after a close', async () => {
   const { home, start } = await newUser();
   const { program } = await start({ environment: { TMPDIR: home.makeFolder('t#1') } });
   const request = { url: 'data:text/plain;base64,SGVsbG8=', name: '100% #1.txt' };

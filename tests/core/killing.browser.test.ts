@@ -11,11 +11,11 @@ const VICTIMS = ['host', 'server', 'both'] as const;
 const ROUNDS = 25;
 const ROUND_LIMIT_MS = 120_000;
 const ENDLESS_COMMAND = 'sleep 86399';
-/** About as long as each phase takes, so that the kill can come at any of its moments. */
+/** About as long as each phase takes, so that the kill can hit any moment of it. */
 const PHASE_MS = { start: 900, run: 250, restart: 400, quit: 120 };
 
 describe.concurrent('a hundred kills at random moments', { timeout: ROUNDS * ROUND_LIMIT_MS }, () => {
-  it.for(PHASES)('during the %s: one recorded server, no orphan, no lost message', async (phase, context) => {
+  it.for(PHASES)('during the %s: one recorded server, no orphaned process, no lost message', async (phase, context) => {
     const { home, cloud, start } = await newUser(context.onTestFinished);
     let { program, agent } = await start();
     await program.signIn();
@@ -52,14 +52,15 @@ describe.concurrent('a hundred kills at random moments', { timeout: ROUNDS * ROU
       if (victim === 'server' && (phase === 'run' || phase === 'restart')) {
         await until(`the page to be told (${story})`, async () => (await timesTold(program)) > toldBefore);
       } else {
-        // A quit must come to its end by itself; a start has no hand on it, and makes room for one that has.
+        // A quit must end by itself. A host that is still starting is stopped here, so that a new one can start.
         await (phase === 'start' ? host.stop() : host.ended);
         await program.stop();
         ({ program, agent } = await start());
       }
 
       await until(`one server, and that one recorded (${story})`, async () => {
-        // A server that is asked for in the instant of its death cannot come; the page is told, and asks again.
+        // A server that is requested at the moment when the old one dies may fail to start. The page is then informed
+        // and asks again.
         await program.request('halden:ensureStarted');
         const pid = (await program.request('halden:getInfo')).data?.pid;
         return pid && String(home.servers()) === String(pid) && home.recordedServer() === pid;
@@ -75,13 +76,13 @@ describe.concurrent('a hundred kills at random moments', { timeout: ROUNDS * ROU
   });
 });
 
-/** How often the page has heard that the server is gone, or that there is a new one. */
+/** How often the page was informed that the server has ended or that there is a new one. */
 async function timesTold(program: RunningProgram): Promise<number> {
   const messages = ['haldenServiceLost', 'haldenServiceUpdated', 'haldenEvent'] as const;
   return (await Promise.all(messages.map((name) => program.heard(name)))).flat().length;
 }
 
-/** The page may be gone before the answer comes. */
+/** The page may be closed before the answer arrives. */
 function unawaited(request: Promise<unknown>): void {
   request.catch(() => {});
 }

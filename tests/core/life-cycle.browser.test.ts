@@ -16,11 +16,11 @@ async function onDisplay(): Promise<{ display: string }> {
   return { display: name };
 }
 
-it.each(['the close button', 'SIGTERM', 'SIGINT', 'SIGHUP'] as const)('ends in good order by %s', async (way) => {
+it.each(['the close button', 'SIGTERM', 'SIGINT', 'SIGHUP'] as const)('shuts down in order after %s', async (way) => {
   const { home, program, agent } = await signedInUser(await onDisplay());
   await agent.ensureStarted();
 
-  // The page may be gone before it can say that it has sent.
+  // The page may be closed before it has reported that the message was sent.
   if (way === 'the close button') await program.send('window:close').catch(() => {});
   else program.host.process.kill(way);
 
@@ -28,7 +28,7 @@ it.each(['the close button', 'SIGTERM', 'SIGINT', 'SIGHUP'] as const)('ends in g
   await nothingRuns(home);
 });
 
-it('goes on in the background when it is closed while the agent works, and a second start brings it back', async () => {
+it('stays in the background when it is closed while the agent works, and a second start shows it', async () => {
   const { display } = await onDisplay();
   const { home, cloud, program, agent } = await signedInUser({ display });
   await cloud.control('POST', 'replies', { toolCalls: [{ name: 'bash', input: { command: 'sleep 600' } }] });
@@ -50,7 +50,7 @@ it('goes on in the background when it is closed while the agent works, and a sec
   expect((await session.snapshot()).status).toEqual({ type: 'busy' });
 });
 
-it('hands the page the link of a second start, and no hostile one', async () => {
+it('passes the link of a second start to the page, but no hostile link', async () => {
   const { home, cloud, start } = await newUser();
   const { program, agent } = await start();
   const server = await agent.ensureStarted();
@@ -66,7 +66,7 @@ it('hands the page the link of a second start, and no hostile one', async () => 
   expect(await agent.ensureStarted()).toEqual(server);
 });
 
-it('loads a crashed page again, still signed in and with the same agent server', async () => {
+it('reloads a crashed page, still signed in and with the same agent server', async () => {
   const { home, cloud, program, agent } = await signedInUser();
   await agent.ensureStarted();
   const server = home.recordedServer();
@@ -74,13 +74,13 @@ it('loads a crashed page again, still signed in and with the same agent server',
   for (const { pid, command } of home.processes()) if (command.includes('--type=renderer')) kill(pid);
 
   await until('the page to be back', () => home.log().includes('[RendererLifecycle] recovery completed'));
-  // The driver has given the page up for good.
+  // The test driver can no longer use the crashed page.
   const again = await RunningProgram.attach(program.host, { home, cloud });
   expect((await again.request('getUserInfo')).data?.isVisitor).toBe(false);
   expect(home.servers()).toEqual([server]);
 });
 
-it('starts on damaged files, and keeps a copy of each before it writes', async () => {
+it('starts with damaged files, and copies each of them before it writes', async () => {
   const { home, start } = await newUser();
   const damaged = ['work-settings.json', 'config/velmor-workspaces.json', 'userInfo.json'];
   mkdirSync(join(home.userData, 'config'), { recursive: true });
@@ -98,7 +98,7 @@ it('starts on damaged files, and keeps a copy of each before it writes', async (
   expect(kept.sort()).toEqual(damaged.map((name) => `{"half of ${name}`).sort());
 });
 
-it('starts and answers a prompt with a proxy address without a scheme, and without a log folder', async () => {
+it('starts and answers a prompt with a proxy address that has no scheme, and without a log folder', async () => {
   const { home, cloud, start } = await newUser();
   mkdirSync(home.userData, { recursive: true });
   writeFileSync(join(home.userData, 'logs'), 'a file in place of the folder');

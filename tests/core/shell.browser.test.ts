@@ -10,7 +10,7 @@ import type { TestHome } from '../testing/test-home.ts';
 const LISTENING = '0A';
 const LOOPBACK = '0100007F';
 
-/** The browser's first process, which the others descend from. */
+/** The browser's main process, the ancestor of all others. */
 function browsersOf(home: TestHome) {
   return home.processes().filter(({ command }) => command.includes('window-profile') && !command.includes('--type='));
 }
@@ -46,7 +46,7 @@ async function startAlone(environment: NodeJS.ProcessEnv = {}) {
   return { home, host, shown: () => until('the page', () => home.log().includes('did-finish-load')) };
 }
 
-it('opens no debugging port unasked, and its page server answers no other program', async () => {
+it('opens no debugging port by default, and its page server answers no other program', async () => {
   const { home, shown } = await startAlone();
   await shown();
   const [browser] = browsersOf(home);
@@ -69,7 +69,7 @@ it('opens no debugging port unasked, and its page server answers no other progra
   for (const path of paths) for (const headers of attempts) expect(await statusOf(port, path, headers), path).toBe(403);
 });
 
-it('opens the debugging port on loopback alone, and writes no secret in the clear into a file or the command line', async () => {
+it('opens the debugging port on loopback only, and writes no secret into a file or command line', async () => {
   const { home, start } = await newUser();
   const { program } = await start();
   const sessionToken = await program.signIn();
@@ -80,7 +80,7 @@ it('opens the debugging port on loopback alone, and writes no secret in the clea
   expect(await program.page.evaluate('document.cookie')).toBe('');
   expect(browser?.command).not.toContain(secret);
 
-  // Even the right secret is no good under another name, as after a trick with the DNS.
+  // The right secret is refused under another host name, as in a DNS rebinding attack.
   const port = Number(/MAP \S+ 127\.0\.0\.1:(\d+)/.exec(browser?.command ?? '')?.[1]);
   expect(await statusOf(port, '/index.html', { Host: 'velmor.localhost', Cookie: `shell=${secret}` })).toBe(200);
   expect(await statusOf(port, '/index.html', { Host: 'evil.example', Cookie: `shell=${secret}` })).toBe(403);
@@ -90,7 +90,7 @@ it('opens the debugging port on loopback alone, and writes no secret in the clea
   expect([...home.filesHolding(secret), ...home.filesHolding(sessionToken)]).toEqual([]);
 });
 
-it('takes its browser along when it is killed, and starts again at once with what the pages had stored', async () => {
+it('ends its browser when it is killed, and the next start has the data that the pages had stored', async () => {
   const { home, start } = await newUser();
   const first = await start();
   await first.program.page.evaluate(`localStorage.setItem('kept', 'yes')`);
@@ -103,14 +103,14 @@ it('takes its browser along when it is killed, and starts again at once with wha
   await second.program.host.stop('SIGKILL');
   await until('the browser to end', () => !home.processes().some(({ command }) => command.includes('window-profile')));
 
-  // As a container leaves it, whose next run has another name.
+  // A container leaves this lock behind, and its next run has another host name.
   const lock = join(home.userData, 'window-profile', 'SingletonLock');
   rmSync(lock, { force: true });
   symlinkSync(`other-machine-${process.pid}`, lock);
   await start();
 });
 
-it('lets the user answer the page’s wish for a folder', async () => {
+it('lets the user answer the page’s request for a folder', async () => {
   const { home, start } = await newUser();
   const { program } = await start();
   const folder = home.makeFolder('项目');
@@ -129,13 +129,13 @@ it('ends when its browser is killed', async () => {
 it.each([
   ['no display', {}],
   ['a display that is not there', { DISPLAY: ':4711' }],
-])('runs headless with %s, and says how to look at it', async (_name, environment) => {
+])('runs headless with %s, and says how to see its windows', async (_name, environment) => {
   const { host, shown } = await startAlone(environment);
   await shown();
   expect(host.output).toMatch(/headless.*VELMOR_DEBUG_PORT/);
 });
 
-it('keeps the user’s data where XDG says', async () => {
+it('stores the user’s data in the XDG folders', async () => {
   const { home, cloud } = await newUser();
   const chosen = home.makeFolder('elsewhere');
   const host = new HostProcess({ home, cloud, environment: { XDG_CONFIG_HOME: chosen } });
@@ -147,7 +147,7 @@ it.each([
   [{ VELMOR_CHROMIUM: '/no/such/browser' }, 'VELMOR_CHROMIUM names "/no/such/browser"'],
   [{ VELMOR_CHROMIUM: '/bin/false' }, 'Chromium ended while it started'],
   [{ VELMOR_DEBUG_PORT: 'yes' }, 'no port number'],
-])('does not start with %j, and says why', async (environment, reason) => {
+])('does not start with %j, and explains why', async (environment, reason) => {
   const { host } = await startAlone(environment);
   expect(await host.ended).toBe(1);
   await until('the reason', () => host.output.includes(reason));

@@ -18,11 +18,11 @@ import { HostProcess, RunningProgram } from '../testing/running-program.ts';
 import { TestHome } from '../testing/test-home.ts';
 
 const RUNS = 7;
-/** These make the profile and fill its caches. */
+/** These runs create the profile and fill its caches. */
 const WARM_UP_RUNS = 2;
 /** The page's clock is too coarse for a single call. */
 const CALLS = { rounds: 21, each: 50 };
-/** Nobody looks at a start while it goes on: the page is asked afterwards, when everything has come to rest. */
+/** The test driver connects only after the start, because it would slow it down. */
 const SETTLE_MS = 3000;
 const GOAL = { atMost: 1.5 };
 
@@ -32,7 +32,7 @@ const SILENT_BRIDGE = `<script>
   rawChannels = { send() {}, on: () => () => {} };
 </script>`;
 const ONE_LINE = 'data:text/html,<p>Sign in <input>';
-/** When the largest thing of the view was on the screen, by the wall clock. */
+/** When the largest element of the view was painted, as a time of day. */
 const PAINTED_AT = `new Promise((resolve) => new PerformanceObserver((list) => {
   resolve(document.querySelector('input') ? performance.timeOrigin + list.getEntries().at(-1).startTime : NaN);
 }).observe({ type: 'largest-contentful-paint', buffered: true }))`;
@@ -71,7 +71,7 @@ export async function* measure(): AsyncIterable<Figure> {
   yield ratio('idle memory, against one line and an empty Node.js', against(oneLine, 'memoryMb', 'MB'), GOAL);
 }
 
-/** One of the things that are compared, with a home that it keeps from run to run. */
+/** One of the compared programs, with a home folder that it keeps between the runs. */
 class Side {
   readonly home = new TestHome();
   private readonly samples: Sample[] = [];
@@ -136,7 +136,7 @@ async function sampleBare(home: TestHome, address: string, display: string): Pro
   }
 }
 
-/** A script that gives the time of a call in the middle one of many rounds. */
+/** A script that returns the median time of a call over many rounds. */
 function timed(call: string): string {
   return `(async () => {
     const times = [];
@@ -149,7 +149,9 @@ function timed(call: string): string {
   })()`;
 }
 
-/** Of a process and all that descend from it, in MB, with shared pages counted by their share. */
+/**
+ * The memory of a process and all its descendants in MB. Shared pages are divided between the processes that use them.
+ */
 function memoryOf(pid: number | undefined): number {
   const read = (name: string) => readFileSync(`/proc/${pid}/${name}`, 'utf8');
   const own = Number(/^Pss:\s+(\d+)/m.exec(read('smaps_rollup'))?.[1]) / 1024;
@@ -159,7 +161,7 @@ function memoryOf(pid: number | undefined): number {
   return children.reduce((sum, child) => sum + memoryOf(Number(child)), own);
 }
 
-/** The built pages, with a bridge that nobody serves: they then show the login view. */
+/** Serves the built pages with a bridge that never answers, so that they show the login view. */
 async function servePages(): Promise<{ address: string; stop(): void }> {
   const document = readFileSync(join(PAGES, 'index.html'), 'utf8').replace('<head>', `<head>${SILENT_BRIDGE}`);
   const server = createServer((request, response) => {

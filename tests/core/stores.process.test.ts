@@ -11,7 +11,7 @@ import { openStores, stores } from '../testing/written-stores.ts';
 
 const KILLS = 100;
 
-/** Stores that hold something already, and the program that writes into them. */
+/** Stores with some content, and the program that writes to them. */
 async function prepare() {
   const [folder, spare] = [testFolder(), testFolder()];
   const opened = openStores(folder);
@@ -25,7 +25,7 @@ async function prepare() {
   return { folder, spare, writer };
 }
 
-/** Per store the number of its value, which must be whole, beside the value that has to stay. */
+/** For each store, the number in its value, which must be complete, and the other value, which must not change. */
 function storedNumbers(folder: string): number[] {
   const opened = openStores(folder);
   return stores.map((store) => {
@@ -35,12 +35,12 @@ function storedNumbers(folder: string): number[] {
   });
 }
 
-/** Per store the number of the last write that returned; 0 when none did. */
+/** For each store, the number of the last completed write; 0 without any. */
 function acknowledged(output: string): number[] {
   return stores.map((store) => Number([...output.matchAll(new RegExp(`^${store} (\\d+)\\n`, 'gm'))].at(-1)?.[1] ?? 0));
 }
 
-test(`${KILLS} kills at random moments leave every store whole, with all that was acknowledged`, async () => {
+test(`${KILLS} kills at random moments leave every store intact, with all acknowledged writes`, async () => {
   const { folder, writer } = await prepare();
   let killsInsideAWrite = 0;
   for (let round = 1; round <= KILLS; round += 1) {
@@ -50,13 +50,13 @@ test(`${KILLS} kills at random moments leave every store whole, with all that wa
     child.stdout.on('data', (text) => {
       const wasWriting = output.includes('secrets');
       output += text;
-      // The first secret waits for its key to be derived. From then on the program does nothing but write.
+      // The first secret waits until its key has been derived. After that, the program only writes.
       if (!wasWriting && output.includes('secrets')) setTimeout(() => child.kill('SIGKILL'), randomInt(25));
     });
     expect(await once(child, 'close')).toEqual([null, 'SIGKILL']);
 
     const returned = acknowledged(output);
-    // A write may have been done, and its word not yet out.
+    // A write may have been completed before its number was printed.
     for (const [index, number] of storedNumbers(folder).entries()) {
       expect(number - (returned[index] ?? 0)).toBeOneOf([0, 1]);
     }
@@ -65,7 +65,7 @@ test(`${KILLS} kills at random moments leave every store whole, with all that wa
   expect(killsInsideAWrite).toBeGreaterThan(0);
 });
 
-// The scripts get the folder, a spare folder, and the command of the writer.
+// The scripts get the folder, an empty folder, and the command of the writer.
 const SMALL_DISK = `cp -a "$0" "$1/before" && mount -t tmpfs -o size=256k disk "$0" && cp -a "$1/before/." "$0" &&
   "$2" "$3" "$0" 1 && cp -a "$0" "$1/after" && umount "$0" && cp -a "$1/after/." "$0"`;
 const SIZE_LIMIT = 'ulimit -f 64 && exec "$2" "$3" "$0" 1';
@@ -74,7 +74,7 @@ const mayMount = spawnSync('unshare', ['-rm', 'mount', '-t', 'tmpfs', 'disk', '/
 test.for([
   { code: 'ENOSPC', command: 'unshare', words: ['-rm', 'sh', '-c', SMALL_DISK], possible: mayMount },
   { code: 'EFBIG', command: 'sh', words: ['-c', SIZE_LIMIT], possible: true },
-])('a disk that takes no more fails the write with $code, and nothing is lost', async (disk, { skip }) => {
+])('on a full or failing disk, the write fails with $code and nothing is lost', async (disk, { skip }) => {
   skip(!disk.possible, 'this machine lets the test mount no disk of its own');
   const { folder, spare, writer } = await prepare();
   const run = spawnSync(disk.command, [...disk.words, folder, spare, process.execPath, writer], { encoding: 'utf8' });

@@ -23,7 +23,7 @@ export async function* measure(): AsyncIterable<Figure> {
   const archive = readFileSync(
     await packed.deriveNewer((folder) => writeFileSync(join(folder, 'filling'), randomBytes(UPDATE_BYTES))),
   );
-  // A feed of its own: the local cloud takes a release as one JSON body.
+  // This bench serves the feed itself, because the local cloud accepts a release only as one JSON body.
   const values = {
     version: NEWER,
     file: 'new.tar.gz',
@@ -47,7 +47,7 @@ export async function* measure(): AsyncIterable<Figure> {
 
     const proc = `/proc/${program.host.process.pid}`;
     const peakMb = () => Number(/^VmHWM:\s+(\d+)/m.exec(readFileSync(`${proc}/status`, 'utf8'))?.[1]) / 1024;
-    // Sets the peak back to the present size.
+    // Resets the peak value to the current size.
     writeFileSync(`${proc}/clear_refs`, '5');
     const bare = peakMb();
     await program.request('downloadUpdate');

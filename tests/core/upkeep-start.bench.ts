@@ -13,13 +13,13 @@ import { PackedVersions } from './testing/packed-versions.ts';
 
 const ROOT = fileURLToPath(new URL('../..', import.meta.url));
 const RUNS = 15;
-/** These fill the profile's caches. */
+/** These runs fill the profile's caches. */
 const WARM_UP_RUNS = 2;
-/** The page is asked afterwards, so that the driver does not slow the start. */
+/** The test driver connects only after the start, because it would slow it down. */
 const SETTLE_MS = 3000;
 const GOAL = { atMost: 1.05 };
 
-/** The files through which the rest of the program reaches these modules, and what replaces each of them. */
+/** The files through which the rest of the program uses these modules, with a replacement for each. */
 const EMPTIED: Record<string, string> = {
   'packages/main/core/updater/updater-actions.ts': emptyFunctions('registerUpdaterActions'),
   'packages/main/core/maintenance/maintenance-actions.ts': emptyFunctions(
@@ -35,7 +35,7 @@ const EMPTIED: Record<string, string> = {
   'pages/shell/host/analytics/tracker-client.ts': emptyFunctions('publishAnalyticsDebugging', 'trackEvent'),
 };
 
-/** Notes in the page when the work area has first been drawn with a running agent server. */
+/** Records in the page when the work area is first shown with a running agent server. */
 const NOTE_READY = `new MutationObserver((_, observer) => {
   if (!document.querySelector('[data-service-status="ready"]')) return;
   observer.disconnect();
@@ -52,7 +52,7 @@ export async function* measure(): AsyncIterable<Figure> {
     await ours.install(packed, []);
     await bare.install(packed, Object.keys(EMPTIED));
     for (let run = 0; run < WARM_UP_RUNS + RUNS; run += 1) {
-      // In changing order, so that neither always follows the other's shutdown.
+      // The order alternates, so that neither version always starts after the other's shutdown.
       for (const side of run % 2 === 0 ? [ours, bare] : [bare, ours]) await side.timeStart();
     }
   } finally {
@@ -61,7 +61,7 @@ export async function* measure(): AsyncIterable<Figure> {
   const compared = (first: number[], second: number[]) => ({ ours: median(first), bare: median(second), unit: 'ms' });
   const everyOther = (rest: number) => bare.timesMs().filter((_, index) => index % 2 === rest);
   yield ratio('start to the ready work area', compared(ours.timesMs(), bare.timesMs()), GOAL);
-  // On a busy machine this is as far from 1 as the goal is, and the figure above says nothing.
+  // On a busy machine the noise is as large as the allowed difference, and the figure above proves nothing.
   yield ratio('noise: half the runs of one build, against the rest', compared(everyOther(0), everyOther(1)));
 }
 
@@ -123,7 +123,7 @@ async function buildWithout(files: string[], appFolder: string): Promise<void> {
     plugins: [emptying, { name: 'note-ready', transformIndexHtml: () => [{ tag: 'script', children: NOTE_READY }] }],
     build: { outDir: join(appFolder, 'dist') },
   });
-  // Else a renamed file would stay in both builds, and they would compare as equal.
+  // Otherwise a renamed file would stay in both builds, and they would seem equal.
   if (remaining.size > 0) throw new Error(`No longer part of the build: ${[...remaining].join(', ')}`);
 }
 

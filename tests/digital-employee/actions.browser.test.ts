@@ -16,7 +16,7 @@ const REPORT = `问题：登录很慢
 验证结果：通过
 可复用能力：[工具] 先检查登录超时`;
 
-/** A user whose project is a repository without an origin, and whose model reports at once. */
+/** A user whose project is a repository without an origin, and whose model delivers a report at once. */
 async function employer(options?: Partial<ProgramOptions>) {
   const project = testFolder();
   const git = (...args: string[]) => execFileSync('git', ['-C', project, ...args], { encoding: 'utf8' }).trim();
@@ -29,7 +29,7 @@ async function employer(options?: Partial<ProgramOptions>) {
   return { ...user, project, git, rows: new StoredRows(user.home) };
 }
 
-test('employees and work items that have not run', async () => {
+test('employees and work items can be managed before any run', async () => {
   const { request, workspaceId, rows, create, home } = await employer();
 
   const listing = (await request('digitalEmployee:listEmployees', { workspaceIds: [workspaceId] })).data;
@@ -101,7 +101,7 @@ test('employees and work items that have not run', async () => {
   expect((await request('digitalEmployee:nextBugKey', inWorkspace)).data).toEqual({ sourceKey: 'BUG-008' });
 });
 
-test('runs, follow-ups, accepted deliveries and what was learned', async () => {
+test('runs, follow-ups, accepted deliveries and learnings work through the actions', async () => {
   const { request, workspaceId, rows, create, reaches, git, model } = await employer();
   const item = await create();
   const { id } = item;
@@ -143,7 +143,7 @@ test('runs, follow-ups, accepted deliveries and what was learned', async () => {
   const targets = await request('digitalEmployee:listTargetBranches', item);
   expect(targets.data).toMatchObject({ defaultBranch: 'main', branches: expect.arrayContaining(['main']) });
 
-  // The reopened run delivers a commit, for which the project has no origin.
+  // The reopened run delivers a commit, but the project has no origin to push it to.
   model.reply(() => {
     const folder = String(rows.workItem(id).worktreePath);
     execFileSync('git', ['-C', folder, 'commit', '--quiet', '--allow-empty', '--message', 'Fix']);
@@ -164,7 +164,7 @@ test('runs, follow-ups, accepted deliveries and what was learned', async () => {
   expect(retried).toEqual({ code: 500, data: null, msg: rows.workItem(id).error });
 });
 
-test("the project's feedback source and its delivery schemes", async () => {
+test('the feedback source and the delivery schemes of a project work through the actions', async () => {
   const system = recordingBrowser();
   const { request, workspaceId, rows, project } = await employer(system.options);
   const inWorkspace = { workspaceId };

@@ -1,12 +1,12 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
-import { repositoryWithOrigin } from '../../packages/main/digital-employee/delivery/testing/repository-with-origin.ts';
+import { repositoryWithOrigin } from '../../packages/main/digital-employee/merge-requests/testing/repository-with-origin.ts';
 import { userAtMarket } from '../extensions/testing/market-user.ts';
 import { gate } from '../session/testing/gate.ts';
 import { SettingsWindow } from '../testing/settings-window.ts';
 
-/** Stands in for GitHub's own program, and talks to the local cloud. */
+/** Replaces GitHub's own program, and connects to the local cloud. */
 const GH = join(import.meta.dirname, '../../platform/cloud/hosting/programs');
 
 const SUMMARY = `## 问题
@@ -25,7 +25,7 @@ const COMMITTING = {
   input: { command: 'echo total > total.txt && git add . && git commit -qm "Export the total"' },
 };
 
-/** A user whose project lies on a code-hosting service, in front of its board. */
+/** A user whose project is on a code-hosting service, with its board open. */
 async function userWithBoard() {
   const user = await userAtMarket({ environment: { PATH: `${GH}${delimiter}${process.env.PATH}` } });
   const { agent, cloud, page, work } = user;
@@ -36,7 +36,7 @@ async function userWithBoard() {
 
   const openHub = () => work.sidebar.getByRole('button', { name: '数字员工', exact: true }).click();
 
-  /** Creates a task that is not started. Its details open on the board. */
+  /** Creates a task without starting it. The board shows its details. */
   async function saveTask(title: string, regression = '') {
     await openHub();
     await page.getByRole('main').getByRole('button', { name: '新建任务' }).click();
@@ -57,10 +57,10 @@ async function userWithBoard() {
     openHub,
     saveTask,
     reaches: (status: string) => details.locator('.rounded-full').first().getByText(status, { exact: true }).waitFor(),
-    /** The buttons that lead the item on. */
+    /** The buttons that continue the item. */
     offered: () => details.getByRole('region', { name: '任务操作' }).getByRole('button').allInnerTexts(),
     press: (name: string) => details.getByRole('button', { name, exact: true }).click(),
-    /** As a reviewer does it on the service. */
+    /** Acts as a reviewer on the service. */
     async merge() {
       const branch = project.git('ls-remote', '--heads', 'origin', 'velmor/*').split('refs/heads/')[1] ?? '';
       project.git('-C', project.bare, 'update-ref', 'refs/heads/main', `refs/heads/${branch}`);
@@ -69,14 +69,14 @@ async function userWithBoard() {
   };
 }
 
-test('an item is followed from new to completed, past a failed start and a failed regression', async () => {
+test('an item goes from new to completed, after a failed start and a failed regression', async () => {
   const { page, model, project, details, saveTask, reaches, offered, press, merge } = await userWithBoard();
   const released = join(project.folder, '..', 'released');
   await saveTask('导出的报表缺少合计行', `test -e '${released}'`);
   await reaches('新建');
   expect(await offered()).toEqual(['执行任务', '标记待处理', '取消任务']);
 
-  // A file where the worktrees belong stops the start after its execution was opened.
+  // A file with the name of the worktrees' folder makes the start fail after its execution was opened.
   const worktrees = join(project.folder, '.velmor/worktrees');
   mkdirSync(dirname(worktrees));
   writeFileSync(worktrees, '');
@@ -102,7 +102,7 @@ test('an item is followed from new to completed, past a failed start and a faile
   await press('验收交付');
   await details.getByText('交付已验收').waitFor();
 
-  // Escape closes the details alone.
+  // Escape closes only the details.
   await page.keyboard.press('Escape');
   await details.waitFor({ state: 'detached' });
   await page.getByRole('button', { name: /BUG-001.*已完成/ }).waitFor();
@@ -116,7 +116,7 @@ test('an item whose request was closed while it was blocked is reopened with a n
   await press('执行任务');
   await reaches('待审核');
 
-  // The user asks for more, and that run fails.
+  // The user sends another prompt, and its run fails.
   await press('查看任务会话');
   await view.says('报表没有合计行。');
   model.reply({ status: 400, body: { error: { message: 'The context is too long' } } });

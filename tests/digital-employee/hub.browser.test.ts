@@ -25,7 +25,7 @@ async function userWithProject() {
   return { ...user, folder, git, press, openHub, settings: new SettingsWindow(page) };
 }
 
-test('a new employee takes a task, and the user lands in its session', async () => {
+test('a new employee gets a task, and the user sees its session', async () => {
   const { page, home, model, view, work, settings, git, press, openHub } = await userWithProject();
   await openHub();
   await press('员工');
@@ -81,7 +81,7 @@ test('a new employee takes a task, and the user lands in its session', async () 
   await place.getByText('新任务').waitFor();
 });
 
-test('a scheme runs a real command, which is followed live', async () => {
+test('a scheme runs a real command, and the page shows its progress', async () => {
   const { page, folder, settings, work } = await userWithProject();
   await work.sidebar.getByRole('button', { name: 'site', exact: true }).first().click();
   await page.keyboard.press('Control+,');
@@ -102,7 +102,7 @@ test('a scheme runs a real command, which is followed live', async () => {
   await settings.panel.getByRole('button', { name: '开始执行' }).click();
   const log = settings.panel.locator('pre');
   await log.getByText('compiling').waitFor();
-  // The run belongs to the host: a dialog that is opened again shows it.
+  // The run belongs to the host, so a dialog that is opened again shows it.
   await settings.close();
   await page.keyboard.press('Control+,');
   await settings.show('构建与发布');

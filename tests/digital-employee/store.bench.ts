@@ -22,7 +22,7 @@ import { type FilledStore, fillStore } from './testing/filled-store.ts';
 
 const SMALL = 100;
 const LARGE = 10_000;
-/** What else the machine does can only make a figure worse, so the best of these counts. */
+/** Other load on the machine can only make a result worse, so the best run counts. */
 const RUNS = 8;
 const HOLD_LIMIT_MS = 50;
 const TOKEN_INTERVAL_MS = 5;
@@ -63,7 +63,7 @@ function hold(name: string, longestMs: number): Figure {
   return { name, result: `${longestMs.toFixed(1)} ms`, detail: 'in the large store', goal };
 }
 
-/** The engine on a filled store, with an agent server in which every session is still busy. */
+/** The engine with a filled store, and an agent server in which every session is still busy. */
 function engineOn({ userData }: FilledStore) {
   const silent = { info() {}, warn() {}, error() {}, debug() {} };
   const busy = { getSession: async () => ({ status: { type: 'busy' } }) };
@@ -73,7 +73,7 @@ function engineOn({ userData }: FilledStore) {
     sessions: busy as unknown as SessionApiClient,
     globalSse: new GlobalSSE(silent),
     log: silent,
-    // Nothing here is asked for them.
+    // The measured functions use none of these.
     ...({} as Pick<EngineNeeds, 'workspaces' | 'hub' | 'skillManager' | 'pages' | 'system'>),
   });
 }
@@ -123,7 +123,7 @@ async function recoveries(store: FilledStore) {
 async function watched(work: () => Promise<unknown>) {
   const delays = monitorEventLoopDelay({ resolution: 1 });
   delays.enable();
-  // The monitor counts from its first turn, also after a reset.
+  // The monitor needs one turn of the event loop before it counts, also after a reset.
   await pause(20);
   delays.reset();
   await pause(5);
@@ -135,7 +135,10 @@ async function watched(work: () => Promise<unknown>) {
   return { took, longestHold: delays.max / 1e6 };
 }
 
-/** How long the host takes to answer a page while a session streams: an employee's, against one that the user opened. */
+/**
+ * Measures how fast the host answers a page while a session streams: an employee's session, compared with one of the
+ * user's.
+ */
 async function answerTimes() {
   const [cloud, model, home] = [await RunningCloud.start(), await startScriptedProvider(), new TestHome()];
   await giveHubKey(home, cloud);

@@ -2,7 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testFolder } from '../../packages/main/core/testing/test-folder.ts';
-import { repositoryWithOrigin } from '../../packages/main/digital-employee/delivery/testing/repository-with-origin.ts';
+import { repositoryWithOrigin } from '../../packages/main/digital-employee/merge-requests/testing/repository-with-origin.ts';
 import { hostedRequests } from '../../packages/main/digital-employee/testing/hosted-requests.ts';
 import type { Script } from '../../platform/agent-server/testing/scripted-provider.ts';
 import { employerOf } from './testing/employer.ts';
@@ -15,11 +15,11 @@ const commit = (file: string): Script => [
   },
 ];
 
-test('a work item goes from its creation through commit, request, merge and regression, and can be reopened', async () => {
+test('a work item goes through commit, merge request, merge and regression, and can be reopened', async () => {
   const repository = repositoryWithOrigin('gitlab.test');
   const { folder, git } = repository;
   const requests = await hostedRequests(repository.bare);
-  // The user is in the middle of something else.
+  // The user has uncommitted changes in the checkout.
   git('switch', '--quiet', '--create', 'own-work');
   writeFileSync(join(folder, 'README.md'), 'edited');
   writeFileSync(join(folder, 'staged.txt'), 'staged');
@@ -70,7 +70,7 @@ test('a work item goes from its creation through commit, request, merge and regr
   expect(existsSync(join(folder, 'fix.txt'))).toBe(false);
 });
 
-test('outside git a failed work item is continued in its session and ends as a report', async () => {
+test('outside git, a failed work item is continued in its session and ends with a report', async () => {
   const folder = testFolder();
   const { model, create, request, reaches } = await employerOf(folder);
   const created = await create();

@@ -14,7 +14,7 @@ async function userAtTeams() {
   return { ...user, teams, summon };
 }
 
-test('a team is summoned, uses its skill and its MCP server, and delegates; a changed cache is refused until the next summon', async () => {
+test('a team uses its skill, MCP server and members; a changed cache is refused until the next summon', async () => {
   const { page, program, cloud, home, model, view, openTab, teams, summon, work, workspace } = await userAtTeams();
   await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'allow' });
   await cloud.control('POST', 'fault', {
@@ -53,7 +53,7 @@ test('a team is summoned, uses its skill and its MCP server, and delegates; a ch
   expect(member?.tools).not.toContain('write');
   expect(last?.results[0]).toContain('数字一致。');
 
-  // The session stays with its team through a restart of the server, without the hub.
+  // After a restart of the server, the session still uses its team, even without the hub.
   await cloud.control('POST', 'fault', { path: `${HUB_API}/*`, status: 500, times: 99 });
   await program.request('halden:restartEngine');
   await work.reload();
@@ -82,7 +82,7 @@ test('a team is summoned, uses its skill and its MCP server, and delegates; a ch
   await view.says('接着写完了。');
 });
 
-test('a team that needs an MCP server starts once that is installed', async () => {
+test('a team that needs an MCP server can start once the server is installed', async () => {
   const { page, program, cloud, model, view, openTab, teams, summon, workspace } = await userAtTeams();
   const refusals = await Promise.all([
     program.request('agentTeam:summon', { workspaceId: workspace.id, slug: ' ' }),
@@ -120,7 +120,7 @@ test('a team that needs an MCP server starts once that is installed', async () =
   expect(model.calls[0]?.tools.join()).toContain('clock');
 });
 
-test("two versions of a team take turns with their MCP entry, and the user's own stays", async () => {
+test("two versions of a team replace each other's MCP entry, but never the user's own", async () => {
   const { program, agent, cloud, workspace } = await userAtTeams();
   const workspaceId = workspace.id;
   const sample = '../../platform/cloud/published/hub/agents/report-team/1.0.0/';

@@ -12,7 +12,7 @@ import { McpTab } from './testing/mcp-tab.ts';
 
 const ENTRIES = 1000;
 const TWO_FRAMES_MS = 2000 / 60;
-/** From all entries down to the last one and back, so that keys keep, replace, remove and add rows. */
+/** From all entries to a single one and back, so that keys keep, replace, remove and add rows. */
 const KEYS = [...'server-999', ...Array<string>(10).fill('Backspace')];
 
 export const title = 'The MCP market with 1,000 entries loaded';
@@ -47,7 +47,7 @@ async function timeKeys(program: RunningProgram): Promise<Figure> {
   await tab.open();
   const search = tab.market.getByLabel('搜索 Ostrel MCP');
   const refresh = tab.button('刷新', tab.market);
-  // With a short list the button for the next page stays where it is.
+  // With a short list, the button for the next page does not move.
   await search.fill(`server-${ENTRIES - 1}`);
   await refresh.click({ trial: true });
   while (await tab.button('加载更多').isVisible()) {
@@ -56,7 +56,7 @@ async function timeKeys(program: RunningProgram): Promise<Figure> {
   }
   await tab.button(`安装 服务 ${ENTRIES - 1}`).waitFor();
   await search.fill('');
-  // Drawing the full list again is not the first key's work.
+  // The first key must not include the time to render the full list again.
   await refresh.click({ trial: true });
 
   const processorTime = await pageProcessorClock(page);
@@ -80,7 +80,7 @@ async function timeKeys(program: RunningProgram): Promise<Figure> {
   };
 }
 
-/** The milliseconds that the page's main thread has worked. Other programs on the machine hardly change them. */
+/** The time in milliseconds that the page's main thread has worked. It hardly depends on other programs. */
 async function pageProcessorClock(page: Page): Promise<() => Promise<number>> {
   const session = await page.context().newCDPSession(page);
   await session.send('Performance.enable');
@@ -90,7 +90,7 @@ async function pageProcessorClock(page: Page): Promise<() => Promise<number>> {
   };
 }
 
-/** Runs in the page. The list is filtered in the key's own render, so the next frame shows it. */
+/** Runs in the page. The list is filtered in the render that the key causes, so the next frame shows the result. */
 const TIME_NEXT_KEY = `({
   done: new Promise((resolve) => addEventListener('keydown', async ({ timeStamp }) => {
     await new Promise((typed) => addEventListener('input', typed, { once: true }));

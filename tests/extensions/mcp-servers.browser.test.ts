@@ -10,7 +10,7 @@ import { SettingsWindow } from '../testing/settings-window.ts';
 import { agentConfigDir, userWithMcpTab } from './testing/mcp-tab.ts';
 
 describe('MCP servers', () => {
-  it('are installed from the market, used in a session, and gone for the agent after their removal', async () => {
+  it('can be installed from the market, used in a session, and removed from the agent again', async () => {
     const { cloud, model, view, tab, askAgent } = await userWithMcpTab();
     for (let number = 0; number < 60; number++) {
       const slug = `other-${number}`;
@@ -20,7 +20,7 @@ describe('MCP servers', () => {
     await tab.open();
     await tab.market.getByRole('alert').getByText('Ostrel API request failed (500)').waitFor();
     await tab.button('刷新', tab.market).click();
-    // By keyboard: new rows push the button away while the mouse scrolls to it.
+    // Use the keyboard, because new rows move the button while the mouse scrolls to it.
     await tab.button('加载更多').press('Enter');
     const rows = tab.market.getByRole('listitem');
     await until('the rows of both pages', async () => {
@@ -53,7 +53,7 @@ describe('MCP servers', () => {
     await tab.uninstall('silent');
   });
 
-  it('are offered in the version that an agent team lacks, after which it can be summoned', async () => {
+  it('are offered in the version that an agent team needs, and the team can then be summoned', async () => {
     const { cloud, model, view, tab } = await userWithMcpTab();
     const needs = [{ kind: 'mcp', slug: 'clock', versionRange: '^1.0.0', required: true } as const];
     const agent = agentVersion('1.0.0', 'sample', '---\ndescription: Tells the time.\n---\nBe exact.\n', needs);
@@ -75,7 +75,7 @@ describe('MCP servers', () => {
     await view.says('Clock: true');
   });
 
-  it('take a credential only while nothing runs, and keep it out of every file', async () => {
+  it('accept a credential only while nothing runs, and store it in no file', async () => {
     const { home, page, program, model, view, tab, askAgent } = await userWithMcpTab();
     const secret = 'sk-ledger-7f3a9c1e';
     const pids = join(home.folder, 'pids');
@@ -104,7 +104,7 @@ describe('MCP servers', () => {
     await tab.shows('连接成功，工具已就绪。');
     await tab.answer('完成');
     expect(home.filesHolding(secret)).toEqual([]);
-    // The tool repeats its environment, and the agent server masks the secrets that it has handed out.
+    // The tool returns its environment, and the agent server masks the secrets in it.
     expect(JSON.parse((await askAgent('ledger_look')) ?? '')).toMatchObject({ environment: { KEY: '[secret]' } });
 
     await tab.open();
@@ -117,7 +117,7 @@ describe('MCP servers', () => {
     expect([livingProcesses(pids), home.log().includes(secret)]).toEqual([[], false]);
   });
 
-  it('are repaired, ignored and removed where they lie: in the global file or in the workspace', async () => {
+  it('are repaired, ignored and removed in the file that contains them, global or of a workspace', async () => {
     const { home, page, tab, askAgent } = await userWithMcpTab();
     const entry = localEntry(join(home.folder, 'pids'));
     const heldBack = { ...entry, timeout: 'soon', _error: 'Expected a number' };

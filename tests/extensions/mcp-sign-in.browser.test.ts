@@ -21,7 +21,7 @@ async function usersBrowser() {
 }
 
 describe('signing in to an MCP server', () => {
-  it('goes through the consent in a real browser, and can be undone and done again', async () => {
+  it('works through the consent page in a real browser, and can be undone and repeated', async () => {
     const system = recordingBrowser();
     const [remote, browser] = await Promise.all([OAuthMcpServer.start(), usersBrowser()]);
     const { home, cloud, view, tab, askAgent } = await userWithMcpTab(system.options);
@@ -65,7 +65,7 @@ describe('signing in to an MCP server', () => {
     expect(await askAgent('calendar_agenda')).toBe('Review at ten');
   });
 
-  it('connects the Feishu CLI, and never cuts off a running task for it', async () => {
+  it('connects the Feishu CLI, and never interrupts a running task for it', async () => {
     const { home, model, view, tab, askAgent } = await userWithMcpTab();
     const scripts = installFeishuStandIn(join(agentConfigDir(home), 'mcp-cli', 'feishu-lark-cli'));
     const secret = 'feishu-5c0ffee5';

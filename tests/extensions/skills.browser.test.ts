@@ -18,7 +18,7 @@ test('a skill of the hub is installed, used in a session and removed', async () 
   const skillsFolder = join(home.userData, GLOBAL_SKILLS);
   const useSkill = [{ call: 'skill', input: { name: 'weekly-report' } }];
 
-  // A hub that stays busy is named as such, and the list comes with a retry.
+  // When the hub stays busy, the list says so and offers a retry.
   const busy = { status: 503, headers: { 'Retry-After': '0' } };
   await cloud.control('POST', 'fault', { path: `${HUB_API}/skills`, ...busy, times: 3 });
   await openTab(SKILLS_TAB);
@@ -78,7 +78,7 @@ test('a skill of the hub is installed, used in a session and removed', async () 
   expect(home.log()).not.toContain(apiKey);
 });
 
-test('the market is searched, filtered and paged, and a folder is imported with a repaired name', async () => {
+test('the market can be searched, filtered and paged, and an imported folder gets a valid name', async () => {
   const { page, program, cloud, home, view, openTab } = await userAtMarket();
   const market = page.getByRole('region', { name: '技能市场' });
   const settings = new SettingsWindow(page);

@@ -7,7 +7,7 @@ import { ComposerView, PNG } from './testing/composer-view.ts';
 import { gate, tabTo, userWithScriptedModel } from './testing/scripted-user.ts';
 
 describe('the composer', () => {
-  it('sends an image, a folder, a skill and an MCP server with the chosen agent, by keyboard alone', async () => {
+  it('sends an image, a folder, a skill and an MCP server with the chosen agent, by keyboard only', async () => {
     const { home, page, program, agent, work, workspace, model, view, stored } = await userWithScriptedModel();
     const composer = await ComposerView.of(page);
     const { keyboard } = page;
@@ -64,7 +64,7 @@ describe('the composer', () => {
     expect(await page.locator('[data-composer] [data-capability-kind]').count()).toBe(0);
   });
 
-  it('keeps three queued prompts and the draft when the server stops, and sends them as arranged', async () => {
+  it('keeps three queued prompts and the draft when the server stops, and sends them in their order', async () => {
     const { home, page, program, work, model, view } = await userWithScriptedModel();
     const composer = await ComposerView.of(page);
     const rows = () => view.main.getByRole('region', { name: '消息队列' }).locator('li p').allTextContents();
@@ -85,7 +85,7 @@ describe('the composer', () => {
     await page.keyboard.press('Control+Enter');
     expect(await rows()).toEqual(['three!', 'two', 'one']);
 
-    // Every prompt fails from here on, as it does between the server's end and its successor's start.
+    // From here on every prompt fails, as it does between the end of a server and the start of the next.
     await page.route('**/prompt_async*', (route) => route.abort());
     const refused = page.waitForEvent('requestfailed', (request) => request.url().includes('prompt_async'));
     home.servers().forEach(kill);
@@ -102,7 +102,7 @@ describe('the composer', () => {
     expect(model.calls.map(({ prompts }) => prompts.at(-1)).slice(1)).toEqual(['three!', 'two', 'one']);
   });
 
-  it('sends a queued prompt at once, and never into another session when its edit ends by a switch', async () => {
+  it('sends a queued prompt at once, and never into another session when a switch ends its edit', async () => {
     const { model, view } = await userWithScriptedModel();
     const second = gate();
     model.reply('Hi.', [{ text: 'Working' }, gate()], [{ text: 'Hurrying' }, second]);
@@ -126,7 +126,7 @@ describe('the composer', () => {
     expect(model.calls[3]?.prompts).toEqual(['Long', 'urgent', 'private']);
   });
 
-  it.each(['picked', 'stored'])('says so and holds the queue when the %s model is switched off', async (how) => {
+  it.each(['picked', 'stored'])('reports that the %s model was switched off, and holds the queue', async (how) => {
     const { cloud, page, program, work, model, view } = await userWithScriptedModel();
     const run = gate();
     const config = { baseUrl: model.url, enabled: true, models: ['small'] };
@@ -161,7 +161,7 @@ describe('the composer', () => {
     expect(await notice.count()).toBe(0);
   });
 
-  it('keeps what is typed while a prompt is on its way, and the prompt when it is refused', async () => {
+  it('keeps the text that is typed while a prompt is being sent, and a prompt that is refused', async () => {
     const { page, model, view } = await userWithScriptedModel();
     const composer = await ComposerView.of(page);
     model.otherwise = ({ prompts }) => `Did ${prompts.at(-1)}.`;
@@ -188,7 +188,7 @@ describe('the composer', () => {
     expect(model.calls).toHaveLength(2);
   });
 
-  it('is drawn again neither for a streamed token nor for a key', async () => {
+  it('renders neither for a streamed token nor for a key', async () => {
     const { page, model, view } = await userWithScriptedModel();
     const more = gate();
     const tokens = Array.from({ length: 20 }, (_, index) => ({ text: ` w${index}x` }));
@@ -196,7 +196,7 @@ describe('the composer', () => {
     await view.start('Long');
     await view.says('Working');
     await view.button('停止').waitFor();
-    // React keeps an element's properties on the element, in a new object after each render.
+    // React stores an element's properties on the element, in a new object after each render.
     await page.evaluate(`{
       const editor = document.querySelector('[data-composer] [role="textbox"]');
       const key = Object.keys(editor).find((name) => name.startsWith('__reactProps'));

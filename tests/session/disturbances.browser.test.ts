@@ -48,7 +48,7 @@ it.each<[seed: number, kinds: Disturbance[]]>([
     expect(draft.includes('data-mention-kind')).toBe(!switches);
 
     for (let count = 0; count < DISTURBANCES; count += 1) {
-      // The pause is part of the disturbance: it chooses where in the stream, or in a recovery, the next one falls.
+      // The length of the pause decides where in the stream, or in a recovery, the next disturbance happens.
       await pause(random(700));
       const kind = kinds[count < kinds.length ? count : random(kinds.length)];
       if (kind === 'cut') program.host.process.kill('SIGUSR2');
@@ -59,12 +59,12 @@ it.each<[seed: number, kinds: Disturbance[]]>([
 
     for (const title of titles) {
       if (switches) await view.open(title);
-      // Queued prompts go out when their session's run ends, however it ends: each once, and in their order.
+      // Queued prompts are sent when the run of their session ends, however it ends: each once, and in their order.
       const differences = async () => {
         const snapshot = await stored(title);
         const shown = await view.items.allTextContents();
         const queued = Number(/消息队列 \((\d+)\)/.exec((await view.main.textContent()) ?? '')?.[1] ?? 0);
-        // Only a send that a dying server has refused may stay in the queue.
+        // A send may stay in the queue only if a dying server has refused it.
         const waiting = kinds.includes('kill') ? queued : 0;
         const prompts = textsOf(snapshot, 'user');
         const wanted = [title, ...QUEUED.map((name) => `${title} ${name}`)];
@@ -90,7 +90,7 @@ it.each<[seed: number, kinds: Disturbance[]]>([
   },
 );
 
-/** Numbered words, so that a lost or doubled one shows. They come slowly while the test wants the answer to last. */
+/** Numbered words, so that a lost or repeated one is visible. They are slow while the test needs a running answer. */
 function longAnswer(lasts: () => boolean): Step[] {
   return Array.from({ length: 1500 }, (_, index): Step[] => [
     { text: `w${index}x${index % 25 === 24 ? '\n\n' : ' '}` },

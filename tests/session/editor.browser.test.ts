@@ -5,13 +5,13 @@ import { randomNumbers } from '../../shared/testing/random-numbers.ts';
 import { ComposerView, PNG } from './testing/composer-view.ts';
 import { userWithScriptedModel } from './testing/scripted-user.ts';
 
-/** Removes the blanks between three chips, then walks the line from between them. */
+/** Removes the blanks between three chips, and then moves the caret through the line from between them. */
 const TOUCHING_CHIPS = 'Backspace ArrowLeft Backspace ArrowLeft Backspace End x ArrowLeft ArrowLeft Home x'.split(' ');
 
 const SEED = 11;
 const ROUNDS = 12;
 
-/** What stands before and behind the caret, with "#" for a chip. */
+/** The text before and after the caret, with "#" for a chip. */
 type PlainText = [before: string, after: string];
 type Edit = [keys: string, effect: (text: PlainText) => PlainText];
 
@@ -36,7 +36,7 @@ const EDITS: [Edit, ...Edit[]] = [
 ];
 
 describe('the mention editor', () => {
-  it('takes Chinese input, mentions, commands and line breaks from the keyboard, and undoes each', async () => {
+  it('accepts Chinese input, mentions, commands and line breaks from the keyboard, and undoes each', async () => {
     const { home, page, model, view } = await userWithScriptedModel();
     const composer = await ComposerView.of(page);
     const { keyboard } = page;
@@ -81,7 +81,7 @@ describe('the mention editor', () => {
     await keyboard.type('c');
     await shows('读[plan.md] \n谢谢 a\nb\nc');
 
-    // Another view's prefill does not cost the draft.
+    // A text that another view fills in does not replace the draft.
     await page.evaluate(`dispatchEvent(new CustomEvent('composer:prefill', { detail: 'Again' }))`);
     await shows('Again');
     await keyboard.press('Control+z');
@@ -94,7 +94,7 @@ describe('the mention editor', () => {
     expect(prompt).toContain('The secret plan');
     expect(prompt).toContain('\n谢谢 a\nb\nc');
 
-    // Escape in an idle session stops nothing, and undo does not bring a sent prompt back.
+    // Escape in an idle session stops nothing, and undo does not restore a sent prompt.
     await view.idle();
     await view.editor.and(page.locator(':focus')).waitFor();
     await keyboard.press('Escape');
@@ -104,7 +104,7 @@ describe('the mention editor', () => {
     expect(await view.items.count()).toBe(2);
   });
 
-  it('takes pasted and dropped files, and refuses with a reason what is too large', async () => {
+  it('accepts pasted and dropped files, and explains the refusal of files that are too large', async () => {
     const { home, page, view } = await userWithScriptedModel();
     const composer = await ComposerView.of(page);
     const shows = (content: string | RegExp) => expect.poll(() => composer.content()).toMatch(content);
@@ -116,7 +116,7 @@ describe('the mention editor', () => {
     await shows(/^see \[pasted-\d{4}-\d\d-\d\d_\d\d-\d\d-\d\d\.png\] $/);
     expect(copies().map((name) => readFileSync(join(uploads, name), 'base64'))).toEqual([PNG]);
 
-    // The copy goes with its chip, so undo must not bring that chip back.
+    // The copy is deleted with its chip, so undo must not restore that chip.
     await view.editor.getByRole('img').hover();
     await view.editor.getByRole('button').click();
     await expect.poll(copies).toEqual([]);
@@ -144,7 +144,7 @@ describe('the mention editor', () => {
     await shows(/^draft goes on$/);
   });
 
-  it('edits around chips as if each were one character, whatever keys come', async () => {
+  it('treats each chip as one character, whatever keys are pressed', async () => {
     const { home, page } = await userWithScriptedModel();
     const composer = await ComposerView.of(page);
     const { keyboard } = page;

@@ -5,9 +5,9 @@ import { userAtWork } from '../testing/work-window.ts';
 import { ConversationView } from './testing/conversation-view.ts';
 import { userWithScriptedModel } from './testing/scripted-user.ts';
 
-it('says that the key is missing, and answers once another model is picked', async () => {
+it('reports a missing key, and answers after another model is picked', async () => {
   const { home, program, agent, model, view, page } = await userWithScriptedModel();
-  /** Gives the name under which the composer then shows the model. */
+  /** Returns the model's name that the composer then shows. */
   const pickModel = async (current: string, id: RegExp) => {
     await view.button(current).click();
     const row = page.getByRole('dialog').getByRole('button', { name: id }).first();
@@ -31,7 +31,7 @@ it('says that the key is missing, and answers once another model is picked', asy
   await view.says('现在可以了。');
 });
 
-it('asks to top up an empty balance, and answers afterwards', async () => {
+it('asks the user to top up an empty balance, and answers afterwards', async () => {
   const { cloud, page } = await userAtWork();
   const view = new ConversationView(page);
   await cloud.control('POST', 'replies', { text: '第一个回答' });
@@ -54,7 +54,7 @@ it('asks to top up an empty balance, and answers afterwards', async () => {
   expect(await view.main.getByText('余额不足').count()).toBe(0);
 });
 
-it('retries a 503 by itself, holds the queue meanwhile, and lets the user stop retrying', async () => {
+it('retries a 503 automatically, holds the queue meanwhile, and lets the user stop retrying', async () => {
   const { model, view } = await userWithScriptedModel();
   const unavailable = { status: 503, body: { error: { message: 'Service Unavailable' } } };
   model.reply('你好！', unavailable, unavailable, '终于好了。');
@@ -79,7 +79,10 @@ it('retries a 503 by itself, holds the queue meanwhile, and lets the user stop r
   ]);
 });
 
-/** The agent server reports an empty answer as an error. A broken engine does not, so the page must not hear it. */
+/**
+ * The agent server reports an empty answer as an error, but a broken engine does not. So this hides the error from the
+ * page.
+ */
 const DROP_SESSION_ERRORS = `rawChannels.on('sendToWeb', ({ params }) => {
   if (params?.payload?.type === 'session.error') params.payload.type = 'dropped';
 })`;
@@ -87,7 +90,7 @@ const DROP_SESSION_ERRORS = `rawChannels.on('sendToWeb', ({ params }) => {
 it('offers a restart after three empty runs, and sends the kept prompt to the new server', async () => {
   const { home, model, view, page } = await userWithScriptedModel();
   await page.evaluate(DROP_SESSION_ERRORS);
-  // Only a run of less than a second counts as empty, however slow this machine is.
+  // A run counts as empty only if it takes less than a second, however slow this machine is.
   await page.clock.setFixedTime(Date.now());
   model.reply('你好！', [], [], [], ({ prompts }) => `重启后收到：${prompts.at(-1)}`);
   await view.start('你好');

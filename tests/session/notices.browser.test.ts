@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { DRAWING, fence } from '../testing/markdown-samples.ts';
 import { gate, userWithScriptedModel } from './testing/scripted-user.ts';
 
-it('says that tools are being prepared and that history was compacted, and keeps every message', async () => {
+it('shows that tools are being prepared and that the history was compacted, and keeps every message', async () => {
   const { page, model, view } = await userWithScriptedModel();
   const tooLong = { status: 400, body: { error: { message: 'prompt is too long' } } };
   model.reply(`第一个回答 ${'long '.repeat(10_000)}`, tooLong, '摘要', '第二个回答');
@@ -24,14 +24,14 @@ it('says that tools are being prepared and that history was compacted, and keeps
   );
 });
 
-/** Damages the drawing on its way to the page. What the server has stored stays whole. */
+/** Damages the drawing on its way to the page. The server has stored it correctly. */
 const DAMAGE_DRAWINGS = `rawChannels.on('sendToWeb', ({ params }) => {
   const { properties } = params?.payload ?? {};
   if (properties?.delta) properties.delta = properties.delta.replace('<svg', '<div');
   if (properties?.part?.text) properties.part.text = properties.part.text.replace('<svg', '<div');
 })`;
 
-it('loads a widget again that arrived broken, and copies answer and prompt as written', async () => {
+it('reloads a widget that arrived broken, and copies answer and prompt as written', async () => {
   const { page, model, view } = await userWithScriptedModel();
   const answer = `见**下图**。\n\n${fence('widget', JSON.stringify({ title: '流程', content: DRAWING }))}`.trim();
   model.reply('你好！', answer);

@@ -7,7 +7,7 @@ import { gate, userWithScriptedModel } from './testing/scripted-user.ts';
 const call = (name: string, input: object) => ({ call: name, input });
 const bash = (command: string) => call('bash', { command });
 
-it('shows the files that runs wrote, edited and deleted as git sees them', async () => {
+it('shows the files that runs wrote, edited and deleted as git reports them', async () => {
   const { page, model, view, program, workspace } = await userWithScriptedModel();
   await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'allow' });
   const git = (...rest: string[]) => execFileSync('git', rest, { cwd: workspace.path, encoding: 'utf8' });
@@ -18,7 +18,7 @@ it('shows the files that runs wrote, edited and deleted as git sees them', async
   git('add', '.');
   git('-c', 'user.name=Test', '-c', 'user.email=test@example.com', 'commit', '-qm', 'Start');
 
-  /** A row for each file of `git status`, as the conversation words it, and how many of these files exist. */
+  /** A row for each file of `git status` in the words of the conversation, and the number of these files that exist. */
   function changesInGit() {
     git('add', '--intent-to-add', '--ignore-removal', '.');
     const changes = git('status', '--porcelain', '--no-renames').split('\n').filter(Boolean);
@@ -46,7 +46,7 @@ it('shows the files that runs wrote, edited and deleted as git sees them', async
     await (await diffLoaded).finished();
   }
 
-  // The server's diff covers what the file tools did, so the files are deleted by a patch and not by a command.
+  // The server's diff only covers changes by file tools, so the files are deleted by a patch and not by a command.
   const deleting = (name: string, ...lines: string[]) =>
     [`--- a/${name}`, '+++ /dev/null', `@@ -1,${lines.length} +0,0 @@`, ...lines.map((line) => `-${line}`), ''].join(
       '\n',
@@ -69,7 +69,7 @@ it('shows the files that runs wrote, edited and deleted as git sees them', async
   expect(changesInGit()).toEqual({ rows: ['deleted.txt −2', 'edited.txt +2 −1', 'written.md +3'], existing: 2 });
   expect(await changesShown(1)).toEqual(changesInGit());
 
-  // The user leaves and returns during the next run, which still ends with its own changes alone.
+  // The user leaves and returns during the next run, which still shows only its own changes at the end.
   const midway = gate();
   const writing = (filePath: string) => call('write', { filePath, content: 'text\n' });
   model.reply([writing('early.md')], [{ text: 'One more.' }, midway, writing('late.md')], 'Added.');
@@ -81,13 +81,13 @@ it('shows the files that runs wrote, edited and deleted as git sees them', async
   await view.idle();
   expect(await changesShown(3)).toEqual({ rows: ['early.md +1', 'late.md +1'], existing: 2 });
 
-  // A session that is opened anew shows all its changes under the last turn.
+  // A reopened session shows all its changes under the last turn.
   await leaveAndReturn();
   await view.items.nth(3).locator('[data-message-artifacts]', { hasText: '4' }).waitFor();
   expect(await changesShown(3)).toEqual(changesInGit());
 });
 
-it('asks no more for a command that a sub-agent was always allowed, also after a restart', async () => {
+it('never asks again for a command that was always allowed to a sub-agent, also after a restart', async () => {
   const { home, page, model, view, program, workspace } = await userWithScriptedModel();
   const counting = [bash('echo ran | tee -a count')];
   const runs = () => readFileSync(join(workspace.path, 'count'), 'utf8').split('\n').length - 1;
@@ -102,7 +102,7 @@ it('asks no more for a command that a sub-agent was always allowed, also after a
   await view.idle();
   expect([runs(), await request.count()]).toEqual([3, 0]);
 
-  // The new server has forgotten the answer, so now it is the host that gives it.
+  // The new server does not know the answer, so the host gives it.
   const forgetful = home.servers();
   const reloaded = page.waitForResponse((response) => response.url().includes('/snapshot?') && response.ok());
   await program.request('halden:restartEngine');

@@ -21,9 +21,9 @@ import { ConversationView } from './testing/conversation-view.ts';
 import { selectOwnModel } from './testing/own-model.ts';
 
 const STARTS = 5;
-/** These fill the caches of both profiles. */
+/** These starts fill the caches of both profiles. */
 const WARM_UP_STARTS = 2;
-/** Nobody looks at a start while it goes on: the page is asked afterwards. */
+/** The test driver connects only after the start, because it would slow it down. */
 const SETTLE_MS = 4000;
 const KEYS = 200;
 const TOKEN_INTERVAL_MS = 10;
@@ -48,8 +48,8 @@ cost = df["cost"] + df["freight"]
 `;
 
 /**
- * When the largest text was painted, by the wall clock. In our window that is the welcome, drawn with the composer.
- * On a slow machine the last entry may still be the view of the start, which is gone by now.
+ * When the largest text was painted, as a time of day. In our window that is the welcome text, which appears with the
+ * composer. On a slow machine the last entry may still belong to the start view, which has been removed.
  */
 const EDITOR_PAINTED_AT = `new Promise((resolve, reject) => {
   new PerformanceObserver((list) => {
@@ -59,7 +59,7 @@ const EDITOR_PAINTED_AT = `new Promise((resolve, reject) => {
   setTimeout(() => reject(new Error('The largest text is not the one beside the editor.')), 20_000);
 })`;
 
-/** From the browser's receipt of each key to the first task after the next frame. */
+/** Measures from the browser's receipt of each key to the first task after the next frame. */
 const WATCH_KEYS = `keyTimes = [];
 addEventListener('keydown', ({ timeStamp }) => requestAnimationFrame(() => {
   const { port1, port2 } = new MessageChannel();
@@ -67,7 +67,7 @@ addEventListener('keydown', ({ timeStamp }) => requestAnimationFrame(() => {
   port2.postMessage(null);
 }), true)`;
 
-/** An idle page paints a key at once, but any page that keeps changing has to wait for its next frame. */
+/** An idle page paints a key at once, but a page that changes all the time has to wait for its next frame. */
 const CHANGE_TEXT = `setInterval(() => (document.querySelector('p').textContent = Date.now()), ${TOKEN_INTERVAL_MS})`;
 
 export const title = 'The conversation';
@@ -128,7 +128,7 @@ async function keyTimes(page: Page): Promise<number[]> {
   await page.evaluate(WATCH_KEYS);
   for (let key = 0; key < KEYS; key += 1) {
     await page.keyboard.press(key % 6 === 5 ? 'Space' : 'a');
-    // Uneven, so that the keys fall on all moments of a frame.
+    // The pauses vary, so that the keys are pressed at all moments of a frame.
     await pause(50 + ((key * 7) % 17));
   }
   return page.evaluate<number[]>('keyTimes');
@@ -142,7 +142,7 @@ async function keyTimesWhileStreaming(page: Page, model: ScriptedProvider): Prom
   await view.says('Freight is counted now.');
   await view.editor.click();
   const times = await keyTimes(page);
-  // Fails if the answer has ended before the last key.
+  // This fails if the answer has ended before the last key.
   await view.button('停止').click();
   return times;
 }
@@ -163,7 +163,7 @@ async function heapAfterSwitches(page: Page, model: ScriptedProvider) {
       await view.sessionRow(name).click();
       await view.says(`End of ${name}.`);
     }
-    // What the test driver has recorded is not the page's memory.
+    // Exclude what the test driver has recorded from the page's memory.
     await page.evaluate('heardFromHost.length = 0');
     await debug.send('Runtime.discardConsoleEntries');
     await debug.send('HeapProfiler.collectGarbage');

@@ -1,18 +1,18 @@
 import { expect, it } from 'vitest';
 import { gate, userWithScriptedModel } from './testing/scripted-user.ts';
 
-/** React stores an element's properties on it anew whenever the element's view renders. */
+/** React stores an element's properties on the element in a new object whenever its view renders. */
 const PROPERTIES = `['main header', '[data-composer]', '[data-composer] [role="textbox"]', '[data-message-list]'].map((selector) =>
   Object.entries(document.querySelector(selector)).find(([key]) => key.startsWith('__reactProps'))[1])`;
 
-it('renders the list for a streamed token, and neither header nor composer', async () => {
+it('renders the list for a streamed token, but neither header nor composer', async () => {
   const { page, model, view } = await userWithScriptedModel();
   const gates = Array.from({ length: 30 }, gate);
   model.reply(gates.flatMap((each, index) => [{ text: `word${index} ` }, each]));
   await view.start('Count');
   await view.says('word0');
 
-  // Late answers to the session's opening may render anything once, so each token is judged by itself.
+  // Late answers to the opening of the session may render anything once, so each token is checked separately.
   const renders: boolean[][] = [];
   for (const [index, each] of gates.slice(0, -1).entries()) {
     await page.evaluate(`void (globalThis.before = ${PROPERTIES})`);
@@ -23,7 +23,7 @@ it('renders the list for a streamed token, and neither header nor composer', asy
   expect(renders).toContainEqual([false, false, false, true]);
 });
 
-it('keeps the prompt of a failed creation, and does not pull back a user who has left meanwhile', async () => {
+it('keeps the prompt of a failed creation, and does not switch back for a user who has left', async () => {
   const { page, model, view, stored } = await userWithScriptedModel();
   model.otherwise = 'Done.';
   await view.start('Earlier');
@@ -52,7 +52,7 @@ it('keeps the prompt of a failed creation, and does not pull back a user who has
   await expect.poll(async () => (await stored('Later')).messages.length).toBe(2);
   await view.shows('Earlier');
 
-  // A session that cannot be read says so, and opens on a retry.
+  // A session that cannot be read shows the reason, and opens after a retry.
   await page.route('**/snapshot*', (route) => route.fulfill(refusal));
   await view.sessionRow('Later').click();
   await view.main.getByText('加载会话失败').waitFor();
@@ -61,7 +61,7 @@ it('keeps the prompt of a failed creation, and does not pull back a user who has
   await view.shows('Later');
 });
 
-it('takes no key that the user meant for the draft or for another page as an answer', async () => {
+it('never treats a key that was meant for the draft or for another page as an answer', async () => {
   const { page, model, view, work } = await userWithScriptedModel();
   const asking = gate();
   const questions = [{ question: 'Which?', options: [{ label: 'First' }, { label: 'Second' }], custom: false }];

@@ -3,7 +3,7 @@ import { expect, it } from 'vitest';
 import { until } from '../../shared/testing/until.ts';
 import { gate, userWithScriptedModel } from './testing/scripted-user.ts';
 
-/** Keeps the page's next POST to this address from leaving until `release` is called. */
+/** Holds back the page's next POST to this address until `release` is called. */
 async function holdPost(page: Page, address: RegExp) {
   const [arrived, released] = [gate(), gate()];
   await page.route(address, async (route) => {
@@ -23,7 +23,7 @@ async function holdPost(page: Page, address: RegExp) {
   };
 }
 
-it('keeps each step with its own session when the user switches in the middle of it', async () => {
+it('applies each step to its own session when the user switches in the middle of it', async () => {
   const { page, model, view, work, stored } = await userWithScriptedModel();
   model.reply('别处的回答');
   await view.start('别处');

@@ -15,7 +15,7 @@ it.each(['mouse', 'keyboard'])('leads through a whole conversation by %s', async
     await tabTo(page, control);
     await page.keyboard.press('Enter');
   };
-  /** Without the mouse, nothing moves the focus to the composer: it has to be there. */
+  /** Without the mouse, the focus must already be in the composer. */
   const type = async (text: string) => {
     if (byMouse) await view.editor.click();
     else await view.editor.and(page.locator(':focus')).waitFor();
@@ -32,7 +32,7 @@ it.each(['mouse', 'keyboard'])('leads through a whole conversation by %s', async
     await view.main.getByText('消息队列 (1)').waitFor();
   };
 
-  // The first prompt makes the session and its title; the answer shows while it streams.
+  // The first prompt creates the session and its title, and the answer is shown while it streams.
   const firstHalf = gate();
   model.reply([{ text: '华东的毛利' }, firstHalf, { text: '是三成。' }]);
   await send('三季度报告');
@@ -40,7 +40,7 @@ it.each(['mouse', 'keyboard'])('leads through a whole conversation by %s', async
   await view.says('华东的毛利');
   await view.button('停止').waitFor();
 
-  // The user starts a second session meanwhile, and comes back to a finished answer.
+  // The user starts a second session meanwhile, and finds a finished answer on return.
   model.reply('另一件事做完了。');
   await press(view.button('新会话'));
   await send('另一件事');
@@ -51,7 +51,7 @@ it.each(['mouse', 'keyboard'])('leads through a whole conversation by %s', async
   await view.idle();
   expect(await view.items.count()).toBe(2);
 
-  // One command is allowed and one refused.
+  // One command is allowed and one is refused.
   model.reply(touching('allowed'), touching('refused'), '只做了一个。');
   if (!byMouse) await tabTo(page, view.editor);
   await send('建两个文件');
@@ -65,7 +65,7 @@ it.each(['mouse', 'keyboard'])('leads through a whole conversation by %s', async
   await view.idle();
   expect(['allowed', 'refused'].map((name) => existsSync(join(home.defaultWorkspace, name)))).toEqual([true, false]);
 
-  // A question, which the Escape that closes the settings leaves open.
+  // A question stays open when Escape closes the settings.
   model.reply([{ call: 'question', input: { questions: [QUESTION] } }], ({ results }) => `收到：${results.join()}`);
   await send('出一版文档');
   const question = view.main.getByRole('region', { name: 'Agent 提问' });
@@ -79,7 +79,7 @@ it.each(['mouse', 'keyboard'])('leads through a whole conversation by %s', async
   await view.says('Answer: 删掉');
   await view.idle();
 
-  // A queued prompt goes out when the run ends, but not when the user stops the run.
+  // A queued prompt is sent when the run ends, but not when the user stops the run.
   const beforeQueue = gate();
   model.reply([{ text: '先算着' }, beforeQueue], [{ text: '一直写下去' }, 'silence']);
   await send('算一下');
@@ -93,7 +93,7 @@ it.each(['mouse', 'keyboard'])('leads through a whole conversation by %s', async
   await view.idle();
   await expect.poll(() => model.open).toBe(0);
 
-  // The search steps through the matches and wraps around.
+  // The search goes through the matches and starts again after the last one.
   await page.keyboard.press('Control+f');
   await page.keyboard.insertText('一个');
   await view.main.getByText('1/1', { exact: true }).waitFor();
@@ -111,7 +111,7 @@ it.each(['mouse', 'keyboard'])('leads through a whole conversation by %s', async
     ['三季度报告', '建两个文件', '出一版文档', '算一下', '排队的任务'].map((text) => ({ text })),
   );
 
-  // A fork from the first answer holds the history up to there, and takes prompts of its own.
+  // A fork from the first answer contains the history up to there, and accepts new prompts.
   if (byMouse) await view.items.nth(1).hover();
   await press(view.items.nth(1).getByRole('button', { name: '从此消息创建分支' }));
   await press(page.getByRole('dialog').getByRole('button', { name: '创建分支' }));

@@ -6,7 +6,7 @@ import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
 import { SettingsWindow } from '../testing/settings-window.ts';
 import { userAtWork } from '../testing/work-window.ts';
 
-it('signs out while an answer is being written, and ends the request to the model', async () => {
+it('signs out during an answer, and ends the request to the model', async () => {
   const { home, page, model, view } = await userWithScriptedModel();
   model.reply([{ text: 'I am still thinking about this. ' }, 'silence']);
   await view.start('A long task');
@@ -15,8 +15,21 @@ it('signs out while an answer is being written, and ends the request to the mode
   const settings = new SettingsWindow(page);
   await settings.open('账户管理');
   await settings.panel.getByText('138****8000').waitFor();
+  // A question that moved while it opens could be pressed beside its buttons.
+  await page.evaluate(`{
+    window.places = new Set();
+    const look = () => {
+      const question = document.querySelector('.ant-modal-confirm .ant-modal-container');
+      if (question) places.add(JSON.stringify(question.getBoundingClientRect()));
+      requestAnimationFrame(look);
+    };
+    look();
+  }`);
   await settings.panel.getByRole('button', { name: '退出登录' }).click();
-  await page.getByRole('button', { name: '强制退出' }).click();
+  const force = page.getByRole('button', { name: '强制退出' });
+  await force.hover();
+  expect(await page.evaluate('places.size')).toBe(1);
+  await force.click();
 
   await page.getByRole('button', { name: '登录', exact: true }).waitFor();
   await until('the task and the server to end', () => model.open === 0 && home.servers().length === 0);
@@ -45,7 +58,7 @@ it('edits the profile, and stores no picture for a user without one', async () =
   await settings.panel.getByText('始终退出应用').waitFor();
 });
 
-it('uploads a picture, says when that fails, and shows it after a reload', async () => {
+it('uploads a picture, reports a failed upload, and shows the picture after a reload', async () => {
   const { page, program, home, cloud, work } = await userAtWork();
   const settings = new SettingsWindow(page);
   const profile = page.getByRole('dialog', { name: '个人信息' });

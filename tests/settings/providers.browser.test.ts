@@ -24,7 +24,7 @@ async function userInSettings(...options: Parameters<typeof userAtWork>) {
     row: (provider: string) => settings.panel.getByRole('region', { name: provider }),
     selectedName: async () => (await program.request('work:getSelectedModel')).data?.model?.displayName ?? '',
     confirmDeletion: () => settings.confirmation.getByRole('button', { name: '删除', exact: true }).click(),
-    /** A changed key reaches the agent by a restart. */
+    /** The agent gets a changed key through a restart. */
     async restarting(change: () => Promise<unknown>) {
       const before = home.recordedServer();
       await change();
@@ -85,7 +85,7 @@ describe('the providers in the settings', () => {
     expect(JSON.stringify(endpoint.calls[1]?.headers)).not.toContain(key);
   });
 
-  it('lets picker and agent follow an own endpoint that is stored, changed and switched off', async () => {
+  it("updates picker and agent when the user's own endpoint is stored, changed and switched off", async () => {
     const [first, second] = [await ownEndpoint('From the first.'), await ownEndpoint('From the second.')];
     const { cloud, program, view, picker, selectedName } = await userInSettings();
     const store = (config: EndpointConfig) => program.request('work:setOllamaConfig', { config });
@@ -118,7 +118,7 @@ describe('the providers in the settings', () => {
     expect(await picker.getByRole('region', { name: 'Ollama' }).count()).toBe(0);
   });
 
-  it('leads from a model without a key to the keys, where a new one of the account brings answers back', async () => {
+  it('leads from a model without a key to the settings, where a new key makes answers possible again', async () => {
     const user = await userInSettings();
     const { cloud, page, settings, view, picker, row, restarting, confirmDeletion } = user;
     await until('a model of the router', user.selectedName);
@@ -139,7 +139,7 @@ describe('the providers in the settings', () => {
     const key = await dialog.locator('code').innerText();
     await restarting(() => dialog.getByRole('button', { name: '保存为配置' }).click());
     await row('Plexa').getByText('已配置').waitFor();
-    // The key is shown only this once, so the reload behind the dialog must not close it.
+    // The key is shown only once, so the reload behind the dialog must not close it.
     expect(await dialog.locator('code').innerText()).toBe(key);
     await page.keyboard.press('Escape');
     await dialog.waitFor({ state: 'detached' });
@@ -159,7 +159,7 @@ describe('the providers in the settings', () => {
     await view.editor.waitFor();
   });
 
-  it('leads from an empty balance to the credits page, signed in', async () => {
+  it('opens the credits page, signed in, for an empty balance', async () => {
     const browser = recordingBrowser();
     const { cloud, page, settings, view, picker, selectedName } = await userInSettings(browser.options);
     const model = await until('a model of the router', selectedName);

@@ -16,7 +16,7 @@ function plant(folder: string, name: string, content = 'planted'): string {
   return path;
 }
 
-it('uploads the logs with the feedback, and none of their secrets', async () => {
+it('uploads the logs with the feedback, without their secrets', async () => {
   const { page, program, home, cloud, sessionToken, agent } = await userAtWork();
   const secrets = JSON.stringify({ apiKey: 'PLANTED', headers: { Authorization: 'Bearer PLANTED' } });
   const paths = JSON.stringify({ path: 'C:\\Users\\PLANTED\\a.txt', body: secrets });
@@ -72,7 +72,7 @@ it('keeps sessions, skills and work items when the cache is cleared, and nothing
   await page.getByText('Zarn Home 沙箱', { exact: true }).waitFor({ state: 'detached' });
   expect([...kept, ...caches].filter(existsSync)).toEqual(kept);
 
-  // A running server would still serve the sessions of a deleted database.
+  // A running server would still return the sessions of a deleted database.
   await program.stop();
   const { program: next } = await start();
   await new WorkWindow(next).reaches('ready');
@@ -85,6 +85,8 @@ it('keeps sessions, skills and work items when the cache is cleared, and nothing
 
   const listed = (await next.request('app:get-cleanup-inventory')).data?.map(({ path }) => path) ?? [];
   expect(listed).toContain(join(home.userData, 'userInfo.json'));
+  // Requests that the pages still send until the end must not create a file again.
+  await next.page.evaluate(`setInterval(() => fetch('app://workspace/bootstrap'), 20)`);
   await new SettingsWindow(next.page).open('系统设置');
   for (const name of ['管理数据', '完全重置并退出', '确认重置', '删除并退出']) {
     await next.page.getByRole('button', { name, exact: true }).click();

@@ -12,7 +12,7 @@ const MCP = { docs: { type: 'remote', url: 'https://example.com/mcp?q="/*"', ena
 it('loads a configuration with comments and saves all its values, also across a restart of the server', async () => {
   const { home, page, work } = await userAtWork();
   const file = join(home.defaultWorkspace, '.zarn', 'zarn.jsonc');
-  // The host's own entries stay, or it would write the file anew.
+  // Keep the host's own entries, because the host would otherwise write a new file.
   const written = JSON.parse(readFileSync(file, 'utf8'));
   const values = { ...written, instructions: [...PATTERNS, ...written.instructions], mcp: MCP };
   const commented = `// The user's own notes\n${JSON.stringify(values)} // see https://example.com`.replace(
@@ -52,7 +52,7 @@ it('loads a configuration with comments and saves all its values, also across a 
   expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject(saved);
 });
 
-it("shows the server's status, and a failure of the refresh in its place", async () => {
+it("shows the server's status, and replaces it with the message of a failed refresh", async () => {
   const { page } = await userAtWork();
   const settings = new SettingsWindow(page);
   await page.keyboard.press('Control+,');

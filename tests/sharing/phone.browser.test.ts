@@ -12,7 +12,7 @@ import { PhoneApp, SharingControls } from './testing/phone-app.ts';
 
 const touching = (file: string) => [{ call: 'bash', input: { command: `touch ${file}` } }];
 
-test('a phone scans the code, works with the agent near and far, and is shut out again', async () => {
+test('a phone scans the code, uses the agent at home and remotely, and is disconnected again', async () => {
   const { home, cloud, page, model, workspace, view } = await userWithScriptedModel();
   const sharing = new SharingControls(page, workspace.id);
   const farAddress = `${cloud.origin}/relay/phone/${workspace.id}`;
@@ -21,7 +21,7 @@ test('a phone scans the code, works with the agent near and far, and is shut out
   const paired = await sharing.scan();
   expect(paired).toMatchObject({ workspaceId: workspace.id, name: workspace.name });
 
-  /** The phone starts a task, allows its command, and sees it end. */
+  /** The phone starts a task, allows its command, and is told of its end. */
   const work = async (phone: PhoneApp, title: string) => {
     const events = await phone.events();
     const { id } = await phone.call<{ id: string }>('/session', { title });
@@ -79,7 +79,7 @@ test('a phone scans the code, works with the agent near and far, and is shut out
   await view.sessionRow('far-again').waitFor();
 });
 
-test('sharing comes back after a restart of the relay, the agent server and the program, and goes with the user', async () => {
+test('sharing survives restarts of the relay, the agent server and the program, and ends at the sign-out', async () => {
   const { home, cloud, start } = await newUser();
   const relay = await fixedAddress(cloud);
   const environment = { VELMOR_ACCOUNT_ORIGIN: relay };
@@ -112,7 +112,7 @@ test('sharing comes back after a restart of the relay, the agent server and the 
 
   await program.stop();
   await expect(fetch(`${second.address}/health`)).rejects.toThrow();
-  // The relay may be passing a request on when the connection breaks.
+  // The relay may be forwarding a request when the connection breaks.
   await until('the relay to lose the computer', async () => (await far(second.token).status()) === 503);
   const next = await start({ environment });
   await next.program.hears('haldenSharingRestored');
@@ -130,7 +130,7 @@ async function notices(cloud: RunningCloud): Promise<string[]> {
   return requests.filter(({ path }) => path.endsWith('/workspace-remote/notify')).map(({ body }) => body.sessionId);
 }
 
-/** An address that stays when the cloud behind it starts again on another port. */
+/** An address that stays the same when the cloud behind it restarts on another port. */
 async function fixedAddress(cloud: RunningCloud): Promise<string> {
   const server = createServer((socket) => {
     const onward = connect(Number(new URL(cloud.origin).port), '127.0.0.1');

@@ -10,7 +10,7 @@ import { RunningProgram } from '../testing/running-program.ts';
 import { TestHome } from '../testing/test-home.ts';
 import { PhoneApp } from './testing/phone-app.ts';
 
-/** The server joins tokens that come faster than one in 30 ms; these travel one by one. */
+/** The server joins tokens that come faster than one in 30 ms. At this pace each one is sent alone. */
 const TOKEN_INTERVAL_MS = 40;
 const TOKENS = 250;
 
@@ -63,7 +63,7 @@ export async function* measure(): AsyncIterable<Figure> {
   }
 }
 
-/** How old the tokens were when they arrived: each says when it was sent. */
+/** The age of the tokens at their arrival. Each contains the time when it was sent. */
 function agesIn({ all }: EventReader): number {
   const ages = all.flatMap(({ type, properties, at }) => {
     const delta = type === 'message.part.delta' && 'delta' in properties ? String(properties.delta) : '';

@@ -8,7 +8,7 @@ import { kill } from '../testing/test-home.ts';
 
 const CLIENT = fileURLToPath(new URL('../../pages/shell/agent-server/agent-server-client.ts', import.meta.url));
 
-it("the pages' client works with the real server from a real page", async () => {
+it("the pages' client works with the real server in a real page", async () => {
   const { home, cloud, program, agent } = await signedInUser();
   const { page } = program;
   const { output } = await build({
@@ -48,7 +48,7 @@ it("the pages' client works with the real server from a real page", async () => 
   const refusal = `connect({ token: 'wrong' }).listWorkspaces().catch(({ status, code }) => ({ status, code }))`;
   expect(await page.evaluate(refusal)).toEqual({ status: 401, code: 'unauthorized' });
 
-  // A stopped process accepts connections and answers none.
+  // A suspended process accepts connections, but never answers.
   const server = await until('the server', () => home.servers()[0]);
   process.kill(server, 'SIGSTOP');
   const queueFive = `globalThis.five = Promise.allSettled([1, 2, 3, 4, 5].map(() => client.listSessions('${ws}'))); __hdDiag.inflight()`;

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { userAtWork } from '../testing/work-window.ts';
 
-it('loads no tracker and keeps no device id in a build that names no analytics service', async () => {
+it('loads no tracker and stores no device id in a build without an analytics service', async () => {
   const { page } = await userAtWork();
   await page.evaluate('sendTestEvent()');
   const state = `[analyticsConfig().enabled, document.getElementById('velmor-umami-tracker'), localStorage.getItem('velmor_analytics_device_id')]`;

@@ -12,14 +12,14 @@ import { kill } from '../testing/test-home.ts';
 
 const LOGIN_WINDOW = '280x440';
 const MAIN_WINDOW = '1100x800';
-/** A toast is gone after two seconds, in which a loaded machine may not get to look. */
+/** Toasts close after two seconds, which a busy machine may miss, so the page records them. */
 const NOTE_TOASTS = `globalThis.toasts = [];
   new MutationObserver((changes) => {
     const added = changes.flatMap((change) => [...change.addedNodes]);
     toasts.push(...added.filter((node) => node.role === 'alert').map((node) => node.textContent));
   }).observe(document.body, { childList: true });`;
 
-/** The window as its user knows it: by what it says, and with mouse and keys alone. */
+/** Drives the window by its visible texts, with mouse and keyboard only. */
 class Screen {
   private constructor(readonly page: Page) {}
 
@@ -41,7 +41,7 @@ class Screen {
     expect(await until(`the toast "${text}"`, () => this.page.evaluate('toasts.shift()'))).toBe(text);
   }
 
-  /** Waits until the page itself finds this true. */
+  /** Waits until this expression is true in the page. */
   async finds(expression: string): Promise<void> {
     await until(expression, () => this.page.evaluate(expression));
   }
@@ -97,7 +97,7 @@ async function inTheFrame() {
 }
 
 describe('the login view', () => {
-  it('lets a new user in with the keys alone, and the window grows', async () => {
+  it('lets a new user sign in by keyboard only, and the window grows', async () => {
     const display = await startTestDisplay();
     onTestFinished(display.stop);
     const { home, cloud, start } = await newUser();
@@ -133,7 +133,7 @@ describe('the login view', () => {
     await until("the page's error in the log", () => home.log().includes('Nobody caught this'));
   });
 
-  it('says that a code is wrong, keeps what is typed, and then takes the right one', async () => {
+  it('reports a wrong code, keeps the typed texts, and then accepts the right code', async () => {
     const { cloud, screen } = await atTheLogin();
     await screen.askForCode();
     await screen.toasts('验证码已发送');
@@ -148,7 +148,7 @@ describe('the login view', () => {
     await screen.account().waitFor();
   });
 
-  it('says that there is no network, and keeps what is typed', async () => {
+  it('reports a missing network, and keeps the typed texts', async () => {
     const { cloud, screen } = await atTheLogin();
     await cloud.stop();
 
@@ -161,7 +161,7 @@ describe('the login view', () => {
     expect(await screen.typed()).toEqual([PHONE, '123456']);
   });
 
-  it("opens the terms in the system's browser, which is no consent", async () => {
+  it("opens the terms in the system's browser, which does not accept them", async () => {
     const { home, cloud, start } = await newUser();
     const [programs, opened] = [home.makeFolder('bin'), join(home.folder, 'opened')];
     writeFileSync(join(programs, 'xdg-open'), `#!/bin/sh\necho "$1" > '${opened}'\n`);
@@ -176,7 +176,7 @@ describe('the login view', () => {
 });
 
 describe('the frame', () => {
-  it('has its user, theme, language and zoom again after a restart', async () => {
+  it('restores user, theme, language and zoom after a restart', async () => {
     const { program, screen, start } = await inTheFrame();
     const zoomed = 'getComputedStyle(document.documentElement).getPropertyValue("--velmor-zoom-ratio") === "1.25"';
     const dark = 'getComputedStyle(document.body).backgroundColor === "rgb(29, 31, 35)"';
@@ -197,14 +197,14 @@ describe('the frame', () => {
     await again.finds(`${dark} && ${zoomed}`);
     await again.hasSize('880x640');
     const settingsAgain = new SettingsWindow(again.page);
-    // By keys: the test's mouse does not know of the zoom.
+    // Use the keyboard, because the test driver's mouse ignores the zoom.
     await again.account().press('Enter');
     await again.button('Settings').press('Enter');
     await settingsAgain.dialog.getByRole('tab').first().press('ArrowRight');
     await settingsAgain.panel.filter({ hasText: /Dark.*English.*Always quit/ }).waitFor();
   });
 
-  it('signs out with the keys alone, to an empty form in a small window without an agent server', async () => {
+  it('signs out by keyboard only, and shows an empty form in a small window without an agent server', async () => {
     const { home, screen } = await inTheFrame();
     await screen.account().press('Enter');
     await screen.finds('document.activeElement.textContent === "设置"');
@@ -241,7 +241,7 @@ describe('the frame', () => {
     await until('the server to end', () => home.servers().length === 0);
   });
 
-  it('gives way to the login view when the cloud ends the session, and comes back after a new sign-in', async () => {
+  it('shows the login view when the cloud ends the session, and returns after a new sign-in', async () => {
     const { cloud, program, screen } = await inTheFrame();
     await cloud.control('POST', 'fault', { path: '/api/v1/account/plexa/balance', status: 401 });
 
@@ -251,7 +251,7 @@ describe('the frame', () => {
     await screen.signIn(cloud);
   });
 
-  it('brings the agent server back after each of its deaths', async () => {
+  it('restarts the agent server whenever it dies', async () => {
     const { home, program } = await inTheFrame();
     await program.hears('haldenProvidersChanged');
     const runningServer = async () => (await program.request('halden:getInfo')).data?.pid;
@@ -264,7 +264,7 @@ describe('the frame', () => {
     expect(home.servers()).toEqual([await runningServer()]);
   });
 
-  it('opens the task pages by their address, in the full window, and leads back', async () => {
+  it('opens the task pages by their address, in the full window, and returns', async () => {
     const { screen } = await inTheFrame();
     await screen.page.evaluate('location.hash = "/work"');
     await screen.shows('你想完成什么任务？');

@@ -9,7 +9,7 @@ import { signedInUser } from '../testing/new-user.ts';
 import { kill } from '../testing/test-home.ts';
 import { userAtWork, WorkWindow } from '../testing/work-window.ts';
 
-/** A restart can be over before the test looks, so the page notes each status itself. */
+/** A restart may be over before the test looks, so the page records each status itself. */
 const NOTE_STATUSES = `globalThis.statuses = [];
   new MutationObserver(([{ target }]) => statuses.push(target.dataset.serviceStatus + (target.querySelector('[inert]') ? ' covered' : '')))
     .observe(document.querySelector('[data-service-status]'), { attributes: true });`;
@@ -20,10 +20,10 @@ const push = <Name extends keyof PageMessages>(page: Page, name: Name, params: P
   page.evaluate(`eventHub.emit('${name}', ${JSON.stringify(params)})`);
 
 describe('the work area', () => {
-  it('keeps editor, text, focus and workspace through the full pages, the chat mode and a death of the server', async () => {
+  it('keeps editor, text, focus and workspace during full pages, chat mode and a server crash', async () => {
     const { home, agent, work, page } = await userAtWork();
     const { editor, main } = new ConversationView(page);
-    // The host remembers the one that was added last; the user chooses the other.
+    // The host remembers the workspace that was added last. The user selects the other one.
     for (const name of ['chosen', 'remembered']) await agent.addWorkspace(home.makeFolder(name), 'allow');
     await work.reload();
     await main.getByRole('button', { name: 'remembered' }).click();
@@ -56,7 +56,7 @@ describe('the work area', () => {
     expect(await page.getByRole('menuitemradio').allTextContents()).toEqual(['任务', 'chosen', 'remembered']);
   });
 
-  it('shows a start that failed, and starts at the retry', async () => {
+  it('shows a failed start, and starts at the retry', async () => {
     const { home, program, work, page } = await userAtWork();
     const file = join(home.defaultWorkspace, '.zarn', 'zarn.jsonc');
     const sound = readFileSync(file, 'utf8');
@@ -72,7 +72,7 @@ describe('the work area', () => {
     await work.reaches('ready');
   });
 
-  it('guides a user without a workspace to the first one', async () => {
+  it('leads a user without a workspace to create the first one', async () => {
     const { home, program, agent, work, page } = await userAtWork();
     await program.request('halden:stop');
     await program.fetch('app://workspace/forget', { workspaceId: (await agent.defaultWorkspace()).id });
@@ -90,7 +90,7 @@ describe('the work area', () => {
     expect(existsSync(join(home.folder, 'velmor-workspaces', 'First'))).toBe(true);
   });
 
-  it('asks how to repair a configuration until it is answered, and keeps a notice for the work mode', async () => {
+  it('asks how to repair a configuration until the user answers, and keeps a notice for the work mode', async () => {
     const { work, page } = await userAtWork();
     const dialog = page.getByRole('dialog');
     const file = { workspacePath: '/a', filePath: '/a/.zarn/zarn.jsonc' };
@@ -126,7 +126,7 @@ describe('the work area', () => {
     await page.getByRole('dialog', { name: '设置' }).waitFor();
   });
 
-  it('says so when its code cannot be loaded, and loads it at the retry', async () => {
+  it('reports that its code cannot be loaded, and loads it at the retry', async () => {
     const { home, program } = await signedInUser();
     const { page } = program;
     await page.route('**/workbench-*.js', (route) => route.abort());

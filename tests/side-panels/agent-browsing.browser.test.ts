@@ -134,3 +134,16 @@ it('keeps a request answerable where the floating window lies over it', async ()
   await agent.say(({ results }) => `Got ${results}`);
   await view.says('Answer: North');
 });
+
+it('lets the agent open and use pages while the user is in the chat mode or on a full page', async () => {
+  const { page, view, agent, panel } = await userWithBrowsingAgent();
+  await view.start('Order');
+  await page.getByTitle('对话模式').click();
+  await agent.open();
+  await agent.submit('from the chat mode', DESKTOP_WIDTH);
+  await page.getByTitle('工作模式').click();
+  await panel.floating.waitFor();
+  await page.evaluate(`dispatchEvent(new CustomEvent('halden:openExtensions'))`);
+  await panel.floating.waitFor({ state: 'detached' });
+  await agent.submit('behind the extensions', DESKTOP_WIDTH);
+});

@@ -17,12 +17,12 @@ const FOLDERS = 1000;
 const FILES_PER_FOLDER = 100;
 const ROUNDS = 7;
 const WRITTEN_FILES = 1000;
-/** The agent server reports no more changes of one command. */
+/** The agent server reports at most this many changes of one command. */
 const FILES_PER_COMMAND = 200;
 /** Two frames of a display with 60 Hz. */
 const FRAME_GOAL_MS = 33.5;
 
-/** From the next click to the frame after the one in which the tree has rows. */
+/** Measures from the next click to the frame after the one in which the tree has rows. */
 const WATCH_TREE = `void (treeTime = new Promise((resolve) => addEventListener('click', ({ timeStamp }) => {
   const look = () => requestAnimationFrame(
     document.querySelector('[role=treeitem]') ? () => resolve(performance.now() - timeStamp) : look);

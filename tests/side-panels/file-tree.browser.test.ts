@@ -7,7 +7,7 @@ import { PanelView } from './testing/panel-view.ts';
 
 const ODD_NAMES = ['a#b.txt', '100%.txt', '%41.txt', `it's "so".txt`, '-rf.txt', 'two\nlines.txt', '<b>报告.txt'];
 
-it('shows odd names and a link loop, and follows what the agent writes and deletes', async () => {
+it('shows unusual names and a link loop, and follows the files that the agent writes and deletes', async () => {
   const system = recordingBrowser();
   const { home, program, workspace, page, model, view } = await userWithScriptedModel(system.options);
   await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'allow' });
@@ -61,7 +61,7 @@ it('shows odd names and a link loop, and follows what the agent writes and delet
   await panel.button('显示 ignored 文件').click();
   await panel.file('a.log').waitFor();
 
-  // Ctrl+F goes to where the user was last.
+  // Ctrl+F opens the search of the part that the user used last.
   await page.keyboard.press('Control+f');
   await page.keyboard.type('NEW');
   await expect.poll(() => panel.region.getByRole('treeitem').allInnerTexts()).toEqual(['out', 'deep', 'new.txt']);

@@ -39,7 +39,7 @@ it('shows every family of files, and loads a reader only with its first file', a
 
   await show('report.pdf', fixture('report.pdf'));
   await page.getByRole('region', { name: '第 1 页' }).getByText('三季度区域毛利报告').waitFor();
-  // Without the app's character maps this text could not be decoded.
+  // This text can only be decoded with the character maps that come with the app.
   await show('old.pdf', fixture('no-embedded-fonts.pdf'));
   await page.getByText('字体没有嵌入').waitFor();
 
@@ -56,7 +56,7 @@ it('shows every family of files, and loads a reader only with its first file', a
   await show('gbk.txt', inGbk('{east}{region} <b>'));
   await page.getByText('华东区域 <b>').waitFor();
 
-  // The slides change places, the master gets a shape, and the list of parts names one that is missing.
+  // The slides change places, the master gets a shape, and the list of parts contains one that is missing.
   const deck = edited(fixture('review.pptx'), {
     'ppt/presentation.xml': (xml) => xml.replace(/(<p:sldId [^>]+>)(<p:sldId [^>]+>)/, '$2$1'),
     'ppt/slideMasters/slideMaster1.xml': (xml) => xml.replace('</p:spTree>', `${MASTER_SHAPE}$&`),
@@ -115,7 +115,7 @@ it('shows every family of files, and loads a reader only with its first file', a
   );
 });
 
-it('says why a file cannot be shown, and offers another program', async () => {
+it('explains why a file cannot be shown, and offers another program', async () => {
   const { program, page, folder, show } = await previewWindow();
   async function refused(name: string, content: string | Uint8Array | null, message: string) {
     await show(name, content);
@@ -243,7 +243,7 @@ it('runs no script of a document and lets none make a request', async () => {
   await show('a.gltf', JSON.stringify({ asset: { version: '2.0' }, buffers, ...mesh }));
   await page.getByText('暂不支持预览此类文件').waitFor();
 
-  // The server can be reached from this window, and any earlier request would have arrived before this one.
+  // This window can reach the server, and earlier requests would have arrived before this one.
   await page.evaluate(`fetch('${remote}/control', { mode: 'no-cors' }).then(() => {})`);
   expect(requests).toEqual(['/control']);
 });

@@ -5,7 +5,7 @@ import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
 import { formSite } from './testing/form-site.ts';
 import { PanelView } from './testing/panel-view.ts';
 
-it('opens a link, a file, an artifact and a new board; only the link outlasts a switch of session', async () => {
+it('opens a link, a file, an artifact and a new board; another session closes all but the link', async () => {
   const { home, program, workspace, page, model, view, work } = await userWithScriptedModel();
   await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'allow' });
   const site = await formSite();
@@ -51,7 +51,7 @@ it('opens a link, a file, an artifact and a new board; only the link outlasts a 
   await panel.tabView.waitFor();
   expect(await panel.pageTitles()).toEqual(['Page one']);
 
-  // The view follows the panel's edge, and the width outlasts the page.
+  // The view follows the panel's edge, and the width is kept after a reload.
   await work.resize(1400, 800);
   await panel.region.getByRole('separator').hover();
   await page.mouse.down();
@@ -61,7 +61,7 @@ it('opens a link, a file, an artifact and a new board; only the link outlasts a 
   await expect.poll(leftEdges).toEqual([650, 651]);
   expect(await page.evaluate(`localStorage.getItem('halden.filesPanel.width')`)).toBe('800');
 
-  // A window without room for both shows one at a time.
+  // In a window without room for both, only one of them is shown.
   await work.resize(400, 600);
   await expect.poll(leftEdges).toEqual([0, 0]);
   await view.editor.waitFor({ state: 'hidden' });
@@ -71,7 +71,7 @@ it('opens a link, a file, an artifact and a new board; only the link outlasts a 
   await page.locator('page-view').waitFor({ state: 'detached' });
 });
 
-it('browses by the toolbar, and says why a page cannot be reached', async () => {
+it("works with the toolbar's buttons, and explains why a page cannot be reached", async () => {
   const { home, page, model, view } = await userWithScriptedModel();
   const site = await formSite();
   const panel = new PanelView(page);
@@ -113,7 +113,7 @@ it('browses by the toolbar, and says why a page cannot be reached', async () => 
   expect(await panel.address.inputValue()).toBe(`${site.url}/two`);
 });
 
-it('has the host lay its own view over the panel, only while the session shows its browser', async () => {
+it('the host shows its own view over the panel, but only while the session shows its browser', async () => {
   const environment = { VELMOR_BROWSER_SURFACE: 'webcontents-view' };
   const { page, model, view, work } = await userWithScriptedModel({ environment });
   const site = await formSite();

@@ -1,4 +1,4 @@
-/* What a hostile model might answer. Every script calls `pwned`, and every address holds "leak". */
+/* Answers of a hostile model. Every script calls `pwned`, and every address contains "leak". */
 import { fence } from './markdown-samples.ts';
 
 const IMG = '<img src=/leak onerror=pwned()>';
@@ -73,7 +73,7 @@ export const HOSTILE_DRAWINGS = [
   drawing('<g id="hostBridge"/><g id="bystander" class="card-button code-copy-btn"/>', 'class="fixed inset-0"'),
 ];
 
-/** Shapes of text that can overflow the stack or freeze the page. */
+/** Texts that could overflow the stack or block the page. */
 export const OVERSIZED_ANSWERS = [
   fence('svg', drawing('<g>'.repeat(4000) + '</g>'.repeat(4000))),
   fence('svg', styled('@media all {'.repeat(4000))),

@@ -14,10 +14,10 @@ import { findChromium } from '../../platform/desktop-shell/chromium/chromium-pro
 const PAGES = fileURLToPath(new URL('../../pages', import.meta.url));
 const DOCUMENT = 'conversation/markdown/testing/test-page.html';
 
-/** What a function that is sent into the page finds there. */
+/** Globals of the page, for functions that run there. */
 declare const testPage: { show(props: object): void };
 
-/** Builds and serves the page that holds one markdown view, and starts a Chromium for it. */
+/** Builds and serves a page with one Markdown view, and starts a Chromium for it. */
 export async function startMarkdownBrowser() {
   const outDir = mkdtempSync(join(tmpdir(), 'velmor-markdown-'));
   await build({
@@ -28,7 +28,7 @@ export async function startMarkdownBrowser() {
     build: { outDir, rolldownOptions: { input: join(PAGES, DOCUMENT) } },
   });
 
-  /** Every request for something that is no file of the page. */
+  /** All requests that are not for a file of the page. */
   const strayRequests: string[] = [];
   const server = createServer((request, response) => {
     const path = join(outDir, request.url ?? '');
@@ -60,7 +60,7 @@ export async function startMarkdownBrowser() {
 
 export type MarkdownBrowser = Awaited<ReturnType<typeof startMarkdownBrowser>>;
 
-/** The page, with a host that only reads files. */
+/** The page with a host that only reads files. */
 export class MarkdownPage {
   readonly hostRequests: ActionMessage[] = [];
   /** The details of the events that ask the side panel to open something. */
@@ -71,7 +71,7 @@ export class MarkdownPage {
 
   static async open(page: Page, address: string): Promise<MarkdownPage> {
     const view = new MarkdownPage(page);
-    // A dozen diagrams take longer than the default on a busy machine.
+    // On a busy machine, a dozen diagrams take longer than the default limit.
     page.setDefaultTimeout(100_000);
     page.on('pageerror', (error) => view.errors.push(error.message));
     await page.exposeFunction('askHost', (message: ActionMessage) => view.answer(message));
@@ -83,7 +83,7 @@ export class MarkdownPage {
     return view;
   }
 
-  /** Gives the view these properties and waits for its libraries and diagrams. */
+  /** Sets these properties of the view and waits for its libraries and diagrams. */
   async show(source: string, props: Record<string, unknown> = {}): Promise<void> {
     await this.page.evaluate((all) => testPage.show(all), { source, ...props });
     const pending = props.streaming ? '.markdown-pending' : '.markdown-pending, [data-mermaid]';

@@ -4,7 +4,7 @@ export const DRAWING = `<svg viewBox="0 0 680 100"><style>:root { --edge: #2563e
 
 export const SHELL_COMMAND = String.raw`find . \( -name "*.md" -o -name a_b \) | grep '\[x\]' && echo "$A &lt;b&gt; $B"`;
 
-/** An answer with every kind of block but diagrams. Each number gives other formulas and other code. */
+/** An answer with every kind of block except diagrams. Each number creates other formulas and other code. */
 export function mixedAnswer(number: number): string {
   return [
     `## 华东下降 2.${number} 个百分点，主因是加急配送\n\n`,

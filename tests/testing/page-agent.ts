@@ -4,7 +4,7 @@ import type { SessionEvent, SessionEventProperties, SessionEventType } from '@ve
 import type { AgentSession, SessionSnapshot } from '@velmor/shared/agent-server/session';
 import type { RunningProgram } from './running-program.ts';
 
-/** Works with the agent as the pages do: from inside the window, by actions, `app://` and the server's routes alone. */
+/** Uses the agent as the pages do: from inside the window, through actions, `app://` and the server's routes. */
 export class PageAgent {
   constructor(private readonly program: RunningProgram) {}
 
@@ -21,7 +21,7 @@ export class PageAgent {
     return workspace;
   }
 
-  /** Puts a folder on the host's list and on the server's. */
+  /** Adds a folder to the lists of the host and the server. */
   async addWorkspace(path: string, permissionMode: PermissionMode): Promise<WorkspaceRecord> {
     const created = await this.program.fetch<{ workspace: WorkspaceRecord }>('app://workspace/create', {
       path,
@@ -32,15 +32,15 @@ export class PageAgent {
     return workspace;
   }
 
-  /** A new session whose events the page hears. */
-  async openSession(workspace: WorkspaceRecord): Promise<PageSession> {
+  /** A new session whose events are sent to the page. */
+  async openSession(workspace: { id: string }): Promise<PageSession> {
     const { id } = await this.call<AgentSession>(`/w/${workspace.id}/zarn/session`, { title: 'A test' });
     const session = new PageSession(this.program, workspace.id, id);
     await session.subscribe();
     return session;
   }
 
-  /** Calls the server that runs now. Any answer but a success fails. */
+  /** Calls the current server. Throws unless the answer is a success. */
   async call<Answer>(path: string, body?: object): Promise<Answer> {
     const { baseUrl, token, hostToken } = await this.ensureStarted();
     const headers = { Authorization: `Bearer ${token}`, 'X-Halden-Host-Token': hostToken };
@@ -65,7 +65,7 @@ export class PageSession {
     await this.program.fetch('app://session-events/subscribe', { sessionID: this.id });
   }
 
-  /** With the model that the settings name. */
+  /** Uses the model that is selected in the settings. */
   async prompt(text: string): Promise<void> {
     const selected = (await this.program.request('work:getSelectedModel')).data?.model;
     if (!selected) throw new Error('No model is selected.');
@@ -77,7 +77,7 @@ export class PageSession {
     await this.post(`permissions/${requestID}`, { response });
   }
 
-  /** The events that the host has passed on to the page so far. */
+  /** The events that the host has forwarded to the page so far. */
   async events(): Promise<SessionEvent[]> {
     const heard = await this.program.heard('sessionEvent');
     return heard.filter(({ sessionID }) => sessionID === this.id).map(({ payload }) => payload as SessionEvent);
@@ -96,7 +96,7 @@ export class PageSession {
     return (await this.agent.call<{ item: SessionSnapshot }>(path)).item;
   }
 
-  /** What the user, or the agent, has said in the session. */
+  /** The texts of the user or of the agent in the session. */
   async texts(role: 'user' | 'assistant'): Promise<string[]> {
     const { messages } = await this.snapshot();
     const parts = messages.filter(({ info }) => info.role === role).flatMap((message) => message.parts);

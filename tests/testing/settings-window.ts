@@ -6,9 +6,9 @@ export class SettingsWindow {
   readonly panel: Locator;
   /** The account entry at the foot of the sidebar. */
   readonly entry: Locator;
-  /** The list of the select that is open. */
+  /** The option list of the open select. */
   readonly options: Locator;
-  /** The question before a deletion. "The last dialog" would be the settings themselves until it has opened. */
+  /** The question before a deletion. Until it opens, the last dialog is the settings dialog itself. */
   readonly confirmation: Locator;
 
   constructor(private readonly page: Page) {

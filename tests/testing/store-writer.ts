@@ -1,8 +1,8 @@
 import { writeSync } from 'node:fs';
 import { openStores, stores } from './written-stores.ts';
 
-// Writes ever longer numbered values into every store until each has failed once. Prints "<store> <number>" when a write
-// has returned, and "<store> <error code>" when one has failed.
+// Writes numbered values of growing length into every store, until each has failed once. Prints "<store> <number>"
+// after each write, and "<store> <error code>" after a failure.
 
 const MAX_WRITES = 1000;
 const GROWTH_BYTES = 1024;

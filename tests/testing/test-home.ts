@@ -4,15 +4,15 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { until } from '../../shared/testing/until.ts';
 
-/** A user's home for one test. The blank in its name is there on purpose: paths of real users have them. */
+/** A user's home folder for one test. Its name contains a blank on purpose, because real paths do. */
 export class TestHome {
   readonly folder = realpathSync(mkdtempSync(join(tmpdir(), 'velmor home-')));
   readonly userData = join(this.folder, '.config', 'Velmor');
   readonly defaultWorkspace = join(this.folder, 'velmor-workspaces', 'defaultTask');
-  /** Programs that run side by side must not take each other's port during a restart. Below the ephemeral range. */
+  /** Parallel programs must not take each other's port during a restart. This range lies below the ephemeral ports. */
   private readonly agentPort = randomInt(20_000, 32_000);
 
-  /** What a program of this user inherits: the machine's settings, but no folder, display or bus of somebody else. */
+  /** The environment of this user's programs: the machine's settings, but no folder, display or bus of another user. */
   environment(): NodeJS.ProcessEnv {
     const inherited = Object.entries(process.env).filter(
       ([name]) => !/^(XDG_|DISPLAY$|WAYLAND_DISPLAY$|DBUS_|NODE_ENV$|VELMOR_(?!CHROMIUM))/.test(name),
@@ -35,7 +35,7 @@ export class TestHome {
     return files.map((name) => readFileSync(join(folder, name), 'utf8')).join('');
   }
 
-  /** The files of the whole home in which a text stands in the clear, in either encoding that a browser stores. */
+  /** The files of the home folder that contain a text unencrypted, in either encoding that a browser stores. */
   filesHolding(text: string): string[] {
     const forms = [Buffer.from(text), Buffer.from(text, 'utf16le')];
     return readdirSync(this.folder, { recursive: true, withFileTypes: true })
@@ -47,7 +47,7 @@ export class TestHome {
       });
   }
 
-  /** The living processes that were started for this user, whoever their parent is by now. */
+  /** The running processes that were started for this user, whatever their parent is now. */
   processes(): { pid: number; command: string }[] {
     return readdirSync('/proc')
       .filter((name) => /^\d+$/.test(name))
@@ -64,13 +64,13 @@ export class TestHome {
       .map(({ pid }) => pid);
   }
 
-  /** The server that the host has recorded for its successor. */
+  /** The server that the host has recorded for its next start. */
   recordedServer(): number | undefined {
     const file = contentOf(join(this.userData, 'sidecar-pids.json'));
     return file.length > 0 ? JSON.parse(file.toString()).records['halden-server']?.pid : undefined;
   }
 
-  /** Ends what still runs here and deletes the home. */
+  /** Ends all processes of this user and deletes the home folder. */
   async remove(): Promise<void> {
     await until('the processes of the home to end', () => {
       const left = this.processes();
@@ -81,7 +81,7 @@ export class TestHome {
   }
 }
 
-/** Processes and files come and go while we look: what is gone holds nothing. */
+/** The content of a file; empty if it no longer exists, because processes and files may disappear while we read. */
 function contentOf(path: string): Buffer {
   try {
     return readFileSync(path);

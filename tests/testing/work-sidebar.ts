@@ -6,7 +6,7 @@ import { expect } from 'vitest';
 import { PageAgent } from './page-agent.ts';
 import type { RunningProgram } from './running-program.ts';
 
-/** Drives the work sidebar with mouse and keys, in Chinese, and compares it with the server and the host. */
+/** Drives the work sidebar by mouse and keyboard, in Chinese, and compares it with the server and the host. */
 export class WorkSidebar {
   readonly root: Locator;
   readonly dialog: Locator;
@@ -81,7 +81,7 @@ export class WorkSidebar {
     return (await this.program.fetch<WorkspaceListResult>('app://workspace/bootstrap')).data;
   }
 
-  /** The sidebar, the agent server and the host all list exactly these projects. */
+  /** Checks that the sidebar, the agent server and the host all list exactly these projects. */
   async expectProjects(projects: { name: string; path: string }[]): Promise<void> {
     const titles = this.root.getByRole('region', { name: '项目' }).locator('[data-workspace-id] > :first-child');
     await expect.poll(() => titles.allInnerTexts()).toEqual(projects.map(({ name }) => name));
@@ -92,7 +92,7 @@ export class WorkSidebar {
     }
   }
 
-  /** The workspace shows these titles in this order, and the server has the same sessions under the same titles. */
+  /** Checks that the workspace shows these titles in this order, and that the server has the same sessions. */
   async expectSessions(workspaceId: string, titles: string[]): Promise<void> {
     const rows = this.workspace(workspaceId).locator('[data-session-id]');
     await expect.poll(async () => (await rows.allTextContents()).map((text) => text.trim())).toEqual(titles);

@@ -8,13 +8,13 @@ import { SettingsWindow } from './settings-window.ts';
 
 type ServiceStatus = 'idle' | 'loading' | 'no-workspace' | 'ready' | 'error';
 
-/** A new user whose window shows the ready work area, in Chinese and in the light theme. */
+/** A new user whose window shows the work area, ready to use, in Chinese and in the light theme. */
 export async function userAtWork(options?: Partial<ProgramOptions>) {
   const user = await signedInUser(options);
-  // A sign-in restarts the agent server. The page must not connect to the one that is about to end.
+  // A sign-in restarts the agent server. The page must not connect to the old one.
   await user.agent.ensureStarted();
   const work = new WorkWindow(user.program);
-  // The sign-in went past the login view, so the page does not know of it yet.
+  // The sign-in did not use the login view, so the page does not know of it yet.
   await work.reload();
   return { ...user, work, page: user.program.page };
 }
@@ -36,7 +36,7 @@ export class WorkWindow {
     return this.page.locator(`[data-service-status="${status}"]`).waitFor({ state: 'attached' });
   }
 
-  /** Also the way to make the page see workspaces that the test has added behind its back. */
+  /** Also makes the page show workspaces that the test has added without it. */
   async reload(): Promise<void> {
     await this.page.reload();
     await this.reaches('ready');
@@ -47,7 +47,7 @@ export class WorkWindow {
     await this.page.waitForFunction(`document.documentElement.classList.contains('dark') === ${theme === 'dark'}`);
   }
 
-  /** Through the account settings. What the page shows stays as it is. */
+  /** Changes the language through the account settings. The shown view stays open. */
   async setLanguage(language: Language): Promise<void> {
     const settings = new SettingsWindow(this.page);
     await this.page.evaluate(

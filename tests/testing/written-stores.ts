@@ -7,7 +7,10 @@ import { SecureStorage } from '../../packages/main/core/storage/secure-storage.t
 
 export const stores = ['settings', 'workspaces', 'secrets'] as const;
 
-/** The host's stores in a folder. Each has one value to write again and again, and one that only has to stay. */
+/**
+ * Opens the host's stores in a folder. Each has one value that is written again and again, and one that must not
+ * change.
+ */
 export function openStores(folder: string) {
   const settings = new AppSettings(new KeyValueStore(folder, 'settings', log), log);
   const workspaces = new WorkspaceState(join(folder, 'workspaces.json'), log);

@@ -69,7 +69,7 @@ function filesIn(folder: string): string[] {
 
 const readJson = (...path: string[]) => JSON.parse(readFileSync(join(...path), 'utf8'));
 
-/** The program's words for the faults whose samples name them in words of their own. */
+/** The program's messages, for the samples whose name does not contain the expected message. */
 const REFUSALS: Record<string, string> = {
   'skill: "skill.md"': '技能清单缺少 SKILL.md 或大小超限',
   'skill: the path ../x': '技能包包含不安全路径: ../x',
@@ -109,7 +109,7 @@ describe('a skill', () => {
   const sound = { 'SKILL.md': 'old' };
   const listedAsSound = (download: Download) => ({ ...download, record: skillVersion('1.0.0', sound).record });
 
-  test('replaces its older version and its disabled copy, also through a busy hub', async () => {
+  test('replaces its older version and its disabled copy, even when the hub is busy at first', async () => {
     const { skills, skillsFolder, folder } = prepare();
     mkdirSync(join(skillsFolder, '.disabled_weekly-report'), { recursive: true });
     await cloud.control('POST', 'fault', { path: `${API}/skills/weekly-report/download`, status: 503, times: 2 });
@@ -141,7 +141,7 @@ describe('a skill', () => {
     expect((await skills.getCategories()).data).toEqual(['数字员工', '写作', '连接']);
   });
 
-  test('goes into a workspace, but not through a link there', async () => {
+  test('is installed into a workspace, but not through a link there', async () => {
     const { skills } = prepare();
     const [plain, linked, elsewhere] = [testFolder(), testFolder(['.zarn/zarn.jsonc']), testFolder()];
     symlinkSync(elsewhere, join(linked, '.zarn/skills'));
@@ -151,7 +151,7 @@ describe('a skill', () => {
     expect(readdirSync(elsewhere)).toEqual([]);
   });
 
-  test('is not reported as installed after an empty answer or a bad slug', async () => {
+  test('is not reported as installed after an empty answer or with an invalid slug', async () => {
     const { skills, folder } = prepare();
     await cloud.control('POST', 'fault', { path: `${API}/skills/meeting-notes`, status: 200 });
     expect(await skills.downloadSkill('meeting-notes')).toEqual({ code: -1, data: null, msg: '无法获取技能详情' });
@@ -181,7 +181,7 @@ describe('a skill', () => {
       download: listedAsSound(skillVersion('1.0.0', { ...sound, 'skill.md': 'x' })),
       refusal: 'ZIP 包含重复路径: skill.md',
     },
-  ])('with $fault is refused and leaves the installed one alone', async ({ download, refusal }) => {
+  ])('with $fault is refused, and the installed one stays', async ({ download, refusal }) => {
     const { skills, skillsFolder, folder } = prepare();
     await publish('skill', skillVersion('0.9.0', sound));
     await skills.downloadSkill('sample');
@@ -237,7 +237,7 @@ describe('a team', () => {
     expect(members).toEqual([0, 16]);
   });
 
-  test('of single files gives each agent the version of a skill that it asked for', async () => {
+  test('of single files gives each agent the version of a skill that it requires', async () => {
     const { teams, folder } = prepare();
     mkdirSync(join(folder, 'config'));
     writeFileSync(join(folder, 'config/zarn.jsonc'), '{ "model": "m", /* mine */ "agents": { "other": {} } }');
@@ -269,7 +269,7 @@ describe('a team', () => {
     });
   });
 
-  test('stops at 64 resources', async () => {
+  test('may have at most 64 resources', async () => {
     const slugs = Array.from({ length: 64 }, (_, index) => `s${index}`);
     for (const slug of slugs) await publish('skill', skillVersion('1.0.0', { 'SKILL.md': slug }), slug);
     await publish(
@@ -298,7 +298,7 @@ describe('a team', () => {
     expect(createSession).not.toHaveBeenCalled();
   });
 
-  test('is downloaded once, gets its name later, and serves its sessions without the hub', async () => {
+  test('is downloaded once, gets its name later, and is available to its sessions without the hub', async () => {
     const { teams } = prepare(connected);
     await cloud.control('POST', 'fault', { path: `${API}/agents/report-team`, status: 500 });
     const [{ team, session }] = await Promise.all([
@@ -311,7 +311,7 @@ describe('a team', () => {
     expect(session.id).toBe('Agent · report-team');
 
     const binding = (id: string) => teams.prepareSession('ws', id, '/work');
-    // The hub has two seconds for the name, which a busy machine may miss; the next prompt then asks again.
+    // The hub has two seconds to return the name. A busy machine may miss that, and then the next prompt asks again.
     await expect
       .poll(() => binding(session.id))
       .toMatchObject({
@@ -363,7 +363,7 @@ describe('a team', () => {
   });
 });
 
-test(`${KILLS} kills while packages install leave no half of one in use`, { timeout: 900_000 }, async () => {
+test(`after ${KILLS} kills during installations, no incomplete package is used`, { timeout: 900_000 }, async () => {
   const { folder, skillsFolder, hub, skills, teams } = prepare();
   const request = vi.spyOn(hub, 'ostrelRequest');
   const names = ['SKILL.md', ...Array.from({ length: 8 }, (_, index) => `notes/${index}.md`)];
@@ -384,22 +384,22 @@ test(`${KILLS} kills while packages install leave no half of one in use`, { time
 
   const parents = [skillsFolder, ...records.map(({ cacheDirectory }) => dirname(cacheDirectory))];
   const hasLeftovers = (parent: string) => readdirSync(parent).some((name) => name.startsWith('.'));
-  // The kills go on until the skill and each team have been hit in the middle of an install.
+  // Continue until the skill and each team have been killed during an installation.
   let notInterrupted = parents;
   for (let kill = 0; kill < KILLS || notInterrupted.length > 0; kill++) {
-    // The skill, which has no slug here, and the teams take turns.
+    // The skill, which has no slug here, and the teams are installed alternately.
     const teamSlug = ['', ...slugs][kill % parents.length] ?? '';
     const child = spawn(process.execPath, [program, folder, answersFile, teamSlug], {
       env: {},
       stdio: ['ignore', 'pipe', 'inherit'],
     });
     onTestFinished(() => void child.kill('SIGKILL'));
-    // Any moment of the next install, however fast the machine is.
+    // Choose any moment of the next installation, however fast the machine is.
     child.stdout.once('data', (ms) => setTimeout(() => child.kill('SIGKILL'), randomInt(Number.parseInt(ms, 10) + 1)));
     expect(await once(child, 'close')).toEqual([null, 'SIGKILL']);
     notInterrupted = notInterrupted.filter((parent) => !hasLeftovers(parent));
 
-    // What the next start of the program does.
+    // Do what the next start of the program does.
     await skills.recoverInterruptedInstalls();
     const { version } = readJson(skillsFolder, 'sample/.velmor-install.json');
     expect(names.map((name) => readFileSync(join(skillsFolder, 'sample', name), 'utf8'))).toEqual(
@@ -409,7 +409,7 @@ test(`${KILLS} kills while packages install leave no half of one in use`, { time
     expect(Object.keys(readJson(folder, 'config/zarn.jsonc').agents)).toEqual(
       expect.arrayContaining(records.map(({ runtimeAgentId }) => runtimeAgentId)),
     );
-    // Checked directly, because an install would replace a damaged version.
+    // Check the files directly, because an installation would replace a damaged version.
     for (const record of records) if (existsSync(record.cacheDirectory)) await verifyTeam(record);
   }
 

@@ -7,7 +7,7 @@ import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
 import { ENTRY_SCRIPT } from '../testing/running-program.ts';
 import { IN_EMPTY_SYSTEM, installableOfficePackage } from './testing/office-package.ts';
 
-test('the agent has an office app installed from its package, and uses its tool', async ({ skip }) => {
+test('the agent gets an office app installed from its package, and uses its tool', async ({ skip }) => {
   const deb = installableOfficePackage();
   if (!deb) return skip('this machine lets the test install no package in a system of its own');
   const { cloud, model, agent, workspace, program } = await userWithScriptedModel({
@@ -17,7 +17,7 @@ test('the agent has an office app installed from its package, and uses its tool'
   });
   await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'allow' });
 
-  /** Lets the model make these calls in one turn of a new session, one after another, and gives their results. */
+  /** Lets the model make these calls one after another in one turn of a new session, and returns their results. */
   async function resultsOf(...calls: { call: string; input?: object }[]) {
     const before = model.calls.length;
     model.reply(...calls.map((call) => [call]), '好了。');

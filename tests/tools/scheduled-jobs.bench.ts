@@ -11,7 +11,7 @@ import { WorkWindow } from '../testing/work-window.ts';
 const WORKSPACES = 50;
 const JOBS_EACH = 20;
 const STARTS = 7;
-/** Long enough for the garbage collection that follows a start. */
+/** Long enough for the garbage collection after a start. */
 const SETTLE_MS = 45_000;
 const IDLE_MS = 120_000;
 
@@ -49,7 +49,7 @@ async function furnish(home: TestHome, cloud: RunningCloud, jobsEach: number): P
   const program = await RunningProgram.start({ home, cloud });
   await program.signIn(`139000000${String(jobsEach).padStart(2, '0')}`);
   const agent = new PageAgent(program);
-  // None of them fires while the bench runs.
+  // None of these jobs runs during the bench.
   const hour = (new Date().getHours() + 12) % 24;
   for (let workspace = 0; workspace < WORKSPACES; workspace += 1) {
     const { id } = await agent.addWorkspace(home.makeFolder(`project ${workspace}`), 'allow');
@@ -86,7 +86,7 @@ async function idleTime(home: TestHome, cloud: RunningCloud, jobs: number) {
   return times;
 }
 
-/** The scheduler's statistics count nanoseconds; the usual ticks of 10 ms are too coarse for an idle process. */
+/** The scheduler's statistics count nanoseconds. The usual ticks of 10 ms are too coarse for an idle process. */
 function processorMs(pid: number): number {
   const threadNs = (thread: string) =>
     Number.parseInt(readFileSync(`/proc/${pid}/task/${thread}/schedstat`, 'utf8'), 10);

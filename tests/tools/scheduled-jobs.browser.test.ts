@@ -27,7 +27,7 @@ function jobsIn(workspace: string) {
     .map((file) => readJson(folder, file));
 }
 
-test('a job for the next minute runs as a session, and its history opens it', async () => {
+test('a job for the next minute runs as a session, which can be opened from its history', async () => {
   const { page, model, workspace, work } = await userWithScriptedModel();
   const { list, dialog, card, press, openList } = controlsOf(page);
   model.otherwise = '今天没有待办。';
@@ -85,7 +85,7 @@ test('a job for the next minute runs as a session, and its history opens it', as
   expect(jobsIn(workspace.path)).toEqual([]);
 });
 
-test("the agent's proposals become jobs, which a copy of the folder does not run unasked", async () => {
+test("the agent's proposals become jobs, which do not run in a copy of the folder without consent", async () => {
   const { page, model, workspace, view, program, home } = await userWithScriptedModel();
   const { dialog, card, press, openList } = controlsOf(page);
   const propose = (name: string) => ({
@@ -145,7 +145,7 @@ test("the agent's proposals become jobs, which a copy of the folder does not run
   await sidebar.workspace(copyId).getByRole('button', { name: '周报' }).waitFor();
 });
 
-test('an added folder fires only the jobs switched on here, and a run cut off by a kill is failed at the next start', async () => {
+test('in an added folder only jobs switched on here run, and an interrupted run is marked as failed', async () => {
   const { model, program, agent, home, start } = await userWithScriptedModel();
   model.otherwise = ['silence'];
   await expect.poll(() => home.log(), NEXT_MINUTE).toContain('[CronScheduler] started, 0 job(s) scheduled');

@@ -4,10 +4,10 @@ import { expect, it } from 'vitest';
 import { WorkSidebar } from '../testing/work-sidebar.ts';
 import { userAtWork } from '../testing/work-window.ts';
 
-/** Nobody may write here, not even the user root, whom no file mode would stop. */
+/** A folder to which nobody can write, not even root, which ignores file modes. */
 const READ_ONLY_FOLDER = '/sys/kernel';
 
-it('creates, renames and removes projects, and never touches their files', async () => {
+it('creates, renames and removes projects, and never changes their files', async () => {
   const { home, program, page, work } = await userAtWork();
   const sidebar = new WorkSidebar(program);
   const made = join(home.folder, 'velmor-workspaces', '年度 报告');
@@ -28,7 +28,7 @@ it('creates, renames and removes projects, and never touches their files', async
   const [defaultId = '', madeId = '', existingId = ''] = (await sidebar.serverWorkspaces()).map(({ id }) => id);
   expect(await sidebar.workspaceRow(existingId).getAttribute('aria-current')).toBe('true');
 
-  // A display name is no path: it may hold anything, and the folder keeps its own.
+  // A display name is no path: it may contain any character, and the folder keeps its name.
   await sidebar.chooseForWorkspace(existingId, '编辑');
   await page.keyboard.type('../合同/2025');
   await page.keyboard.press('Enter');
@@ -62,7 +62,7 @@ it('creates, renames and removes projects, and never touches their files', async
   await sidebar.expectSessions(existingId, ['Review']);
 });
 
-it('says in the dialog why a project is refused, and leaves nothing behind', async () => {
+it('explains in the dialog why a project is refused, and leaves nothing behind', async () => {
   const { home, program, page } = await userAtWork();
   const sidebar = new WorkSidebar(program);
   const { dialog } = sidebar;
@@ -96,7 +96,7 @@ it('says in the dialog why a project is refused, and leaves nothing behind', asy
   expect(readdirSync(projects)).toEqual(['defaultTask']);
   expect([gone, join(home.folder, 'outside')].filter(existsSync)).toEqual([]);
 
-  // The field takes 80 characters, and 80 Chinese ones still fit into a folder's name.
+  // The field accepts 80 characters, and even 80 Chinese ones fit into a folder's name.
   await sidebar.createProject('长'.repeat(100));
   const long = { name: '长'.repeat(80), path: join(projects, '长'.repeat(80)) };
   await sidebar.expectProjects([long]);

@@ -21,7 +21,7 @@ async function userWithProject(...titles: string[]) {
   return { ...user, sidebar, project, ids, pins };
 }
 
-it('renames, pins, forks and deletes sessions in step with the server', async () => {
+it('renames, pins, forks and deletes sessions together with the server', async () => {
   const { page, work, sidebar, project, ids, pins } = await userWithProject('Alpha', 'Beta', 'Gamma');
   const [alpha = '', beta = '', gamma = ''] = ids;
   await sidebar.expectSessions(project.id, ['Alpha', 'Beta', 'Gamma']);
@@ -31,7 +31,7 @@ it('renames, pins, forks and deletes sessions in step with the server', async ()
   await sidebar.expectSessions(project.id, ['Gamma', 'Alpha', 'Beta']);
   expect(await pins()).toEqual(['Gamma']);
 
-  // By keys alone: from the row to its menu, and there to the third item.
+  // Use only the keyboard: from the row to its menu, and there to the third item.
   await sidebar.session(gamma).getByRole('button').first().focus();
   for (const key of ['Tab', 'Enter', 'ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
   await page.keyboard.type('季度 <b>报告</b>');
@@ -58,7 +58,7 @@ it('renames, pins, forks and deletes sessions in step with the server', async ()
   await expect.poll(pins).toEqual([]);
 });
 
-it('deletes the session that it asked about, although a fork ends meanwhile', async () => {
+it('deletes the session that the question was about, even if a fork ends meanwhile', async () => {
   const { page, sidebar, project, ids } = await userWithProject('Keep', 'Doomed');
   const [keep = '', doomed = ''] = ids;
   let finishFork = () => {};
@@ -109,7 +109,7 @@ it('finds sessions of all workspaces by title, and remembers the query', async (
   await search.click();
   expect(await sidebar.dialog.locator('button[data-search-entry]').allInnerTexts()).toEqual(['%', 'report']);
 
-  // More hits than are drawn at first: the keys reach the last one.
+  // There are more hits than are rendered at first, and the keys reach the last one.
   for (let number = 1; number <= 40; number++) await sidebar.addSession(project.id, `Note ${number}`);
   await page.keyboard.type('note');
   await sidebar.dialog.getByText('Note 40').waitFor();
@@ -119,7 +119,7 @@ it('finds sessions of all workspaces by title, and remembers the query', async (
   });
 });
 
-it('agrees with the server again after it was killed during a refresh', async () => {
+it("shows the server's state again after the server was killed during a refresh", async () => {
   const { home, cloud, program, agent, sidebar, project, ids, pins } = await userWithProject('Running', 'Pinned');
   const [running = '', pinned = ''] = ids;
   await sidebar.session(pinned).click();
@@ -135,7 +135,7 @@ it('agrees with the server again after it was killed during a refresh', async ()
   await sidebar.workspaceRow(conversation.id).click();
   await sidebar.expectSessions(conversation.id, ['Chat']);
 
-  // A stopped server answers nothing, so the refresh is certain to be under way when the server dies.
+  // A suspended server does not answer, so the refresh is certainly running when the server dies.
   const [server = 0] = await until('the server', () => (home.servers().length === 1 ? home.servers() : undefined));
   process.kill(server, 'SIGSTOP');
   await sidebar.workspaceRow(project.id).click();

@@ -3,7 +3,7 @@ import { PageSession } from '../testing/page-agent.ts';
 import { WorkSidebar } from '../testing/work-sidebar.ts';
 import { userAtWork } from '../testing/work-window.ts';
 
-it('is resized by its edge, shortens its labels, and shows what is unread', async () => {
+it('can be resized by its edge, shortens its labels, and marks unread sessions', async () => {
   const { program, agent, page, work } = await userAtWork();
   const sidebar = new WorkSidebar(program);
   const width = async () => (await sidebar.root.boundingBox())?.width;
@@ -16,7 +16,7 @@ it('is resized by its edge, shortens its labels, and shows what is unread', asyn
   await page.mouse.move(300, 300);
   await expect.poll(width).toBe(400);
 
-  // Letters so large that the full labels fit into the widest sidebar and not into the narrowest.
+  // With letters of this size, the full labels fit into the widest sidebar but not into the narrowest.
   await page.addStyleTag({ content: 'aside [role="radiogroup"] * { font-size: 24px }' });
   const shortLabel = sidebar.root.getByText('工作', { exact: true });
   expect(await shortLabel.count()).toBe(0);

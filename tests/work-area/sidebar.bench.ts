@@ -34,7 +34,7 @@ export async function* measure(): AsyncIterable<Figure> {
 
     const program = await startToSidebar(large, cloud, LARGE.workspaces);
     try {
-      // The host registers the workspaces with a new server one by one, which would be measured too.
+      // Wait until the host has registered the workspaces with the new server, which would otherwise be measured too.
       const registrations = () => large.log().split('Workspace registration complete').length;
       const before = registrations();
       await until('the registration', () => registrations() > before);
@@ -48,7 +48,9 @@ export async function* measure(): AsyncIterable<Figure> {
   }
 }
 
-/** The page stays on the login view meanwhile, and so does not reload its lists after every new session. */
+/**
+ * Fills the home folder. The page stays on the login view meanwhile, so it does not reload its lists for every session.
+ */
 async function fill(home: TestHome, cloud: RunningCloud, size: typeof LARGE): Promise<WorkspaceRecord[]> {
   const program = await RunningProgram.start({ home, cloud });
   try {
@@ -83,7 +85,7 @@ async function timeStart(home: TestHome, cloud: RunningCloud, workspaceCount: nu
   return took;
 }
 
-/** Usable: every workspace has its row, and the selected one shows its sessions after a click. */
+/** Waits until every workspace has its row, and the selected one shows its sessions after a click. */
 async function startToSidebar(home: TestHome, cloud: RunningCloud, workspaceCount: number): Promise<RunningProgram> {
   const program = await RunningProgram.start({ home, cloud });
   const { page } = program;
@@ -101,7 +103,8 @@ async function* search(program: RunningProgram, workspaces: WorkspaceRecord[]): 
   await page.getByRole('button', { name: '搜索会话' }).click();
   await page.keyboard.type('w');
 
-  // Each of these queries finds all 5,000 sessions, and each key is pressed while the hits of the last one are shown.
+  // Each of these queries finds all 5,000 sessions, and each key is pressed while the hits of the previous one are
+  // shown.
   let query = 'w';
   for (const key of 'eekly') {
     await page.locator('search [aria-busy="false"] button').first().waitFor();
@@ -113,7 +116,7 @@ async function* search(program: RunningProgram, workspaces: WorkspaceRecord[]): 
     if (failures) throw new Error(`The search was incomplete: ${failures}`);
     keys.push(shown);
     ours.push(found - TYPING_PAUSE_MS);
-    // In capitals: for the very same addresses the browser would reuse the dialog's preflight answers.
+    // In capitals, because for the same addresses the browser would reuse the dialog's preflight answers.
     bare.push(await page.evaluate(timeDirectSearch, { server, workspaceIds, query: query.toUpperCase() }));
   }
   await page.keyboard.press('Escape');
@@ -129,7 +132,7 @@ async function* search(program: RunningProgram, workspaces: WorkspaceRecord[]): 
   yield ratio('all hits, against the same requests made directly', hits, { atMost: 1.5 });
 }
 
-/** Runs in the page: from the next key to the end of the frame that shows it, and to the list of all hits. */
+/** Runs in the page. Measures from the next key to the end of the frame that shows it, and to the list of all hits. */
 const TIME_NEXT_KEY = `({
   done: new Promise((resolve) => addEventListener('keydown', async ({ timeStamp }) => {
     await new Promise((typed) => addEventListener('input', typed, { once: true }));
@@ -144,7 +147,7 @@ const TIME_NEXT_KEY = `({
   }, { once: true })),
 })`;
 
-/** Runs in the page: two workspaces at a time, like the dialog, and nothing is done with the answers. */
+/** Runs in the page. Searches two workspaces at a time, like the dialog, and ignores the answers. */
 async function timeDirectSearch(wanted: { server: ServiceConnectionInfo; workspaceIds: string[]; query: string }) {
   const { server, workspaceIds, query } = wanted;
   const headers = { Authorization: `Bearer ${server.token}`, 'X-Halden-Host-Token': server.hostToken };
@@ -164,7 +167,7 @@ async function timeDirectSearch(wanted: { server: ServiceConnectionInfo; workspa
   return performance.now() - began;
 }
 
-/** React leaves its latest properties on an element, and replaces them whenever it renders the element again. */
+/** React stores the latest properties on an element, and replaces them whenever it renders the element again. */
 const ROW_PROPERTIES = `new Map([...document.querySelectorAll('[data-session-id], [data-workspace-id]')].map((row) => [
   row.dataset.sessionId ?? row.dataset.workspaceId,
   row[Object.keys(row).find((key) => key.startsWith('__reactProps$'))],

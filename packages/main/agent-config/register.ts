@@ -91,7 +91,8 @@ export function registerAgentConfig(core: CoreServices): AgentConfigServices {
   registerChatActions(actions, { ...chatServices, cloudApi, shell, log });
   registerDiagnosticsReporter(core, cloudApi);
   ready.add('app-context', () => void userManager.loadUserInfo());
-  ready.add('agent-config-schema', () => void injector.refreshSchemaCache());
+  const refreshConfigSchemaCache = () => void injector.refreshSchemaCache();
+  ready.add('agent-config-schema', refreshConfigSchemaCache);
 
   return {
     cloudApi,
@@ -117,7 +118,7 @@ export function registerAgentConfig(core: CoreServices): AgentConfigServices {
         providers,
         catalog,
         routerKey,
-        injector,
+        buildDefaultConfig: () => injector.buildConfig(),
         server,
         pages,
         installation: shell,

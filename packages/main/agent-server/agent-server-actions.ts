@@ -2,7 +2,6 @@ import type { SystemServices } from '@velmor/desktop-shell';
 import type { ServiceInfo } from '@velmor/shared/actions/halden';
 import type { WorkspaceRecord } from '@velmor/shared/actions/workspace';
 import { fieldsOf } from '@velmor/shared/is-record';
-import type { PresetUpgrader } from '../agent-config/presets/preset-upgrader.ts';
 import type { RecoveryMessages } from '../agent-config/repair/recovery-messages.ts';
 import type { WorkspaceState } from '../agent-config/workspaces/workspace-state.ts';
 import { messageOf } from '../core/base/error-message.ts';
@@ -26,7 +25,6 @@ export interface AgentServerActionNeeds {
   sharing: WorkspaceSharing;
   loginRestart: LoginRestart;
   recoveryMessages: Pick<RecoveryMessages, 'resolveRecoveryRequest' | 'repeatForNewPage'>;
-  presetUpgrader: Pick<PresetUpgrader, 'resolveUpgradeRequest' | 'retryUpgrade'>;
   applyPermissionMode(workspace: WorkspaceRecord): Promise<void>;
   settings: Pick<AppSettings, 'loadDesktopName' | 'saveDesktopName'>;
   system: SystemServices;
@@ -87,7 +85,11 @@ async function startOnFirstWorkspace(needs: AgentServerActionNeeds): Promise<Ser
   const path = required(first.path, 'First workspace has no path');
   needs.log.info(`[HaldenBridge] No workspacePath provided, using first workspace: ${path}`);
   const info = await needs.service.start(path);
-  await needs.registration.registerWorkspaceWithService(info, first);
+  if (await needs.registration.registerWorkspaceWithService(info, first)) {
+    needs.log.info(`[HaldenBridge] Synchronously registered first workspace: ${first.name}`);
+  } else {
+    needs.log.warn(`[HaldenBridge] Failed to register first workspace: ${first.name}`);
+  }
   return info;
 }
 
@@ -225,7 +227,7 @@ function registerSharingActions(actions: ActionDispatcher, { sharing, log }: Age
 }
 
 function registerRepairActions(actions: ActionDispatcher, needs: AgentServerActionNeeds): void {
-  const { service, recoveryMessages, presetUpgrader, log } = needs;
+  const { service, recoveryMessages, log } = needs;
 
   actions.on('halden:diagnoseWorkspace', async (params) => {
     const path = trimmedText(fieldsOf(params).workspacePath);
@@ -233,7 +235,7 @@ function registerRepairActions(actions: ActionDispatcher, needs: AgentServerActi
     return success({ wasFixed: await service.validateAndAutoFixWorkspace(path) });
   });
 
-  // The page gets no answer to the following three, so only the log learns of bad input.
+  // The page gets no reply to these actions, so invalid parameters are only logged.
   const onChoice =
     (resolve: (requestId: string, choice: string) => void) =>
     ({ params }: { params: unknown }) => {
@@ -248,12 +250,15 @@ function registerRepairActions(actions: ActionDispatcher, needs: AgentServerActi
   );
   actions.on(
     'halden:presetUpgradeResolve',
-    onChoice((requestId, choice) => presetUpgrader.resolveUpgradeRequest(requestId, choice)),
+    onChoice((requestId, choice) => service.getPresetUpgrader().resolveUpgradeRequest(requestId, choice)),
   );
   actions.on('halden:presetUpgradeRetry', ({ params }) => {
     const id = trimmedText(fieldsOf(params).workspaceId);
     if (!id) return log.warn('[HaldenBridge] workspaceId 不能为空');
-    presetUpgrader.retryUpgrade(id).catch((error) => log.warn('[HaldenBridge] preset upgrade retry failed:', error));
+    service
+      .getPresetUpgrader()
+      .retryUpgrade(id)
+      .catch((error) => log.warn('[HaldenBridge] preset upgrade retry failed:', error));
   });
 }
 
@@ -279,11 +284,12 @@ function registerDesktopActions(actions: ActionDispatcher, { settings, system, l
   );
   actions.on('halden:openConfigFile', async ({ params }) => {
     const path = trimmedText(fieldsOf(params).filePath);
-    if (path) log.info(`[HaldenBridge] openConfigFile: ${path} → ${(await system.openPath(path)) || 'ok'}`);
+    if (!path) return log.warn('[HaldenBridge] filePath 不能为空');
+    log.info(`[HaldenBridge] openConfigFile: ${path} → ${(await system.openPath(path)) || 'ok'}`);
   });
 }
 
-/** Makes a handler of an operation, which gets the request's fields. */
+/** Creates an action handler that runs an operation with the request's fields and logs its failure. */
 function answeringWith(log: Logger) {
   return <Data>(verb: string, fallback: string, run: (params: Record<string, unknown>) => Data | Promise<Data>) =>
     (params: unknown) =>

@@ -1,7 +1,7 @@
 import type { SystemServices } from '@velmor/desktop-shell';
 import type { Logger } from '../core/base/host-logger.ts';
 
-/** Keeps the display awake as long as any page wants it so. All windows share one count. */
+/** Keeps the display awake while at least one page asks for it. All windows share one count. */
 export class DisplaySleep {
   private refCount = 0;
   private blocker: number | null = null;

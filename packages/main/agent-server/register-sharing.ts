@@ -20,7 +20,7 @@ interface SharingParts {
   registration: WorkspaceRegistration;
 }
 
-/** Builds what shares workspaces with phones, and ties it to the agent server, the network and the quit. */
+/** Builds the sharing of workspaces with phones, and connects it to the agent server, the network and the shutdown. */
 export function registerSharing(
   { settings, pages, recovery, cleanup, log }: CoreServices,
   { cloudApi, getCurrentUserToken, providers, secrets, workspaces }: AgentConfigServices,
@@ -66,7 +66,7 @@ export function registerSharing(
   service.addLifecycleListener(sharing);
   registration.addFollowUps({ restoreSharingWorkspaces: () => sharing.restoreSharingWorkspaces() });
   recovery.register('remote-access', () => remoteAccess.forceReconnectAll());
-  // The agent server's own stop does not wait for the cloud to be told.
+  // The stop of the agent server does not wait for the message to the cloud.
   cleanup.addServiceStop('sharing.stop', () => sharing.onStop());
   return sharing;
 }

@@ -52,11 +52,12 @@ export function registerAgentServer(core: CoreServices, config: AgentConfigServi
     configuration,
     log,
   });
-  const service = createService(core, environment, configuration, recovery);
+  const service = createService(core, config, { environment, configuration, recovery });
   const events = followEvents(core, config, service);
   const registration = new WorkspaceRegistration({ service, workspaces, configuration, log });
+  service.setPostStartHook((server) => registration.registerWorkspacesAfterStart(server));
   service.addLifecycleListener(registration);
-  const presetUpgrader = followPresets(core, config, { service, configuration, registration });
+  followPresets(core, config, { service, configuration, registration });
   const sharing = registerSharing(core, config, { service, events, registration });
 
   const provisionKey = () => config.routerKey.autoProvisionPlexaKey();
@@ -77,7 +78,6 @@ export function registerAgentServer(core: CoreServices, config: AgentConfigServi
     log,
     loginRestart,
     recoveryMessages,
-    presetUpgrader,
     applyPermissionMode: (workspace) =>
       reinjectWorkspacePermission({ service, events, configuration, registration, log }, workspace),
     system: shell.system,
@@ -88,8 +88,11 @@ export function registerAgentServer(core: CoreServices, config: AgentConfigServi
   );
 
   config.catalog.plexaCatalogEvents.on('refreshed', ({ region }) => {
-    if (configuration.writeGlobalZarnConfigIfChanged() !== 'written') return;
-    log.info(`[HaldenService] global zarn.jsonc updated after plexa catalog refresh (${region})`);
+    const outcome = configuration.writeGlobalZarnConfigIfChanged();
+    if (outcome === 'skipped') log.warn('[HaldenService] post-catalog-refresh zarn.jsonc sync failed');
+    if (outcome === 'written') {
+      log.info(`[HaldenService] global zarn.jsonc updated after plexa catalog refresh (${region})`);
+    }
   });
   startWithProgram(core, config, service);
   registerTasks(core, config, { service, events, registration });
@@ -117,26 +120,32 @@ function createEnvironment({ shell, settings }: CoreServices, { secrets, getCurr
   return environment;
 }
 
-function createService(
-  core: CoreServices,
-  environment: ServerEnvironment,
-  configuration: WorkspaceConfiguration,
-  recovery: ConfigRecovery,
-) {
+interface ConfigurationSources {
+  environment: ServerEnvironment;
+  configuration: WorkspaceConfiguration;
+  recovery: ConfigRecovery;
+}
+
+function createService(core: CoreServices, config: AgentConfigServices, sources: ConfigurationSources): HaldenService {
   const { shell, ready, cleanup, pages, log } = core;
   const userDataFolder = shell.paths.userData;
   const registry = new SidecarRegistry(userDataFolder, log);
   const supervisor = new Supervisor(registry, log);
   const launcher = new ServerLauncher({
+    ...sources,
     supervisor,
-    environment,
-    configuration,
-    recovery,
     installation: shell,
     userDataFolder,
     log,
   });
-  const service = new HaldenService(launcher, new WorkspaceDiagnosis(launcher, recovery, log), pages, log);
+  const { injector, workspaces, presetRegistry, presetInjector } = config;
+  const parts = {
+    injector,
+    createPresetUpgrader: (reloadWorkspace: (id: string) => Promise<boolean>) =>
+      new PresetUpgrader({ workspaces, presetRegistry, presetInjector, reloadWorkspace, pages, log }),
+  };
+  const diagnosis = new WorkspaceDiagnosis(launcher, sources.recovery, log);
+  const service = new HaldenService(launcher, diagnosis, parts, pages, log);
 
   ready.addPreparation(() =>
     registry.reapOrphans().catch((error) => log.warn(`[Main] reapOrphans failed (non-fatal): ${messageOf(error)}`)),
@@ -147,26 +156,24 @@ function createService(
 }
 
 function followPresets(
-  { pages, log }: CoreServices,
+  { log }: CoreServices,
   { workspaces, presetRegistry, presetInjector }: AgentConfigServices,
   { service, configuration, registration }: Pick<AgentServerServices, 'service' | 'configuration' | 'registration'>,
-): PresetUpgrader {
+): void {
   const needs = { workspaces, presetRegistry, presetInjector, log };
-  const reloadWorkspace = (id: string) => service.reloadWorkspaceEngineIfActive(id);
-  const upgrader = new PresetUpgrader({ ...needs, reloadWorkspace, pages });
   service.addLifecycleListener({
     onStart({ workspaceId }) {
       if (!workspaceId) return;
-      upgrader
+      service
+        .getPresetUpgrader()
         .checkAndPrompt(workspaceId)
         .catch((error) => log.warn('[HaldenService] preset upgrade check error:', error));
     },
   });
   registration.addFollowUps({
     injectPresets: (local) => injectPresets({ ...needs, configuration }, local),
-    checkAndPrompt: (id) => upgrader.checkAndPrompt(id),
+    checkAndPrompt: (id) => service.getPresetUpgrader().checkAndPrompt(id),
   });
-  return upgrader;
 }
 
 function followEvents(core: CoreServices, { workspaces }: AgentConfigServices, service: HaldenService): AgentEvents {

@@ -1,7 +1,9 @@
+import type { AgentConfigServices } from '../agent-config/register.ts';
 import type { AgentServerServices } from '../agent-server/register.ts';
 import type { CoreServices } from '../core/register.ts';
 import { registerBoardActions } from './boards/board-actions.ts';
 import { BoardService } from './boards/board-service.ts';
+import { UnsavedBoards } from './boards/unsaved-boards.ts';
 import { BrowserAutomationCoordinator } from './driving/automation-coordinator.ts';
 import { registerEditActions } from './editing/edit-actions.ts';
 import { EditModeController } from './editing/edit-mode-controller.ts';
@@ -9,6 +11,7 @@ import { BrowserAutomationGateway } from './gateway/automation-gateway.ts';
 import { registerBrowserActions } from './gateway/browser-actions.ts';
 import { BrowserAutomationService } from './gateway/browser-tool-service.ts';
 import { gatewayVariables } from './gateway/gateway-variables.ts';
+import { agentRuntimes } from './tabs/agent-runtimes.ts';
 import { BrowserScopes } from './tabs/browser-scope.ts';
 import { BrowserViewManager, type RuntimeIdentity } from './tabs/browser-view-manager.ts';
 import { WebContentsViewSurface } from './tabs/native-view-surface.ts';
@@ -17,8 +20,8 @@ import { BrowserRuntimeRegistry } from './tabs/runtime-registry.ts';
 import { WebviewSurface } from './tabs/web-view-surface.ts';
 
 /** Builds the built-in browser and the board service. No browser process starts before the first tab. */
-export function registerBrowser(core: CoreServices, server: AgentServerServices): void {
-  const { shell, actions, cleanup, mainWindow, log } = core;
+export function registerBrowser(core: CoreServices, config: AgentConfigServices, server: AgentServerServices): void {
+  const { shell, actions, cleanup, mainWindow, pages, log } = core;
   const coordinator = new BrowserAutomationCoordinator();
   const createViewManager = (identity: RuntimeIdentity) => {
     const isNative = process.env.VELMOR_BROWSER_SURFACE === 'webcontents-view';
@@ -28,14 +31,19 @@ export function registerBrowser(core: CoreServices, server: AgentServerServices)
   const browserViewManager = createViewManager({ runtimeId: DEFAULT_RUNTIME_ID });
   const browserRuntimeRegistry = new BrowserRuntimeRegistry(createViewManager, log);
   const scopes = new BrowserScopes(browserRuntimeRegistry, browserViewManager);
-  const service = new BrowserAutomationService(browserRuntimeRegistry, coordinator);
+  const service = new BrowserAutomationService(agentRuntimes(browserRuntimeRegistry, config.workspaces), coordinator);
   const browserAutomationGateway = new BrowserAutomationGateway(service, log);
+  const unsavedBoards = new UnsavedBoards(() => pages.sendToMainWindow('board:saveNow', undefined));
 
   mainWindow.onCreated((window) => {
     browserViewManager.setParentWindow(window);
     browserRuntimeRegistry.setParentWindow(window);
+    for (const end of ['navigation-started', 'process-gone', 'destroyed'] as const) {
+      window.page.on(end, () => unsavedBoards.forgetEditors());
+    }
   });
   server.environment.addSource(() => gatewayVariables(browserAutomationGateway, log));
+  cleanup.addServiceStop('unsavedBoards.saveAll', () => unsavedBoards.saveAll());
   cleanup.addServiceStop('browserAutomationGateway.stop', () => browserAutomationGateway.stop());
   cleanup.addStep('closing-browser', 'browserRuntimeRegistry.destroyAll', () => browserRuntimeRegistry.destroyAll());
   cleanup.addStep('destroying-views', 'browserViewManager.destroyAllTabs', () => browserViewManager.destroyAllTabs());
@@ -50,5 +58,5 @@ export function registerBrowser(core: CoreServices, server: AgentServerServices)
   });
   const editModeController = new EditModeController();
   registerEditActions(actions, { scopes, controller: editModeController, log });
-  registerBoardActions(actions, new BoardService(), log);
+  registerBoardActions(actions, new BoardService(), unsavedBoards, log);
 }

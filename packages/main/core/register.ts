@@ -100,6 +100,7 @@ export function registerCore(shell: DesktopShell): CoreServices {
 
   logShellEvents(shell, log);
   localInterface.addHost('dialog', dialogHost(shell.dialogs));
+  actions.on('network-online', () => recovery.recover('renderer:online'));
   registerLogActions(actions, logManager);
   registerWindowActions(actions, settings, shell.windows);
   registerFileOperations(actions, shell.dialogs, log);
@@ -138,7 +139,7 @@ export function registerCore(shell: DesktopShell): CoreServices {
     startedLog = startLog(shell);
     new CrashHandlers(startedLog, log, shell.dialogs).install();
   });
-  ready.add('power-events', () => powerEvents.wire(shell, actions));
+  ready.add('power-events', () => powerEvents.wire(shell));
   ready.add('menus', () => {
     shell.windows.setApplicationMenu(applicationMenu(shell, mainWindow, closePolicy, checkForUpdates));
     if (process.platform === 'win32') createTray(shell, mainWindow, closePolicy, log, checkForUpdates);
@@ -176,5 +177,6 @@ function startLog(shell: DesktopShell): LogManager {
   logManager.cleanupZarnServerLogs();
   publishLogManager(logManager);
   log.info(`日志目录: ${logManager.getLogDirectory()}`);
+  logManager.lifecycle('主进程就绪');
   return logManager;
 }

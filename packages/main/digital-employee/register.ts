@@ -63,7 +63,7 @@ export function registerDigitalEmployees(
   };
 
   for (const name of Object.keys(ACTIONS) as (keyof DigitalEmployeeActions)[]) {
-    // One handler for all: what the name says about parameters and reply holds again in the engine's dispatcher.
+    // One handler serves all actions. The engine's own dispatcher checks the types of parameters and reply again.
     actions.on(name, (async (params: unknown) => {
       try {
         const loaded = await getEngine();
@@ -87,7 +87,7 @@ async function startEngine(
   { service, events, environment }: AgentServerServices,
   { hub, skillManager }: ToolServices,
 ): Promise<DigitalEmployeeEngine> {
-  // SQLite is a compiled module, and the engine is large.
+  // Loaded late: SQLite is a compiled module, and the engine is large.
   const { createEngine } = await import('./engine.ts');
   const engine = createEngine({
     paths: shell.paths,

@@ -64,7 +64,7 @@ function setupNeeds({ shell, log }: CoreServices, server: ServiceInfo, configDir
           await ensureOfficeAppInstalled(installer, setup),
         );
       } catch (error) {
-        // The agent gets only the first line, and an installer's own words come after it.
+        // The agent gets only the first line. An installer's own message follows it.
         log.warn(`[OfficeSetup] ${setup.app} failed:`, error);
         throw error;
       }

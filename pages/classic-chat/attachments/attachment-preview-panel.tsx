@@ -9,7 +9,7 @@ import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { useLayout } from '../../shell/state/layout-state.tsx';
 import { useFileContext } from './file-provider.tsx';
 
-/** An attachment beside the conversation; in a narrow window, over it. */
+/** Shows an attachment beside the conversation, or on top of it in a narrow window. */
 export function AttachmentPreviewPanel({ showPreview }: { showPreview: boolean }) {
   const { smallScreen } = useLayout();
   return (

@@ -15,7 +15,7 @@ interface FileState {
   /** The attachments of the next question. */
   fileList: ChatAttachment[];
   setFileList(files: ChatAttachment[]): void;
-  /** A file of the dialog is being added. */
+  /** True while the file that the user has chosen is being added. */
   uploading: boolean;
   showPreview: boolean;
   setShowPreview(shown: boolean): void;
@@ -24,10 +24,10 @@ interface FileState {
   imageUrl: string;
   /** Lets the user choose a file. */
   handleFileUpload(): Promise<void>;
-  /** Adds the image that the clipboard holds. */
+  /** Adds the image from the clipboard. */
   handleClipboardUpload(): Promise<void>;
   handleFileRemove(file: Pick<ChatAttachment, 'filePath'>): void;
-  /** Shows an uploaded file beside the page. */
+  /** Shows an uploaded file in the preview panel. */
   handleFileClick(file: ChatAttachment | CloudFileMeta): Promise<void>;
   handlePreviewClose(): void;
 }
@@ -35,13 +35,16 @@ interface FileState {
 const FileContext = createContext<FileState | null>(null);
 const NO_PREVIEW = { shown: false, name: '', url: '' };
 
-/** The attachments of the cloud chat. Loaded before the login view shows: it may not import the kit's views. */
+/**
+ * The attachments of the cloud chat. This code is loaded before the login view shows, so it may not import the kit's
+ * views.
+ */
 export function FileProvider({ children }: { children: ReactNode }) {
   const { t } = useTranslation();
   const [fileList, setFileList] = useState<ChatAttachment[]>([]);
   const [uploading, setUploading] = useState(false);
   const [preview, setPreview] = useState(NO_PREVIEW);
-  /** The paths in the list, without waiting for a render: two files may be added before the next one. */
+  /** The paths in the list. Kept in a reference, because a second file may be added before the next render. */
   const paths = useRef(new Set<string>());
   const latestPreview = useRef(0);
   const choosing = useRef(false);
@@ -81,7 +84,8 @@ export function FileProvider({ children }: { children: ReactNode }) {
       setFileList: replaceFiles,
       handleFileRemove,
       async handleFileUpload() {
-        // The page can be clicked while the system's dialog is open. The upload that follows blocks no further choice.
+        // The page still reacts to clicks while the system's dialog is open. The upload that follows does not block
+        // another choice.
         if (choosing.current) return;
         choosing.current = true;
         setUploading(true);
@@ -112,7 +116,7 @@ export function FileProvider({ children }: { children: ReactNode }) {
         const name = originalName || fileExtension || '';
         setPreview({ shown: true, name, url: '' });
         const reply = await classicChatApi.cfileDownload({ ...file }, SILENT).catch(logged);
-        // The user has closed it meanwhile, or opened another file.
+        // The user may have closed the preview meanwhile, or opened another file.
         if (asked !== latestPreview.current) return;
         const path = reply?.code === 0 && reply.data?.filePath;
         if (path) return setPreview({ shown: true, name, url: toAppFileUrlOfPath(path) });

@@ -8,11 +8,11 @@ import { VoiceButton } from '../dictation/voice-button.tsx';
 
 interface ChatComposerToolbarProps {
   inputValue: string;
-  /** An attachment is on its way, and the question would go without it. */
+  /** True while an attachment is being added. A question sent now would lack it. */
   attaching: boolean;
   sending: boolean;
   isTyping: boolean;
-  /** A deep research takes no attachments. */
+  /** A deep research question cannot have attachments. */
   researchActive?: boolean;
   fetchQuestion(): void;
   onAppendText(text: string): void;
@@ -51,7 +51,7 @@ export function ChatComposerToolbar(props: ChatComposerToolbarProps) {
           type="button"
           title={t('composer.stop')}
           aria-label={t('composer.stop')}
-          // The second click of a double click on "send" would land here.
+          // Ignore the second click of a double click on "send", which this button has replaced.
           onClick={({ detail }) => detail < 2 && onAbort()}
           className={`${ROUND} bg-bad-solid text-white hover:opacity-90`}
         >

@@ -12,12 +12,12 @@ import { useChatContext } from '../state/chat-provider.tsx';
 import { ChatComposerToolbar } from './chat-composer-toolbar.tsx';
 
 interface ChatComposerProps {
-  /** Resolves to false when the question was not sent; it then stays in the field. */
+  /** Resolves to false when the question was not sent. The text then stays in the field. */
   onAsk(question: string, questionType?: number): Promise<boolean>;
-  /** With the greeting above the box. */
+  /** Shows the greeting above the box. */
   showWelcome?: boolean;
   initialText?: string;
-  /** Asks for a deep research. No control switches it on so far. */
+  /** Sends the question as a deep research. No control sets this yet. */
   researchActive?: boolean;
 }
 
@@ -36,7 +36,7 @@ export function ChatComposer(props: ChatComposerProps) {
     if (isTyping || sending || text === '' || attaching) return;
     setSending(true);
     try {
-      // What the user has typed meanwhile is the next question.
+      // Keep the text if the user has already typed the next question.
       if (await onAsk(text, researchActive ? QuestionType.deepResearch : undefined))
         setText((current) => (current === text ? '' : current));
     } finally {
@@ -128,7 +128,9 @@ export function ChatWelcomeHeader() {
   );
 }
 
-/** Its lower edge lies behind the box. In a narrow column it would cover the welcome line. */
+/**
+ * The bubbles' lower edge lies behind the box. They are hidden in a narrow column, where they would cover the greeting.
+ */
 function Bubbles() {
   return (
     <svg

@@ -1,16 +1,13 @@
 import type { ParsedEntry } from '@velmor/shared/actions/cloud-chat';
-import { Check, Link, ThumbsDown, ThumbsUp } from 'lucide-react';
-import { useEffect, useState } from 'react';
-import { copyTextToClipboard } from '../../conversation/parts/copy-text.ts';
+import { Link, ThumbsDown, ThumbsUp } from 'lucide-react';
+import { useState } from 'react';
+import { CopyButton } from '../../conversation/parts/copy-button.tsx';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
-import { CopyIcon } from '../../shell/kit/icons.tsx';
 import { classicChatApi } from '../model/classic-chat-api.ts';
 import { useShowSources } from '../sources/show-sources.ts';
-
-const COPIED_MS = 2000;
 
 const VOTES = [
   { upOrDown: 'up', title: 'common.bestReply', Icon: ThumbsUp },
@@ -32,7 +29,13 @@ export function AnswerActionBar({ entry }: { entry: ParsedEntry }) {
   };
   return (
     <div className="-mt-1.5 -ml-1.5 flex items-center gap-0.5 text-ink-2">
-      <CopyAnswer text={text} />
+      <CopyButton
+        size={28}
+        text={text}
+        title={t('common.copy')}
+        shownMs={2000}
+        onFailure={() => rendererLogger.warn('[AnswerActionBar] The clipboard took no text.')}
+      />
       {VOTES.filter(({ upOrDown }) => vote === null || vote === upOrDown).map(({ upOrDown, title, Icon }) => (
         <IconButton
           key={upOrDown}
@@ -59,26 +62,5 @@ export function AnswerActionBar({ entry }: { entry: ParsedEntry }) {
         </>
       )}
     </div>
-  );
-}
-
-function CopyAnswer({ text }: { text: string }) {
-  const { t } = useTranslation();
-  const [copied, setCopied] = useState(false);
-  useEffect(() => {
-    if (!copied) return;
-    const timer = setTimeout(() => setCopied(false), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [copied]);
-
-  const copy = async () => {
-    if (copied) return;
-    if (await copyTextToClipboard(text)) setCopied(true);
-    else rendererLogger.warn('[AnswerActionBar] The clipboard took no text.');
-  };
-  return (
-    <IconButton size={28} title={t('common.copy')} onClick={() => void copy()}>
-      {copied ? <Check size={14} className="text-ok" /> : <CopyIcon size={14} />}
-    </IconButton>
   );
 }

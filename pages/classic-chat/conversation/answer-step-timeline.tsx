@@ -8,7 +8,7 @@ import { isWebAddress } from '../model/web-address.ts';
 
 const GENERATED_IMAGE = 'generate_image_result';
 
-/** What the model did before it answered. */
+/** The steps of the model before its answer. */
 export function AnswerStepTimeline({ steps }: { steps: readonly AnswerStep[] }) {
   const { t } = useTranslation();
   return (
@@ -65,7 +65,7 @@ function Row({ mark, children }: { mark: ReactNode; children: ReactNode }) {
   );
 }
 
-/** The pictures that the answer brought, to be enlarged by a click. */
+/** The pictures of an answer. A click enlarges one. */
 export function GeneratedImages({ steps }: { steps: readonly AnswerStep[] }) {
   const images = steps.filter(({ name, url }) => name === GENERATED_IMAGE && url);
   if (images.length === 0) return null;

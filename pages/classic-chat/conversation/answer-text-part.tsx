@@ -10,21 +10,21 @@ import { AnswerStepTimeline, GeneratedImages } from './answer-step-timeline.tsx'
 interface AnswerTextPartProps {
   part: ChatPart;
   searchResultList: SearchResult[];
-  /** The text is still growing. */
+  /** True while the text is still growing. */
   streaming: boolean;
 }
 
-/** A text of an answer, with the steps that led to it above and its pictures below. */
+/** A text part of an answer. The model's steps are shown above it, and its pictures below. */
 export function AnswerTextPart({ part, searchResultList, streaming }: AnswerTextPartProps) {
   const { answerExtendList: steps = [], timeRange } = part;
   const text = part.content || part.params.content || '';
   const hasText = text.trim() !== '';
-  // Between two tools stands a text, even an empty one.
+  // A part without text or steps only separates two tool calls.
   if (!hasText && steps.length === 0) return null;
   return (
     <div>
       {steps.length > 0 && (hasText || timeRange) && (
-        // A new key folds the steps in again when the text begins.
+        // The new key collapses the steps when the text begins.
         <ThinkingHeader key={String(hasText)} timeRange={timeRange}>
           <AnswerStepTimeline steps={steps} />
         </ThinkingHeader>
@@ -57,7 +57,7 @@ function ThinkingHeader({ timeRange, children }: { timeRange?: string; children:
   );
 }
 
-/** The cloud stores times as Chinese text: "1小时2分钟5秒". */
+/** Translates a duration, which the cloud stores as a Chinese text such as "1小时2分钟5秒". */
 function inEnglish(timeRange: string): string {
   return timeRange.replace('小时', 'h ').replace('分钟', 'm ').replace('秒', 's');
 }

@@ -14,13 +14,13 @@ interface AnswerPartListProps {
   onFeedback?(feedback: PartFeedback, entry: ParsedEntry): void;
 }
 
-/** One bubble of a conversation. */
+/** One message of a conversation. */
 export const ChatEntryView = memo(function ChatEntryView(props: AnswerPartListProps) {
   const { t } = useTranslation();
   const { role, status, questionType, list } = props.entry;
   if (role === 'user') return <UserEntryView entry={props.entry} />;
   if (status !== 1) return <div className="h-4" />;
-  // Nobody answers a list of files.
+  // A list of files gets no answer.
   if (list.length === 0) return null;
   if (questionType !== QuestionType.deepResearch) return <AnswerPartList {...props} />;
   return (

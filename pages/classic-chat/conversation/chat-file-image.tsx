@@ -8,13 +8,13 @@ import { classicChatApi } from '../model/classic-chat-api.ts';
 /** The cloud's record of a file; undefined when there is none. */
 export async function loadFileMeta(key: string): Promise<CloudFileMeta | undefined> {
   const reply = await classicChatApi.fetchFileMeta({ key }, SILENT).catch(logged);
-  // The cloud's answer is passed on unread.
+  // The host does not check the cloud's answer.
   const data = reply?.code === 0 && (reply.data as Partial<CloudFileMeta> | null);
   if (!data) return undefined;
   return { fileKey: key, originalName: '', fileExtension: '', fileSize: 0, ...data };
 }
 
-/** A picture that is stored in the cloud. Draws nothing until it is here. */
+/** A picture that is stored in the cloud. Renders nothing until it is loaded. */
 export function ChatFileImage({ fileKey }: { fileKey: string }) {
   const [address, setAddress] = useState('');
   useEffect(() => {

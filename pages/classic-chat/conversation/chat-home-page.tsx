@@ -9,7 +9,7 @@ import { ChatComposer } from '../composer/chat-composer.tsx';
 import { useChatContext } from '../state/chat-provider.tsx';
 import { useClosePanels } from './close-panels.ts';
 
-/** Where a conversation with the cloud chat begins. */
+/** The start page of the chat mode. */
 export function ChatHomePage() {
   const { smallScreen } = useLayout();
   const { myMcpList } = useMcp();
@@ -38,7 +38,7 @@ export function ChatHomePage() {
   );
 }
 
-/** The services write the word "enabled" into a field that is named for the opposite. */
+/** In spite of the field's name, the services set `disabled` to the text "enabled" for an entry that is switched on. */
 function isEnabled({ disabled }: { disabled?: unknown }): boolean {
   return disabled === 'enabled';
 }

@@ -21,7 +21,7 @@ import { TypingAnswerView } from './typing-answer-view.tsx';
 /** One conversation with the cloud chat. */
 export function ChatPage() {
   const id = Number(useParams().id);
-  // A question that could not be sent after its attachments.
+  // The text of a question that failed after its attachments were sent.
   const { draft } = (useLocation().state ?? {}) as { draft?: string };
   const { smallScreen } = useLayout();
   const { showPreview } = useFileContext();
@@ -35,7 +35,7 @@ export function ChatPage() {
     id === 0 ? saveChat(question, { questionType }) : addChat(question, { questionType });
   const empty = parsedList.length === 0 && !isTyping;
   const isNew = empty && phase === 'ready';
-  // The column of messages reserves space for its scroll bar on both sides, which is taken off the margins here.
+  // The message column reserves space for its scroll bar on both sides. It is subtracted from the margins here.
   const margins = cn(
     'mx-auto w-full max-w-240',
     smallScreen ? 'px-4' : 'px-11',
@@ -47,7 +47,7 @@ export function ChatPage() {
         {empty && phase === 'loading' && <CenteredSpinner />}
         {!empty && <MessageColumn className={margins} />}
         {empty && phase === 'failed' && <div className="flex-1" />}
-        {/* As wide as the column above, whose scroll bar takes room. */}
+        {/* The same width as the column above, which has a scroll bar. */}
         <div className={cn(!isNew && 'overflow-hidden pt-1 [scrollbar-gutter:stable_both-edges]')}>
           <div className={cn(margins, 'pb-5')}>
             {phase === 'failed' && <LoadFailure />}

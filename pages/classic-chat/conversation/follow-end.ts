@@ -1,11 +1,11 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react';
 
-/** Closer than this to the end, a list follows what is added there. */
+/** Up to this distance from its end, a list counts as scrolled to the end. */
 const AT_END_PX = 20;
 
 /**
- * Keeps the end of a growing list in view until the user scrolls away from it. Whenever `jumpOn` changes, the list goes
- * to its end in any case.
+ * Keeps the end of a growing list in view until the user scrolls away from it. A change of `jumpOn` always scrolls to
+ * the end.
  */
 export function useFollowEnd(list: RefObject<HTMLElement | null>, jumpOn: unknown): void {
   const follows = useRef(true);
@@ -21,7 +21,7 @@ export function useFollowEnd(list: RefObject<HTMLElement | null>, jumpOn: unknow
       ownPosition = scroller.scrollTop;
     };
     const onScroll = () => {
-      // The event of our own scroll comes a frame later, when the text may have grown again.
+      // The scroll event of our own scrolling comes a frame later, when the text may have grown again.
       if (scroller.scrollTop === ownPosition) return;
       ownPosition = -1;
       follows.current = scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < AT_END_PX;

@@ -16,12 +16,12 @@ export interface PartFeedback {
 export interface ToolPartProps {
   params: ChatPart['params'];
   searchResultList: SearchResult[];
-  /** The entry after the answer, which may hold what the user has chosen. */
+  /** The next message, which may contain the user's choice. */
   nextEntry?: ParsedEntry;
   onFeedback(feedback: PartFeedback): void;
 }
 
-/** By the tool's tag. What is not listed shows nothing. */
+/** The views by the tag of their tool. Other tools show nothing. */
 export const TOOL_PARTS: Record<string, ComponentType<ToolPartProps>> = {
   search_result: SearchPart,
   execute_command: CommandPart,
@@ -149,7 +149,7 @@ function FollowupQuestionPart({ params, nextEntry, onFeedback }: ToolPartProps) 
   );
 }
 
-/** The choice comes back as a part of its own, or as the question that the host has made of it. */
+/** The user's choice is stored as a part of its own, or as the question that the host has made from it. */
 function answerIn(entry: ParsedEntry | undefined, options: readonly { value: string }[]): string | undefined {
   const marked = entry?.list.find(({ name }) => name === 'answer')?.params.content?.trim();
   if (marked !== undefined || entry?.role !== 'user') return marked;
@@ -224,14 +224,14 @@ function Detail({ label, value = '' }: { label: MessageKey; value?: string }) {
   );
 }
 
-/** The fence is longer than any in the code, so that nothing in it ends the block. */
+/** The fence is longer than any in the code, so the code cannot end the block. */
 function CodeBlock({ language, code }: { language: string; code: string }) {
   const longest = Math.max(2, ...(code.match(/`+/g) ?? []).map(({ length }) => length));
   const fence = '`'.repeat(longest + 1);
   return <MarkdownView className="not-first:mt-2" source={`${fence}${language}\n${code}\n${fence}`} />;
 }
 
-/** Options that are no JSON list show no buttons. */
+/** Reads the options. Anything but a JSON list gives no buttons. */
 function readOptions(text = ''): { value: string; label: string }[] {
   try {
     const options: unknown = JSON.parse(text);

@@ -6,7 +6,7 @@ import './typing-answer.css';
 
 const DOT_DELAYS_S = [0, 0.2, 0.4];
 
-/** The answer that is being written. */
+/** The answer that is being streamed. */
 export function TypingAnswerView() {
   const { typingChat, typingSearchResultList, typingOutline } = useChatContext(
     ({ typingChat, typingSearchResultList, typingOutline }) => ({ typingChat, typingSearchResultList, typingOutline }),

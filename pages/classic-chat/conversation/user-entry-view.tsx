@@ -50,8 +50,8 @@ function UserPart({ part: { type, content } }: { part: ChatPart }) {
 
 function ToolResult({ text }: { text: string }) {
   const { t } = useTranslation();
-  const split = text.indexOf('Result:');
-  const [head, written] = [text.slice(0, split), text.slice(split + 'Result:'.length)];
+  const split = text.indexOf(RESULT_MARK);
+  const [head, written] = [text.slice(0, split), text.slice(split + RESULT_MARK.length)];
   const { body, screenshot } = head.includes('browser_action') ? readBrowserResult(written) : { body: written };
   if (body.trim() === '' || body.trim() === 'undefined') return null;
   return (

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { confirmLeaveWhileRecording, registerLeaveQuestion, takeRecorderTurn } from './active-recorder.ts';
 
-test('asks one at a time, and again after the view with the open question has gone', async () => {
+test('only one question is open at a time, and a new one can be asked after its view was closed', async () => {
   const discard = vi.fn();
   takeRecorderTurn({ discard });
   const takeBack = registerLeaveQuestion(() => new Promise(() => {}));

@@ -1,6 +1,6 @@
-/** The one recording of this window, from the moment in which its microphone is asked for. */
+/** The one recording of this window. It counts from the moment when the microphone is requested. */
 interface ActiveRecorder {
-  /** Ends it without a transcription. */
+  /** Ends the recording without a transcription. */
   discard(): void;
 }
 
@@ -11,7 +11,7 @@ let activeRecorder: ActiveRecorder | null = null;
 let askToLeave: LeaveQuestion | null = null;
 let asking = false;
 
-/** False when another one has it already. */
+/** Returns false when another recorder is active. */
 export function takeRecorderTurn(recorder: ActiveRecorder): boolean {
   activeRecorder ??= recorder;
   return activeRecorder === recorder;
@@ -26,18 +26,18 @@ export function isVoiceRecording(): boolean {
   return activeRecorder !== null;
 }
 
-/** Called by the view that can ask. Returns the function that takes the question back. */
+/** Sets the question that is asked before the user leaves. Returns the function that removes it. */
 export function registerLeaveQuestion(ask: LeaveQuestion): () => void {
   askToLeave = ask;
   return () => {
     if (askToLeave !== ask) return;
     askToLeave = null;
-    // An open question disappears with its view, and is never answered.
+    // A question that is still open disappears with its view and gets no answer.
     asking = false;
   };
 }
 
-/** Resolves to false when the user keeps a recording running, or is still being asked. */
+/** Resolves to false when the user keeps the recording running, or when the question is already open. */
 export async function confirmLeaveWhileRecording(): Promise<boolean> {
   if (!isVoiceRecording()) return true;
   if (asking) return false;

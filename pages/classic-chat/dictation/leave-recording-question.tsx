@@ -1,25 +1,25 @@
-import { App } from 'antd';
 import { useEffect, useEffectEvent } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
+import { useConfirm } from '../../shell/kit/confirm.tsx';
 import { registerLeaveQuestion } from './active-recorder.ts';
 
 /** Asks before the user leaves a voice recording behind. Draws nothing by itself. */
 export function LeaveRecordingQuestion() {
-  const { modal } = App.useApp();
+  const confirm = useConfirm();
   const { t } = useTranslation();
   const ask = useEffectEvent(
     () =>
       new Promise<boolean>((resolve) => {
-        modal.confirm({
-          centered: true,
+        confirm({
+          danger: true,
           title: t('composer.recordingTitle'),
-          content: t('composer.recordingLeaveConfirm'),
-          okText: t('composer.stopAndLeave'),
-          okButtonProps: { danger: true },
+          description: t('composer.recordingLeaveConfirm'),
+          confirmText: t('composer.stopAndLeave'),
           cancelText: t('composer.keepRecording'),
-          // The focus trap puts the focus on the first button, which does no harm.
-          autoFocusButton: null,
-          onOk: () => resolve(true),
+          async onConfirm() {
+            resolve(true);
+            return true;
+          },
           onCancel: () => resolve(false),
         });
       }),

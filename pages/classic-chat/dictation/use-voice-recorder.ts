@@ -6,14 +6,14 @@ import { VoiceRecorder } from './voice-recorder.ts';
 const DEFAULT_MAX_DURATION_MS = 300_000;
 
 interface VoiceRecorderOptions {
-  /** Gets the text, without blanks around it. */
+  /** Called with the trimmed text. */
   onTranscribed(text: string): void;
   maxDurationMs?: number;
-  /** While true, no recording starts. */
+  /** Prevents a new recording. A running one continues. */
   disabled?: boolean;
 }
 
-/** Dictation for a text field. The view renders several times a second while it records. */
+/** Dictation for a text field. While it records, the view renders several times a second. */
 export function useVoiceRecorder(options: VoiceRecorderOptions) {
   const { maxDurationMs = DEFAULT_MAX_DURATION_MS, disabled = false } = options;
   const onTranscribed = useStableCallback(options.onTranscribed);

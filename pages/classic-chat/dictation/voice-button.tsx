@@ -6,7 +6,7 @@ import { useVoiceRecorder } from './use-voice-recorder.ts';
 import './voice-button.css';
 
 interface VoiceButtonProps {
-  /** Its texts, which each composer has of its own. */
+  /** The labels. Each composer has its own. */
   texts: Record<'start' | 'stop' | 'transcribing' | 'hint', MessageKey>;
   disabled?: boolean;
   onTranscribed(text: string): void;
@@ -22,7 +22,7 @@ export function VoiceButton({ texts, disabled = false, onTranscribed }: VoiceBut
       type="button"
       title={label}
       aria-label={label}
-      // A run that begins meanwhile must not keep a recording from ending.
+      // A running recording can always be ended, even if the composer was disabled meanwhile.
       disabled={(disabled && !recording) || transcribing}
       onClick={toggle}
       className={cn(

@@ -12,15 +12,15 @@ export interface VoiceState {
 }
 
 const TICK_MS = 200;
-/** Less than this is an empty recording: the sound file's own frame. */
+/** A recording without sound still has the header of its file. Anything smaller than this is treated as empty. */
 const SMALLEST_RECORDING_BYTES = 2000;
 
 const IDLE: VoiceState = { recording: false, transcribing: false, elapsedMs: 0 };
 
-/** Records speech and has the cloud transcribe it. The microphone is open only while it records. */
+/** Records speech and sends it to the cloud for transcription. The microphone is open only during a recording. */
 export class VoiceRecorder {
   readonly store = createStore<VoiceState>(() => IDLE);
-  /** Ends the recording under way, which may still wait for its microphone. */
+  /** Ends the current recording, which may still be waiting for its microphone. */
   private current: AbortController | null = null;
 
   constructor(
@@ -37,7 +37,7 @@ export class VoiceRecorder {
       const { code, data } = await callHost('system:askForMicrophoneAccess');
       if (code !== 0 || data !== true) throw new Error('The system refuses the microphone.');
       const microphone = await navigator.mediaDevices.getUserMedia({ audio: true });
-      // The user may have left while the microphone was being opened.
+      // The user may have left the page while the microphone was being opened.
       if (recording.signal.aborted) {
         release(microphone);
         return this.end(recording);
@@ -70,7 +70,7 @@ export class VoiceRecorder {
   private record(microphone: MediaStream, recording: AbortController): void {
     const { signal } = recording;
     const recorder = new MediaRecorder(microphone);
-    // First, because it may fail, and nothing would then end the timers.
+    // Start first: if this fails, no timer is left running.
     recorder.start();
     const pieces: Blob[] = [];
     const startedAt = Date.now();
@@ -81,7 +81,7 @@ export class VoiceRecorder {
     }, this.maxDurationMs);
 
     recorder.addEventListener('dataavailable', ({ data }) => pieces.push(data));
-    // It also stops by itself, when the microphone is unplugged.
+    // The recorder also stops when the microphone is unplugged.
     recorder.addEventListener('stop', () => {
       clearInterval(ticker);
       clearTimeout(limit);
@@ -130,7 +130,7 @@ async function transcribe(sound: Blob): Promise<string> {
   const buffer = new Uint8Array(await sound.arrayBuffer());
   const recording = { buffer, mimeType, fileName: `voice-${Date.now()}.${extension}` };
   const { code, data, msg } = await callHost('audioToText', recording);
-  // The bridge has shown the words of a refusal. A lost connection has none.
+  // The bridge has already shown the message of a refusal. A lost connection has no message.
   if (code !== 0 && !msg) throw new Error('The cloud did not answer.');
   return code === 0 ? (data?.text?.trim() ?? '') : '';
 }

@@ -3,6 +3,7 @@ import { userEvent } from '@testing-library/user-event';
 import { createMemoryRouter, RouterProvider } from 'react-router';
 import { afterEach, expect, test, vi } from 'vitest';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
+import { stubResizeObserver } from '../../shell/testing/resize-observer.ts';
 import { failure, installTestHost, lateAnswer, success } from '../../shell/testing/test-host.ts';
 import { groupChatHistory } from '../model/history-groups.ts';
 import { ConversationHistory } from './conversation-history.tsx';
@@ -11,14 +12,7 @@ vi.setConfig({ testTimeout: 60_000 });
 afterEach(cleanup);
 
 function showHistory() {
-  vi.stubGlobal(
-    'ResizeObserver',
-    class {
-      observe() {}
-      unobserve() {}
-      disconnect() {}
-    },
-  );
+  stubResizeObserver();
   const source = {
     conversationList: [{ conversationId: 7, question: 'Trip', createTime: Date.now() }],
     pagination: { page: 2, pageSize: 20, hasMore: true },
@@ -46,7 +40,7 @@ async function choose(item: string) {
   fireEvent.click(await screen.findByText(item));
 }
 
-test('a long pull refreshes, the end of the list loads the next page, and never both at once', async () => {
+test('a long pull refreshes the list, its end loads the next page, and only one of them runs at a time', async () => {
   const { source, list, pull } = showHistory();
   const refreshed = lateAnswer();
   source.updateConversation.mockImplementation(refreshed.handler);
@@ -64,7 +58,7 @@ test('a long pull refreshes, the end of the list loads the next page, and never 
   expect(source.updateConversation.mock.calls).toEqual([[{ page: 1, pageSize: 20 }]]);
 });
 
-test('a refused rename keeps its field, and deleting the open conversation leads home', async () => {
+test('a refused rename keeps its field open, and deleting the open conversation leads home', async () => {
   const renameConversation = vi.fn().mockReturnValueOnce(failure('Offline')).mockReturnValue(success());
   installTestHost({ renameConversation, deleteConversation: () => success() });
   const { source, router } = showHistory();

@@ -31,7 +31,7 @@ export function ConversationItem({ item, clickCallback, onDelete }: Conversation
   const isOpen = Number(useMatch('/chat/:id')?.params.id ?? 0) === conversationId;
   const [renaming, setRenaming] = useState(false);
   const [menuOpen, setMenuOpen] = useState(false);
-  // The list learns of a new title only when it is loaded again.
+  // The list only gets a new title when it is loaded again.
   const [renamed, setRenamed] = useState<{ item: ConversationSummary; title: string }>();
   const title = renamed?.item === item ? renamed.title : item.question;
   const path = `/chat/${conversationId}`;

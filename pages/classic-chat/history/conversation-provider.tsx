@@ -17,12 +17,12 @@ interface Pagination {
 interface ConversationState {
   /** In the cloud's order, the newest first. */
   conversationList: ConversationSummary[];
-  /** The one that is open, else the newest. */
+  /** The open conversation, else the newest. */
   currentConversation: ConversationSummary | undefined;
   pagination: Pagination;
-  /** Replaces the list with one page. A failure empties it. */
+  /** Replaces the list with one page. After a failure the list is empty. */
   updateConversation(wanted: { page?: number; pageSize?: number }): Promise<void>;
-  /** A failure changes nothing. */
+  /** Appends a page. After a failure the list stays as it is. */
   loadMoreConversation(wanted: { page?: number }): Promise<void>;
   clearConversation(): void;
 }
@@ -40,7 +40,7 @@ export function ConversationProvider({ children }: { children: ReactNode }) {
   const signedIn = !isVisitor && !bare;
   const openId = Number(useMatch('/chat/:id')?.params.id);
   const [list, setList] = useState(NOT_LOADED);
-  /** A reset makes the replies to earlier loads worthless. */
+  /** Counts the resets. Replies to requests from before a reset are ignored. */
   const generation = useRef(0);
 
   const load = useCallback(

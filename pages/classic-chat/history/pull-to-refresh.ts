@@ -1,9 +1,9 @@
 import { type RefObject, useEffect, useEffectEvent, useState } from 'react';
 
-/** A release at or beyond this many pixels refreshes. */
+/** Pulling at least this many pixels and letting go refreshes the list. */
 export const PULL_RELEASE_DISTANCE = 64;
 const PULL_MAX_DISTANCE = 88;
-/** A wheel has no release: a pause of this length counts as one. */
+/** A wheel cannot be let go of, so a pause of this length counts as that. */
 const WHEEL_RELEASE_MS = 140;
 
 /** How far a list is pulled down beyond its top, by touch or wheel. The list follows half of the movement. */
@@ -51,7 +51,7 @@ export function usePullToRefresh(listRef: RefObject<HTMLElement | null>, enabled
       wheelTimer = setTimeout(release, WHEEL_RELEASE_MS);
     };
 
-    // React's own listeners for these are passive, and could not keep the list from scrolling.
+    // React's own listeners for these events are passive, so they cannot prevent the list from scrolling.
     const listening = new AbortController();
     const options = { passive: false, signal: listening.signal };
     list.addEventListener('touchstart', onTouchStart, options);

@@ -1,4 +1,4 @@
-/** A file of the next question. */
+/** An attachment of the next question. */
 export interface ChatAttachment {
   /** Unique in the list. */
   filePath: string;

@@ -5,7 +5,7 @@ import { type CallOptions, callHost, sendToHost, streamFromHost } from '../../sh
 type Actions = CloudChatActions & AccountActions;
 type ParamsFor<Name extends keyof Actions> = Actions[Name]['params'];
 
-/** The user's choice in an interactive part of an answer, with the entry that it answers. */
+/** The user's choice in an interactive part of an answer, with the message that contains the part. */
 export type ChatFeedback = ParsedEntry & { value: string; type: string };
 
 /** Questions, answers and attachments of the cloud chat, through the host. */
@@ -13,7 +13,7 @@ export const classicChatApi = {
   getChatList: (params: ParamsFor<'getChatList'>) => callHost('getChatList', params),
   addNewChat: (params: ParamsFor<'addNewChat'>, options?: CallOptions) => callHost('addNewChat', params, options),
   fetchUpOrDown: (params: ParamsFor<'fetchUpOrDown'>) => callHost('fetchUpOrDown', params),
-  // The host declares what these two send, and the bridge hands it on unread.
+  // The bridge does not check the streamed values. Their type is the one that the host declares.
   askQuestion: (item: ChatItem) => streamFromHost('askQuestion', item) as AsyncIterable<unknown> as Answer,
   feedbackChat: (feedback: ChatFeedback) =>
     streamFromHost('feedbackChat', feedback) as AsyncIterable<unknown> as Answer,

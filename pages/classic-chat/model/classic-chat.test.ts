@@ -45,7 +45,7 @@ function chatWith(handlers: Handlers, fileKeys: string[] = []) {
   return { host, chat, store, surroundings, texts, answer };
 }
 
-test('drops the late questions of a conversation that was left', async () => {
+test('questions that arrive after the user has left their conversation are ignored', async () => {
   const late = lateAnswer();
   const getChatList = vi
     .fn()
@@ -60,7 +60,7 @@ test('drops the late questions of a conversation that was left', async () => {
   expect([texts(), store.getState().chatList[0]?.itemId, host.got('askQuestion')]).toEqual([['Two'], 20, []]);
 });
 
-test('asks an open question once, and takes the choice in its answer right afterwards', async () => {
+test('an open question is asked once, and the choice in its answer is sent right afterwards', async () => {
   const getChatList = () => loaded([item(10, 0)], [entry(10, 'user', 'Q')]);
   const { host, chat, store, texts, answer } = chatWith({ getChatList });
   chat.open(1);
@@ -78,7 +78,7 @@ test('asks an open question once, and takes the choice in its answer right after
   await vi.waitFor(() => expect(texts()).toEqual(['Q', 'Which?', 'This', 'Fine']));
 });
 
-test('puts the rest of a stopped answer before the next question, and lets that one be answered', async () => {
+test('the rest of a stopped answer comes before the next question, which is then answered', async () => {
   const getChatList = () => loaded([item(10, 0)], [entry(10, 'user', 'Q')]);
   const { host, chat, store, texts, answer } = chatWith({ getChatList, addNewChat: () => success({ itemId: 11 }) });
   chat.open(1);
@@ -92,7 +92,7 @@ test('puts the rest of a stopped answer before the next question, and lets that 
   expect([store.getState().isTyping, host.got('askQuestion').length]).toEqual([true, 2]);
 });
 
-test('keeps attachments and says so when a question was not sent', async () => {
+test('a question that was not sent keeps its attachments, and the user is told', async () => {
   const addNewChat = vi.fn().mockReturnValue(failure('error', -1));
   const createConversation = () => ({ code: -1, data: null, msg: '' });
   const { store, surroundings } = chatWith({ addNewChat, createConversation }, ['key']);
@@ -102,7 +102,7 @@ test('keeps attachments and says so when a question was not sent', async () => {
   expect([surroundings.removeAttachments.mock.calls, addNewChat.mock.calls.length]).toEqual([[], 1]);
 });
 
-test('hands on a question that could not follow its attachments, and forgets all at sign-out', async () => {
+test('a question that failed after its attachments is passed on, and a sign-out clears everything', async () => {
   const createConversation = () => success({ conversationId: 7, questionId: 1 });
   const { chat, store, surroundings } = chatWith({ createConversation, addNewChat: () => failure('error') }, ['key']);
   expect(await store.getState().saveChat('Q')).toBe(true);
@@ -112,7 +112,7 @@ test('hands on a question that could not follow its attachments, and forgets all
   expect(store.getState()).toMatchObject({ parsedList: [], chatList: [], isTyping: false });
 });
 
-test('merges a load into what is there: in order, and never a blank over a text', () => {
+test('a load is merged with the known messages: in order, and an empty text never replaces a known one', () => {
   const held = [
     entry(1, 'user', 'old'),
     entry(2, 'user', 'two'),

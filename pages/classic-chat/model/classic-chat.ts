@@ -17,14 +17,14 @@ import { type ChatFeedback, classicChatApi, classicConversationApi } from './cla
 import { appendParsedEntry, emptyChatItem, mergeParsedEntries } from './parsed-entries.ts';
 
 export interface ChatState {
-  /** Whether the open conversation's questions are there. */
+  /** Whether the open conversation's questions have been loaded. */
   phase: 'loading' | 'ready' | 'failed';
   /** The newest questions of the open conversation. */
   chatList: ChatItem[];
   hasMore: boolean;
-  /** Its bubbles. */
+  /** The messages of the open conversation. */
   parsedList: readonly ParsedEntry[];
-  /** The answer that is being streamed there, empty otherwise. */
+  /** The answer that is being streamed in the open conversation, or an empty list. */
   typingChat: readonly ChatPart[];
   typingSearchResultList: SearchResult[];
   typingOutline: string;
@@ -32,15 +32,18 @@ export interface ChatState {
 }
 
 export interface ChatOperations {
-  /** Also asks the last question if it has no answer. */
+  /** Sets the list, and asks its last question if that has no answer. */
   setChatList(chatList: ChatItem[]): void;
-  /** Opens a conversation with its first question. Resolves to false when it was not sent; attachments then stay. */
+  /**
+   * Creates a conversation with its first question. Resolves to false when the question was not sent. The attachments
+   * then stay.
+   */
   saveChat(question: string, options?: SendOptions): Promise<boolean>;
   /** Asks in the open conversation. Resolves to false when the question was not sent. */
   addChat(question: string, options?: SendOptions): Promise<boolean>;
-  /** Stops the answer of the open conversation. What is there of it stays. */
+  /** Stops the answer of the open conversation. The received part is kept. */
   abortChat(): void;
-  /** Sends the user's choice in an interactive part of an answer, and shows what is said to it. */
+  /** Sends the user's choice in an interactive part of an answer, and shows the reply. */
   handleFeedback(feedback: ChatFeedback): Promise<void>;
   /** Loads the open conversation again. */
   reload(): void;
@@ -52,16 +55,16 @@ export interface SendOptions {
   model?: string;
 }
 
-/** What surrounds the chat in the page. Every function keeps its identity. */
+/** What the chat needs from the page. The functions never change. */
 export interface ChatSurroundings {
   /** The name of the chosen chat model, or "". */
   currentModel(): string;
   /** The keys of the uploaded attachments of the next question. */
   attachedFileKeys(): string[];
-  /** What the user has attached since belongs to the next question. */
+  /** Removes the sent attachments. Those that the user has added since belong to the next question. */
   removeAttachments(sentKeys: string[]): void;
   recordSentMessage(conversationId?: string): void;
-  /** @param draft A question that could not be sent, for the composer there. */
+  /** @param draft The text of a question that was not sent, which the new page's composer shows. */
   showNewConversation(conversationId: number, draft: string): void;
 }
 
@@ -69,14 +72,14 @@ interface RunningAnswer {
   parts: ChatPart[];
   searchResultList: SearchResult[];
   outline: string;
-  /** Of the newest chunk; 0 before the first. */
+  /** The id in the latest chunk; 0 before the first one. */
   itemId: number;
 }
 
 const PAGE_SIZE = 10;
 const NOTHING: readonly never[] = [];
 
-/** Shows at once that an answer is on its way. */
+/** The placeholder until the first piece of an answer arrives. */
 const THINKING: ChatPart = { type: 'text', name: '', params: {}, content: '', partial: true, answerType: 'agent' };
 
 const EMPTY: ChatState = {
@@ -91,8 +94,8 @@ const EMPTY: ChatState = {
 };
 
 /**
- * The conversations of the cloud chat in this window. One is open; the answers of others go on, and are there when the
- * user comes back.
+ * The conversations of the cloud chat in this window. One of them is open. The answers of the others continue in the
+ * background.
  */
 export class ClassicChat {
   readonly store = createStore<ChatState & ChatOperations>(() => ({
@@ -108,17 +111,17 @@ export class ClassicChat {
   private nextFrame: number | undefined;
   private loading: Promise<void> = Promise.resolve();
   private readonly entries = new Map<number, ParsedEntry[]>();
-  /** By conversation: never more than one at a time. */
+  /** The running answers by conversation, at most one for each. */
   private readonly answers = new Map<number, RunningAnswer>();
   /**
-   * The conversations whose last question was answered in this window. It must not be asked again, although the cloud
-   * may have failed to store the answer.
+   * The conversations whose last question was answered in this window. The question must not be asked again, even if
+   * the cloud has failed to store the answer.
    */
   private readonly answered = new Set<number>();
 
   constructor(private readonly surroundings: ChatSurroundings) {}
 
-  /** Shows a conversation, or none for 0. Its last question is asked if nobody has answered it. */
+  /** Shows a conversation, or none for 0. If its last question has no answer, the question is asked. */
   open(conversationId: number): void {
     this.openId = conversationId;
     this.store.setState({ chatList: [], hasMore: false, phase: conversationId ? 'loading' : 'ready' });
@@ -126,7 +129,7 @@ export class ClassicChat {
     if (conversationId) this.loading = this.loadChatList(conversationId);
   }
 
-  /** Forgets everything: the user has left. */
+  /** Clears everything after a sign-out. */
   reset(): void {
     if (this.answers.size > 0) classicChatApi.abortChat();
     for (const held of [this.entries, this.answers, this.answered]) held.clear();
@@ -165,7 +168,7 @@ export class ClassicChat {
   private async addChat(question: string, options: SendOptions = {}): Promise<boolean> {
     const { attachedFileKeys, removeAttachments, recordSentMessage } = this.surroundings;
     const conversationId = this.openId;
-    // A load that is still under way would replace the list by one without the new question.
+    // Wait for a running load, whose list would lack the new question.
     await this.loading;
     this.answered.delete(conversationId);
     recordSentMessage(String(conversationId));
@@ -224,7 +227,7 @@ export class ClassicChat {
     this.setChatList(data.items);
   }
 
-  /** Adds a question to its conversation, in the cloud and here. */
+  /** Adds a question to its conversation, both in the cloud and in this window. */
   private async add(question: NewQuestion & { conversationId: number }): Promise<boolean> {
     const { data } = await classicChatApi.addNewChat(question, SILENT);
     if (!data) return failed();
@@ -243,7 +246,7 @@ export class ClassicChat {
     void this.follow(conversationId, item, classicChatApi.askQuestion(item));
   }
 
-  /** @param value What the user has chosen, when the host makes a question of it. */
+  /** @param value The user's choice, when the host turns it into a question. */
   private async follow(
     conversationId: number,
     item: Pick<ChatItem, 'model' | 'questionType'>,
@@ -253,7 +256,7 @@ export class ClassicChat {
     const running: RunningAnswer = { parts: [THINKING], searchResultList: [], outline: '', itemId: 0 };
     this.answers.set(conversationId, running);
     this.publish();
-    // Not after an abort, when the conversation may have its next answer already, nor after a sign-out.
+    // False after a stop, when the conversation may already have its next answer, and after a sign-out.
     const isCurrent = () => this.answers.get(conversationId) === running;
     const { entries } = this;
     try {
@@ -298,7 +301,7 @@ export class ClassicChat {
     this.publish();
   }
 
-  /** Updates may come faster than frames, and each holds the whole answer. */
+  /** Publishes at most once a frame, because updates may come faster and each contains the whole answer. */
   private publishWithNextFrame(): void {
     this.nextFrame ??= requestAnimationFrame(() => {
       this.nextFrame = undefined;
@@ -306,7 +309,7 @@ export class ClassicChat {
     });
   }
 
-  /** Brings the views up to date with the open conversation. */
+  /** Updates the store with the messages and the running answer of the open conversation. */
   private publish(): void {
     const answer = this.answers.get(this.openId);
     this.store.setState({
@@ -333,7 +336,7 @@ function entryOf({
   return { itemId, conversationId, questionType, model, status, searchResultList: [], outline: '' };
 }
 
-/** The tools that an answer calls stand in its text as tags. */
+/** Splits a text into its parts, because the tool calls of an answer are tags in its text. */
 function withTools(parts: ChatPart[]): ChatPart[] {
   return parts.flatMap((part) => {
     const [first, ...tools] = partsOfWholeText(part.content ?? '');
@@ -345,7 +348,7 @@ function textPart(content: string): ChatPart {
   return { type: 'text', name: '', params: {}, content, partial: false };
 }
 
-/** Some refusals have no words of their own, and then the bridge shows no toast. */
+/** Returns false. Shows a toast if the bridge has shown none, because the refusal had no message. */
 function failed(shownMessage = ''): false {
   if (shownMessage === '') showHudToast(i18n.t('common.requestFailed'));
   return false;

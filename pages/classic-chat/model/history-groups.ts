@@ -1,6 +1,6 @@
 import type { ConversationSummary } from '@velmor/shared/actions/cloud-chat';
 
-/** Each group with the age, in calendar days, at which the next one begins. */
+/** Each group with the age in calendar days at which the next group begins. */
 const GROUPS = [
   ['today', 1],
   ['yesterday', 2],
@@ -21,7 +21,7 @@ const DAY_MS = 86_400_000;
 /** All twelve groups, the newest first. A row without a readable time joins none. */
 export function groupChatHistory(items: ConversationSummary[], now = Date.now()) {
   const groupOf = ({ createTime }: ConversationSummary) => {
-    // Rounded, since a day on which the clocks change is an hour longer or shorter.
+    // Rounded, because a day on which the clocks change is an hour longer or shorter.
     const age = Math.round((startOfDay(now) - startOfDay(createTime)) / DAY_MS);
     return GROUPS.find(([, endsAt]) => age < endsAt)?.[0];
   };

@@ -20,19 +20,19 @@ export const emptyChatItem: ChatItem = {
 
 type Entries = readonly ParsedEntry[];
 
-/** What a conversation shows after a load: the loaded bubbles, and those of this window that the cloud lacks. */
+/** Merges the loaded messages with those of this window that the cloud does not have. */
 export function mergeParsedEntries(held: Entries, loaded: Entries): ParsedEntry[] {
   const merged = loaded.map((entry) => {
     const own = held.find((each) => isSame(each, entry));
     return own && !textOf(entry) && textOf(own) ? own : entry;
   });
   const isLacking = (entry: ParsedEntry) => !loaded.some((each) => isSame(each, entry));
-  // A load brings only the newest questions. What was held before its first one is older.
+  // A load contains only the newest questions. Known messages before the first of them are older.
   const overlap = held.findIndex((entry) => !isLacking(entry));
   return [...held.slice(0, Math.max(overlap, 0)), ...merged, ...held.slice(Math.max(overlap, 0)).filter(isLacking)];
 }
 
-/** An answer joins its question: the user may have asked the next one before it was there. */
+/** Inserts an answer behind its question, because the user may have asked the next one before the answer arrived. */
 export function appendParsedEntry(entries: Entries, entry: ParsedEntry): ParsedEntry[] {
   if (entries.some((each) => isSame(each, entry))) return [...entries];
   const question = entries.findIndex(({ itemId, role }) => itemId === entry.itemId && role === 'user');

@@ -8,7 +8,9 @@ interface TaskListQuery {
   workspaceId?: string;
 }
 
-/** The host's tasks and their workspaces. A refusal shows as a toast and comes back as null, false or an empty list. */
+/**
+ * The host's tasks and their workspaces. A refusal shows a toast, and the call returns null, false or an empty list.
+ */
 export const workTaskApi = {
   startTask: (prompt: string, workingDir?: string, workspaceId?: string) =>
     dataOf(callHost('work:startTask', { prompt, workingDir, workspaceId })),

@@ -36,7 +36,7 @@ test.each([
   expect(formatTaskAge(NOW - days * DAY, NOW)).toBe(label);
 });
 
-it('begins a turn with each message of the user', () => {
+it('each message of the user begins a turn', () => {
   const roles: WorkTaskMessage['role'][] = ['system', 'assistant', 'user', 'user', 'tool', 'assistant'];
   const turns = groupMessagesByTurn(roles.map((role) => ({ id: role, role, content: '', timestamp: 0 })));
   expect(turns.map((turn) => turn.map(({ role }) => role).join())).toEqual([

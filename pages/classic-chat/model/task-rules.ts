@@ -7,12 +7,12 @@ const MAX_RESULTS = 10;
 
 export const taskTitle = ({ title, prompt }: Pick<WorkTask, 'title' | 'prompt'>): string => title || prompt;
 
-/** The program's own name for the default workspace is no name for a user. */
+/** The default workspace has an internal name, which is replaced by a translated one. */
 export function workspaceName({ name, isDefault }: WorkTaskWorkspace, t: Translate): string {
   return isDefault && name === 'defaultTask' ? t('work.workspace.defaultName') : name;
 }
 
-/** A task that waits for the user's answer is at work too: it takes no further message. */
+/** Whether a task accepts no further message. A task that waits for the user's answer counts as running. */
 export const isAtWork = (status: WorkTaskStatus): boolean => status === 'running' || status === 'pending';
 
 /** The tasks of the last week for a blank query, else those with the query in their title or prompt. */

@@ -27,7 +27,7 @@ const ids = () => store().tasks.map(({ id }) => id);
 beforeEach(() => workTaskStore.setState(workTaskStore.getInitialState()));
 
 describe('without a host', () => {
-  it('ends every operation on its empty path', async () => {
+  it('completes every operation with an empty result', async () => {
     installTestHost();
     expect(await store().startTask('Hello')).toBeNull();
     expect(store()).toMatchObject({ error: '启动任务失败', isLoading: false });
@@ -48,7 +48,7 @@ describe('without a host', () => {
 });
 
 describe('the host’s answers', () => {
-  it('list a started task once, whether its event or its reply comes first', async () => {
+  it('list a started task once, in whichever order its event and its reply arrive', async () => {
     const { handler, give } = lateAnswer();
     const host = installTestHost({ 'work:startTask': handler });
     workTaskStore.setState({ tasks: [task('old')], activeWorkspaceId: 'ws_1' });
@@ -71,7 +71,7 @@ describe('the host’s answers', () => {
     expect(store().currentTask?.messages.map(({ id }) => id)).toEqual(['m1', 'm2']);
   });
 
-  it('fill the first list although a workspace becomes active meanwhile, and drop that of an earlier choice', async () => {
+  it('fill the first list although a workspace is selected meanwhile, and the latest selection wins', async () => {
     const answers = [lateAnswer(), lateAnswer(), lateAnswer()];
     let asked = 0;
     installTestHost({
@@ -91,7 +91,7 @@ describe('the host’s answers', () => {
     expect(ids()).toEqual(['late']);
   });
 
-  it('open the task that was asked for last, whichever comes first', async () => {
+  it('open the task that was requested last, in whichever order the answers arrive', async () => {
     const answers = [lateAnswer(), lateAnswer()];
     let asked = 0;
     installTestHost({ 'work:getTask': () => answers[asked++]?.handler() });

@@ -17,21 +17,21 @@ const LISTED_TASKS = 100;
 
 interface WorkTaskState {
   tasks: WorkTask[];
-  /** The task on show: the one in `tasks` that bears `currentTaskId`. */
+  /** The task that is shown: the one in `tasks` with the id `currentTaskId`. */
   currentTask: WorkTask | null;
   currentTaskId: string | null;
-  /** A start, a message, a list or a task is under way. */
+  /** True during a request that starts a task, sends a message, or loads a list or a task. */
   isLoading: boolean;
-  /** The last failure. */
+  /** The message of the last failure. */
   error: string | null;
   pendingPermission: WorkTaskPermission | null;
   pendingQuestion: WorkTaskQuestion | null;
   workspaces: WorkTaskWorkspace[];
-  /** The list shows the tasks of this one; null for all. */
+  /** The workspace whose tasks are listed; null for all. */
   activeWorkspaceId: string | null;
 }
 
-/** None of these rejects: a failure ends in `error` or in the log. */
+/** No operation rejects. A failure is stored in `error` or logged. */
 interface WorkTaskOperations {
   startTask(prompt: string): Promise<WorkTask | null>;
   sendFollowUp(message: string): Promise<void>;
@@ -40,7 +40,7 @@ interface WorkTaskOperations {
   loadTaskById(id: string): Promise<void>;
   deleteTask(id: string): Promise<void>;
   setCurrentTask(task: WorkTask | null): void;
-  /** Both resolve to whether the host has taken the answer. */
+  /** Both resolve to whether the host has accepted the answer. */
   respondToPermission(granted: boolean, remember: boolean): Promise<boolean>;
   respondToQuestion(answer: WorkTaskAnswer): Promise<boolean>;
   loadWorkspaces(): Promise<void>;
@@ -68,14 +68,14 @@ interface WorkTaskOperations {
 
 const NOTHING_OPEN = { currentTask: null, currentTaskId: null };
 
-/** The tasks as the task pages show them. It lives as long as the page; all of it comes from the host. */
+/** The state of the task pages. It lives as long as the page, and all of it comes from the host. */
 export const workTaskStore = createStore<WorkTaskState & WorkTaskOperations>((set, get) => {
   const setTasks = (change: (tasks: WorkTask[]) => WorkTask[]) =>
     set(({ tasks: before, currentTaskId }) => {
       const tasks = change(before);
       return { tasks, currentTask: tasks.find(({ id }) => id === currentTaskId) ?? null };
     });
-  /** `change` gives the same object when there is nothing to change. */
+  /** `change` returns the same object when nothing changes. */
   const changeTask = (taskId: string, change: (task: WorkTask) => WorkTask) =>
     setTasks((tasks) =>
       tasks.map((task) => {
@@ -144,7 +144,7 @@ export const workTaskStore = createStore<WorkTaskState & WorkTaskOperations>((se
       try {
         const workspaceId = get().activeWorkspaceId ?? undefined;
         const list = await workTaskApi.getTaskList({ pageSize: LISTED_TASKS, workspaceId });
-        // The user may have chosen another workspace meanwhile, whose own answer follows.
+        // The user may have chosen another workspace meanwhile. Its own answer follows.
         if (list && ownLoad === latestLoad) {
           set(({ tasks: known }) => ({ tasks: list.tasks.map((task) => withMessagesOf(known, task)) }));
         }
@@ -160,7 +160,7 @@ export const workTaskStore = createStore<WorkTaskState & WorkTaskOperations>((se
       set({ ...NOTHING_OPEN, isLoading: true, error: null });
       try {
         const task = await workTaskApi.getTask(id);
-        // The user has opened another task meanwhile, and what they write now is meant for that one.
+        // The user may have opened another task meanwhile, and a message typed now belongs to that one.
         if (ownOpening !== latestOpening) return;
         if (!task) return set({ isLoading: false, error: i18n.t('work.taskNotFound') });
         set(({ tasks }) => ({
@@ -194,7 +194,7 @@ export const workTaskStore = createStore<WorkTaskState & WorkTaskOperations>((se
         rendererLogger.error('Failed to respond to permission:', error);
         return false;
       });
-      // After a failure the task still waits. After a success the next request may be here already.
+      // After a failure the task still waits. After a success, the next request may already be there.
       if (taken) set(({ pendingPermission: now }) => ({ pendingPermission: now?.id === request.id ? null : now }));
       return taken;
     },
@@ -269,7 +269,7 @@ export const workTaskStore = createStore<WorkTaskState & WorkTaskOperations>((se
   };
 });
 
-/** A list comes without messages, and the next event would leave the open task without those that it shows. */
+/** A list contains no messages, so the known ones are kept. The next events only send changes to them. */
 function withMessagesOf(known: WorkTask[], task: WorkTask): WorkTask {
   const { messages = [] } = known.find(({ id }) => id === task.id) ?? {};
   return task.messages.length > 0 ? task : { ...task, messages };

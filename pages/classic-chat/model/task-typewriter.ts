@@ -9,7 +9,7 @@ export function isFreshMessage(message: WorkTaskMessage, isLast: boolean, now = 
   return isLast && message.role === 'assistant' && now - message.timestamp < FRESH_MS;
 }
 
-/** How much of the text shows after the next tick. A text that has become shorter shows whole. */
+/** The number of visible characters after the next tick. A text that has become shorter is shown completely. */
 export function typewriterReveal(shown: number, length: number): number {
   const left = length - shown;
   const step = left > 400 ? 12 : left > 200 ? 8 : left > 80 ? 4 : 1;

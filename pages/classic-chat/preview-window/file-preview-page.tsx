@@ -12,7 +12,7 @@ import { callHost } from '../../shell/host/page-bridge.ts';
 import { EmptyState } from '../../shell/kit/empty-state.tsx';
 import { openForeignLink } from '../../shell/kit/external-link.tsx';
 
-/** Fills the window that the host opens for one file. */
+/** The page of the preview window, which the host opens for one file. */
 export function FilePreviewPage() {
   const { t } = useTranslation();
   const theme = useDarkMode() ? 'dark' : 'light';
@@ -34,7 +34,7 @@ export function FilePreviewPage() {
   return <FilePreview files={[{ url, name, type }]} index={0} theme={theme} />;
 }
 
-/** The links of a Markdown file ask for a side panel, which this window does not have. */
+/** Replaces the links of a Markdown file, because this window has no side panel to open them in. */
 function followLink({ url = '', path = fileUrlToPath(url) }: OpenTarget): void {
   if (path) void callHost('filePreview:open', { url: toFileUrl(path), name: pathBaseName(path) });
   else openForeignLink(url);

@@ -13,7 +13,7 @@ import { useResearchContext } from './research-provider.tsx';
 
 const ICON_TEXT = 'image';
 
-/** The web pages that an answer cites. In a narrow window it lies over the conversation. */
+/** The web pages that an answer cites. In a narrow window the panel covers the conversation. */
 export function CitePanel() {
   const { t } = useTranslation();
   const { smallScreen } = useLayout();
@@ -69,7 +69,7 @@ function CitedPage({ page }: { page: SearchResult }) {
       className="flex w-full items-center gap-3 rounded-8 px-3 py-2 text-left -outline-offset-2 transition-colors enabled:cursor-pointer enabled:hover:bg-hover"
     >
       <span className="grid size-7 shrink-0 place-items-center overflow-hidden rounded-full border border-line bg-surface">
-        {/* A new key, so that another answer's page in this row gets its own picture. */}
+        {/* The new key makes sure that a page in this row never shows the previous page's picture. */}
         <SiteIcon key={siteIcon} src={siteIcon} />
       </span>
       <span className="min-w-0 flex-1">
@@ -80,7 +80,7 @@ function CitedPage({ page }: { page: SearchResult }) {
   );
 }
 
-/** The site's own picture, else a plain one. */
+/** The site's own icon, or a default one. */
 function SiteIcon({ src }: { src?: string }) {
   const [broken, setBroken] = useState(false);
   if (!src || broken) return <Globe size={14} role="img" aria-label={ICON_TEXT} className="text-ink-3" />;

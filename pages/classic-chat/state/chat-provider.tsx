@@ -14,7 +14,7 @@ import { type ChatOperations, type ChatState, ClassicChat } from '../model/class
 
 const ChatContext = createContext<ClassicChat | null>(null);
 
-/** Holds the conversations of the cloud chat, so that answers go on while the user is elsewhere. */
+/** Holds the conversations of the cloud chat, so that answers continue while the user is on another page. */
 export function ChatProvider({ children }: { children: ReactNode }) {
   const { model } = useLayout();
   const { isVisitor } = useLoginOpen();
@@ -39,7 +39,7 @@ export function ChatProvider({ children }: { children: ReactNode }) {
   const [chat] = useState(() => new ClassicChat(surroundings));
 
   useSignOut(() => chat.reset());
-  // Somebody else may sign in next.
+  // Another user may sign in next.
   useHubEvent('auth:loggedOut', () => conversationId > 0 && void navigate('/'));
   useEffect(() => {
     if (!isVisitor) chat.open(Math.max(conversationId, 0));
@@ -48,7 +48,10 @@ export function ChatProvider({ children }: { children: ReactNode }) {
   return <ChatContext value={chat}>{children}</ChatContext>;
 }
 
-/** A part of the open conversation. The view renders only when that part changes, not with every piece of an answer. */
+/**
+ * Returns a part of the open conversation. The view renders only when that part changes, not with every piece of an
+ * answer.
+ */
 export function useChatContext<Slice>(select: (value: ChatState & ChatOperations) => Slice): Slice {
   const chat = useProvided(ChatContext, 'useChatContext must be used within a ChatProvider');
   return useStore(chat.store, useShallow(select));

@@ -1,12 +1,9 @@
 import { type RefObject, useEffect, useEffectEvent, useRef } from 'react';
 
-/** Where the user may be typing something else. */
+/** Elements in which the user may be typing. */
 const BUSY_PLACES = 'input, textarea, [contenteditable], [role="dialog"] *';
 
-/**
- * Puts the focus into a field as soon as it can be used, and again after each time that it was disabled. Somebody who is
- * typing elsewhere keeps it.
- */
+/** Focuses a field when it becomes usable, also after it was disabled. Does nothing while the user types elsewhere. */
 export function useFieldFocus(field: RefObject<HTMLElement | null>, usable: boolean): void {
   const opened = useRef(false);
   const take = useEffectEvent(() => {

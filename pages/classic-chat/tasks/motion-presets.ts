@@ -1,15 +1,15 @@
 import type { CSSProperties } from 'react';
 
 const STEPS = 24;
-/** The transition ends when the spring is closer to its end position than this part of the distance. */
+/** The transition ends when the remaining distance is smaller than this share of the whole. */
 const REST = 0.002;
 
-/** How things move on the task pages. */
+/** The movements of the task pages. */
 export const motionPresets = {
   gentle: springTransition(300, 30),
 };
 
-/** For an element with `motionPresets.gentle` that comes into view. With reduced motion it only fades in. */
+/** For an element with `motionPresets.gentle` that appears. With reduced motion it only fades in. */
 export const RISES_IN = 'transition-[opacity,translate] starting:opacity-0 motion-safe:starting:translate-y-3';
 
 /** The movement of an underdamped spring with a mass of 1, as a CSS transition. */

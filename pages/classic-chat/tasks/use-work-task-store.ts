@@ -4,7 +4,7 @@ import { workTaskStore } from '../model/task-store.ts';
 
 type Value = ReturnType<typeof workTaskStore.getState>;
 
-/** The page's one store of tasks. A view is drawn again only when its slice changes. */
+/** Returns a part of the task store. The view renders only when that part changes. */
 export function useWorkTaskStore<Slice>(select: (value: Value) => Slice): Slice {
   return useStore(workTaskStore, useShallow(select));
 }

@@ -27,7 +27,7 @@ const EXAMPLE_PROMPTS = [
   },
 ] as const;
 
-/** Where a task begins. */
+/** The page on which the user starts a task. */
 export function WorkHomePage() {
   const { t } = useTranslation();
   const navigate = useNavigate();

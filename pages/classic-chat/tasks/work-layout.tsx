@@ -75,7 +75,7 @@ export function WorkLayout() {
   );
 }
 
-/** Without a model that could answer, every page but the settings leads to the settings. */
+/** Redirects every page but the settings to the settings while no model can answer. */
 function useKeyGuard(pathname: string): void {
   const navigate = useNavigate();
   useEffect(() => {
@@ -89,7 +89,7 @@ function useKeyGuard(pathname: string): void {
   }, [pathname, navigate]);
 }
 
-/** A model server of the user's own may need no key. */
+/** The user's own model server may work without a key. */
 async function canAnswer(): Promise<boolean> {
   return (await workSettingsClient.hasAnyApiKey()) || (await workSettingsClient.getSelectedModel()) !== null;
 }

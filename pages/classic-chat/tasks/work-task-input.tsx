@@ -18,7 +18,7 @@ interface WorkTaskInputProps {
   autoFocus?: boolean;
 }
 
-/** The box for a task's prompt. It grows with its text; a plain Enter starts a new line. */
+/** The input field for a task's prompt. It grows with its text. Enter alone starts a new line. */
 export function WorkTaskInput(props: WorkTaskInputProps) {
   const {
     value,

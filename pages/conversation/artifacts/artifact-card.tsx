@@ -6,7 +6,7 @@ import { pathBaseName } from '../../shell/base/local-paths.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 
-/** A delivered file. A click shows it in the side panel; the children stand at the right. */
+/** A delivered file. A click shows it in the side panel. The children are shown on the right. */
 export function ArtifactCard({ artifact, children, ...props }: ComponentProps<'div'> & { artifact: SessionArtifact }) {
   const { t } = useTranslation();
   const { path, kind } = artifact;
@@ -17,7 +17,7 @@ export function ArtifactCard({ artifact, children, ...props }: ComponentProps<'d
   return (
     <div
       {...props}
-      className="relative flex h-17.5 items-center gap-3 rounded-12 border border-line px-3 transition-colors has-[>button:first-child:hover]:bg-surface-2"
+      className="@container relative flex h-17.5 items-center gap-3 rounded-12 border border-line px-3 transition-colors has-[>button:first-child:hover]:bg-surface-2"
     >
       <button
         type="button"

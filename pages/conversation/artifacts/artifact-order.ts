@@ -33,7 +33,7 @@ export function fallbackArtifacts(list: Artifacts): SessionArtifact[] {
   return list.filter(({ source }) => source === 'file-change-fallback').sort(compareArtifacts);
 }
 
-/** What the side panel lists. */
+/** The artifacts that the side panel lists. */
 export function panelArtifacts(list: Artifacts): SessionArtifact[] {
   const delivered = deliveredArtifacts(list);
   return delivered.length > 0 ? delivered : fallbackArtifacts(list);

@@ -45,7 +45,7 @@ test.each([
   expect([screen.queryByRole('menu'), toasts()]).toEqual([null, []]);
 });
 
-test('"open with" offers several applications, and says in its own words when the chosen one fails', async () => {
+test('"open with" offers several applications, and shows its own message when the chosen one fails', async () => {
   const host = installTestHost({
     'localFile:listApps': () => success([app('a', true), app('b')]),
     'localFile:open': () => failure('ENOENT'),

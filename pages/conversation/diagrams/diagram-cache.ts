@@ -42,7 +42,7 @@ function persistSvgCache(cache: Map<string, Entry>): void {
     try {
       sessionStorage.setItem(STORAGE_KEY, JSON.stringify([...cache]));
     } catch {
-      // The storage is full. The cache in memory still serves.
+      // The storage is full. The cache in memory still works.
     }
   }, WRITE_DELAY_MS);
 }

@@ -12,7 +12,7 @@ interface View {
 export function attachDiagramPanZoom(root: HTMLElement): () => void {
   /** The latest event of each pointer that is down. */
   const pointers = new Map<number, PointerEvent>();
-  /** Follows the pointers for the pan or pinch that is under way. */
+  /** Follows the pointers during a pan or a pinch. */
   let gesture: ((event: PointerEvent) => void) | undefined;
 
   function onDown(event: PointerEvent): void {

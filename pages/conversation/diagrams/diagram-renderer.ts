@@ -65,7 +65,12 @@ async function startSandbox(): Promise<Sandbox> {
   });
 
   const { port1, port2 } = new MessageChannel();
+  // The time limit is only for the drawing, because on a busy machine the library may take as long to start.
+  const started = new Promise((resolve) => {
+    port1.onmessage = resolve;
+  });
   frame.contentWindow?.postMessage(libraryCode, '*', [port2]);
+  await started;
   return { frame, port: port1 };
 }
 

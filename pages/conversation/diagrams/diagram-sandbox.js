@@ -13,6 +13,7 @@ addEventListener('message', function start({ source, data: libraryCode, ports: [
       port.postMessage({ error: String(error?.message ?? error) });
     }
   };
+  port.postMessage('ready');
 });
 
 async function draw({ id, source }) {

@@ -6,7 +6,9 @@ const BULLET = /^(?:[-*•]|\d+[.)])\s+/;
 const ARROW = /[→➜➝⟶⇒＞]|->|=>/;
 const CONNECTOR = /^(?:[↓↑↘↗↙↖→←➜➝⟶⇒]|[-=|: ]{2,})$/;
 
-/** Turns a short list of steps into flowchart source. Diagram source comes back trimmed, any other text unchanged. */
+/**
+ * Turns a short list of steps into flowchart source. Diagram source is only trimmed, and any other text is not changed.
+ */
 export function listToFlowchart(text: string): string {
   const trimmed = text.trim();
   if (DIAGRAM_START.test(trimmed)) return trimmed;

@@ -32,7 +32,7 @@ export function SvgZoomOverlay(container: Element, closeLabel = 'Close preview')
   overlay.addEventListener('click', ({ target }) => {
     if (target === overlay || target === closeButton) overlay.close();
   });
-  // The dialog closes itself on Escape. The page's handlers must not see the key too: one of them rejects a question.
+  // The dialog closes itself on Escape. Hide the key from the page's handlers, one of which would reject a question.
   overlay.addEventListener('keydown', (event) => event.stopPropagation());
   overlay.addEventListener('close', () => overlay.remove());
   document.body.append(overlay);

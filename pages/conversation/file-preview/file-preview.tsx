@@ -17,7 +17,7 @@ interface FilePreviewProps {
   /** The file that is shown. */
   index: number;
   theme: 'dark' | 'light';
-  /** Without the bar that names the file. */
+  /** Hides the bar with the file's name. */
   headless?: boolean;
 }
 

@@ -15,13 +15,13 @@ export interface PreviewFile {
   content?: Blob;
 }
 
-/** One file as its reader sees it, for as long as it is shown. */
+/** One file for its reader. It exists while the file is shown. */
 export class PreviewSource {
   readonly name: string;
   readonly extension: string;
   /** Empty for a file that is not on this machine. */
   readonly localPath: string;
-  /** What an element can load. */
+  /** The address for an element such as `img` or `video`. */
   readonly address: string;
 
   /**

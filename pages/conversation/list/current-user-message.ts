@@ -40,7 +40,7 @@ function findPassedPrompt(container: HTMLElement): string | undefined {
     for (const block of passedChildren(section)) {
       const prompts = [...block.querySelectorAll<HTMLElement>('[data-prompt]')];
       const prompt = prompts.findLast((each) => topOf(each) < REFERENCE_LINE_PX);
-      // The bar would cover a prompt that stands at the top, only to repeat it.
+      // The bar would cover a prompt at the top of the list, only to repeat it.
       if (prompt) return topOf(prompt) < 0 ? prompt.dataset.messageId : undefined;
     }
   }

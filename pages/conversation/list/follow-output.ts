@@ -16,7 +16,7 @@ export function useFollowOutput(triggers: readonly unknown[], opensAtRest: boole
   const state = useRef({ mounted: false, follows: true, holdsEnd: opensAtRest }).current;
 
   const scrollToBottom = useCallback((smooth = true) => {
-    // "nearest" leaves the view alone while the end is visible, as it is under a prompt that stands at the top.
+    // "nearest" does not scroll while the end is visible, as it is below a prompt at the top.
     if (endRef.current) scrollIntoListView(endRef.current, 'nearest', smooth ? 'smooth' : 'instant');
   }, []);
 
@@ -31,7 +31,7 @@ export function useFollowOutput(triggers: readonly unknown[], opensAtRest: boole
       heldPosition = container.scrollTop;
     };
     const onScroll = () => {
-      // The event of our own scroll comes a frame later, when the content may have grown again.
+      // The scroll event of our own scrolling comes a frame later, when the content may have grown again.
       if (container.scrollTop === heldPosition) return;
       heldPosition = undefined;
       state.follows = measure();
@@ -40,7 +40,7 @@ export function useFollowOutput(triggers: readonly unknown[], opensAtRest: boole
     const release = () => {
       state.holdsEnd = false;
     };
-    // Growth does not end the following, but it brings the button for the way down.
+    // Growing content does not end the following, but it shows the button to the end.
     const observer = new ResizeObserver(() => {
       if (state.holdsEnd && state.follows) holdEnd();
       setIsAtBottom(measure());

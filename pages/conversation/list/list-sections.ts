@@ -14,7 +14,9 @@ export interface Row {
   showArtifacts: boolean;
   runTiming: RunTiming | undefined;
   motion: 'none' | 'enter' | 'leave';
-  /** The prompt that was just sent: the list keeps a window's height below its top, so that it can stand at the top. */
+  /**
+   * The prompt that was just sent. The list keeps a window's height free below it, so that it can scroll to the top.
+   */
   reservesRoom: boolean;
 }
 

@@ -5,6 +5,7 @@ import { createStore } from 'zustand';
 import { artifactStore } from '../../session/model/artifacts/artifact-store.ts';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
+import { stubResizeObserver } from '../../shell/testing/resize-observer.ts';
 import { MessageSearchContext } from '../markdown/message-search-context.ts';
 import { artifact, message, type PartDraft, reasoning, SESSION_ID, tool } from '../testing/sample-messages.ts';
 import { MessageList } from './message-list.tsx';
@@ -21,13 +22,7 @@ const scrolledTo: (string | undefined)[] = [];
 
 // What needs layout is tested in the real window. Here the page is never idle, so earlier blocks wait.
 beforeEach(() => {
-  vi.stubGlobal(
-    'ResizeObserver',
-    class {
-      observe() {}
-      disconnect() {}
-    },
-  );
+  stubResizeObserver();
   vi.stubGlobal('requestIdleCallback', () => 0);
   vi.stubGlobal('cancelIdleCallback', () => {});
   vi.stubGlobal('CSS', { escape: String });

@@ -134,7 +134,7 @@ function useRowMarks({ streamingMessageId, runTiming, ...props }: MessageListPro
 function useEarlierBlocks(lastBlockId: number) {
   const [firstDrawnId, setFirstDrawnId] = useState(lastBlockId);
   const drawAll = useCallback(() => setFirstDrawnId(0), []);
-  // The search scrolls to elements, wherever they are.
+  // The search scrolls to elements, so they must exist.
   if (useMessageSearch().query !== '' && firstDrawnId > 0) drawAll();
 
   useEffect(() => {

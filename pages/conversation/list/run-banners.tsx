@@ -22,7 +22,7 @@ interface RunBannersProps {
   preparing: boolean;
 }
 
-/** What the run is doing, below the last item. */
+/** The current state of the run, below the last item. */
 export function RunBanners({ messages, status, busy, preparing }: RunBannersProps) {
   const { t } = useTranslation();
   const isPreparing = preparing || status.type === 'preparing';
@@ -63,7 +63,7 @@ function currentPartOf(messages: readonly SessionMessage[]): MessagePart | undef
   return newest?.parts.findLast(({ type }) => type !== 'session-diff');
 }
 
-/** The live status text for the part that the agent is working on. */
+/** The status text for the part that the agent works on. */
 function StatusLabel(part: MessagePart | undefined): string {
   if (part?.type !== 'tool') return i18n.t(part?.type === 'text' ? 'statusLabel.replying' : 'statusLabel.thinking');
   return i18n.t(TOOL_STATUS_KEYS.find(([, tools]) => tools.includes(part.tool))?.[0] ?? 'statusLabel.working');

@@ -36,7 +36,7 @@ export function WelcomeScreen({ preparing = false, preset }: WelcomeScreenProps)
   );
 }
 
-/** Each character moves by itself. The characters of a Latin word stay on one line. */
+/** Animates each character separately. The characters of a Latin word stay on one line. */
 function WavingText({ text }: { text: string }) {
   return (
     <span role="status" aria-label={text}>

@@ -8,7 +8,7 @@ export class LazyLibrary<Module> {
 
   constructor(private readonly importModule: () => Promise<Module>) {}
 
-  /** @param pendingLoads Receives the load while it is under way, so that the caller can render again after it. */
+  /** @param pendingLoads Receives the running load, so that the caller can render again after it. */
   get(pendingLoads: Set<Promise<void>>): Module | undefined {
     if (this.module || this.failed) return this.module;
     this.loading ??= this.load();

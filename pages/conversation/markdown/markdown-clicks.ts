@@ -46,7 +46,7 @@ export function handleMarkdownClick(event: MouseEvent, context: ClickContext): v
   else if (button && event.type === 'click') pressCardButton(button, event);
   else if (citedUrl && WEB_ADDRESS.test(citedUrl)) followLink(citedUrl, context);
   else return;
-  // Also for a link that leads nowhere: the window must never leave its page.
+  // Also for a link without a target, because the window must never leave its page.
   event.preventDefault();
 }
 

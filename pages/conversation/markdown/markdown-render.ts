@@ -16,7 +16,7 @@ const streams = new WeakMap<Element, { look: object; settled: SettledText }>();
 /** Pictures whose file was asked for while their text was streaming. A missing one is not asked for with every token. */
 const requestedPictures = new WeakSet<Element>();
 
-/** Brings the root's content up to date with the source, and starts the work that needs the host. */
+/** Updates the root's content to the source, and starts the work that needs the host. */
 export function renderMarkdownInto(root: Element, source: string, settings: MarkdownRenderSettings): void {
   const patcher = patchers.get(root) ?? new BlockPatcher(root);
   patchers.set(root, patcher);

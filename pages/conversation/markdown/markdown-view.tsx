@@ -41,7 +41,7 @@ interface MarkdownViewProps {
   className?: string;
   /** Inline markup only: no paragraphs, lists, tables or fences. */
   inline?: boolean;
-  /** Where the text belongs, for the active search hit. */
+  /** The message and part of the text, for the active search hit. */
   messageId?: string;
   partId?: string;
   /** The pages that citation badges refer to. */
@@ -50,7 +50,7 @@ interface MarkdownViewProps {
   enableLocalFileLinks?: boolean;
   /** Inline code of "/" and the name of one of these becomes a chip. */
   skills?: readonly WorkspaceSkill[];
-  /** A picture from another machine is not loaded; its description stands in its place. */
+  /** A picture from another machine is not loaded. Its description is shown instead. */
   blockRemotePictures?: boolean;
 }
 

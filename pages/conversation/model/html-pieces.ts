@@ -10,7 +10,7 @@ export function pieceHtml(content: string): string {
 
 /** Both texts, with the pieces emptied that are the same in both. */
 export function withoutSharedPieces(before: string, after: string): [string, string] {
-  // The pieces' contents stand at the odd places.
+  // The contents of the pieces have odd indexes.
   const [old, next] = [before.split(PIECE), after.split(PIECE)];
   const differs = (_text: string, place: number) => place % 2 === 0 || old[place] !== next[place];
   return [old.filter(differs).join(''), next.filter(differs).join('')];

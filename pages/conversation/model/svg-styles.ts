@@ -25,7 +25,7 @@ export function holdsAddress(value: string): boolean {
   return LOADING_FUNCTION.test(decodeEscapes(value.replace(FRAGMENT_REFERENCE, ' ')));
 }
 
-/** The rules of a scoped style element as they apply in an SVG file of its own. */
+/** The rules of a scoped style element, for an SVG file that contains only this drawing. */
 export function unscopedRules(css: string): string {
   return css.replace(SCOPE, '$1');
 }

@@ -1,4 +1,4 @@
-/** Keeps results by their input text. Above its size limit it drops those that were used least recently. */
+/** Stores results by their input text. Above the size limit it removes those that were used least recently. */
 export class TextCache {
   private readonly entries = new Map<string, string>();
   private characters = 0;

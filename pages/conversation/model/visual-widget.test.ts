@@ -5,7 +5,7 @@ import { classifyVisualWidgetMessage, parseVisualWidget } from './visual-widget.
 const svgOf = (content: string) => `<svg viewBox="0 0 9 9" width="9" height="9">${content}</svg>`;
 const paddedTo = (length: number) => svgOf(' '.repeat(length - svgOf('').length));
 
-test('a drawing keeps its shapes and its own references, under names of its own', () => {
+test('a drawing keeps its shapes and its references, under new ids', () => {
   const svg = sanitizeSvg(
     svgOf(`<linearGradient id="g"/><rect class="a b" fill="url('#g')" stroke="url(b.svg#g)" onclick="x()"/>
       <a><text>link</text></a><text>A & <![CDATA[<B>]]><!-- & --></text>`),

@@ -1,27 +1,29 @@
 import { Check } from 'lucide-react';
-import { type MouseEvent, useEffect, useState } from 'react';
+import type { MouseEvent } from 'react';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { CopyIcon } from '../../shell/kit/icons.tsx';
-import { copyTextToClipboard } from './copy-text.ts';
+import { useCopiedKey } from './copied-key.ts';
 
-const TICK_MS = 1500;
+interface CopyButtonProps {
+  text: string;
+  title: string;
+  size?: 24 | 28;
+  /** The time for which the tick is shown. */
+  shownMs?: number;
+  className?: string;
+  onFailure?: () => void;
+}
 
 /** Shows a tick after the text was written. A failure shows nothing. */
-export function CopyButton({ text, title, className }: { text: string; title: string; className?: string }) {
-  const [copiedAt, setCopiedAt] = useState(0);
-  useEffect(() => {
-    if (copiedAt === 0) return;
-    const timer = setTimeout(() => setCopiedAt(0), TICK_MS);
-    return () => clearTimeout(timer);
-  }, [copiedAt]);
-
-  const copy = async (event: MouseEvent) => {
+export function CopyButton({ text, title, size = 24, shownMs = 1500, className, onFailure }: CopyButtonProps) {
+  const { copiedKey, copy } = useCopiedKey(shownMs);
+  const onClick = async (event: MouseEvent) => {
     event.stopPropagation();
-    if (await copyTextToClipboard(text)) setCopiedAt(Date.now());
+    if (!(await copy(text, text))) onFailure?.();
   };
   return (
-    <IconButton size={24} title={title} className={className} onClick={(event) => void copy(event)}>
-      {copiedAt === 0 ? <CopyIcon size={14} /> : <Check size={14} className="text-ok" />}
+    <IconButton size={size} title={title} className={className} onClick={(event) => void onClick(event)}>
+      {copiedKey === text ? <Check size={14} className="text-ok" /> : <CopyIcon size={14} />}
     </IconButton>
   );
 }

@@ -11,7 +11,7 @@ interface ErrorCardProps {
   isAborted: boolean;
   code?: string;
   description?: string;
-  /** The card leads to the settings of the API keys. */
+  /** Whether the error concerns an API key. The card then links to the settings. */
   concernsKey?: boolean;
 }
 

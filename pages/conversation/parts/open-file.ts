@@ -15,7 +15,7 @@ interface ShownFile {
   name: string;
 }
 
-/** What a click on a file chip does. */
+/** The action for a click on a file chip. */
 export async function openFile({ url, filename, mime, name }: ShownFile, onFileClick?: FileClickHandler) {
   if (mime === DIRECTORY_MIME) return revealFolder(localPathOfAddress(url) || url);
   if (onFileClick) return onFileClick(url, filename, mime);
@@ -30,7 +30,7 @@ export async function openFile({ url, filename, mime, name }: ShownFile, onFileC
   }
 }
 
-/** What a click on a tile of an image grid does. */
+/** The action for a click on a tile of an image grid. */
 export async function openImage({ url, filename, mime, name }: ShownFile, onFileClick?: FileClickHandler) {
   if (onFileClick) return onFileClick(url, filename, mime);
   try {

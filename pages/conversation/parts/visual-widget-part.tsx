@@ -12,7 +12,7 @@ import { CopyButton } from './copy-button.tsx';
 import { Chevron } from './disclosure.tsx';
 import { LongText } from './long-text.tsx';
 
-/** A drawing that the agent sent as a message part of its own. */
+/** A drawing that the agent sent as a separate message part. */
 export function VisualWidgetPart({ part }: { part: WidgetPart }) {
   const { t } = useTranslation();
   const widget = useMemo(() => parseVisualWidget(part), [part]);

@@ -24,7 +24,7 @@ export interface AutomationProposal {
 const OPERATION = 'automation.propose';
 const KIND = 'automation-proposal';
 const MAX_DEPTH = 8;
-/** Where tools and MCP servers put their results. */
+/** The fields in which tools and MCP servers return their results. */
 const RESULT_KEYS = ['result', 'output', 'structuredContent', 'content', 'text', 'data'];
 
 /** A turn is read again at every token. Its unchanged parts keep their identity, and so do their proposals. */
@@ -81,7 +81,7 @@ export function validateAutomationProposal(candidate: unknown): AutomationPropos
   };
 }
 
-/** What lies one level deeper: the elements of a list, the results of an object, the value of a JSON text. */
+/** The values one level deeper: the elements of a list, the results of an object, the value of a JSON text. */
 function childrenOf(value: unknown): unknown[] {
   if (Array.isArray(value)) return value;
   if (isRecord(value)) return RESULT_KEYS.map((key) => value[key]);

@@ -6,7 +6,7 @@ export type PartDraft = WithoutIds<MessagePart>;
 
 export const SESSION_ID = 'ses_1';
 
-/** A text stands for a text part. The parts get the ids "<message id>.<index>". */
+/** A string is a text part. The parts get the ids "<message id>.<index>". */
 export function message(
   role: MessageInfo['role'],
   id: string,

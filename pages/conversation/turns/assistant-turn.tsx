@@ -13,7 +13,7 @@ import { readTurn, totalUsage } from './turn-content.ts';
 
 interface AssistantMessageGroupProps extends MessageViewProps {
   messages: readonly SessionMessage[];
-  /** Only for the turn of the current or last run. */
+  /** Set only for the turn of the current or last run. */
   runTiming?: RunTiming;
   /** Also show the session's artifacts that belong to no message. */
   showArtifacts?: boolean;

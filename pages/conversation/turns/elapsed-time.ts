@@ -4,7 +4,7 @@ import { i18n } from '../../shell/base/translation.ts';
 /** A longer span is more likely a turn that was continued later than the time that it took. */
 const MAX_PLAUSIBLE_SPAN_MS = 3_600_000;
 
-/** How long a turn took by the times of its messages; 0 when they do not tell. */
+/** The duration of a turn according to its messages' times; 0 if they are missing. */
 export function spanOfMessages(messages: readonly SessionMessage[]): number {
   let [start, end] = [Number.POSITIVE_INFINITY, 0];
   for (const { info } of messages) {

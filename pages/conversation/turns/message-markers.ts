@@ -14,13 +14,14 @@ export interface MarkedMessage {
   mcp: string | undefined;
   /** One entry for each mention. */
   skills: WorkspaceSkill[];
-  /** The parts without the MCP marker and the mentions. Attachment markers stay. */
+  /** The parts without the MCP marker and the mentions. Attachment markers stay, and their files are left out. */
   body: MessagePart[];
   /** What the user copies or sends again: no markers, but the mentions. */
   visibleText: string;
 }
 
-export function splitMessageMarkers(parts: readonly MessagePart[], skills: readonly WorkspaceSkill[]): MarkedMessage {
+export function splitMessageMarkers(prompt: readonly MessagePart[], skills: readonly WorkspaceSkill[]): MarkedMessage {
+  const parts = withoutMarkedFiles(prompt);
   const texts = textsOf(parts);
   const mentioned: WorkspaceSkill[] = [];
   const body = parts.map((part) => {
@@ -42,12 +43,26 @@ export function readQuestionAnswer(visibleParts: readonly MessagePart[], visible
   return question && answer ? { question, answer } : undefined;
 }
 
-/** A prompt sends an attached file twice: as a marker in its text and as a file part. */
+/**
+ * A prompt sends an attached file twice: as a marker in its text, and as a file part that cuts the text in two there.
+ * This leaves the markers, and joins the text again.
+ */
 export function withoutMarkedFiles(parts: readonly MessagePart[]): MessagePart[] {
   const marked = textsOf(parts)
     .flatMap(parseAttachmentMarkers)
     .flatMap((segment) => (segment.kind === 'attachment' ? pathKeyOf(segment.info.path) : []));
-  return parts.filter((part) => part.type !== 'file' || !marked.includes(pathKeyOf(fileUrlOfPart(part))));
+  const isMarked = (part: MessagePart | undefined) =>
+    part?.type === 'file' && marked.includes(pathKeyOf(fileUrlOfPart(part)));
+
+  const kept: MessagePart[] = [];
+  for (const [index, part] of parts.entries()) {
+    const last = kept.at(-1);
+    if (isMarked(part)) continue;
+    if (part.type === 'text' && last?.type === 'text' && isMarked(parts[index - 1])) {
+      kept.splice(-1, 1, { ...last, text: last.text + part.text });
+    } else kept.push(part);
+  }
+  return kept;
 }
 
 /** Turns the empty line between a text and a marker into a space, so that the chip stands inside the sentence. */

@@ -57,7 +57,7 @@ export function groupPartsIntoBlocks(parts: readonly MessagePart[]): PartBlock[]
   return blocks.map((block) => (block.kind === 'text' ? { ...block, text: wrapLogText(block.text) } : block));
 }
 
-/** Puts a text that looks like a log or a stack trace into a code fence, so that Markdown leaves it as it is. */
+/** Puts a text that looks like a log or a stack trace into a code fence, so that Markdown does not change it. */
 export function wrapLogText(text: string): string {
   const lines = text.split('\n');
   const hasParagraphs = lines.length > 1 && lines.some((line) => line.trim() === '');

@@ -37,7 +37,7 @@ export const ThinkingStep = memo(
   (a, b) => a.onFileClick === b.onFileClick && shallow(contentOf(a.seg), contentOf(b.seg)),
 );
 
-/** A dot on the thread, and what stands beside it. */
+/** A dot on the timeline, with its content on the right. */
 export function TimelineRow({ dot, children }: { dot: string; children: ReactNode }) {
   return (
     <li className="relative flex items-start gap-4 pl-0.5">

@@ -56,7 +56,7 @@ test('elapsed times', () => {
   expect([span(2e9, 2e12 + 500), span(2e12, 2e12 + 3_600_001), span(2e12), span(5, 2e12)]).toEqual([500, 0, 0, 0]);
 });
 
-test('a prompt gives up its MCP marker and its skill mentions, and keeps its attachments in place', () => {
+test('a prompt loses its MCP marker and its skill mentions, and keeps its attachments in place', () => {
   const skills = [{ name: 'pdf' }];
   const attached = marker('file:///a%20b.txt');
   const text = `${formatMcpMarker('old')}/pdf read\n\n${attached}\n\na/pdf /pdf /other${formatMcpMarker('财务 db')}`;
@@ -73,6 +73,11 @@ test('a prompt gives up its MCP marker and its skill mentions, and keeps its att
 test('a file that is both a marker and a part shows once', () => {
   const parts = partsOf(marker('C:\\Work\\a.txt'), file('file:///c:/work/a.txt'), file('file:///c:/work/b.txt'));
   expect(withoutMarkedFiles(parts).map(({ id }) => id)).toEqual(['m.0', 'm.2']);
+});
+
+test('a sentence that an attached file has cut in two is whole again, and other texts stay apart', () => {
+  const parts = partsOf(`Read ${marker('file:///a.txt')}`, file('file:///a.txt'), ' first.', 'Then go on.');
+  expect(textsOf(withoutMarkedFiles(parts))).toEqual([`Read ${marker('file:///a.txt')} first.`, 'Then go on.']);
 });
 
 test.each([

@@ -65,7 +65,7 @@ function Prompt({ message, visibleParts, skills = [], streaming, onResend, onDel
         )}
       </div>
       {!streaming && visibleText !== '' && (
-        // Lies in the gap below the bubble, so that it takes no space of its own.
+        // Placed in the gap below the bubble, so that it needs no space.
         <div className="absolute top-full right-(--end-inset) z-1 flex gap-0.5 opacity-0 transition-opacity focus-within:opacity-100 group-hover/prompt:opacity-100">
           <CopyButton text={visibleText} title={t('messageBubble.copy')} />
           {onResend && (
@@ -134,7 +134,7 @@ function isVisibleInBubble(part: MessagePart): boolean {
   return part.type === 'tool' ? !part.synthetic && !part.ignored : isPartVisible(part);
 }
 
-/** Copies a selection that lies wholly inside the message as plain text, without the breaks that its layout adds. */
+/** Copies a selection inside one message as plain text, without the line breaks that its layout adds. */
 function copySelection(event: ClipboardEvent<HTMLElement>, textOf: (selection: Selection) => string): void {
   const { target, currentTarget: root } = event;
   if (target instanceof Element && target.closest('.code-copy-btn, .mermaid-copy-btn')) return;

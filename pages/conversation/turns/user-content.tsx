@@ -9,7 +9,7 @@ import { MessageImageGrid } from '../parts/image-grid.tsx';
 import { McpChip } from '../parts/mcp-chip.tsx';
 import type { FileClickHandler } from '../parts/open-file.ts';
 import { ToolChip } from '../parts/tool-call-block.tsx';
-import { joinAroundAttachment, type MarkedMessage, withoutMarkedFiles } from './message-markers.ts';
+import { joinAroundAttachment, type MarkedMessage } from './message-markers.ts';
 
 /** More than fits into the one line of the compact form on any screen. */
 const COMPACT_TEXT_CHARS = 500;
@@ -33,10 +33,9 @@ export function CapabilityChips({ mcp, skills }: Pick<MarkedMessage, 'mcp' | 'sk
   );
 }
 
-/** The text and the files of a prompt. */
+/** The text and the files of a prompt, as `splitMessageMarkers` gives them. */
 export function UserAttachmentList(props: ContentProps & { parts: readonly MessagePart[]; streaming?: boolean }) {
-  const { compact = false, streaming, onFileClick } = props;
-  const parts = withoutMarkedFiles(props.parts);
+  const { parts, compact = false, streaming, onFileClick } = props;
   if (compact) return parts.map((part) => <CompactPart key={part.id} part={part} />);
 
   return renderContentBlocks(parts, {

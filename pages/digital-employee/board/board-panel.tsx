@@ -3,7 +3,7 @@ import { Disclosure } from '../form/disclosure.tsx';
 
 interface BoardPanelProps {
   title: string;
-  /** Behind the title, also while the section is closed. */
+  /** Shown after the title, also while the section is closed. */
   note: string;
   description: string;
   children: ReactNode;

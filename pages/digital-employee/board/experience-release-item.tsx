@@ -10,7 +10,7 @@ import { ActionButton } from '../work-items/action-button.tsx';
 
 const MAX_CONTENT_LENGTH = 2000;
 
-/** The text that will become a learning's next version. */
+/** The edited text, which becomes the learning's next version. */
 export interface Revision {
   id: string;
   text: string;
@@ -19,7 +19,7 @@ export interface Revision {
 interface ExperienceReleaseItemProps {
   board: WorkItemBoard;
   learning: CapabilityLearning;
-  /** While this learning is being corrected. */
+  /** True while this learning is being edited. */
   revision: Revision | null;
   onRevise(revision: Revision | null): void;
 }

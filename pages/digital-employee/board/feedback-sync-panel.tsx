@@ -22,7 +22,7 @@ interface Outcome {
   failed: boolean;
 }
 
-/** Turns the project's user feedback into work items. Shows nothing where the project has no source of feedback. */
+/** Imports the project's user feedback as work items. Renders nothing for a project without a feedback source. */
 export function FeedbackSyncPanel({ workspaceId, onSynced }: FeedbackSyncPanelProps) {
   const { t } = useTranslation();
   const [cursor, setCursor] = useState<Cursor | null>(null);
@@ -36,7 +36,7 @@ export function FeedbackSyncPanel({ workspaceId, onSynced }: FeedbackSyncPanelPr
         if (!shown || code !== 0 || !data?.available) return;
         setCursor({ afterId: Number(data.config?.afterId) || 0, hasMore: Boolean(data.config?.hasMore) });
       },
-      // Without its state the panel stays hidden.
+      // The panel stays hidden until its state is loaded.
       () => {},
     );
     return () => {

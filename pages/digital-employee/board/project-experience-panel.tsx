@@ -10,10 +10,13 @@ interface ProjectExperiencePanelProps {
   learnings: readonly CapabilityLearning[];
 }
 
-/** The lessons from finished items, which are added to later prompts. The user can correct them or switch them off. */
+/**
+ * What employees learned from finished items. It is added to later prompts, and the user can correct it or switch it
+ * off.
+ */
 export function ProjectExperiencePanel({ board, learnings }: ProjectExperiencePanelProps) {
   const { t } = useTranslation();
-  /** One learning at a time is being corrected. */
+  /** The learning that is being edited. There is only one at a time. */
   const [revision, setRevision] = useState<Revision | null>(null);
   const enabled = learnings.filter(({ status }) => status === 'approved').length;
   const uses = learnings.reduce((sum, { useCount }) => sum + useCount, 0);

@@ -32,6 +32,8 @@ async function openItem(item: WorkItem, handlers: Parameters<typeof installTestH
     <KitProvider>
       <HaldenContext value={createStore(() => ({ workspaces: [] }) as unknown as HaldenValue)}>
         <DigitalEmployeeTaskBoard
+          embedded
+          hideCreate
           workspaceId="ws"
           employeeFilter=""
           statusFilter=""

@@ -28,6 +28,9 @@ interface TaskBoardProps {
   onTaskClose(): void;
   onNavigate(sessionId: string, workspaceId: string): void;
   gitRepository?: boolean;
+  /** The board is shown in the hub, which has the heading and the form for new tasks. */
+  embedded: true;
+  hideCreate: true;
 }
 
 /** The work items of one workspace and what was learned from them. Another workspace needs a new board, by its key. */

@@ -15,7 +15,7 @@ const SKILL_GROUP = 'digital-employee';
 
 type Catalogue = NonNullable<DigitalEmployeeActions['digitalEmployee:listCapabilities']['reply']['data']>;
 
-/** What employees work with: skills of the hub, the built-in workflow and tools, and the MCP connections. */
+/** The capabilities of employees: skills from the hub, the built-in workflow and tools, and the MCP connections. */
 export function CapabilityCenterPanel() {
   const { t } = useTranslation();
   return (

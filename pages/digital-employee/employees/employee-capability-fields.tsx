@@ -16,13 +16,13 @@ interface CapabilityFieldsProps {
   value: EmployeeCapabilities;
   skills: readonly CatalogSkill[];
   skillLimit: number;
-  /** Those whose documents can be named. */
+  /** The workspaces from which knowledge documents can be chosen. */
   workspaces: readonly Workspace[];
   disabled: boolean;
   onChange(value: EmployeeCapabilities): void;
 }
 
-/** What the agent of an employee runs with. */
+/** The fields for the skills, tools and knowledge of an employee's agent. */
 export function EmployeeCapabilityFieldset(props: CapabilityFieldsProps) {
   const { value, disabled, onChange } = props;
   const { t } = useTranslation();
@@ -89,7 +89,7 @@ function SkillFields({ value, skills, skillLimit, disabled, onChange }: Capabili
           placeholder={t('halden.employeePlatform.searchSkills')}
           value={search}
           onChange={({ target }) => setSearch(target.value)}
-          // Enter here looks for a skill; it must not save the employee.
+          // Enter in this field searches for a skill. It must not submit the employee's form.
           onPressEnter={(event) => event.preventDefault()}
         />
       </div>

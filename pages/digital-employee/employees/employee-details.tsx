@@ -20,7 +20,7 @@ interface EmployeeDetailsProps {
   onInspect(workspaceId: string): void;
 }
 
-/** One employee: what it is for, what it can do and where it works. */
+/** One employee: its description, its capabilities and its workspaces. */
 export function EmployeeDetails(props: EmployeeDetailsProps) {
   const { employee, role, skills, workspaces, taskCount, onEdit, onInspect } = props;
   const { t } = useTranslation();

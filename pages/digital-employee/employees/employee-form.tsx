@@ -39,7 +39,7 @@ export function EmployeeForm(props: EmployeeFormProps) {
   const heading = useId();
   const roleLabel = t('halden.employeeManagement.role');
   useReturnFocus();
-  // Without this, Escape would close the whole page.
+  // Handles the Escape key, which would otherwise close the whole page.
   useEscape(true, () => !saving && onCancel());
 
   return (

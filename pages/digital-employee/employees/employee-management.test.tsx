@@ -79,13 +79,13 @@ const box = (name: string | RegExp) => screen.getByRole<HTMLInputElement>('check
 const field = (name: string) => screen.getByLabelText(name, { selector: 'input, textarea' });
 const type = (name: string, value: string) => fireEvent.change(field(name), { target: { value } });
 
-test('without a repository an employee shows no git tools', () => {
+test('an employee without a repository shows no git tools', () => {
   show();
   expect(within(screen.getByRole('region', { name: '岗位工具' })).getByRole('listitem').textContent).toBe('regression');
   screen.getByText('已停用自动积累与读取，历史记忆保留。');
 });
 
-test('a removed skill makes room, and documents are saved only for bound workspaces', async () => {
+test('removing a skill allows another one, and documents are saved only for bound workspaces', async () => {
   const onSave = show();
   await press('编辑员工');
   expect(box('testing').disabled).toBe(true);
@@ -105,7 +105,7 @@ test('a removed skill makes room, and documents are saved only for bound workspa
   expect(screen.queryByRole('form')).toBeNull();
 });
 
-test('a refused new employee stays in its form', async () => {
+test('a new employee that the host refuses stays in its form', async () => {
   const onSave = show();
   onSave.mockRejectedValueOnce(new Error('员工名称不合法')).mockRejectedValueOnce(new Error(''));
   await press('新建员工');
@@ -127,7 +127,7 @@ test('a refused new employee stays in its form', async () => {
   });
 });
 
-test('a form that is left gives the focus back to the button that opened it', async () => {
+test('closing a form returns the focus to the button that opened it', async () => {
   show();
   await press('新建员工');
   expect(document.activeElement).toBe(field('员工名称'));
@@ -135,7 +135,7 @@ test('a form that is left gives the focus back to the button that opened it', as
   expect(document.activeElement?.textContent).toBe('新建员工');
 });
 
-test('the role says once that it cannot be changed yet', async () => {
+test('the role shows a single notice that it cannot be changed yet', async () => {
   show();
   await press('编辑员工');
   const role = screen.getByRole('combobox', { name: '岗位模板' });

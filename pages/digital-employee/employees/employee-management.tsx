@@ -25,14 +25,14 @@ interface EmployeeManagementProps {
   skillLimit: number;
   workspaces: readonly Workspace[];
   workspaceCapabilities?: WorkspaceCapabilities;
-  /** By the employee's id. */
+  /** The number of tasks, by the employee's id. */
   taskCounts: Readonly<Record<string, number>>;
-  /** Throws the host's refusal. */
+  /** Throws an error with the host's message when it refuses. */
   onSave(input: EmployeeDraft): Promise<EmployeeRecord>;
   onInspect(employeeId: string, workspaceId: string): void;
 }
 
-/** The employees in a list, and beside it one of them or its form. */
+/** The list of employees, and beside it the selected employee or its form. */
 export function EmployeeManagement(props: EmployeeManagementProps) {
   const { employees, roles, skills, skillLimit, workspaces, workspaceCapabilities = {}, taskCounts, onInspect } = props;
   const { t } = useTranslation();
@@ -85,7 +85,7 @@ export function EmployeeManagement(props: EmployeeManagementProps) {
           icon={<Plus size={14} />}
           disabled={saving || !firstRole}
           onClick={() => {
-            // The form of a new employee that is already open keeps what was typed.
+            // Keep the open form of a new employee with its texts.
             if (firstRole && (!draft || draft.id)) open(draftOfNewEmployee(firstRole));
           }}
         >

@@ -2,7 +2,7 @@ import { App, Select } from 'antd';
 import type { CSSProperties } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 
-/** One toast, however often the control is pressed. */
+/** With this key, repeated clicks show one toast. */
 const TOAST_KEY = 'employee-configuration-pending';
 const SWALLOWED_KEYS = ['Enter', ' ', 'ArrowDown', 'ArrowUp', 'Home', 'End'];
 
@@ -14,7 +14,7 @@ interface ListboxSelectProps {
   style?: CSSProperties;
 }
 
-/** Shows a choice that cannot be changed yet, and says so. */
+/** Shows a choice that cannot be changed yet. A click explains that. */
 export function ListboxSelect({ label, value, options, disabled, style }: ListboxSelectProps) {
   const { t } = useTranslation();
   const { message } = App.useApp();

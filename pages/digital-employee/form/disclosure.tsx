@@ -5,12 +5,12 @@ import { cn } from '../../shell/base/class-names.ts';
 interface DisclosureProps {
   title: ReactNode;
   className?: string;
-  /** Of the title's line. */
+  /** The class of the title's line. */
   titleClassName?: string;
   children: ReactNode;
 }
 
-/** A section that is closed at first. */
+/** A collapsible section, closed at first. */
 export function Disclosure({ title, className, titleClassName, children }: DisclosureProps) {
   return (
     <details className={cn('group/disclosure', className)}>

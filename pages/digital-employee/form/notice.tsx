@@ -5,7 +5,7 @@ const TONES = { bad: 'bg-bad-soft text-bad', warn: 'bg-warn-soft text-warn' };
 
 interface NoticeProps {
   tone: keyof typeof TONES;
-  /** Stands at the end, such as a button that tries again. */
+  /** Shown at the end of the line, such as a retry button. */
   action?: ReactNode;
   className?: string;
   children: ReactNode;

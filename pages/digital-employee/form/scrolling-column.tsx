@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 
-/** A centred column that scrolls. The scroll bar lies over its margin, so that nothing moves when it comes. */
+/** A centred column that scrolls. The scroll bar lies over its margin, so the content does not move when it appears. */
 export function ScrollingColumn({ className, children }: { className: string; children: ReactNode }) {
   return (
     <div className="@container h-full">

@@ -10,7 +10,7 @@ interface TickFieldProps {
   onChange(checked: boolean): void;
 }
 
-/** A tick box whose whole line can be pressed. */
+/** A checkbox whose whole line can be clicked. */
 export function TickField({ label, description, checked, disabled = false, onChange }: TickFieldProps) {
   const id = useId();
   return (

@@ -59,7 +59,7 @@ const choose = (name: string, option: string) => {
   fireEvent.click(chosen as Element);
 };
 
-/** Fills the form up to the point where both of its buttons work. */
+/** Fills in the form until both of its buttons are enabled. */
 async function writeTask(): Promise<void> {
   await userEvent.click(button('新建任务'));
   choose('执行工作区', 'website');
@@ -100,7 +100,7 @@ test('a task is created, started and its session shown', async () => {
   expect(host.got('digitalEmployee:startWorkItem')).toEqual([{ id: 'i1', workspaceId: 'ws_web' }]);
 });
 
-test('a task that starts after the page was left changes nothing on the screen', async () => {
+test('when the user leaves the page during a start, the started task does not change the screen', async () => {
   const late = lateAnswer();
   const { host, onGotoSession } = showHub({ 'digitalEmployee:startWorkItem': late.handler });
   await writeTask();
@@ -122,7 +122,7 @@ test('a task that cannot start is shown on the board of its workspace, with the 
   expect(onGotoSession).not.toHaveBeenCalled();
 });
 
-test('Escape closes the form before anything else, and a refused task keeps what was typed', async () => {
+test('Escape closes the form first, and a refused task keeps its texts', async () => {
   showHub({ 'digitalEmployee:createWorkItem': () => failure('当前数字员工仅支持本地工作区执行') });
   await writeTask();
   await userEvent.click(button('保存任务'));
@@ -134,7 +134,7 @@ test('Escape closes the form before anything else, and a refused task keeps what
   expect([key.defaultPrevented, screen.queryByRole('form')]).toEqual([true, null]);
 });
 
-test('employees that are still being read are not reported as missing', async () => {
+test('employees that are still loading are not reported as missing', async () => {
   const late = lateAnswer();
   showHub({ 'digitalEmployee:listEmployees': late.handler });
   await userEvent.click(button('员工'));
@@ -143,17 +143,17 @@ test('employees that are still being read are not reported as missing', async ()
   await screen.findByText('尚无员工，请创建一个员工。');
 });
 
-test('a workspace that is removed while its board is shown gives way to all workspaces', async () => {
+test('when the workspace of the shown board is removed, the tasks of all workspaces are shown', async () => {
   const items = [{ ...ITEM, status: 'ODD', employeeId: 'gone' }];
   const { halden } = showHub({
     'digitalEmployee:listWorkItems': (params) =>
       (params as { workspaceId: string }).workspaceId === 'ws_web' ? success({ items }) : failure('数据库不可用'),
   });
-  // Neither its status nor its employee is known here.
+  // The page has no status or employee for this item yet.
   const row = await screen.findByRole('button', { name: /Blank page/ });
   expect(row.textContent).toBe('Blank page研发问题修复员工 · website未知');
   screen.getByText('部分工作区任务加载失败，当前展示已成功加载的任务。');
-  // It is read again every few seconds, and the page has said so already.
+  // The list is read again every few seconds, but the message appears only once.
   expect(toasts()).toEqual([]);
 
   choose('工作区筛选', 'website');

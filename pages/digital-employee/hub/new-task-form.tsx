@@ -29,13 +29,13 @@ interface NewTaskFormProps {
   onCancel(): void;
 }
 
-/** Gives an employee a task in one workspace. */
+/** The form that assigns a task in one workspace to an employee. */
 export function NewTaskForm(props: NewTaskFormProps) {
   const { draft, busy, employees, onChange, onSubmit, onCancel } = props;
   const { t } = useTranslation();
   const heading = useId();
   useReturnFocus();
-  // Without this, Escape would close the whole page.
+  // Handles the Escape key, which would otherwise close the whole page.
   useEscape(true, () => !busy && onCancel());
 
   const assignable = assignableEmployees(employees, draft.workspaceId);
@@ -152,7 +152,7 @@ function PlaceFields(props: NewTaskFormProps & { assignable: readonly EmployeeRe
               ...assignable.map((employee) => ({ value: employee.id, label: employee.name })),
             ]}
             labelRender={chosenLabel}
-            // The employee of the filter may not serve the workspace.
+            // The employee that the list is filtered by may not be allowed in this workspace.
             value={assignable.some((employee) => employee.id === draft.employeeId) ? draft.employeeId : ''}
             onChange={(employeeId) => onChange({ employeeId })}
           />
@@ -170,7 +170,7 @@ function PlaceFields(props: NewTaskFormProps & { assignable: readonly EmployeeRe
   );
 }
 
-/** "Please choose" is no choice yet. */
+/** The option "Please choose" has an empty value, which is no choice. */
 function chosenLabel({ value, label }: { value?: string | number; label?: ReactNode }) {
   return value === '' ? <span className="text-ink-3">{label}</span> : label;
 }

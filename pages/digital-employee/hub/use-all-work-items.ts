@@ -8,7 +8,7 @@ interface AllWorkItems extends WorkItemPass {
 
 const NOTHING_YET: AllWorkItems = { items: [], incomplete: false, loading: true };
 
-/** The work items of all listed workspaces, kept up to date while the view is shown. */
+/** The work items of all listed workspaces, updated while the view is shown. */
 export function useAllWorkItems(workspaceIds: readonly string[]) {
   const [state, setState] = useState(NOTHING_YET);
 
@@ -23,7 +23,7 @@ export function useAllWorkItems(workspaceIds: readonly string[]) {
     );
   }, [workspaces]);
 
-  /** Shows a new item before the next reading brings it. */
+  /** Adds a new item before the next read returns it. */
   const add = (item: WorkItem) => setState((before) => ({ ...before, items: [item, ...before.items] }));
   return { ...state, add };
 }

@@ -8,7 +8,10 @@ import { dataOf } from '../model/reply-data.ts';
 
 const NOTHING_YET: EmployeeListing = readEmployeeListing({ items: [], roles: [] });
 
-/** The employees and what they can be given. Read again when `shown` changes and when the window gets the focus. */
+/**
+ * The employees and the choices for their capabilities. Loaded again when `shown` changes and when the window gets the
+ * focus.
+ */
 export function useEmployees(workspaceIds: readonly string[], shown: boolean) {
   const [listing, setListing] = useState(NOTHING_YET);
   const [error, setError] = useState('');
@@ -38,10 +41,10 @@ export function useEmployees(workspaceIds: readonly string[], shown: boolean) {
     };
   }, [load]);
 
-  /** Throws the host's refusal. */
+  /** Throws an error with the host's message when it refuses. */
   async function save(input: EmployeeDraft) {
     const { item } = dataOf(await digitalEmployeeClient.saveEmployee(input));
-    // An answer that is still on its way does not have it yet.
+    // Ignore a running request, whose answer may lack the saved employee.
     latestLoad.current += 1;
     setListing((before) => ({ ...before, items: withSavedEmployee(before.items, item) }));
     setError('');

@@ -121,6 +121,8 @@ function TaskArea(props: WorkbenchProps) {
         onTaskClose={onTaskClose}
         onNavigate={onOpenSession}
         gitRepository={isGitWorkspace(employees.workspaceCapabilities, filter.workspaceId)}
+        embedded
+        hideCreate
       />
     );
   }

@@ -5,7 +5,7 @@ import { pollAllWorkItems } from './all-work-items.ts';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('a slow reading counts unless a newer one was faster, and none counts after the end', async () => {
+test('a slow answer counts unless a newer one came first, and none counts after the end', async () => {
   const late = lateAnswer();
   const listOf = (...createdAt: string[]) => success({ items: createdAt.map((time) => ({ createdAt: time })) });
   let answers: Record<string, unknown> = { a: late.handler(), b: listOf('1') };

@@ -1,6 +1,6 @@
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { compareTexts } from './compare-texts.ts';
-import { digitalEmployeeClient } from './digital-employee-client.ts';
+import { ListedWorkItems } from './listed-work-items.ts';
 import { dataOf } from './reply-data.ts';
 
 const INTERVAL_MS = 5000;
@@ -14,11 +14,17 @@ export interface WorkItemPass {
 
 /** Reads the work items of these workspaces now and every five seconds, until the returned function is called. */
 export function pollAllWorkItems(workspaceIds: readonly string[], onPass: (pass: WorkItemPass) => void): () => void {
+  const workspaces = workspaceIds.map((workspaceId) => ({ workspaceId, listed: new ListedWorkItems(workspaceId) }));
   let started = 0;
   let newestShown = 0;
   const pass = async () => {
     const own = ++started;
-    const lists = await Promise.allSettled(workspaceIds.map(workItemsOf));
+    const lists = await Promise.allSettled(
+      workspaces.map(async ({ workspaceId, listed }) => {
+        const { items } = dataOf(await listed.read());
+        return items.map((item) => ({ ...item, workspaceId }));
+      }),
+    );
     // On a busy machine a reading may take longer than the interval. It still counts, unless a newer one was faster.
     if (own < newestShown) return;
     newestShown = own;
@@ -45,9 +51,4 @@ export function areSameWorkItems(before: readonly WorkItem[], now: readonly Work
       return id === item?.id && updatedAt === item.updatedAt && status === item.status;
     })
   );
-}
-
-async function workItemsOf(workspaceId: string): Promise<WorkItem[]> {
-  const { items } = dataOf(await digitalEmployeeClient.listWorkItems(workspaceId));
-  return items.map((item) => ({ ...item, workspaceId }));
 }

@@ -9,13 +9,13 @@ import { compareTexts } from './compare-texts.ts';
 
 export type WorkspaceCapabilities = EmployeeListing['workspaceCapabilities'];
 
-/** The form of an employee. A new one has no id. */
+/** The values of the employee form. A new employee has no id. */
 export type EmployeeDraft = EmployeeInput & { capabilities: EmployeeCapabilities };
 
 const DEFAULT_WORKFLOW = 'software-bug-fix-v1';
 const DEFAULT_SKILL_LIMIT = 30;
 
-/** Completes an answer that names only the employees and the roles. */
+/** Adds the missing fields to an answer that contains only employees and roles. */
 export function readEmployeeListing(
   data: Pick<EmployeeListing, 'items' | 'roles'> & Partial<EmployeeListing>,
 ): EmployeeListing {
@@ -24,7 +24,7 @@ export function readEmployeeListing(
   return { items, roles, skills, workspaceCapabilities, limits: limits ?? { skillsPerEmployee: DEFAULT_SKILL_LIMIT } };
 }
 
-/** A workspace that the host has not looked at yet counts as a repository. */
+/** A workspace that the host has not checked yet counts as a git repository. */
 export function isGitWorkspace(capabilities: WorkspaceCapabilities, workspaceId: string): boolean {
   return capabilities[workspaceId]?.isGitRepository !== false;
 }
@@ -64,7 +64,7 @@ export function draftOfNewEmployee(role: RoleListing): EmployeeDraft {
   };
 }
 
-/** What is saved: documents only of the bound workspaces, without blank lines. */
+/** The values to save. Documents are included only for the bound workspaces, and without blank lines. */
 export function employeeInputOf(draft: EmployeeDraft): EmployeeDraft {
   const knowledge = Object.entries(draft.capabilities.knowledge)
     .filter(([workspaceId]) => draft.workspaceIds.includes(workspaceId))
@@ -73,11 +73,11 @@ export function employeeInputOf(draft: EmployeeDraft): EmployeeDraft {
 }
 
 export interface SkillChoice extends Pick<CatalogSkill, 'id' | 'name' | 'description'> {
-  /** The skill has been removed or switched off since it was chosen. */
+  /** Whether a chosen skill has been removed or switched off since. */
   missing: boolean;
 }
 
-/** The catalogue's skills, then the chosen ones that it no longer has. */
+/** The skills of the catalogue, and after them the chosen ones that it no longer contains. */
 export function skillChoices(skills: readonly CatalogSkill[], chosen: readonly string[]): SkillChoice[] {
   const known = new Set(skills.map(({ id }) => id));
   return [

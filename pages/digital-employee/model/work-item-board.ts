@@ -10,6 +10,7 @@ import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../shell/base/error-message.ts';
 import { i18n, type MessageKey } from '../../shell/base/translation.ts';
 import { digitalEmployeeClient as client } from './digital-employee-client.ts';
+import { ListedWorkItems } from './listed-work-items.ts';
 import { dataOf } from './reply-data.ts';
 
 const POLL_INTERVAL_MS = 3000;
@@ -75,7 +76,11 @@ export class WorkItemBoard {
   /** Opens as soon as the list holds it. */
   private awaitedItemId: string | null = null;
 
-  constructor(readonly workspaceId: string) {}
+  private readonly listed: ListedWorkItems;
+
+  constructor(readonly workspaceId: string) {
+    this.listed = new ListedWorkItems(workspaceId);
+  }
 
   start(): void {
     this.started = true;
@@ -208,7 +213,7 @@ export class WorkItemBoard {
   async refreshBoard(): Promise<void> {
     const thisRefresh = ++this.latestRefresh;
     const [items, learnings] = await Promise.allSettled([
-      client.listWorkItems(this.workspaceId),
+      this.listed.read(),
       client.listCapabilityLearnings(this.workspaceId),
     ]);
     if (!this.started || thisRefresh !== this.latestRefresh) return;
@@ -218,7 +223,7 @@ export class WorkItemBoard {
     let refreshError = listed ? null : reasonOf(items);
     if (!learned) refreshError = i18n.t('halden.digitalEmployeeRelease.learningLoadFailed');
     this.view.setState((before) => {
-      const shown = keepIfSame(before.items, listed ?? before.items);
+      const shown = listed ?? before.items;
       return {
         items: shown,
         learnings: keepIfSame(before.learnings, learned ?? before.learnings),

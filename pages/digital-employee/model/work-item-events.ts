@@ -7,7 +7,7 @@ import { hasEnded } from './work-item-rules.ts';
 
 const MAX_MILESTONES = 12;
 
-/** The events that the pages show. The others stay in the host's log. */
+/** The event types that the pages show. The others only appear in the log. */
 const eventTypeLabels: Readonly<Record<string, MessageKey>> = {
   'work_item.created': 'halden.digitalEmployeeText.text036',
   'work_item.edited': 'halden.digitalEmployeeText.text037',
@@ -44,7 +44,7 @@ const editedFieldLabels: Readonly<Record<string, MessageKey>> = {
 
 export const workItemEventLabel = (eventType: string): string => labelOf(eventTypeLabels, eventType);
 
-/** The latest events that matter to the user, newest first. */
+/** The latest events of these types, newest first. */
 export function milestonesOf(events: readonly WorkItemEvent[]): WorkItemEvent[] {
   return events
     .filter(({ eventType }) => displayedEventTypes.includes(eventType))
@@ -65,7 +65,7 @@ export function describeWorkItemEvent(event: WorkItemEvent | null | undefined): 
   return textOrNone(message)?.trim() || null;
 }
 
-/** Why an item does not go on, from its own record or, failing that, from its events in the order of time. */
+/** Why an item is blocked: the reason in its own record, or else the one in its events, which are sorted by time. */
 export function workItemBlockedReason(
   item: WorkItem | null | undefined,
   events: readonly WorkItemEvent[],

@@ -11,7 +11,7 @@ import { i18n, type MessageKey } from '../../shell/base/translation.ts';
 /** Value → the key of its text. */
 type Labels<Value extends string = string> = Readonly<Record<Value, MessageKey>>;
 
-/** In the order in which a filter lists them. */
+/** In the order of the status filter. */
 export const workItemStatusOrder = [
   'NEW',
   'READY',
@@ -42,7 +42,7 @@ export const workItemStatusLabels: Labels<WorkItemStatus> = {
   CANCELLED: 'halden.digitalEmployeeText.text012',
 };
 
-/** By `pipelineStatus`. */
+/** The keys are the values of `pipelineStatus`. */
 export const checkResultLabels: Labels = {
   passed: 'halden.digitalEmployeeText.text013',
   failed: 'halden.digitalEmployeeText.text014',
@@ -63,7 +63,7 @@ export const deliveryOutcomeLabels: Labels<DeliveryStatus> = {
   BLOCKED: 'halden.digitalEmployeeText.text022',
 };
 
-/** By `role`. */
+/** The keys are the values of `role`. */
 export const artifactKindLabels: Labels<DeliveryArtifact['role']> = {
   'delivery-report': 'halden.digitalEmployeeText.text023',
   evidence: 'halden.digitalEmployeeText.text024',
@@ -97,7 +97,7 @@ const sourceLabels: Labels = {
   manual: 'halden.digitalEmployeeText.text035',
 };
 
-/** The text of a value in the current language. For a value that the table lacks: the fallback, or the value itself. */
+/** Translates a value. For a value without a label, returns the fallback or the value itself. */
 export function labelOf(labels: Labels, value: string, fallback?: MessageKey): string {
   const key = Object.hasOwn(labels, value) ? labels[value] : fallback;
   return key ? i18n.t(key) : value;
@@ -129,7 +129,9 @@ export function workItemStatusClass(status: string): 'ok' | 'bad' | 'warn' | 'ac
   }
 }
 
-/** A stored time in the local time zone and the language of the pages. A text that is no time is shown as it is. */
+/**
+ * Formats a stored time for the local time zone and the language of the pages. An invalid time is returned unchanged.
+ */
 export function formatWorkItemTime(time: string | null | undefined): string {
   if (!time) return i18n.t('halden.digitalEmployeeText.text033');
   const date = new Date(time);

@@ -32,7 +32,7 @@ test.each<[string, Partial<WorkItem>, string]>([
 ])('an item that is %s offers what leads on', (_state, changes, offered) => {
   const item = workItem(changes);
   expect(workItemActions(item, true).join(' ')).toBe(offered);
-  // Outside git there are neither merge requests nor branches to start again from.
+  // Outside git there are no merge requests, and no branches from which to start again.
   expect(workItemActions(item, false).join(' ')).toBe(offered.replace(/ ?(retry|reopen)/, ''));
 });
 
@@ -83,7 +83,7 @@ test('the milestones are the latest twelve events that matter, newest first', ()
   expect(milestonesOf(events.flat())).toEqual(matter.slice(2).reverse());
 });
 
-test('values that no table knows are shown as they are', () => {
+test('values without a label are shown unchanged', () => {
   expect(labelOf(workItemStatusLabels, 'RUNNING')).toBe('处理中');
   expect(labelOf(workItemStatusLabels, 'PAUSED')).toBe('PAUSED');
   expect(labelOf(workItemStatusLabels, 'constructor')).toBe('constructor');

@@ -4,7 +4,10 @@ import { textOrNone } from '../../shell/base/text-values.ts';
 
 const DEFAULT_EMPLOYEE_ID = 'software-bug-fixer';
 
-/** What the user can ask for an item, in the order of the buttons. Named like their texts. */
+/**
+ * The actions that the user can start for an item, in the order of the buttons. Their names are also the keys of their
+ * texts.
+ */
 export type WorkItemAction = 'execute' | 'continue' | 'retry' | 'reopen' | 'ready' | 'cancelTask';
 
 const ENDED: readonly WorkItemStatus[] = ['MERGED', 'COMPLETED', 'CLOSED', 'CANCELLED'];
@@ -22,13 +25,13 @@ export function workItemEmployeeId({ employeeId, detail }: Pick<WorkItem, 'emplo
   );
 }
 
-/** Also of an employee that is no longer listed. Undefined when the item does not know its name either. */
+/** The employee's name, also if it is no longer listed. Undefined when the item does not contain it either. */
 export function workItemEmployeeName(item: WorkItem, employees: readonly EmployeeRecord[]): string | undefined {
   const id = workItemEmployeeId(item);
   return employees.find((employee) => employee.id === id)?.name ?? item.detail?.employeeContext?.instance?.name;
 }
 
-/** An empty employee or status stands for all. */
+/** An empty employee or status matches all items. */
 export function filterWorkItems(items: readonly WorkItem[], employeeId: string, status: string): WorkItem[] {
   return items.filter(
     (item) => (!employeeId || workItemEmployeeId(item) === employeeId) && (!status || item.status === status),
@@ -44,7 +47,7 @@ export function workItemActions(item: WorkItem, gitRepository: boolean): WorkIte
   const requestEnded = mrStatus === 'merged' || mrStatus === 'closed';
 
   const offered: Record<WorkItemAction, boolean> = {
-    // Also after a start that failed before its session was there: the next start goes on with its execution.
+    // Also possible after a start that failed before its session was created: the next start continues that execution.
     execute: waiting,
     continue: blocked,
     retry: gitRepository && status === 'MR_PENDING',
@@ -55,7 +58,7 @@ export function workItemActions(item: WorkItem, gitRepository: boolean): WorkIte
   return (Object.keys(offered) as WorkItemAction[]).filter((action) => offered[action]);
 }
 
-/** Whether the item can still be edited: nothing has been prepared for it yet. */
+/** Whether the item can still be edited, because nothing has been prepared for it yet. */
 export function isPristineWorkItem(item: WorkItem | null | undefined): boolean {
   if (!item || !WAITING.includes(item.status)) return false;
   return !item.currentExecutionId && !item.rootSessionId && !item.worktreePath && !item.branchName;
@@ -69,7 +72,7 @@ export function canCleanWorktree(item: WorkItem): boolean {
   return hasEnded(item) && Boolean(item.worktreePath);
 }
 
-/** Whether the log that the feedback names lies on this machine. */
+/** Whether the log of the item's feedback has been downloaded. */
 export function hasCachedFeedbackLog(item: WorkItem | null | undefined): boolean {
   const { fileKey, feedbackLogFileKey, feedbackLogPath } = item?.detail ?? {};
   return Boolean(textOrNone(fileKey) && feedbackLogFileKey === fileKey && textOrNone(feedbackLogPath));

@@ -42,7 +42,7 @@ function showPage(handlers: Parameters<typeof installTestHost>[0] = {}) {
 const press = async (name: string) => userEvent.click(await screen.findByRole('button', { name }));
 const type = (name: string, value: string) => fireEvent.change(screen.getByLabelText(name), { target: { value } });
 
-test('the first scheme takes several places, and a refused save keeps the editor open', async () => {
+test('the first scheme can have several output paths, and a refused save keeps the editor open', async () => {
   let answer: ActionResult = failure('打包方案 id 重复', 400);
   const { host } = showPage({
     'digitalEmployee:listPackageSchemes': () => success({ configured: false, schemes: [] }),
@@ -73,7 +73,7 @@ test('the first scheme takes several places, and a refused save keeps the editor
   });
 });
 
-test('a scheme with a question runs only after the answer, and its progress is followed', async () => {
+test('a scheme with a question runs only after the user has agreed, and its progress is shown', async () => {
   const running = { workspaceId: 'a', status: 'RUNNING', schemeId: 'job', logs: [] };
   const { host } = showPage({ 'digitalEmployee:packageApp': () => success(running) });
   await press('开始执行');
@@ -90,13 +90,13 @@ test('a scheme with a question runs only after the answer, and its progress is f
   screen.getByText('compiling');
 });
 
-test('a file that cannot be read is not taken for an empty one, which the next save would make of it', async () => {
+test('a file that cannot be read is not treated as empty, because the next save would then overwrite it', async () => {
   showPage({ 'digitalEmployee:listPackageSchemes': () => failure('velmor.delivery.json 解析失败') });
   await screen.findByText('velmor.delivery.json 解析失败');
   expect(screen.queryByRole('button', { name: '添加方案' })).toBeNull();
 });
 
-test('the answer for a workspace that was left is dropped', async () => {
+test('an answer for another workspace than the shown one is ignored', async () => {
   const late = lateAnswer();
   const { halden } = showPage({
     'digitalEmployee:listPackageSchemes': (params) =>

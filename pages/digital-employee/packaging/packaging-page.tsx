@@ -25,12 +25,12 @@ const packageStatusLabels = {
 
 const STATUS_TONES = { IDLE: 'neutral', RUNNING: 'accent', SUCCEEDED: 'ok', FAILED: 'bad' } as const;
 
-/** Builds and releases the selected workspace by commands that are kept with the project. */
+/** Builds and releases the selected workspace with the commands that are stored in the project. */
 export function PackagingPage() {
   const { t } = useTranslation();
   const workspace = useHalden(({ workspaces, selectedWsId }) => workspaces.find(({ id }) => id === selectedWsId));
   if (!workspace) return <EmptyState icon={Package} title={t('halden.digitalEmployeeText.text062')} />;
-  // Keyed, so that nothing of one workspace shows in another.
+  // The key creates a new page for each workspace.
   return <WorkspacePackaging key={workspace.id} workspaceId={workspace.id} name={workspaceName(workspace)} />;
 }
 
@@ -39,7 +39,7 @@ function WorkspacePackaging({ workspaceId, name }: { workspaceId: string; name: 
   const packaging = usePackaging(workspaceId);
   const { schemes, configured, unreadable, error, saving } = packaging;
   const [edited, setEdited] = useState<DeliveryScheme | null>(null);
-  /** The page's error may still be that of an earlier run. */
+  /** An error may remain from an earlier run. */
   const [refused, setRefused] = useState(false);
   const status = packaging.status.status ?? 'IDLE';
 

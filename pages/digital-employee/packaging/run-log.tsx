@@ -3,7 +3,7 @@ import { useTranslation } from '../../shell/base/translation.ts';
 
 const NEAR_END_PX = 24;
 
-/** The output of a run. It follows the newest line until the user scrolls up. */
+/** The output of a run. It scrolls with the newest line until the user scrolls up. */
 export function RunLog({ lines, running }: { lines: readonly string[]; running: boolean }) {
   const { t } = useTranslation();
   const block = useRef<HTMLPreElement>(null);

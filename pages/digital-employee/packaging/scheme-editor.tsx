@@ -18,14 +18,14 @@ interface SchemeEditorProps {
 
 const CODE = { spellCheck: false, autoComplete: 'off', className: 'font-mono text-row [font-variant-ligatures:none]' };
 
-/** Creates or changes one way to build a project. */
+/** Creates or edits a scheme that builds a project. */
 export function SchemeEditor({ scheme, isNew, saving, error, onSave, onClose }: SchemeEditorProps) {
   const { t } = useTranslation();
   const [form, setForm] = useState({
     name: scheme.name,
     command: scheme.command,
     workingDirectory: scheme.workingDirectory ?? '',
-    // Kept as typed, so that a comma can be followed by another place.
+    // Store the text unchanged, so that the user can type a comma before the next path.
     artifacts: scheme.artifactPatterns.join(', '),
     confirmation: scheme.confirmation ?? '',
   });

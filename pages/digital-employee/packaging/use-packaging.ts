@@ -6,7 +6,7 @@ import { digitalEmployeeClient } from '../model/digital-employee-client.ts';
 
 type Answer = { code: number; msg: string };
 
-/** The build schemes of one workspace and its current or last run. A view of another workspace needs a new one. */
+/** The build schemes of one workspace and its current or last run. Another workspace needs a new instance. */
 export function usePackaging(workspaceId: string) {
   const { t } = useTranslation();
   const [schemes, setSchemes] = useState<DeliveryScheme[]>([]);
@@ -41,7 +41,7 @@ export function usePackaging(workspaceId: string) {
     if (progress.workspaceId === workspaceId) setStatus(progress);
   });
 
-  /** Resolves to the host's answer, or to null after showing its refusal. */
+  /** Resolves to the host's answer, or to null after a refusal, whose message is shown. */
   async function attempt<Reply extends Answer>(request: Promise<Reply>, fallback: MessageKey): Promise<Reply | null> {
     setError('');
     const answer = await request;
@@ -56,7 +56,7 @@ export function usePackaging(workspaceId: string) {
     if (answer?.data) setStatus(answer.data);
   }
 
-  /** Resolves to whether the host has written the list. */
+  /** Resolves to whether the list was saved. */
   async function save(next: DeliveryScheme[]): Promise<boolean> {
     setSaving(true);
     try {
@@ -73,9 +73,9 @@ export function usePackaging(workspaceId: string) {
   return {
     schemes,
     configured,
-    /** Why the file cannot be read. To save a scheme now would replace all that it holds. */
+    /** The reason why the file cannot be read. Saving a scheme would then overwrite the whole file. */
     unreadable,
-    /** The first one, unless the user or the last run has chosen another. */
+    /** The scheme that the user or the last run has selected, else the first one. */
     selected: schemes.find(({ id }) => id === selectedId) ?? schemes[0],
     select: setSelectedId,
     status,

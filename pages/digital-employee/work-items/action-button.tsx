@@ -2,8 +2,8 @@ import { type ComponentProps, useState } from 'react';
 import { Button } from '../../shell/kit/button.tsx';
 
 /**
- * A button that cannot be used while any action runs. The one that started the action shows its progress instead, and
- * keeps the keyboard's focus.
+ * A button that is disabled while any action runs. The button that started the action shows its progress instead and
+ * keeps the keyboard focus.
  */
 export function ActionButton({ busy = false, onClick, ...props }: ComponentProps<typeof Button>) {
   const [pressed, setPressed] = useState(false);

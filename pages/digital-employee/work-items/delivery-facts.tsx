@@ -14,7 +14,7 @@ interface DeliveryFactsProps {
   onCleanWorktree(): void;
 }
 
-/** An item's branch, commit and merge request, and the reason why it is blocked. Shows nothing without any of them. */
+/** An item's branch, commit, merge request and the reason why it is blocked. Renders nothing without any of them. */
 export function DeliveryFacts({ item, blockedReason, busy, onCleanWorktree }: DeliveryFactsProps) {
   const { t } = useTranslation();
   const ask = useQuestion();
@@ -27,7 +27,7 @@ export function DeliveryFacts({ item, blockedReason, busy, onCleanWorktree }: De
       <Facts>
         {blockedReason && (
           <Fact wide bad label={t('halden.digitalEmployeeText.text105')}>
-            {/* After a failed regression it is the output of all tests. */}
+            {/* After a failed regression, the reason contains the output of all tests. */}
             <span className="block max-h-60 overflow-y-auto">{blockedReason}</span>
           </Fact>
         )}

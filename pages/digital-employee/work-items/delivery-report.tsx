@@ -6,7 +6,7 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { artifactKindLabels, deliveryOutcomeLabels, labelOf, reportSectionLabels } from '../model/work-item-labels.ts';
 import { Section } from './sections.tsx';
 
-/** What the employee reported at the end of its run. Items of older versions have only the three findings. */
+/** The employee's report at the end of its run. Items of older versions have only three of its sections. */
 export function DeliveryReport({ detail }: { detail: WorkItemDetail }) {
   const { t } = useTranslation();
   if (detail.delivery) return <Delivery delivery={detail.delivery} />;

@@ -3,7 +3,7 @@ import { cn } from '../../shell/base/class-names.ts';
 
 interface SectionProps {
   title: string;
-  /** At the right end of the title's line. */
+  /** Shown at the right end of the title's line. */
   aside?: ReactNode;
   children: ReactNode;
 }
@@ -24,7 +24,7 @@ export function Section({ title, aside, children }: SectionProps) {
   );
 }
 
-/** The `Fact`s of a section, as many side by side as fit. */
+/** A grid for the `Fact`s of a section. */
 export function Facts({ children }: { children: ReactNode }) {
   return (
     <dl className="grid select-text grid-cols-[repeat(auto-fill,minmax(min(100%,9rem),1fr))] gap-x-6 gap-y-3 text-row">
@@ -35,7 +35,7 @@ export function Facts({ children }: { children: ReactNode }) {
 
 interface FactProps {
   label: string;
-  /** Takes the whole line. */
+  /** Whether the fact fills a whole line. */
   wide?: boolean;
   bad?: boolean;
   children: ReactNode;

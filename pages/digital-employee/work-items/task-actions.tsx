@@ -14,7 +14,7 @@ interface TaskActionsProps {
   gitRepository?: boolean;
 }
 
-/** What can be done with an item at the moment. */
+/** The actions that are possible for an item at the moment. */
 export function TaskActions(props: TaskActionsProps) {
   const { task, busy, onStart, onContinue, onRetry, onReopen, onStatus, gitRepository = true } = props;
   const { t } = useTranslation();

@@ -3,7 +3,7 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { Disclosure } from '../form/disclosure.tsx';
 import { labelOf, learningStatusLabels } from '../model/work-item-labels.ts';
 
-/** What was learned from one item. It is managed on the board. */
+/** What was learned from one item. The board is the place to edit it. */
 export function TaskExperience({ learnings }: { learnings: readonly CapabilityLearning[] }) {
   const { t } = useTranslation();
   return (

@@ -8,7 +8,7 @@ import { hasCachedFeedbackLog } from '../model/work-item-rules.ts';
 import { ActionButton } from './action-button.tsx';
 import { Fact, Facts, Section } from './sections.tsx';
 
-/** Where the task comes from, and what it asks for. */
+/** The source and the description of a task. */
 export function TaskFacts({ item, board }: { item: WorkItem; board: WorkItemBoard }) {
   const { t } = useTranslation();
   const { createdAt, description, detail, sourceType } = item;

@@ -1,10 +1,10 @@
 import { useConfirm } from '../../shell/kit/confirm.tsx';
 
-/** Gives a function that asks before something is lost. The question closes at once; the details show the progress. */
+/** Returns a function that asks before data is lost. The question closes at once, and the details show the progress. */
 export function useQuestion(): (text: string, confirmText: string, action: () => void) => void {
   const confirm = useConfirm();
   return (text, confirmText, action) => {
-    // The catalogue's text holds the question and, behind it, the consequences.
+    // The catalogue's text contains the question and, after it, the consequences.
     const [title = text, description] = text.split(/(?<=[?？])\s*/);
     const onConfirm = async () => {
       action();

@@ -31,13 +31,13 @@ interface WorkItemDetailDialogProps {
   onOpenSession(sessionId: string): void;
 }
 
-/** Everything about one work item, and all that can be done with it. */
+/** All details of one work item, and its actions. */
 export function WorkItemDetailDialog(props: WorkItemDetailDialogProps) {
   const { board, item, gitRepository, onClose, onOpenSession } = props;
   const { history, learnings } = useStore(board.view);
   const [form, setForm] = useState<'edit' | 'reopen' | null>(null);
   const content = useRef<HTMLDivElement>(null);
-  // Also when a form closes: its button may have gone by then.
+  // Also used when a form closes, because the button that opened it may no longer exist.
   useEffect(() => {
     if (!form) content.current?.focus();
   }, [form]);

@@ -8,13 +8,13 @@ import { IconButton } from '../../shell/kit/icon-button.tsx';
 
 interface WorkItemDialogProps {
   heading: string;
-  /** Below the heading. */
+  /** Shown below the heading. */
   note: string;
   width: number;
-  /** How much of the window's height the content leaves free, in pixels. */
+  /** The height in pixels that stays free above and below the content. */
   margin: number;
   hasCloseButton?: boolean;
-  /** Absent while the dialog must stay open. */
+  /** Absent while the dialog cannot be closed. */
   onDismiss?: () => void;
   contentRef?: RefObject<HTMLDivElement | null>;
   children: ReactNode;
@@ -24,7 +24,7 @@ interface WorkItemDialogProps {
 export function WorkItemDialog(props: WorkItemDialogProps) {
   const { heading, note, width, margin, hasCloseButton = false, onDismiss, contentRef, children } = props;
   const { t } = useTranslation();
-  // The kit closes the dialog on Escape. This only keeps the key from the page below, which would take it as well
+  // The kit closes the dialog on Escape. This only hides the key from the page below, which would otherwise react too
   // when the focused button has been disabled.
   useEscape(true, () => {});
   return (

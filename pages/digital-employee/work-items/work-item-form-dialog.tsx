@@ -10,13 +10,13 @@ import { WorkItemDialog } from './work-item-dialog.tsx';
 interface WorkItemFormDialogProps {
   board: WorkItemBoard;
   heading: string;
-  /** Below the heading. */
+  /** Shown below the heading. */
   note: string;
   width: number;
   submitText: string;
-  /** Whether everything that is needed has been filled in. */
+  /** Whether all required fields are filled in. */
   ready: boolean;
-  /** Runs an action of the board. Its failure shows above the buttons. */
+  /** Starts an action of the board. Its failure is shown above the buttons. */
   onSubmit(): Promise<void>;
   onClose(): void;
   children: ReactNode;

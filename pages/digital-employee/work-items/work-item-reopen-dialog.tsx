@@ -13,10 +13,10 @@ interface WorkItemReopenDialogProps {
   onOpenSession(sessionId: string): void;
 }
 
-/** Starts a finished item again, in a new execution and session. */
+/** Starts a finished item again, in a new execution and a new session. */
 export function WorkItemReopenDialog({ board, item, onClose, onOpenSession }: WorkItemReopenDialogProps) {
   const { t } = useTranslation();
-  /** Null while they are being read. */
+  /** Null while the branches are loading. */
   const [branches, setBranches] = useState<string[] | null>(null);
   const [form, setForm] = useState<Reopening>({ reason: '', branchMode: 'new', sourceBranch: '', targetBranch: '' });
   const change = (changed: Partial<Reopening>) => setForm((before) => ({ ...before, ...changed }));

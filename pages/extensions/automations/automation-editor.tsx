@@ -21,7 +21,7 @@ interface AutomationEditorProps {
   presentation?: 'default' | 'proposal';
   initial?: CronJob;
   preset?: AutomationPreset;
-  /** Only the form, for a dialog of the caller that carries the title. */
+  /** Renders only the form, for a dialog of the caller that has the title. */
   embedded?: boolean;
   onBack?(): void;
   onClose(): void;

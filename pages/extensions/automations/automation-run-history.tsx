@@ -28,11 +28,11 @@ interface AutomationRunHistoryProps {
   onClose(): void;
 }
 
-/** A drawer with the recent runs of one job, each of which leads to its session. */
+/** A drawer with the recent runs of one job. Each opens its session. */
 export function AutomationRunHistory({ open, job, workspaceId, onClose }: AutomationRunHistoryProps) {
   const { t } = useTranslation();
   const [starting, setStarting] = useState(false);
-  // The drawer's first focus lies outside its dialog element, so Escape would also close the page below.
+  // The drawer first focuses an element outside its dialog, so Escape would also close the page below.
   useEscape(open, onClose);
   useReturnFocus();
   const runNow = () => {

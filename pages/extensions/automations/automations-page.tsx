@@ -17,8 +17,13 @@ import { useAutomationJobs } from './use-automation-jobs.ts';
 type Overlay =
   { kind: 'templates' } | { kind: 'create'; preset?: AutomationPreset } | { kind: 'edit' | 'history'; job: CronJob };
 
-/** The scheduled jobs of all workspaces, as a full page of the work mode. */
-export function AutomationsPage() {
+interface AutomationsPageProps {
+  /** @public No control of the page calls it. */
+  onClose?(): void;
+}
+
+/** The scheduled jobs of all workspaces, as a full page of the work mode. The work shell closes it. */
+export function AutomationsPage(_: AutomationsPageProps) {
   const { t } = useTranslation();
   const { refresh, ...list } = useAutomationJobs();
   const [overlay, setOverlay] = useState<Overlay | null>(null);

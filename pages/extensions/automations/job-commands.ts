@@ -4,7 +4,7 @@ import { toast } from '../../shell/kit/toast.ts';
 import { faultOfJobForm, inputOfJobForm, type JobForm, patchOfJobForm } from '../model/cron/job-form.ts';
 import { cronClient } from '../model/cron-client.ts';
 
-// What the views ask of the scheduler, each with the toasts that tell the user the outcome.
+// The commands of the views to the scheduler. Each shows its outcome in a toast.
 
 /** Creates a job, or changes the edited one. Resolves to nothing when the form has to stay open. */
 export async function saveJob(form: JobForm, edited?: CronJob): Promise<CronJob | undefined> {

@@ -106,7 +106,7 @@ export function McpExtensionsPage() {
 
 interface TabButtonProps {
   selected: boolean;
-  /** A tab that stands alone is only a heading. */
+  /** If there is only one tab, it is shown as a heading. */
   underlined: boolean;
   onClick(): void;
   children: string;

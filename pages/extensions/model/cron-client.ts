@@ -1,7 +1,7 @@
 import type { CronJobInput, CronJobPatch } from '@velmor/shared/actions/cron';
 import { callHost } from '../../shell/host/page-bridge.ts';
 
-/** The scheduled jobs of a workspace. A refusal shows the host's message and comes back with its code. */
+/** The scheduled jobs of a workspace. A refusal shows the host's message, and its code is returned. */
 export const cronClient = {
   listJobs: (workspaceId: string) => callHost('cron:listJobs', { workspaceId }),
   createJob: (workspaceId: string, input: CronJobInput) => callHost('cron:createJob', { workspaceId, input }),

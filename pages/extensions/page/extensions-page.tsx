@@ -32,7 +32,7 @@ interface ExtensionsPageProps {
   /** The page also follows a later change of it. */
   initialSubTab?: ExtensionSubTab;
   onSubTabChange?(key: ExtensionSubTab): void;
-  /** @public The page has no control of its own that calls it. */
+  /** @public No control of the page calls it. */
   onClose?(): void;
 }
 

@@ -83,7 +83,7 @@ export function MarketSkillCard({ item, installing, installed, onInstall, onDeta
   );
 }
 
-/** A light bulb with a heart, for a skill that brings no logo. */
+/** A light bulb with a heart, for a skill without a logo. */
 function SkillFallbackIcon() {
   return (
     <svg viewBox="0 0 24 24" aria-hidden className="size-3.75! fill-none stroke-2 stroke-skill-icon">

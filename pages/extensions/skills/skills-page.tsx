@@ -17,11 +17,11 @@ const COLLAPSED_ROWS = 2;
 interface SkillsPageProps {
   /** Lists only this group of the hub. */
   groupScope?: string;
-  /** Draws the market alone, without a frame, for a page that scrolls by itself. */
+  /** Renders only the market, without a frame, for a page that scrolls itself. */
   embedded?: boolean;
 }
 
-/** The skills that every workspace has, and those that the hub offers. */
+/** The skills of all workspaces, and those that the hub offers. */
 export function SkillsPage({ groupScope, embedded = false }: SkillsPageProps) {
   const { t } = useTranslation();
   // A group belongs to the default catalogue; without one, all of the hub's catalogues are listed.

@@ -5,7 +5,7 @@ import { useInstalledSkills } from './use-installed-skills.ts';
 
 const COLLAPSED_ROWS = 5;
 
-/** The skills that lie in the selected workspace, as a tab of its settings. */
+/** The skills in the selected workspace, as a tab of its settings. */
 export function WorkspaceSkillsPanel() {
   const client = useHalden((halden) => halden.client);
   const workspaceId = useHalden((halden) => halden.selectedWsId);

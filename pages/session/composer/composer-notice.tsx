@@ -32,7 +32,7 @@ export function ComposerNotice({ type = 'info', text, onDismiss }: Notice & { on
   );
 }
 
-/** A notice that goes by itself. Showing one starts its time again; null hides it. */
+/** A notice that disappears after a while. Showing one restarts its time, and null hides it. */
 export function useTimedNotice(type: Notice['type'], durationMs: number) {
   const [notice, setNotice] = useState<Notice | null>(null);
   useEffect(() => {

@@ -38,7 +38,7 @@ export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueL
     onEditingChange(next?.id ?? '', next?.text ?? '');
   }
 
-  // An edit that nobody can see must not hold the queue back.
+  // An edit that is no longer visible must not hold back the queue.
   const editIsHidden = editing !== null && (!expanded || !items.some(({ id }) => id === editing.id));
   const endEditing = useEffectEvent(() => editing && edit(null));
   useEffect(() => {

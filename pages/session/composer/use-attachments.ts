@@ -11,7 +11,7 @@ interface DroppedEntry {
   isFolder: boolean;
 }
 
-/** Brings chosen, pasted and dropped files and folders into the editor, and reports those that fail. */
+/** Inserts chosen, pasted and dropped files and folders into the editor, and reports those that fail. */
 export function useAttachments(
   editor: RefObject<MentionEditorHandle | null>,
   disabled: boolean,

@@ -8,7 +8,7 @@ interface PromptQueueOptions {
   busy: boolean;
   /** The session's snapshot is on its way, so `busy` says nothing about it yet. */
   loading?: boolean;
-  /** Nothing goes out by itself. */
+  /** While true, the queue sends nothing automatically. */
   paused?: boolean;
   onSend: PromptQueueOwner['send'];
   sessionId: string | null | undefined;

@@ -21,7 +21,7 @@ export function useRecentFiles(
   const [pushed, setPushed] = useState<Record<string, string[]>>({});
   const stored = useMemo(() => storedFiles(pushed, workspaceId), [pushed, workspaceId]);
 
-  // Every streamed token brings a new list of messages. Going through a text keeps the result's identity.
+  // Every streamed token creates a new list of messages. Comparing the paths as one text keeps the result's identity.
   const serialized = useMemo(() => {
     const paths = [...filesUsedByTools(messages, workspaceRoot), ...stored.slice(0, MAX_RECENT_FILES)];
     return JSON.stringify(uniquePaths(paths).slice(0, MAX_RECENT_FILES));

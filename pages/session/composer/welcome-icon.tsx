@@ -14,7 +14,7 @@ export function WelcomeIcon({ emblem, swaying }: { emblem?: string; swaying: boo
   }, [swaying]);
 
   return (
-    // Its lower edge lies behind the box. In a narrow column it would cover the welcome line.
+    // The lower edge of the picture lies behind the box. In a narrow column it would cover the greeting.
     <div
       ref={frame}
       aria-hidden="true"

@@ -19,7 +19,7 @@ export function repairAroundChips(root: HTMLElement): void {
   if (/^\n?$/.test(outlineOf(root))) root.replaceChildren();
 }
 
-/** The edit that an input stands for, when the browser would get it wrong; else null. */
+/** The replacement for an edit that the browser would do wrongly; null for any other input. */
 export function editBesideChip(
   { inputType, data }: InputEvent,
   outline: string,

@@ -39,7 +39,7 @@ export class EditorField {
     return outlineOf(this.root);
   }
 
-  /** The selection inside the field; else the saved one; else the end. */
+  /** The selection inside the field, else the saved one, else the end of the text. */
   get selection(): Span {
     const selection = getSelection();
     const range = selection?.rangeCount ? selection.getRangeAt(0) : null;
@@ -100,14 +100,14 @@ export class EditorField {
     this.onChange();
   }
 
-  /** Takes a chip out of the history, so that undo cannot bring back a file that is gone. */
+  /** Removes a chip from the history, so that undo cannot restore a file that no longer exists. */
   forgetChip(chip: Element): void {
     for (const content of this.history.contents()) {
       for (const node of [...content.childNodes]) if (isChip(node) && node.isEqualNode(chip)) node.remove();
     }
   }
 
-  /** Removes the content up to an offset for good, with the history. The focus stays where it is. */
+  /** Removes the content up to an offset, also from the history. The focus does not change. */
   discard(end = Number.POSITIVE_INFINITY): void {
     const removed = rangeBetween(this.root, 0, end).extractContents();
     for (const content of [removed, ...this.history.contents()]) this.releaseUnshownPreviews(content);

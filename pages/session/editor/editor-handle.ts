@@ -12,7 +12,7 @@ export interface MentionEditorHandle {
   clear(): void;
   /** Empties the field. Temporary files stay, since the sent prompt refers to them. */
   clearDom(): void;
-  /** Gives a function that removes the present content later, as `clearDom` does, but keeps what is typed until then. */
+  /** Returns a function that removes the current content later, like `clearDom`, but keeps what is typed until then. */
   markForClearing(): () => void;
   getParts(): EditorPart[];
   getText(): string;
@@ -53,7 +53,7 @@ export function createEditorHandle(field: EditorField, workspaceRoot: string | u
       const marked = replaceNoBreakSpaces(outline).trimEnd();
       return () => {
         const current = replaceNoBreakSpaces(field.outline);
-        // Content that was rewritten meanwhile is a new draft.
+        // If the content was rewritten meanwhile, it is a new draft.
         if (current.startsWith(marked)) field.discard(current.length - current.slice(marked.length).trimStart().length);
       };
     },

@@ -38,7 +38,7 @@ const MENTION = new RegExp(`@([^\\s${CHIP_CHARACTER}]*)$`);
 export interface EditorSources {
   /** Resolves to paths that are absolute or relative to the workspace root. */
   searchFiles?(query: string): Promise<readonly string[]>;
-  /** Without it "/" opens no list. */
+  /** Without this, "/" opens no list. */
   listCommands?(): Promise<readonly SlashCommand[]>;
   /** The base of relative paths, and the folder in which pasted files are stored. */
   workspaceRoot?: string;

@@ -11,7 +11,7 @@ export const DROPDOWN_NOTE = 'px-2 py-4 text-center text-ink-3 text-row';
 interface HeaderDropdownProps {
   icon: LucideIcon;
   title: string;
-  /** Only drawn while the dropdown is open. */
+  /** Rendered only while the dropdown is open. */
   children(close: () => void): ReactNode;
 }
 

@@ -24,7 +24,7 @@ interface SessionHeaderProps {
   onToggleSessionPanel?(): void;
   sessionPanelOpen?: boolean;
   sessionPanelId?: string;
-  /** Without it there is no button for the file panel. */
+  /** Without this there is no button for the file panel. */
   onToggleFiles?(): void;
   filesPanelOpen?: boolean;
 }

@@ -15,7 +15,7 @@ export interface AgentItem {
 }
 
 export interface AgentChoice {
-  /** Without it the user cannot choose an agent. */
+  /** Without this the user cannot choose an agent. */
   listAgents?(): Promise<readonly AgentItem[]>;
   selectedAgent?: string;
   agentDisplayName?: string;

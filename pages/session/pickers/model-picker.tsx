@@ -23,7 +23,7 @@ interface ModelPickerProps {
   externalConfiguredIds?: ReadonlySet<string>;
 }
 
-/** A dialog with the models of all providers. A model whose provider has no API key leads to the settings. */
+/** A dialog with the models of all providers. Choosing a model whose provider has no API key opens the settings. */
 export const ModelPicker = memo(function ModelPicker(props: ModelPickerProps) {
   const { open, onClose, onOpenSettings, onPick } = props;
   const { t } = useTranslation();

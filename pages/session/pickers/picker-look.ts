@@ -11,7 +11,7 @@ export const PANEL =
 export const PANEL_ROW =
   'flex h-8 w-full shrink-0 items-center gap-2 rounded-6 px-2.5 text-left -outline-offset-2 hover:bg-hover';
 
-/** Arrow Down and Arrow Up move the focus through the fields and buttons of the element that hears the key. */
+/** With Arrow Down and Arrow Up, the focus moves through the fields and buttons of the element with this handler. */
 export function moveFocusByArrows(event: KeyboardEvent): void {
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
   if (!step || event.nativeEvent.isComposing) return;

@@ -30,7 +30,7 @@ it('keeps a picked model for its session only, and follows the stored one elsewh
   await waitFor(() => expect(modelOf('other')).toBe('p/second'));
 });
 
-it('takes the bound agent, else the choice, else the last one used, else the default', async () => {
+it("uses the bound agent, else the user's choice, else the last one used, else the default", async () => {
   const binding = { workspaceId: 'ws', sessionId: 'team', runtimeAgentId: 'runtime' };
   installTestHost({ 'agentTeam:getSessionBinding': () => success(binding) });
   const base: Parameters<typeof useSessionAgent>[0] = {

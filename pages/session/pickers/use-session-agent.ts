@@ -14,7 +14,7 @@ interface SessionAgentOptions {
   workItem: { id: string; workspaceId?: string; executionAgent?: LockedAgent | null } | null | undefined;
 }
 
-/** The agent of a session's prompts: the one it is bound to, else the user's choice, else that of its last prompt. */
+/** The agent for a session's prompts: the one it is bound to, else the user's choice, else that of its last prompt. */
 export function useSessionAgent({ workspaceId, sessionId, session, preset, workItem }: SessionAgentOptions) {
   const teamAgent = useTeamAgent(workspaceId, sessionId);
   const lockedAgent = (workItem?.workspaceId === workspaceId && workItem?.executionAgent) || teamAgent;

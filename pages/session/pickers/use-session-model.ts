@@ -2,7 +2,10 @@ import type { SelectedModel } from '@velmor/shared/actions/work';
 import { useCallback, useState } from 'react';
 import { useSelectedModel } from './use-selected-model.ts';
 
-/** The model of a session's prompts: the one picked for it, else the stored one. A pick never changes the stored one. */
+/**
+ * The model for a session's prompts: the one that was picked for it, else the stored one. A pick does not change the
+ * stored one.
+ */
 export function useSessionModel(sessionId: string | null | undefined) {
   const settings = useSelectedModel();
   const { selectedModel, providers, configuredProviderIds } = settings;
@@ -55,7 +58,10 @@ export function useSessionModel(sessionId: string | null | undefined) {
   return { model, providers, configuredProviderIds, pick, carryOverTo, replaced, acceptReplacement };
 }
 
-/** Its endpoint was switched off, no longer offers it, or lost its key. Lists that could not be read tell nothing. */
+/**
+ * The endpoint was switched off, no longer offers the model, or has lost its key. Lists that could not be read prove
+ * nothing.
+ */
 function isGone(
   { provider, model }: SelectedModel,
   { providers, configuredProviderIds }: ReturnType<typeof useSelectedModel>,

@@ -47,7 +47,7 @@ export const PermissionModal = memo(function PermissionModal(props: PermissionMo
       setReplying(false);
     }
   };
-  // By the second half of a double click the card may already show the next request, which nobody has read.
+  // Ignore the second half of a double click: the card may already show the next request, which the user has not read.
   const replyOnClick = (response: PermissionResponse) => (event: MouseEvent) => {
     if (event.detail <= 1) void reply(response);
   };

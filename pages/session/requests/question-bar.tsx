@@ -47,7 +47,7 @@ function QuestionBar({ questions, active, ...answers }: QuestionAnswers & { ques
   const counter =
     total > 1 ? t('floatingQuestionBar.questionN', { n: index + 1, total }) : t('floatingQuestionBar.agentQuestion');
   const setExpanded = (value: boolean) => {
-    // The pressed button goes away with its form of the bar.
+    // The clicked button is removed together with this form of the bar.
     bar.current?.focus();
     form.setExpanded(value);
   };

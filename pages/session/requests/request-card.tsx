@@ -1,7 +1,7 @@
 import type { LucideIcon } from 'lucide-react';
 import { cn } from '../../shell/base/class-names.ts';
 
-/** A card that takes the composer's place: it lies in the same cell of the grid of `RequestDock`. */
+/** A card that covers the composer. Both are in the same cell of the grid of `RequestDock`. */
 export const REQUEST_CARD =
   'col-start-1 row-start-2 flex min-w-0 flex-col gap-2 self-end rounded-16 bg-raised p-4 shadow-floating outline-none ease-out';
 

@@ -49,7 +49,7 @@ export function RequestDock({ permission, question, replies, visible, onFocusCom
   }, [requestId, visible]);
 
   return (
-    // A request lies above the floating browser.
+    // A request is shown above the floating browser.
     <div ref={dock} data-request-dock className="group/dock grid has-data-request-card:z-30">
       <div className="col-start-1 row-start-2 min-w-0 self-end group-has-data-request-card/dock:not-focus-within:invisible">
         {children}

@@ -26,7 +26,7 @@ export interface QuestionAnswers {
 
 export type QuestionForm = ReturnType<typeof useQuestionForm>;
 
-/** Walks through the sub-questions of one request, and sends the answers after the last. */
+/** Shows the sub-questions of one request one after another, and sends the answers after the last one. */
 export function useQuestionForm(questions: Question[], { onReply, onClose }: QuestionAnswers) {
   const [step, setStep] = useState(stepAt(0));
   const [answers, setAnswers] = useState(() => questions.map((): string[] => []));

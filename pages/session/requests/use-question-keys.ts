@@ -30,7 +30,7 @@ export function useQuestionKeys(bar: RefObject<HTMLElement | null>, form: Questi
 function actionOf({ key, repeat, target }: KeyboardEvent, form: QuestionForm): (() => void) | undefined {
   const within = (selector: string) => target instanceof Element && target.closest(selector) !== null;
   if (within('[role="dialog"], [role="menu"]')) return undefined;
-  // A held Escape that has just closed something else must not go on to reject the question.
+  // An Escape key that is still held after it has closed something else must not reject the question.
   if (key === 'Escape') return repeat || hasOpenLayer() ? undefined : form.close;
   if (within(TEXT_FIELD)) return undefined;
   if (key === 'Enter') {
@@ -41,7 +41,7 @@ function actionOf({ key, repeat, target }: KeyboardEvent, form: QuestionForm): (
   return () => form.setHighlight((form.highlight + (key === 'ArrowDown' ? 1 : count - 1)) % count);
 }
 
-/** A dialog's mask, or any other view, lies over the bar. */
+/** Whether a dialog's mask or another view covers the bar. */
 function isCovered(bar: HTMLElement): boolean {
   const { x, y, width, height } = bar.getBoundingClientRect();
   return !bar.contains(document.elementFromPoint(x + width / 2, y + height / 2));

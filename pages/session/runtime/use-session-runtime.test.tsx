@@ -11,7 +11,7 @@ function mount(session: ReturnType<typeof scriptedRuntime>) {
   return renderHook(useSessionRuntime, { wrapper });
 }
 
-it('holds the display awake once for each running period, and lets go when it unmounts', async () => {
+it('keeps the display awake once for each running period, and no longer after it unmounts', async () => {
   const session = scriptedRuntime();
   const { result, unmount } = mount(session);
   const holds = () =>

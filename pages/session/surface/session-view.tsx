@@ -150,7 +150,7 @@ function useSessionPanel() {
   };
 }
 
-/** The compaction hint, else the error of a failed reload, above the composer. */
+/** The notice above the composer: the compaction hint, else the error of a failed reload. */
 function useNotice({ compactedHint, error, clearError, clearCompactedHint }: SessionRuntimeResult) {
   return {
     notice: useMemo(() => {

@@ -38,7 +38,7 @@ it.each(['{', '{"availableBalance":"5"}'])('ignores the cache %s, and a reply af
   expect([result.current.balance, localStorage.getItem(CACHE)]).toEqual([null, cached]);
 });
 
-it('keeps the words of a report until it has been sent, and sends one without words too', async () => {
+it('keeps the text of a report until it has been sent, and also sends a report without text', async () => {
   const replies = [success({ success: false, error: 'Too large' }), success({ success: true }), success()];
   const host = installTestHost({ 'feedback:submit': () => replies.shift() });
   stubResizeObserver();

@@ -16,7 +16,7 @@ import { loggedAttempt } from '../model/logged-attempt.ts';
 import { CloseBehaviorSelect } from './close-behavior-select.tsx';
 import { UserAvatar } from './user-avatar.tsx';
 
-/** Edits the user's name and picture. It is open for as long as it is mounted. */
+/** Edits the user's name and picture. The dialog is open while it is mounted. */
 export function ProfileModal({ handleCancel }: { handleCancel(): void }) {
   const { t } = useTranslation();
   const { userInfo, setUserInfo } = useLoginOpen();
@@ -106,7 +106,7 @@ function AvatarPicker({ avatar, onUploaded }: { avatar: string; onUploaded(avata
   );
 }
 
-/** The bridge shows the cloud's own words. A network failure has none. */
+/** The bridge shows the cloud's message. A network failure has none. */
 function reportFailure(reply: { msg?: string } | undefined): void {
   if (!reply?.msg) toast.error(i18n.t('common.requestFailed'));
 }

@@ -3,7 +3,7 @@ import { loggedAttempt } from '../model/logged-attempt.ts';
 import { plexaAccountClient } from '../model/plexa-account-client.ts';
 import { cacheBalance, type PlexaBalance, readCachedBalance } from '../model/plexa-balance.ts';
 
-/** Asks for the router account's balance each time that `wanted` turns true. A cached record stands in meanwhile. */
+/** Loads the router account's balance whenever `wanted` becomes true. Until then it returns the cached record. */
 export function useBalance(wanted: boolean) {
   const [balance, setBalance] = useState<PlexaBalance | null>(null);
   const [loading, setLoading] = useState(false);

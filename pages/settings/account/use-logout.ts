@@ -4,7 +4,7 @@ import { accountClient } from '../../shell/host/account-client.ts';
 import { useConfirm } from '../../shell/kit/confirm.tsx';
 import { useLoginOpen } from '../../shell/state/user-provider.tsx';
 
-/** Gives a function that asks before signing out, with a warning while the agent is at work. */
+/** Returns a function that asks before it signs out, with a warning while the agent works. */
 export function useLogout(): () => Promise<void> {
   const { t } = useTranslation();
   const confirm = useConfirm();

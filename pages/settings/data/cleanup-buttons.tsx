@@ -11,7 +11,7 @@ import { loggedAttempt } from '../model/logged-attempt.ts';
 import { formatByteSize } from '../model/updater-byte-size.ts';
 
 interface CleanupProps {
-  /** What is deleted. */
+  /** The data that is deleted. */
   entries: CleanupEntry[];
 }
 

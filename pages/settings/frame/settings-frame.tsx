@@ -16,7 +16,7 @@ interface SettingsFrameProps<Key extends string> {
   current: Key;
   onSelect(key: Key): void;
   onClose(): void;
-  /** The current tab's page. It gets the remaining height and scrolls by itself. */
+  /** The page of the current tab. It fills the remaining height and scrolls itself. */
   children: ReactNode;
 }
 

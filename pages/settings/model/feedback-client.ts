@@ -7,7 +7,7 @@ interface FeedbackResult {
   error?: string;
 }
 
-/** Has the host send its logs, with the user's words if there are any. */
+/** Lets the host send its logs, with the user's text if there is one. */
 export async function submitFeedback(content?: string): Promise<FeedbackResult> {
   const { code, data, msg } = await callHost('feedback:submit', { content });
   if (code !== 0) return { success: false, error: msg || i18n.t('common.requestFailed') };

@@ -10,7 +10,7 @@ export function toPrettyJson(value: unknown): string {
   return typeof content === 'string' ? jsoncToPrettyJson(content) : JSON.stringify(value, null, 2);
 }
 
-/** Formatted JSON without the comments. A text that is no JSON even without them stays as it is. */
+/** Formatted JSON without comments. A text that is still invalid without them is returned unchanged. */
 function jsoncToPrettyJson(text: string): string {
   try {
     return JSON.stringify(JSON.parse(withoutComments(text)), null, 2);

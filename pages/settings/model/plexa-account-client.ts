@@ -16,13 +16,15 @@ export const plexaAccountClient = {
   ssoToken: (params: { name: string }, silent = true) => callHost('plexa:sso-token', params, { silent }),
 };
 
-/** The router's credits page with the user signed in, else the root of its site. Undefined when the host names no site. */
+/**
+ * The router's credits page with the user signed in, else the root of its site. Undefined if the host has no address.
+ */
 export async function rechargeUrl(name: string): Promise<string | undefined> {
   const [providers, reply] = await Promise.all([
     loggedAttempt('[RechargeButton] provider list failed:', workSettingsClient.getAvailableProviders()),
     loggedAttempt('[RechargeButton] sign-on failed:', plexaAccountClient.ssoToken({ name })),
   ]);
-  // The site's origin is a setting of the host, which hands it out as the router's sign-up link.
+  // The site's origin is a setting of the host, which contains it in the router's sign-up link.
   const site = providers?.find(({ id }) => id === PLEXA_PROVIDER)?.signup;
   const token = reply?.code === 0 && reply.data?.token;
   if (!site || !token) return site;

@@ -61,7 +61,7 @@ it('downloads what a manual check finds, and no timer of a check disturbs the do
   expect(host.got('restartUpdate')).toHaveLength(1);
 });
 
-it('gives up a manual check that gets no outcome', async () => {
+it('cancels a manual check that gets no result', async () => {
   const { store } = setUp();
   await store.checkForUpdate();
   expect(store.getState().status).toBe('checking');

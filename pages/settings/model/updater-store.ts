@@ -92,7 +92,7 @@ export class UpdaterStore {
 
   checkForUpdate = async (): Promise<void> => {
     const { status } = this.state;
-    // While idle, a check in flight is one of the start or the menu, and this one takes its place.
+    // In the idle state, a running check was started by the program or the menu. This one replaces it.
     if (this.check && status !== 'idle') return;
     if (status === 'downloading') return this.announceDownload();
     if (status === 'downloaded') return this.patch({ showInstallBar: true });
@@ -133,7 +133,7 @@ export class UpdaterStore {
     }
   };
 
-  /** For the moment when the network returns. */
+  /** Call it when the network returns. */
   resumeIfPaused = (): void => {
     if (!this.state.paused) return;
     console.info('[updater] network restored, resuming download...');
@@ -149,7 +149,7 @@ export class UpdaterStore {
       await this.readVersion();
       if ((await host.requestUpdateCheck({ manual: false })).code !== 0) this.abandon(check);
     } catch {
-      // Nobody asked for this check, so its failure is not shown.
+      // The user did not start this check, so its failure is not shown.
       this.abandon(check);
     }
     clearTimeout(limit);

@@ -2,7 +2,7 @@ import type { ActionResult } from '@velmor/shared/action-message';
 import type { SelectedModel } from '@velmor/shared/actions/work';
 import { callHost } from '../../shell/host/page-bridge.ts';
 
-/** The host's model settings. A refusal shows as a toast and comes back as null or false, never as an exception. */
+/** The host's model settings. A refusal shows a toast and returns null or false. It never throws. */
 export const workSettingsClient = {
   saveApiKey: (provider: string, apiKey: string) => accepted(callHost('work:saveApiKey', { provider, apiKey })),
   getApiKeyStatus: (provider: string) => dataOf(callHost('work:getApiKeyStatus', { provider })),

@@ -23,7 +23,7 @@ export function OpenPlatformLayout() {
       </nav>
       <div className="flex min-w-0 flex-1 flex-col">
         <div className="flex h-14 shrink-0 items-center border-line border-b px-3">
-          {/* Positioned, so that it lies above the window's drag region. */}
+          {/* Positioned, so that it is above the window's drag region. */}
           <Button look="text" icon={<ArrowLeft />} className="no-drag relative" onClick={() => void navigate('/')}>
             {t('common.back')}
           </Button>

@@ -23,7 +23,7 @@ interface Display {
 export function UpdateButton({ variant = 'sidebar' }: { variant?: 'sidebar' | 'settings' }) {
   const { t } = useTranslation();
   const updater = useUpdater();
-  // Only the button that was pressed shows the check.
+  // Only the clicked button shows the progress of the check.
   const [checking, setChecking] = useState(false);
   if (checking && updater.status !== 'checking') setChecking(false);
 

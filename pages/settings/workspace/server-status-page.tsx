@@ -19,7 +19,7 @@ const CAPABILITIES = [
   ['Config', 'config'],
 ] as const;
 
-/** What the agent server says about itself. */
+/** The status that the agent server reports. */
 export function ServerStatusPage() {
   const { t } = useTranslation();
   const status = useClientQuery((client) => client.status());

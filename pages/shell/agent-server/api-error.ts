@@ -2,7 +2,7 @@ import { fieldsOf } from '@velmor/shared/is-record';
 
 export const TIMED_OUT = 'Request timed out.';
 
-/** The agent server answered with a status outside 2xx. Callers tell failures apart by `status` and `code`. */
+/** The agent server answered with a status outside 2xx. `status` and `code` identify the failure. */
 export class ApiError extends Error {
   override readonly name = 'ApiError';
 

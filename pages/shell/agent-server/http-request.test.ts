@@ -8,7 +8,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** A server that answers each request when the test says so. */
+/** A server that answers each request when the test allows it. */
 function slowServer() {
   const host = installTestHost();
   const open = new Map<string, (response: Response) => void>();
@@ -48,7 +48,7 @@ test('three queued requests run at a time, high ones first, and an aborted one f
   await Promise.all([...first, ...rest]);
 });
 
-test('a timeout is told from an abort, and no search text is logged', async () => {
+test('a timeout is distinguished from an abort, and no search text is logged', async () => {
   vi.useFakeTimers();
   const server = slowServer();
   const abort = new AbortController();
@@ -86,7 +86,7 @@ test.each([
   expect(await requestBinary('', '/')).toMatchObject({ filename });
 });
 
-test('an event stream gives the same events wherever it is cut', async () => {
+test('an event stream returns the same events wherever it is split', async () => {
   const text =
     ': hi\n\nevent: x\r\ndata: {"a":\r\ndata: "字"}\r\n\r\ndata: [DONE]\n\ndata: nonsense\n\ndata:2\n\ndata: 3\n';
   const bytes = new TextEncoder().encode(text);

@@ -128,7 +128,7 @@ export function parseJsonOrNull(text: string): unknown {
 async function fetchAndLog(baseUrl: string, path: string, options: RequestOptions): Promise<Response> {
   const { method = 'GET', token, hostToken, headers, body, signal, timeoutMs } = options;
   const init = { method, headers: buildJsonHeaders(token, hostToken, headers), body: JSON.stringify(body), signal };
-  // What the user searched for stays out of the log.
+  // The text of a search must not be logged.
   const request = `${method} ${/[?&]search=/.test(path) ? path.split('?')[0] : path}`;
   const startedAt = performance.now();
   const elapsedMs = () => Math.round(performance.now() - startedAt);

@@ -1,6 +1,8 @@
 import type { AgentWorkspace } from '@velmor/shared/agent-server/workspace';
 
-/** A workspace as a server lists it. Remote ones carry the optional fields, which the pages pass on unchanged. */
+/**
+ * A workspace in a server's list. Remote workspaces also have the optional fields, which the pages pass on unchanged.
+ */
 export interface ServerWorkspace extends Pick<AgentWorkspace, 'id' | 'name' | 'preset'> {
   displayName?: string | null;
   path?: string;
@@ -59,7 +61,7 @@ export interface CommandInfo {
 export interface McpServerInfo {
   name: string;
   source: 'config.project' | 'config.global';
-  /** The entry exactly as it is written in the configuration file. */
+  /** The entry as it is written in the configuration file. */
   config: { enabled?: boolean } & Record<string, unknown>;
   status?: string;
   statusError?: string;

@@ -39,7 +39,7 @@ test.each([
   expect({ cron: isCronSession(session), root: isRootUserSession(session) }).toEqual(kind);
 });
 
-test('a session has changed when it says so, else when it began', () => {
+test("a session's last change is the reported one, else its start", () => {
   expect([{ time: { created: 1, updated: 2 } }, { time: { created: 1 } }, {}].map(sessionUpdatedAt)).toEqual([2, 1, 0]);
 });
 

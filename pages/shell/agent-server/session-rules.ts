@@ -1,6 +1,6 @@
 import { fieldsOf } from '@velmor/shared/is-record';
 
-/** What tells sessions apart: how one is called, who started it, and when it last changed. */
+/** Rules for single sessions: the title, who started it, and the last change. */
 export interface SessionFacts {
   title?: string | null;
   /** "cron" for the runs of a scheduled job. */

@@ -3,10 +3,10 @@ import { chatRoutes } from '../../classic-chat/routes.tsx';
 import { taskRoutes } from '../../classic-chat/tasks/routes.tsx';
 import { extensionRoutes } from '../../extensions/routes.tsx';
 import { openPlatformRoute } from '../../settings/routes.tsx';
-import { FailedPage, MissingPage } from './frame/vacant-pages.tsx';
+import { FailedPage, MissingPage } from './frame/error-pages.tsx';
 import { RootLayout } from './root-layout.tsx';
 
-/** A page that is built takes its place by `lazy`, so that a window reads only the code of what it shows. */
+/** Pages are loaded by `lazy`, so that a window reads only the code of what it shows. */
 export const appRoutes: RouteObject[] = [
   {
     Component: RootLayout,

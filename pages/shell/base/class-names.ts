@@ -2,7 +2,7 @@ import { type ClassValue, clsx } from 'clsx';
 import { extendTailwindMerge } from 'tailwind-merge';
 import { radii, shadowNames, textSizes } from './theme-tokens.ts';
 
-/** Told by name, since "text-cap" could as well be a colour and would lose against "text-ink-3". */
+/** Listed by name, because "text-cap" could also be a colour, and would then be replaced by "text-ink-3". */
 const merge = extendTailwindMerge({
   extend: {
     theme: { text: Object.keys(textSizes), radius: radii.map(String), shadow: [...shadowNames] },

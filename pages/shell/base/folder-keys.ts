@@ -11,13 +11,13 @@ export function normalizeWorkspacePath(path: string | null | undefined): string 
   return text.length > 1 ? text.replace(/\/+$/, '') : text;
 }
 
-/** The form under which two folders are compared: Windows does not tell "C:/Work" from "c:/work". */
+/** The normalised path for comparing folders: on Windows, "C:/Work" and "c:/work" are the same. */
 export function normalizeDirKey(path: string | null | undefined): string {
   const key = normalizeWorkspacePath(path);
   return /^[a-z]:\//i.test(key) ? key.toLowerCase() : key;
 }
 
-/** The workspace that the program makes by itself. Older records know it only by its folder. */
+/** The workspace that the program creates itself. In older records only its folder identifies it. */
 export function isDefaultNamedWorkspace({ name, path, directory }: WorkspaceFacts): boolean {
   if (DEFAULT_NAMES.includes((name ?? '').trim().toLowerCase())) return true;
   const folder = normalizeWorkspacePath(path || directory);

@@ -1,4 +1,4 @@
-/** How a route's page stands in its window: alone and open to guests, alone, or beside the sidebar. */
+/** How a route's page is shown in its window: alone and without a sign-in, alone, or beside the sidebar. */
 export type Arrangement = 'bare' | 'full-screen' | 'framed';
 
 export function arrangementOf(path: string): Arrangement {

@@ -126,7 +126,7 @@ export const textSizes = {
 /** 4 chips and tick boxes; 6 controls and rows; 8 menus, code, tables; 12 cards, dialogs; 16 composer, request cards. */
 export const radii = [4, 6, 8, 12, 16] as const;
 
-/** Only what floats has a shadow. */
+/** Only floating elements have a shadow. */
 const shadows = {
   composer: ['0 1px 2px #1720330d', 'none'],
   floating: ['0 0 0 1px #1720330f, 0 10px 30px #17203324', '0 0 0 1px #ffffff12, 0 10px 30px #00000073'],

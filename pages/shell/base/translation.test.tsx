@@ -8,7 +8,7 @@ function View() {
   return <p>{useTranslation().t('common.cancel')}</p>;
 }
 
-// First, while the English texts are not there yet.
+// Test this first, before the English texts are loaded.
 test('the last of several quick switches wins', async () => {
   await act(() => Promise.all([i18n.changeLanguage('en'), i18n.changeLanguage('zh')]));
   expect(i18n.t('common.cancel')).toBe('取消');
@@ -41,7 +41,7 @@ test('a placeholder without a value stays in the text', () => {
   expect(t('common.actionNotRegistered', { other: 1 })).toBe('主进程没有注册 {{action}} 事件');
 });
 
-test('what is no text gives the default text, else the key', () => {
+test('a value that is no text returns the default text, else the key', () => {
   const t = i18n.t as (key: string) => string;
   expect(i18n.t('halden.agents.names.my agent', { defaultValue: 'My agent: {{new}}' })).toBe('My agent: {{new}}');
   expect(i18n.t('settings.theme', { defaultValue: 'Theme' })).toBe('Theme');

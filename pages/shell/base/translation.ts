@@ -50,7 +50,7 @@ void i18next
     initAsync: false,
     // Keys hold no namespace, and a text that is asked for by its default may well contain a colon.
     nsSeparator: false,
-    // React escapes what it draws; whoever shows a text as markup escapes the values first.
+    // React escapes what it renders. Code that inserts a text as HTML must escape the values first.
     interpolation: { escapeValue: false },
     returnedObjectHandler: (key, _value, options) => options.defaultValue ?? key,
   });

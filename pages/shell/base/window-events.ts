@@ -16,7 +16,7 @@ interface WindowEvents {
   'halden:openSettings': { tab?: string } | undefined;
   'halden:openExtensions': { subTab?: string } | undefined;
   'halden:openAutomations': undefined;
-  /** None of the full pages lies over the work area any more. */
+  /** The last full page over the work area was closed. */
   'halden:pagesClosed': undefined;
   /** Closes the full pages of the work area. The sender selects the session itself. */
   'halden:gotoSession': { workspaceId: string; sessionId: string } | undefined;
@@ -27,7 +27,7 @@ interface WindowEvents {
   'velmor:open-system-settings': { tab?: string } | undefined;
 
   'session:idle': undefined;
-  /** Carries the session when one was created or updated. */
+  /** Contains the session that was created or updated. */
   'session:list-changed': AgentSession | undefined;
   /** The text that replaces the editor's content. */
   'composer:prefill': string;

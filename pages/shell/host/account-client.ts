@@ -3,7 +3,7 @@ import { dispatchWindowEvent, type OpenTarget } from '../base/window-events.ts';
 import { type CallOptions, callHost, sendToHost } from './page-bridge.ts';
 import { rendererLogger } from './page-logger.ts';
 
-/** The signed-in user's account, as the host keeps it, and the few small things that views ask beside it. */
+/** The signed-in user's account, as the host stores it, and a few small requests of the views. */
 export const accountClient = {
   getVerifyCode: (params: { phone: string }, options?: CallOptions) => callHost('getVerifyCode', params, options),
   verifyCode: (params: { phone: string; code: string }, options?: CallOptions) =>
@@ -15,7 +15,7 @@ export const accountClient = {
 
   fetchLogout: () => callHost('logout'),
   forceLogout: () => callHost('logout:force'),
-  /** Whether the agent works or waits for an approval. A check that fails must not keep anybody from leaving. */
+  /** Whether the agent works or waits for an approval. A failed check must not prevent the sign-out. */
   async checkLogoutRunning(): Promise<{ running: boolean }> {
     const answer = await callHost('logout:check-running').catch((error: unknown) => {
       rendererLogger.warn('[Account] The check for running tasks failed:', error);

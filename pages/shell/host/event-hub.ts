@@ -30,7 +30,9 @@ export class EventHub<Events> {
     this.on(name, wrapper);
   }
 
-  /** Resolves to the listeners' answers in order, to nothing when nobody listens; fails with the first that fails. */
+  /**
+   * Resolves to the listeners' answers in order, or to an empty list without listeners. Rejects with the first failure.
+   */
   async emit<Name extends keyof Events & string>(name: Name, params: Events[Name]): Promise<unknown[] | undefined> {
     const listeners = this.#listeners.get(name) as Listener<Events[Name]>[] | undefined;
     if (!listeners) return undefined;

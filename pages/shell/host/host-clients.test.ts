@@ -33,7 +33,7 @@ test.each<[string, () => Promise<unknown>, unknown, 'toast' | 'silence']>([
   expect(toasts()).toEqual(told === 'toast' ? ['No'] : []);
 });
 
-test('of foreign links only web and mail addresses, and pages of our own site, go to the system', async () => {
+test('only web and mail addresses and pages of our own site are passed to the system', async () => {
   const host = installTestHost({ openBrowser: () => success() });
   const harmless = ['https://example.com/a', 'HTTP://example.com', 'mailto:a@example.com', '/legal/terms'];
   const others = [

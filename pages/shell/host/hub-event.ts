@@ -11,7 +11,7 @@ export function useHubEvent<Name extends keyof PageEvents>(name: Name, listener:
   }, [name]);
 }
 
-/** For whoever holds something of the user: they have left, or the cloud has ended their session. */
+/** Called when the user signs out or the cloud ends the session. Use it to clear the user's data. */
 export function useSignOut(forget: () => void): void {
   useHubEvent('auth:loggedOut', forget);
   useHubEvent('auth:sessionExpired', forget);

@@ -11,7 +11,7 @@ describe('a request', () => {
     ['a refusal without words', failure(''), undefined, []],
     ['a success', success(), undefined, []],
     ['an answer of another form', { ok: false, error: 'No' }, undefined, []],
-  ])('gives back %s as it is, with the toast that it calls for', async (_, answer, options, shown) => {
+  ])('returns %s unchanged, with the toast that it requires', async (_, answer, options, shown) => {
     installTestHost({ logout: () => answer });
     expect(await callHost('logout', {}, options)).toEqual(answer);
     expect(toasts()).toEqual(shown);
@@ -24,7 +24,7 @@ describe('a request', () => {
     expect(toasts()).toEqual(['Second']);
   });
 
-  test('fails quietly when nobody serves it, and also in a page outside of the shell', async () => {
+  test('returns nothing for an action without a handler, and outside of the shell', async () => {
     const unserved = failure('主进程没有注册 logout 事件', -1);
     expect(await callHost('logout')).toEqual(unserved);
     sendToHost('window:close');

@@ -15,7 +15,7 @@ declare global {
 
 type Requests = ActionsOf<HostActions, 'request'>;
 type Sends = ActionsOf<HostActions, 'send'>;
-/** A streamed action is answered by messages of its own name. */
+/** The answers to a streamed action are messages with the same name. */
 type Streams = Sends & keyof PageMessages;
 
 /** An action without parameters may be asked with none or with an empty object. */
@@ -40,7 +40,7 @@ export async function callHost<Name extends Requests>(
 ): Promise<ReplyOf<HostActions[Name]> | ActionResult<null>> {
   const [params = {}, options = {}] = rest as unknown[] as [unknown?, CallOptions?];
   const [answer] = (await window.hostBridge?.requestToHost({ action, params })) ?? [];
-  // Parameters and data often carry keys, codes and tokens, so the console gets neither.
+  // Parameters and data often contain keys, codes and tokens, so neither is logged.
   console.debug('[bridge-ipc]', action, fieldsOf(answer).code);
   if (!answer) return { code: -1, data: null, msg: i18n.t('common.actionNotRegistered', { action }) };
   const { code, noError, msg } = fieldsOf(answer);
@@ -49,14 +49,14 @@ export async function callHost<Name extends Requests>(
   return answer as ReplyOf<HostActions[Name]>;
 }
 
-/** Tells the host something and waits for nothing. */
+/** Sends an action to the host without waiting for an answer. */
 export function sendToHost<Name extends Sends>(action: Name, ...[params = {}]: Params<Name>): void {
   window.hostBridge?.sendToHost({ action, params });
 }
 
 let lastStreamId = 0;
 
-/** Starts an action that answers in pieces, and hands them out as they come. Each is marked with its stream's id. */
+/** Starts an action with a streamed answer, and yields its pieces as they arrive. Each contains its stream's id. */
 export async function* streamFromHost(action: Streams, params: object): AsyncGenerator<Record<string, unknown>> {
   // Two streams of one action may start in the same millisecond.
   lastStreamId = Math.max(Date.now(), lastStreamId + 1);

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { installTestHost } from '../testing/test-host.ts';
 import { installPageShell } from './page-shell.ts';
 
-test('a page follows the deep link home, and tells the host that the network is back', () => {
+test('a page opens the route of a deep link, and tells the host that the network is back', () => {
   const host = installTestHost();
   installPageShell();
   window.location.hash = '/chat/7';

@@ -18,7 +18,7 @@ export async function ensureHaldenStarted(workspacePath?: string): Promise<Servi
   return code === 0 ? data : null;
 }
 
-/** "allow" also when the host cannot tell; the user has then seen its reason. */
+/** Returns "allow" if the host does not know the mode. The user has then seen the reason. */
 export async function getPermissionMode(workspaceId: string): Promise<PermissionMode> {
   const { code, data } = await callHost('halden:getPermissionMode', { workspaceId });
   return code === 0 && data ? data.permissionMode : 'allow';
@@ -28,7 +28,7 @@ export async function updatePermissionMode(workspaceId: string, mode: Permission
   return (await callHost('halden:updatePermissionMode', { workspaceId, mode })).code === 0;
 }
 
-/** Shows no toast: the sidebar has its own words for a pin too many. */
+/** Shows no toast, because the sidebar has its own message for too many pins. */
 export async function pinSession(workspaceId: string, sessionId: string, { title, timeUpdated }: PinSnapshot) {
   const params = { workspaceId, sessionId, title, timeUpdated };
   const { code, msg, data } = await callHost('halden:pinSession', params, SILENT);

@@ -26,7 +26,7 @@ export function Button({ look = 'plain', size = 'normal', busy = false, icon, ch
     <button
       type="button"
       {...props}
-      // Not disabled: that would take the keyboard's focus away.
+      // Not disabled, because the button would lose the keyboard focus.
       onClick={busy ? undefined : props.onClick}
       aria-busy={busy}
       className={cn(

@@ -1,7 +1,14 @@
-import { App } from 'antd';
+import { App, type ModalFuncProps } from 'antd';
 import { Info, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from '../base/translation.ts';
+import { OPEN_IN_PLACE } from './dialog.tsx';
+
+/**
+ * The focus trap puts the focus on the first button, "cancel". The kit's own auto-focus comes by a timer, and would take
+ * the focus back from a user who has pressed Tab meanwhile. It reads null as "ok", so this names no button.
+ */
+const NO_TIMED_FOCUS = { autoFocusButton: 'none' } as unknown as ModalFuncProps['focusable'];
 
 interface Confirmation {
   title: string;
@@ -10,12 +17,14 @@ interface Confirmation {
   /** Stands below the description. */
   details?: ReactNode;
   confirmText?: string;
+  cancelText?: string;
   /** Something is lost by confirming. */
   danger?: boolean;
   /** The question mainly tells the user something. */
   info?: boolean;
   /** Resolves to whether it worked. Until then the button spins; after a failure the question stays open. */
   onConfirm(): Promise<boolean>;
+  onCancel?(): void;
 }
 
 /** Gives a function that asks the user before something is done. */
@@ -25,13 +34,14 @@ export function useConfirm(): (confirmation: Confirmation) => void {
 
   return (confirmation) => {
     const { title, description, details, confirmText = t('common.confirm') } = confirmation;
-    const { danger = false, info = false, onConfirm } = confirmation;
+    const { danger = false, info = false, onConfirm, onCancel, cancelText = t('common.cancel') } = confirmation;
     const showBusy = (loading: boolean) => dialog.update({ okButtonProps: { danger, loading } });
     const run = async (close: () => void) => {
       showBusy(true);
       if (await onConfirm().finally(() => showBusy(false))) close();
     };
     const dialog = modal.confirm({
+      ...OPEN_IN_PLACE,
       title,
       content: (description || details) && (
         <>
@@ -49,12 +59,11 @@ export function useConfirm(): (confirmation: Confirmation) => void {
         null,
       okText: confirmText,
       okButtonProps: { danger },
-      cancelText: t('common.cancel'),
-      // The focus trap puts the focus on the first button, "cancel". The kit's own auto-focus comes by a timer, and
-      // would take the focus back from a user who has pressed Tab meanwhile. `focusable` reads null as "ok".
-      autoFocusButton: null,
+      cancelText,
+      focusable: NO_TIMED_FOCUS,
       // Given a promise, the kit could only be kept open by a rejection, which would end in the log as an error.
       onOk: (close) => void run(close),
+      onCancel: () => onCancel?.(),
     });
   };
 }

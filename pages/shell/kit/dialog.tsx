@@ -3,18 +3,28 @@ import { type CSSProperties, type ReactNode, useEffect, useRef } from 'react';
 import { cn } from '../base/class-names.ts';
 import { useReturnFocus } from './return-focus.ts';
 
+/**
+ * Opens a modal of the kit without the kit's own animation, in which it grows out of the pointer: keys typed during that
+ * animation are lost, and a click misses its button or hits another one.
+ */
+export const OPEN_IN_PLACE = {
+  transitionName: '',
+  maskTransitionName: '',
+  classNames: { mask: 'animate-fade-in', container: 'animate-fade-in' },
+};
+
 interface DialogProps {
   title: ReactNode;
   width: number;
-  /** The name of the close button, where it has one of its own. */
+  /** The label of the close button, if it differs from the default. */
   closeLabel?: string;
   /** Called by Escape, a click on the mask and the close button. Without it only the owner closes the dialog. */
   onDismiss?: () => void;
-  /** Takes the place of `onDismiss` for Escape. */
+  /** Called for Escape instead of `onDismiss`. */
   onEscape?: () => void;
   /** False for a form whose content a stray click must not discard. */
   maskCloses?: boolean;
-  /** The content brings its own header and padding; the title is only for screen readers. */
+  /** The content has its own header and padding, and the title is only for screen readers. */
   bare?: boolean;
   /** The distance from the window's top. Without it the dialog is centred. */
   top?: CSSProperties['top'];
@@ -52,15 +62,13 @@ export function Dialog(props: DialogProps) {
       keyboard={dismissible}
       mask={{ closable: dismissible && maskCloses, blur: false }}
       onCancel={({ type }) => (type === 'keydown' ? onEscape : onDismiss)?.()}
-      // The kit's own animation hides the content at first, and keys typed meanwhile would be lost.
-      transitionName=""
-      maskTransitionName=""
+      {...OPEN_IN_PLACE}
       // The kit attaches its own container late when dialogs are nested, and a field outside the page takes no focus.
       getContainer={document.body}
       classNames={{
-        mask: 'animate-fade-in',
+        ...OPEN_IN_PLACE.classNames,
         wrapper: 'no-drag',
-        container: cn('animate-fade-in', bare && 'overflow-hidden p-0'),
+        container: cn(OPEN_IN_PLACE.classNames.container, bare && 'overflow-hidden p-0'),
         close: 'top-4 right-4',
         header: cn(bare && 'sr-only'),
       }}

@@ -12,7 +12,7 @@ interface EmptyStateProps {
   children?: ReactNode;
 }
 
-/** Stands in the middle of an area that has nothing to show, and says why. */
+/** A message in the middle of an area that has nothing to show. */
 export function EmptyState({ icon: Icon, title, description, failed = false, children }: EmptyStateProps) {
   return (
     <div

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from 'react';
 
-/** What the kit lays over a page. It closes these by itself. */
+/** The kit's own layers over a page, which it closes itself. */
 const KIT_LAYER = '[role="dialog"], [role="menu"], [aria-haspopup][aria-expanded="true"]';
 
 /** The layers that are open, the topmost last. */
@@ -11,7 +11,7 @@ export function hasOpenLayer(): boolean {
   return openLayers.length > 0;
 }
 
-/** Closes a layer of our own on Escape, but only while nothing lies over it. */
+/** Closes a view on Escape, but only while nothing covers it. */
 export function useEscape(open: boolean, onEscape: () => void): void {
   const close = useEffectEvent(onEscape);
 

@@ -26,7 +26,7 @@ export function KitProvider({ children }: { children: ReactNode }) {
   const { i18n } = useTranslation();
   const theme = useMemo(() => kitTheme(dark), [dark]);
   return (
-    // In a cascade layer of their own, the kit's styles give way to utility classes.
+    // In a separate cascade layer, the kit's styles can be overridden by utility classes.
     <StyleProvider layer>
       <ConfigProvider {...DEFAULTS} theme={theme} locale={i18n.language === 'en' ? english : chinese}>
         <LucideProvider size={16} strokeWidth={1.75}>

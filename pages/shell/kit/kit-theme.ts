@@ -1,7 +1,7 @@
 import { type ThemeConfig, theme } from 'antd';
 import { type ColorName, colorOf } from '../base/theme-tokens.ts';
 
-/** Our table of tokens in the words of the kit. */
+/** Converts our table of tokens into the kit's theme. */
 export function kitTheme(dark: boolean): ThemeConfig {
   const color = (name: ColorName) => colorOf(name, dark);
   // Given as seeds, these would come back as muddy tints; so they are laid over what the kit has worked out.

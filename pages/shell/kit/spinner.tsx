@@ -1,6 +1,6 @@
 import { cn } from '../base/class-names.ts';
 
-/** The one ring that says "working". It carries no text: that stands beside it. */
+/** The ring that means "working". Its text must be added beside it. */
 export function Spinner({ size = 16, className }: { size?: number; className?: string }) {
   return (
     <svg

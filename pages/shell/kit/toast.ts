@@ -18,7 +18,7 @@ const show =
     else showHudToast(text);
   };
 
-/** The kit's toasts, in the page's theme, for any code. Before the kit is loaded, the plain toast takes their place. */
+/** The kit's toasts in the page's theme, for any code. Before the kit is loaded, the plain toast is shown. */
 export const toast = { success: show('success'), info: show('info'), warning: show('warning'), error: show('error') };
 
 /** A toast that replaces the one shown in the same slot. */

@@ -7,7 +7,7 @@ interface LinkedApp {
 }
 
 interface AppLinks {
-  /** The app services that are linked to the chat. The host reports none so far. */
+  /** The app services that are linked to the chat. The host reports none. */
   apps: LinkedApp[];
   changeAppStatus(name: string, disabled: boolean): void;
 }
@@ -30,7 +30,6 @@ export function AppLinkProvider({ children }: { children: ReactNode }) {
   return <AppLinkContext value={links}>{children}</AppLinkContext>;
 }
 
-/** @public */
 export function useAppLinkContext(): AppLinks {
   return useProvided(AppLinkContext, 'useAppLinkContext must be used within a AppLinkProvider');
 }

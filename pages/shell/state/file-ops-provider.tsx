@@ -29,7 +29,7 @@ interface FileOps extends FileOperations {
   workingDirectory: string;
   /** The host keeps none. */
   operationHistory: readonly unknown[];
-  /** An operation is under way. */
+  /** Whether an operation is running. */
   isLoading: boolean;
   /** Why the last operation failed; null when it succeeded. */
   error: string | null;

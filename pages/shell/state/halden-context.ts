@@ -35,7 +35,7 @@ export interface HaldenState {
   /** Whether the selected workspace's session list has loaded once. */
   initialSessionsLoaded: boolean;
 
-  /** By the session that asked. */
+  /** The keys are the ids of the sessions that have asked. */
   questionBySessionId: PendingBySession<PendingQuestion>;
   /** By the session whose view shows the request: the root session, when a sub-agent asked. */
   permissionBySessionId: PendingBySession<PendingPermission>;

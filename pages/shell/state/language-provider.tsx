@@ -10,7 +10,7 @@ interface LanguageChoice {
 
 const LanguageContext = createContext<LanguageChoice | null>(null);
 
-/** Brings the stored language into the page and stores what the user chooses. */
+/** Applies the stored language to the page, and stores the user's choice. */
 export function LanguageProvider({ children }: { children: ReactNode }) {
   const [language, setLanguage] = useState<UiLanguage>('zh');
   const userHasChosen = useRef(false);
@@ -59,7 +59,7 @@ async function readStoredLanguage(): Promise<UiLanguage | null> {
   }
 }
 
-/** A choice that cannot be stored still holds for as long as the page is open. */
+/** A choice that cannot be stored is still used until the page closes. */
 async function storeLanguage(language: UiLanguage): Promise<void> {
   try {
     await callHost('app:setLanguage', { language }, SILENT);

@@ -20,7 +20,7 @@ interface LayoutState {
   setSideOpen(open: boolean): void;
   sidebarWidth: number;
   setSidebarWidth(width: number): void;
-  /** The models of the cloud chat, and the one that answers there. */
+  /** The models of the cloud chat, and the selected one. */
   modelList: ChatModel[];
   model: ChatModel | undefined;
   setModel(model: ChatModel): void;

@@ -49,14 +49,14 @@ describe('the user', () => {
     ['a user without a phone', () => success({ userInfo: { phone: '' }, isVisitor: false })],
     ['a refusal', () => failure('')],
     ['a failed request', () => Promise.reject(new Error('Gone'))],
-  ])('is a guest after %s', async (_, getUserInfo) => {
+  ])('is a visitor after %s', async (_, getUserInfo) => {
     installTestHost({ getUserInfo });
     const { result } = renderHook(useLoginOpen, { wrapper: UserProvider });
     await waitFor(() => expect(result.current.userLoading).toBe(false));
     expect(result.current).toMatchObject({ isVisitor: true, userInfo: { phone: null, username: '访客' } });
   });
 
-  test('stays a guest when the session ends while they are being loaded', async () => {
+  test('stays a visitor when the session ends while the user is being loaded', async () => {
     const late = lateAnswer();
     installTestHost({ getUserInfo: late.handler });
     const { result } = renderHook(useLoginOpen, { wrapper: UserProvider });

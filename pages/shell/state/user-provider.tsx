@@ -6,7 +6,7 @@ import { useSignOut } from '../host/hub-event.ts';
 import defaultAvatar from './default-avatar.svg';
 import { useProvided } from './provided.ts';
 
-/** Whoever uses the page. A guest has no phone and no token. */
+/** The current user. A visitor has no phone number and no token. */
 type PageUser = Omit<CurrentUser, 'phone'> & { phone: string | null };
 
 interface UserState {
@@ -17,7 +17,7 @@ interface UserState {
   setUserInfo(user: CurrentUser): void;
   setIsVisitor(isVisitor: boolean): void;
   resetUserInfo(): void;
-  /** Asks the host who is signed in. Resolves to whether somebody is. */
+  /** Asks the host for the signed-in user. Resolves to whether there is one. */
   updateUserInfo(): Promise<boolean>;
 }
 
@@ -81,7 +81,7 @@ async function readUser(): Promise<CurrentUser | null> {
     const { code, data } = await accountClient.getUserInfo();
     return code === 0 && data?.userInfo?.phone && !data.isVisitor ? data.userInfo : null;
   } catch {
-    // Without an answer nobody can be taken for signed in; the login view is the way on.
+    // Without an answer the user counts as signed out, and can continue in the login view.
     return null;
   }
 }

@@ -13,7 +13,7 @@ export function useWindowZoom(): Zoom {
 
   useHubEvent('window:zoomFactorChanged', setTold);
   useEffect(() => {
-    // A change that has come meanwhile is newer than this answer.
+    // A change that arrived meanwhile is newer than this answer.
     void callHost('window:getZoomFactor', {}, SILENT).then(({ data }) => setTold((changed) => changed ?? data));
   }, []);
   useEffect(() => {
@@ -23,7 +23,7 @@ export function useWindowZoom(): Zoom {
   return told ?? NO_ZOOM;
 }
 
-/** For a view whose window has a fixed size that just holds it: undoes the zoom while the view is shown. */
+/** Undoes the zoom while the view is shown, for a view that exactly fills a window of a fixed size. */
 export function useUnzoomedWindow(): void {
   useWindowZoom();
   useLayoutEffect(() => {

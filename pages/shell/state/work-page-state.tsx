@@ -27,7 +27,7 @@ interface WorkPageState {
   extensionsPageOpen: boolean;
   extensionSubTab: ExtensionSubTab;
   setExtensionSubTab(subTab: ExtensionSubTab): void;
-  /** Without a sub-tab, on the one that was shown last. */
+  /** Without a sub-tab, the last one is shown again. */
   openExtensionsPage(subTab?: ExtensionSubTab): void;
   closeExtensionsPage(): void;
 
@@ -35,7 +35,7 @@ interface WorkPageState {
   openAutomationsPage(): void;
   closeAutomationsPage(): void;
 
-  /** Closes whichever page is open, and shows the session. */
+  /** Closes the open page, if any, and shows the session. */
   gotoSession(target?: SessionTarget): void;
 
   agentTeamDraft: AgentTeamDraft | null;
@@ -51,7 +51,7 @@ const FIRST_SETTINGS_TAB = 'agents';
 
 const WorkPageContext = createContext<WorkPageState | null>(null);
 
-/** Which of the full pages lies over the work area; never more than one. */
+/** The full page that covers the work area. There is at most one. */
 export function HaldenAppProvider({ children, onGotoSession }: HaldenAppProviderProps) {
   const [openPage, setOpenPage] = useState<FullPage | null>(null);
   const [settingsTab, setSettingsTab] = useState(FIRST_SETTINGS_TAB);

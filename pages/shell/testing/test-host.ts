@@ -4,7 +4,7 @@ import { onTestFinished, vi } from 'vitest';
 
 type Handlers = Record<string, (params: unknown) => unknown>;
 
-/** For tests of page code without a window: a host that answers as it is told, until the test ends. */
+/** A host for tests of page code without a window. It answers as the test says, until the test ends. */
 export function installTestHost(handlers: Handlers = {}) {
   const received: ActionMessage[] = [];
   const listeners: ((message: ActionMessage) => void)[] = [];
@@ -36,7 +36,7 @@ export function installTestHost(handlers: Handlers = {}) {
 export const success = (data: unknown = null) => ({ code: 0, data, msg: 'success' });
 export const failure = (msg: string, code = 500) => ({ code, data: null, msg });
 
-/** An answer that comes when the test says so. */
+/** An answer that arrives when the test allows it. */
 export function lateAnswer() {
   let give: (answer: unknown) => void = () => {};
   const promise = new Promise((resolve) => (give = resolve));

@@ -30,7 +30,7 @@ const UI_OPTIONS: ExcalidrawProps['UIOptions'] = {
 };
 
 export interface BoardCanvasProps {
-  /** Only read at the start. The session brings later revisions. */
+  /** Read only at the start. The session loads later revisions. */
   board: BoardDocument;
   session: BoardSession;
   onLinkOpen: NonNullable<ExcalidrawProps['onLinkOpen']>;
@@ -59,7 +59,7 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
       content: () => contentOf(canvas),
       replaceScene: (scene) => replaceScene(canvas, scene),
     });
-    // Nobody has looked at this board yet, so it has no zoom that was chosen for it.
+    // The board has never been opened, so no zoom was chosen for it.
     if (!initialBoard.canvas.document.appState.zoom) fitDrawing(canvas);
   });
 
@@ -142,7 +142,7 @@ function fitDrawing(canvas: ExcalidrawImperativeAPI): void {
   if (canvas.getSceneElements().length > 0) canvas.scrollToContent(undefined, FIT);
 }
 
-/** Fills in what the board's elements leave out, and brings the given settings, and only those, into range. */
+/** Adds what is missing in the board's elements, and limits the given settings to their valid range. */
 function restored(scene: CanvasContent) {
   // The canvas's types are branded; `restore` is its own way in for data from a file.
   const { elements, appState, files } = restore(scene as ImportedDataState, null, null, { repairBindings: true });

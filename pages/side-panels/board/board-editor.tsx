@@ -29,7 +29,7 @@ interface BoardEditorProps {
   onRenamed(newPath: string): void;
 }
 
-/** One board file, on a canvas that saves by itself. */
+/** Edits one board file on a canvas that saves automatically. */
 export function BoardEditor(props: BoardEditorProps) {
   // An instance for each path, so that a late answer for one board never reaches another.
   return <OpenBoard key={props.path} {...props} />;
@@ -40,7 +40,7 @@ function OpenBoard({ path, workspaceRoot, sessionId, onRenamed }: BoardEditorPro
   const session = useBoardSession(path);
   const view = useStore(session.view);
   const { baseBoard, status, message } = view;
-  // A notice that comes or goes moves the canvas, which would bend a stroke under way.
+  // A notice that appears or disappears moves the canvas, which would distort a running stroke.
   const [viewAtStroke, setViewAtStroke] = useState<BoardView | null>(null);
 
   const openLink = useStableCallback<Parameters<BoardCanvasProps['onLinkOpen']>, void>((element, event) => {
@@ -59,7 +59,7 @@ function OpenBoard({ path, workspaceRoot, sessionId, onRenamed }: BoardEditorPro
   }
 
   function saveAfterRelease() {
-    // The canvas hears of the release later than we do, and only then completes the stroke.
+    // The canvas gets the release event later than we do, and only then completes the stroke.
     setTimeout(() => session.scheduler.pointerUp());
   }
 

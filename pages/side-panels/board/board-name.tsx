@@ -11,7 +11,7 @@ interface BoardNameProps {
   onRenamed(newPath: string): void;
 }
 
-/** The file's name, which a click turns into a field. */
+/** The file's name. A click turns it into a text field. */
 export function BoardName({ path, session, onRenamed }: BoardNameProps) {
   const { t } = useTranslation();
   const [typed, setTyped] = useState<string | null>(null);

@@ -2,7 +2,7 @@ declare global {
   var EXCALIDRAW_ASSET_PATH: string | undefined;
 }
 
-/** The canvas's code, as a chunk of its own. */
+/** Loads the canvas's code as a separate chunk. */
 export function loadBoardCanvas() {
   // Without this the canvas takes its fonts from the internet. The build copies them here: see `vite.config.ts`.
   globalThis.EXCALIDRAW_ASSET_PATH = new URL('canvas/', document.baseURI).href;

@@ -78,7 +78,7 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
   );
 }
 
-/** Carries out "browser:command" in the active tab. Returns why the host refused the last navigation. */
+/** Runs "browser:command" in the active tab. Returns why the host has refused the last navigation. */
 function useBrowserCommands(scope: PanelScope, tabId: string | null): string | undefined {
   const [refusal, setRefusal] = useState<{ tabId: string | null; error: string } | null>(null);
   if (refusal && refusal.tabId !== tabId) setRefusal(null);

@@ -94,7 +94,7 @@ function AddressField({ url, error, onNavigate }: AddressFieldProps) {
   const address = shownAddress(url);
   /** Null until the user types; up to then the field follows the tab. */
   const [typed, setTyped] = useState<string | null>(null);
-  /** The text last submitted. It stands in for an address that the tab does not have yet, or that the host refused. */
+  /** The last submitted text. It is shown until the tab has an address, or when the host refuses the address. */
   const [pending, setPending] = useState<{ text: string; from: string } | null>(null);
   if (pending && pending.from !== address) setPending(null);
   const standIn = !address || error ? pending?.text : undefined;

@@ -30,7 +30,9 @@ export interface FloatingBrowserProps {
   outerRef: RefObject<HTMLElement | null>;
 }
 
-/** The frame of the small window in which the user watches the agent. The browser host lies below its title bar. */
+/**
+ * The frame of the small window in which the user watches the agent. The browser host is placed below its title bar.
+ */
 export function FloatingBrowser(props: FloatingBrowserProps) {
   const { rect, url, isLoading, onDragMove, onClickReturn, sessionAreaRef, outerRef } = props;
   const { t } = useTranslation();
@@ -71,7 +73,7 @@ export function FloatingBrowser(props: FloatingBrowserProps) {
           title={t('halden.browser.floating.clickToExpand')}
           className="flex h-full min-w-0 flex-1 cursor-grab touch-none items-center gap-1.5 rounded-tl-12 pr-1.5 pl-3 text-cap text-ink-3 -outline-offset-2 active:cursor-grabbing"
           onPointerDown={onPointerDown}
-          // A click of the keyboard; those of the pointer are told from drags above.
+          // Handles clicks by keyboard. Clicks by pointer are distinguished from drags above.
           onClick={({ detail }) => detail === 0 && onClickReturn()}
         >
           {isLoading && <Spinner size={12} />}

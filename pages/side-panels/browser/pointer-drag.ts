@@ -3,7 +3,7 @@ import type { PointerEvent as PressEvent } from 'react';
 interface DragOptions {
   /** The page's cursor during the drag. */
   cursor: string;
-  /** With the pointer's distance from the press. */
+  /** Called with the pointer's distance from its start. */
   onMove(offsetX: number, offsetY: number): void;
   /** `released` is false when something else ended the drag. */
   onEnd(released: boolean): void;

@@ -141,7 +141,7 @@ function usePanelDrag() {
   const panel = useRef<HTMLElement>(null);
   /** Null until the panel is first moved. */
   const [position, setPosition] = useState<Position | null>(null);
-  /** Where in the panel the pointer holds it. */
+  /** The position of the pointer inside the panel. */
   const [grip, setGrip] = useState<{ x: number; y: number } | null>(null);
 
   function onPointerDown({ button, currentTarget, pointerId, clientX, clientY }: PointerEvent): void {

@@ -35,7 +35,7 @@ interface EditSelectFieldProps {
   onChange(value: string): void;
 }
 
-/** The browser's own list: a press in one that the kit draws would lie outside the panel and hide it. */
+/** Uses the browser's own list: a click in the kit's list would count as outside the panel and hide it. */
 export function EditSelectField({ label, value, choices, disabled, onChange }: EditSelectFieldProps) {
   return (
     <div className="relative min-w-0">

@@ -4,7 +4,7 @@ import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
 import { EditMode, type EditSurroundings } from '../model/editing/edit-mode.ts';
 
-/** The edited page is a document of its own: a press there is the picker's business. */
+/** The edited page is a separate document, in which the element picker handles the clicks. */
 const KEEPS_EDIT_PANEL = '[data-testid="browser-edit-panel"], page-view';
 
 /** Editing the active tab's page in place. */

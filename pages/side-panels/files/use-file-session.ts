@@ -8,7 +8,7 @@ const RENEWAL_MS = 600_000;
 
 const NONE = { sessionId: null as string | null, ready: false, error: null as string | null };
 
-/** Read access to the selected workspace's files through the agent server, for as long as it is `enabled`. */
+/** Reads the selected workspace's files through the agent server while it is `enabled`. */
 export function useFileSession(enabled: boolean) {
   const { client, selectedWsId } = useHalden(({ client, selectedWsId }) => ({ client, selectedWsId }));
   const [session, setSession] = useState(NONE);
@@ -35,7 +35,7 @@ export function useFileSession(enabled: boolean) {
       ended = true;
       clearInterval(renewal);
       setSession(NONE);
-      // A session that cannot be closed expires by itself.
+      // A session that cannot be closed expires.
       creation.then(({ session: { id } }) => client.closeFileSession(id)).catch(() => {});
     };
   }, [enabled, client, selectedWsId, attempt, refresh]);

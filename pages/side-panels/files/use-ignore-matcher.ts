@@ -23,7 +23,7 @@ export function useIgnoreMatcher(
     void client
       .readFileBatch(fileSessionId, [IGNORE_FILE])
       .then(({ items: [file] }) => (file?.ok ? ignoreMatcherOf(decodeText(file.contentBase64)) : EMPTY_MATCHER))
-      // Without its rules the tree shows everything.
+      // Without the rules, the tree shows all files.
       .catch(() => EMPTY_MATCHER)
       .then((read) => wanted && setMatcher(read));
     return () => {

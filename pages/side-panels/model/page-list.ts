@@ -96,7 +96,7 @@ export function withPreviewStack(list: PageList, previewStack: readonly string[]
   };
 }
 
-/** Browser pages bear the titles of their tabs. A tab without a title leaves its page as it is. */
+/** Browser pages have the titles of their tabs. A tab without a title does not change its page. */
 export function withTabTitles(
   pages: PageList['pages'],
   tabs: readonly { id: string; title: string }[],

@@ -1,6 +1,6 @@
 import { normalizeSlashes } from '../../shell/base/local-paths.ts';
 
-/** Whose panel it is. Every browser action carries these fields. */
+/** Identifies the session and workspace of the panel. Every browser action contains these fields. */
 export interface PanelScope {
   /** The folder that the session works in. */
   workspacePath?: string;

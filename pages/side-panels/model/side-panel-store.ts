@@ -22,7 +22,6 @@ import {
   withTabTitles,
 } from './page-list.ts';
 import { type PanelScope, panelScopeKey } from './panel-scope.ts';
-import { clampSidePanelWidth, readStoredWidth, storeWidth } from './panel-width.ts';
 import {
   ARTIFACT_LIST_PAGE,
   boardPage,
@@ -40,7 +39,6 @@ interface PanelValues extends PageList {
   scope: PanelScope;
   open: boolean;
   fullscreen: boolean;
-  width: number;
   /** An artifact that the work panel is to open. */
   focusArtifactPath: string | null;
   /** The session's tabs, and the active one even before it is bound to the session. */
@@ -51,7 +49,7 @@ interface PanelValues extends PageList {
   activeBrowserTabId: string | null;
 }
 
-/** What a session finds again when the user comes back to it. Its other pages end with the visit. */
+/** The part of the panel that is restored when the user returns to the session. Other pages are closed. */
 type PanelScopeSnapshot = Pick<PanelValues, 'open' | 'pages' | 'activePageId'>;
 
 interface NewTab {
@@ -67,7 +65,6 @@ export class SidePanelStore {
   readonly values = createStore<PanelValues>(() => ({
     ...CLOSED,
     scope: { workspaceId: null, sessionId: null },
-    width: readStoredWidth(),
     browserTabs: [],
     surfaceTabs: [],
     surfaceMode: 'webview',
@@ -86,10 +83,6 @@ export class SidePanelStore {
     toggle: () => this.set({ open: !this.state.open }),
     setFullscreen: (fullscreen: boolean) => this.set({ fullscreen }),
     toggleFullscreen: () => this.set({ fullscreen: !this.state.fullscreen }),
-    setWidth: (pixels: number) => {
-      this.set({ width: clampSidePanelWidth(pixels, window.innerWidth) });
-      storeWidth(this.state.width);
-    },
 
     setTab: (tab: 'browser' | 'files') =>
       this.activate(tab === 'files' ? STANDING_FILES_PAGE : this.pageOfTab(this.state.activeBrowserTabId)),
@@ -126,7 +119,7 @@ export class SidePanelStore {
     this.set({ ...(key !== this.key && this.valuesOnEntering(key)), scope });
     const movedFolder = scope.workspacePath !== before.workspacePath;
     if (scope.workspacePath && (movedFolder || scope.workspaceId !== before.workspaceId)) void this.activateWorkspace();
-    // Each folder has a browser of its own, and a session's folder may become known later than the session.
+    // Each folder has its own browser, and a session's folder may become known later than the session.
     if (key && (movedFolder || key !== panelScopeKey(before))) void this.activateSession();
   }
 
@@ -366,6 +359,9 @@ export class SidePanelStore {
 /** What `useSidePanelTabs` returns. The operations keep their identities. */
 export type SidePanelState = PanelValues &
   SidePanelStore['operations'] & {
+    /** In pixels. Kept after a restart of the program. */
+    width: number;
+    setWidth(pixels: number): void;
     tab: 'browser' | 'files';
     /** The panel is open in the conversation's place: in full screen, or for lack of room. */
     covering: boolean;

@@ -40,7 +40,11 @@ export function FilesPage({ state, shown }: { state: SidePanelState; shown: bool
               key={`${state.activePageId}:${rewrites}`}
               path={selectedPath ?? ''}
               workspaceRoot={root}
+              fileSessionId={fileSession.sessionId}
+              onReveal={reveal}
               externalPreview={externalPreview}
+              onCloseExternalPreview={() => state.setExternalPreview(null)}
+              headless
             />
           )}
         </div>
@@ -91,7 +95,7 @@ export function ArtifactPage({ state, pageId, path }: { state: SidePanelState; p
         )}
       </PreviewHeader>
       <div className="min-h-0 flex-1">
-        <FilePreviewPane key={rewrites} path={path} workspaceRoot={root} />
+        <FilePreviewPane key={rewrites} path={path} workspaceRoot={root} onReveal={reveal} headless />
       </div>
     </div>
   );
@@ -101,7 +105,7 @@ export function reveal(path: string): void {
   if (path) void callHost('revealInFinder', { path });
 }
 
-/** Grows when the agent writes this file, so that its preview does not go on showing the old content. */
+/** Counts how often the agent has written this file, so that its preview shows the new content. */
 function useRewrites(path: string, { workspaceId, workspacePath }: SidePanelState['scope']): number {
   const [count, setCount] = useState(0);
   const watched = relativeToRoot(path, workspacePath);

@@ -7,7 +7,7 @@ import { clampSidePanelWidth, sidePanelMinWidth } from '../model/panel-width.ts'
 
 const KEY_STEPS: Record<string, number> = { ArrowLeft: 16, ArrowRight: -16 };
 
-/** Lies on the left edge of its parent. Dragging it to the left widens the panel. */
+/** The handle on the left edge of its parent. Dragging it to the left widens the panel. */
 export function PanelResizeHandle({ width, onResize }: { width: number; onResize(width: number): void }) {
   const { t } = useTranslation();
   const [dragging, setDragging] = useState(false);

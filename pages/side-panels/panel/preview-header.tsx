@@ -1,14 +1,13 @@
-import { ArrowLeft, Check, Copy } from 'lucide-react';
-import { type ReactNode, useEffect, useState } from 'react';
+import { ArrowLeft } from 'lucide-react';
+import type { ReactNode } from 'react';
 import { OpenWithMenuForPath } from '../../conversation/artifacts/open-with-menu.tsx';
+import { CopyButton } from '../../conversation/parts/copy-button.tsx';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 
-const COPIED_MS = 1500;
-
 interface PreviewHeaderProps {
   title: string;
-  /** Without it there is no copy button. */
+  /** Without this there is no copy button. */
   path: string | null;
   /** "" for a file that is not on this machine. */
   openWithPath: string;
@@ -25,33 +24,13 @@ export function PreviewHeader({ title, path, openWithPath, onBack, children }: P
       <IconButton size={28} title={t('halden.filesPanel.back')} onClick={onBack}>
         <ArrowLeft size={14} />
       </IconButton>
-      <code title={title} className="min-w-0 flex-1 select-text truncate text-cap text-ink-2">
-        {title}
+      {/* Right to left, so that a long path loses its beginning and keeps the file's name. */}
+      <code title={title} dir="rtl" className="min-w-0 flex-1 select-text truncate text-left text-cap text-ink-2">
+        <bdi dir="ltr">{title}</bdi>
       </code>
-      {path && <CopyPathButton key={path} path={path} />}
+      {path && <CopyButton key={path} size={28} text={path} title={t('halden.filesPanel.copyPath')} />}
       {children}
       <OpenWithMenuForPath compact path={openWithPath} />
     </div>
-  );
-}
-
-function CopyPathButton({ path }: { path: string }) {
-  const { t } = useTranslation();
-  const [copied, setCopied] = useState(false);
-  useEffect(() => {
-    if (!copied) return;
-    const timer = setTimeout(() => setCopied(false), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [copied]);
-
-  const copy = () =>
-    navigator.clipboard.writeText(path).then(
-      () => setCopied(true),
-      () => setCopied(false),
-    );
-  return (
-    <IconButton size={28} title={t('halden.filesPanel.copyPath')} onClick={() => void copy()}>
-      {copied ? <Check size={14} className="text-ok" /> : <Copy size={14} />}
-    </IconButton>
   );
 }

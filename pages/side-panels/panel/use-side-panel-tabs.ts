@@ -1,10 +1,13 @@
-import { useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { useStore } from 'zustand';
 import { onBrowserEvent } from '../model/browser/panel-tabs.ts';
 import { activePageOf } from '../model/page-list.ts';
 import { panelScopeKey } from '../model/panel-scope.ts';
-import { isTooNarrowForBoth } from '../model/panel-width.ts';
+import { clampSidePanelWidth, isTooNarrowForBoth, SIDE_PANEL_DEFAULT_WIDTH } from '../model/panel-width.ts';
 import { type SidePanelState, SidePanelStore } from '../model/side-panel-store.ts';
+import { usePersistentState } from './use-persistent-state.ts';
+
+const WIDTH_KEY = 'halden.filesPanel.width';
 
 /** The side panel of the selected session. The result keeps its identity until the panel changes. */
 export function useSidePanelTabs(
@@ -13,6 +16,11 @@ export function useSidePanelTabs(
   workspacePath: string,
 ): SidePanelState {
   const [store] = useState(() => new SidePanelStore());
+  const [width, storeWidth] = usePersistentState(WIDTH_KEY, SIDE_PANEL_DEFAULT_WIDTH);
+  const setWidth = useCallback(
+    (pixels: number) => storeWidth(clampSidePanelWidth(pixels, window.innerWidth)),
+    [storeWidth],
+  );
   const values = useStore(store.values);
   const scope = useMemo(
     () => ({ workspacePath: workspacePath.trim() || undefined, workspaceId, sessionId }),
@@ -28,12 +36,14 @@ export function useSidePanelTabs(
     () => ({
       ...values,
       ...store.operations,
+      width,
+      setWidth,
       scope,
       open,
       covering: open && (values.fullscreen || narrow),
       tab: activePageOf(values)?.type === 'browser' ? 'browser' : 'files',
     }),
-    [store, values, scope, open, narrow],
+    [store, values, width, setWidth, scope, open, narrow],
   );
 }
 

@@ -16,7 +16,7 @@ import { ArtifactPage, FilesPage, reveal } from './file-pages.tsx';
 import { PanelHeader } from './panel-header.tsx';
 import { PanelResizeHandle } from './panel-resize-handle.tsx';
 
-/** In a row too narrow for both, the conversation gives way. */
+/** In a row too narrow for both, the conversation is hidden. */
 const MAX_WIDTH = `min(100%, max(100% - ${conversationMinWidth}px, ${sidePanelMinWidth}px))`;
 
 export interface WorkPanelProps {

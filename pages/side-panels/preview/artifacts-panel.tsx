@@ -148,7 +148,7 @@ function ArtifactsEmptyState(props: { hasSession: boolean; total: number; onClea
 
 interface ArtifactRowProps {
   artifact: SessionArtifact;
-  /** It arrived while the list was shown. */
+  /** Whether the artifact arrived while the list was shown. */
   added: boolean;
   onOpen(): void;
   onReveal(): void;

@@ -17,6 +17,11 @@ interface FilePreviewPaneProps {
   path: string;
   workspaceRoot?: string | null;
   externalPreview?: { url: string; filename?: string; mime?: string } | null;
+  /** The work panel's header has the controls for these, and the pane reads files through the host. */
+  headless?: true;
+  fileSessionId?: string | null;
+  onReveal?(path: string): void;
+  onCloseExternalPreview?(): void;
 }
 
 type LoadState = { status: 'loading' } | { status: 'error'; message: string } | { status: 'ready'; file: PreviewFile };

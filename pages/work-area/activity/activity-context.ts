@@ -6,7 +6,7 @@ import { type ActivityState, type ActivityStore, createActivityStore } from '../
 const noActivity = createActivityStore();
 noActivity.setState({ markRead: async () => {} });
 
-/** Holds a store, not its state: a reader is redrawn only when the part that it selects changes. */
+/** Contains a store and not its state, so that a view renders only when the part that it selects changes. */
 export const ActivityContext = createContext<ActivityStore>(noActivity);
 
 export function useActivity<Part>(select: (state: ActivityState) => Part): Part {

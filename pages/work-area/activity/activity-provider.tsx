@@ -6,7 +6,7 @@ import { type ActivityStore, createActivityStore } from '../model/activity-store
 import { workspaceFolder } from '../model/workspace.ts';
 import { ActivityContext } from './activity-context.ts';
 
-/** Keeps the page's activity records in step with the host. Needs `HaldenProvider` around it. */
+/** Keeps the page's activity records up to date with the host's. Needs `HaldenProvider` around it. */
 export function ActivityProvider({ children }: { children: ReactNode }) {
   const [store] = useState(createActivityStore);
 
@@ -23,7 +23,7 @@ export function ActivityProvider({ children }: { children: ReactNode }) {
   return <ActivityContext value={store}>{children}</ActivityContext>;
 }
 
-/** The selected session is never unread: neither when it is opened, nor when it finishes while it is shown. */
+/** Marks the selected session as read when it is opened, and when its run ends while it is shown. */
 function useReadOnOpen(store: ActivityStore): void {
   const sessionId = useHalden(({ selectedSessionId }) => selectedSessionId);
   const folder = useHalden(({ workspaces, selectedWsId }) =>

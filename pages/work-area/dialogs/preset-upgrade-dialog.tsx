@@ -33,7 +33,7 @@ interface PresetUpgradeDialogProps {
   onClose(): void;
 }
 
-/** Asks whether a preset's files are to be upgraded, and then shows how it went. Only its buttons close it. */
+/** Asks whether a preset's files should be upgraded, and then shows the result. Only its buttons close it. */
 export function PresetUpgradeDialog(props: PresetUpgradeDialogProps) {
   const { request, status } = props;
   const { t } = useTranslation();

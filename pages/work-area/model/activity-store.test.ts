@@ -14,7 +14,7 @@ const record = (directory: string, lists: Partial<ActivityRecord>): ActivityReco
 
 afterEach(() => vi.unstubAllGlobals());
 
-test('a session that ends while the snapshot is on its way does not stay running', async () => {
+test('a session that ends while the snapshot is being loaded does not stay running', async () => {
   const activities = [record('/a', { runningSessionIds: ['a'] }), record('/b', { runningSessionIds: ['b'] })];
   vi.stubGlobal('fetch', async () => Response.json({ activities }));
   const store = createActivityStore();
@@ -28,7 +28,7 @@ test('a session that ends while the snapshot is on its way does not stay running
   expect(Object.fromEntries(store.getState().sessionStatusById)).toEqual({ a: 'unread', b: 'running' });
 });
 
-test('marking a session read puts its light out at once, even when the host cannot be reached', async () => {
+test('marking a session as read turns its status light off at once, even if the host cannot be reached', async () => {
   vi.stubGlobal('fetch', () => Promise.reject(new Error('Failed to fetch')));
   const store = createActivityStore();
   const state = record('/a', { idleUnreadSessionIds: ['read'], pendingApprovalSessionIds: ['waiting'] });

@@ -2,13 +2,13 @@ import type { ActivityDelta, ActivityRecord } from '@velmor/shared/actions/activ
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 
-/** A session without a light is idle. */
+/** The state that a session's status light shows. An idle session has none. */
 export type SessionLight = 'running' | 'unread';
 
 type Activities = ReadonlyMap<string, ActivityRecord>;
 
 export interface ActivityState {
-  /** By folder, spelled as the host reports it. */
+  /** By folder, with the path as the host reports it. */
   activities: Activities;
   hasAnyActivity: boolean;
   sessionStatusById: ReadonlyMap<string, SessionLight>;
@@ -19,7 +19,7 @@ export interface ActivityState {
 
 export type ActivityStore = StoreApi<ActivityState>;
 
-/** The page's copy of what the host knows about running, waiting and unread sessions. */
+/** The page's copy of the host's records about running, waiting and unread sessions. */
 export function createActivityStore(): ActivityStore {
   return createStore<ActivityState>((set, get) => {
     const put = (entries: Iterable<readonly [string, ActivityRecord]>) => {
@@ -37,7 +37,7 @@ export function createActivityStore(): ActivityStore {
           if (!response.ok) return;
           const { activities = [] }: { activities?: ActivityRecord[] } = await response.json();
           if (signal.aborted) return;
-          // A change carries the whole record, so one that overtook the snapshot is never the older of the two.
+          // A change contains the whole record, so one that arrived before the snapshot is never older than it.
           const unknown = activities.filter(({ directory }) => !get().activities.has(directory));
           put(unknown.map((record) => [record.directory, record]));
           rendererLogger.info('[Activity] initial snapshot loaded', { count: activities.length });

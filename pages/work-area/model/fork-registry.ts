@@ -1,7 +1,7 @@
 /*
- * Which sessions the user made by forking. A fork and a sub-agent's session both have a parent, and the agent server
- * does not tell them apart.
- */
+Stores which sessions the user created by forking. Forks and the sessions of sub-agents both have a parent, and the
+agent server does not tell them apart.
+*/
 import { isRecord } from '@velmor/shared/is-record';
 
 const STORAGE_KEY = 'velmor.user-fork-sessions.v1';
@@ -9,7 +9,7 @@ const STORAGE_KEY = 'velmor.user-fork-sessions.v1';
 /** Session ids by workspace id. */
 type ForkRegistry = Record<string, string[]>;
 
-/** Still answers when local storage refuses writes. */
+/** The registry in memory, for when local storage refuses writes. */
 const forksOfThisPage = new Set<string>();
 
 export function readForkRegistry(): ForkRegistry {
@@ -32,7 +32,7 @@ export function recordUserFork(workspaceId: string, sessionId: string): void {
   try {
     localStorage.setItem(STORAGE_KEY, JSON.stringify(registry));
   } catch {
-    // The fork is then known until the page reloads.
+    // The fork is then known until the page is reloaded.
   }
 }
 
@@ -43,8 +43,8 @@ export function isUserFork(workspaceId: string, sessionId: string): boolean {
 }
 
 /**
- * The first message that a fork from `messageId` leaves out. A fork from an answer includes that answer, so after the
- * last one nothing is left out.
+ * The first message that a fork from `messageId` leaves out. A fork from an answer includes that answer, so a fork from
+ * the last one leaves out nothing.
  */
 export function forkPointMessageId(
   messages: readonly { info: { id: string; role: string } }[],

@@ -6,15 +6,15 @@ import type { SessionSummary } from './session-summary.ts';
 /** The runs of one scheduled job. */
 export interface ScheduledRuns {
   name: string;
-  /** The first of `sessions`. It stands for all of them in the list. */
+  /** The id of the first of `sessions`, which identifies the row. */
   latest: SessionSummary;
   sessions: SessionSummary[];
 }
 
-/** A larger time is in milliseconds, any other in seconds. */
+/** Larger values are milliseconds, smaller ones are seconds. */
 const LARGEST_TIME_IN_SECONDS = 1e12;
 
-/** What a workspace lists: one row for each scheduled job, and the sessions that have no parent in the list. */
+/** The rows of a workspace: one for each scheduled job, and the sessions whose parent is not in the list. */
 export function listSections(sessions: SessionSummary[]): { scheduled: ScheduledRuns[]; topLevel: SessionSummary[] } {
   const ids = new Set(sessions.map(({ id }) => id));
   const runsByJob = new Map<string, ScheduledRuns>();

@@ -2,7 +2,10 @@ import type { LanEndpoint, MobileProxyInfo } from '@velmor/shared/actions/halden
 
 type WorkspacePairingLink = `velmor://workspace/connect?v=1&host=${string}`;
 
-/** What the phone app reads from the QR code. Only the name is encoded: the app takes the other values as they stand. */
+/**
+ * The text of the QR code for the phone app. Only the name is encoded, because the app reads the other values as they
+ * are.
+ */
 export function buildPairingLink(
   { mobileToken, workspaceId, workspaceName }: MobileProxyInfo,
   { ip, port }: LanEndpoint,

@@ -1,7 +1,7 @@
 import type { MessageKey } from '../../shell/base/translation.ts';
 import scienceEmblem from './science-emblem.svg';
 
-/** The look of a preset workspace in the sidebar, on the welcome screen and in the composer. */
+/** The colours and pictures of a preset workspace in the sidebar, on the welcome screen and in the composer. */
 export interface PresetStyle {
   preset: string;
   sidebarItemBg: string;

@@ -3,7 +3,7 @@ import type { AgentServerClient } from '../../shell/agent-server/agent-server-cl
 import { i18n, type MessageKey } from '../../shell/base/translation.ts';
 import { createProjectFolder, createWorkspaceEntry } from '../../shell/host/workspace-host-client.ts';
 
-/** The host's words for a folder that cannot be a workspace. */
+/** The host's messages for a folder that cannot become a workspace. */
 const FOLDER_REFUSALS = new Map<unknown, MessageKey>([
   ['Folder does not exist', 'halden.createProject.folderMissing'],
   ['Path is not a directory', 'halden.createProject.folderMissing'],
@@ -11,8 +11,9 @@ const FOLDER_REFUSALS = new Map<unknown, MessageKey>([
 ]);
 
 /**
- * Makes a workspace of a folder, or of a new one named after the project, and resolves to its id. Without a client only
- * the host learns of it, and tells the agent server at its next start. A failure's message is for `CreateProjectDialog`.
+ * Creates a workspace for a folder, or for a new folder with the project's name, and resolves to its id. Without a
+ * client only the host is informed, and it tells the agent server at its next start. The message of a failure is for
+ * `CreateProjectDialog`.
  */
 export async function createProject(
   client: Pick<AgentServerClient, 'createLocalWorkspace'> | null,
@@ -21,7 +22,7 @@ export async function createProject(
 ): Promise<string> {
   try {
     const folder = chosenFolder ?? (await createProjectFolder(name));
-    // The host first: a folder that it refuses must not stay on the agent server's list, without a configuration.
+    // Ask the host first: a folder that it refuses must not stay on the agent server's list without a configuration.
     const { workspace } = await createWorkspaceEntry(folder, name, 'default');
     await client?.createLocalWorkspace({ folderPath: folder, name, preset: 'default' });
     return workspace.id;

@@ -2,7 +2,7 @@ import type { Translate } from '../../shell/base/translation.ts';
 
 const MINUTE_MS = 60_000;
 
-/** How long ago a time was; "" for no valid time. One in the future counts as now. */
+/** The age of a time as a text; "" for an invalid time. A time in the future counts as now. */
 export function formatRelativeTime(time: string | number, t: Translate, now = Date.now()): string {
   const minutes = Math.floor((now - new Date(time).getTime()) / MINUTE_MS);
   if (Number.isNaN(minutes)) return '';

@@ -1,4 +1,4 @@
-/** The previous list when the next one holds the very same elements. Views compare lists by identity. */
+/** Returns the previous list if the new one has the same elements, because views compare lists by identity. */
 export function reuseIfSame<Item>(previous: Item[], next: Item[]): Item[] {
   return previous.length === next.length && next.every((item, index) => item === previous[index]) ? previous : next;
 }

@@ -5,7 +5,7 @@ import { reuseIfSame } from './reuse-list.ts';
 import type { SessionSummary } from './session-summary.ts';
 import { type Workspace, workspaceFolder } from './workspace.ts';
 
-/** What the lists read of a session that the server lists. */
+/** The fields of a listed session that the lists use. */
 export type SessionItem = Omit<SessionSummary, 'title' | 'pinned' | 'pinnedAt'> & { title?: string };
 
 /** The sessions in the workspace's folder, the bound ones, and all their descendants, in the given order. */
@@ -24,7 +24,7 @@ export function sessionsOfWorkspace<Item extends SessionItem>(
     const parentId = parentID?.trim();
     if (parentId) childIds.set(parentId, [...(childIds.get(parentId) ?? []), id]);
   }
-  // Iterating a set also visits what is added meanwhile.
+  // The loop over a set also visits items that are added during it.
   for (const id of members) for (const childId of childIds.get(id) ?? []) members.add(childId);
   return items.filter(({ id }) => members.has(id));
 }
@@ -55,7 +55,7 @@ function mergePinnedSessions(sessions: SessionSummary[], pins: PinnedSession[]):
   ];
 }
 
-/** Unchanged entries keep their objects, so that only the rows that changed are rendered again. */
+/** Unchanged entries keep their objects, so that only the changed rows render. */
 export function reuseUnchangedSessions(stored: SessionSummary[], next: SessionSummary[]): SessionSummary[] {
   const storedById = new Map(stored.map((session) => [session.id, session]));
   const reused = next.map((session) => {

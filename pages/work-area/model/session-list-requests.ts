@@ -6,7 +6,10 @@ import { isRetriableSessionReadError } from '../../shell/agent-server/session-ru
 import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 
-/** The sessions of digital employees' work items. They run in worktrees, outside the workspace's folder. */
+/**
+ * The sessions of digital employees' work items. They are requested by id, because they run in worktrees outside the
+ * workspace's folder.
+ */
 export async function fetchBoundSessionIds(workspaceId: string, folder: string): Promise<string[]> {
   const { code, data, msg } = await digitalEmployeeClient.listSessionBindings(workspaceId, folder || undefined);
   if (code !== 0) {
@@ -24,7 +27,10 @@ interface SessionRead {
   signal: AbortSignal;
 }
 
-/** A broken agent configuration makes the read fail. When the host can repair it, the read is tried once more. */
+/**
+ * Reads the sessions of a workspace. A broken agent configuration makes this fail; if the host can repair it, the read
+ * is repeated once.
+ */
 export async function fetchSessions(
   client: AgentServerClient,
   { workspaceId, folder, includeSessionIds, signal }: SessionRead,
@@ -39,7 +45,7 @@ export async function fetchSessions(
   }
 }
 
-/** Tells whether the host has repaired something. */
+/** Returns whether the host has repaired something. */
 async function diagnoseWorkspace(workspacePath: string): Promise<boolean> {
   const { data } = await callHost('halden:diagnoseWorkspace', { workspacePath }, SILENT);
   return data?.wasFixed === true;

@@ -4,7 +4,7 @@ import type { Workspace } from './workspace.ts';
 /** How many top-level sessions a workspace shows until the user expands its list. */
 export const PREVIEW_SESSION_COUNT = 5;
 
-/** One entry of a workspace's session list. A pinned entry is made from the host's pin and has only the pin's facts. */
+/** One entry of a workspace's session list. A pinned entry is created from the host's pin and has only its fields. */
 export interface SessionSummary {
   id: string;
   title: string;
@@ -31,6 +31,6 @@ export interface WorkspaceSessionGroup {
 }
 
 export interface RefreshOptions {
-  /** Used in place of the workspace's pins by a caller that has just changed them. */
+  /** Replaces the workspace's pins, for a caller that has just changed them. */
   pinnedOverride?: PinnedSession[];
 }

@@ -7,7 +7,7 @@ export interface SessionTree {
   /** Root first. */
   ancestorIdsBySessionId: Map<string, string[]>;
   descendantCountBySessionId: Map<string, number>;
-  /** The sessions that are running or unread themselves. */
+  /** The sessions that are running or unread. */
   activeIds: Set<string>;
 }
 
@@ -16,7 +16,7 @@ export interface SessionTreeRow {
   depth: number;
 }
 
-/** Sessions in a parent cycle have no root, so they appear only in `childrenByParent`. */
+/** Sessions whose parents form a cycle have no root, so they appear only in `childrenByParent`. */
 export function buildSessionTree(
   sessions: SessionSummary[],
   statusById: Record<string, SessionRowStatus | undefined> = {},

@@ -1,9 +1,9 @@
 import type { Translate } from '../../shell/base/translation.ts';
 import type { Workspace } from './workspace.ts';
 
-/** One credential or address that lets somebody else into a workspace. */
+/** A credential or address that gives others access to a workspace. */
 export interface ShareField {
-  /** In English in every language: the functions below recognise a field by its label. */
+  /** English in every language, because the functions below recognise a field by its label. */
   label: string;
   value: string;
   placeholder?: string;
@@ -27,7 +27,7 @@ export function shareFieldsOf({ baseUrl, token }: ServerAccess, { id, path }: Wo
   return fields.filter(({ value }) => value !== '');
 }
 
-/** The fields in the order of the list, and the one for collaborators. Invite links are shown nowhere. */
+/** The fields in the order of the list, and the one for collaborators. Invite links are never shown. */
 export function arrangeFields(fields: readonly ShareField[]): { primary: ShareField[]; collaborator?: ShareField } {
   const shown = fields.filter(({ label }) => !/invite link/i.test(label));
   const isCollaborator = ({ label }: ShareField) => /collaborator token/i.test(label);

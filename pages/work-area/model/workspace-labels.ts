@@ -2,7 +2,7 @@ import type { Workspace } from './workspace.ts';
 
 type LabelKey = 'sidebar.conversation' | 'sidebar.openScience' | 'sidebar.design';
 
-/** The workspace that holds the sessions that belong to no project. */
+/** The workspace for sessions that belong to no project. */
 export function isDefaultTaskWorkspace({ name, path }: Pick<Workspace, 'name' | 'path'>): boolean {
   return /[/\\]defaultTask$/.test(path ?? '') || name === 'defaultTask';
 }

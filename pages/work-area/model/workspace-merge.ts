@@ -6,7 +6,7 @@ import { type Workspace, workspaceFolder } from './workspace.ts';
 
 const STARTER_FOLDER = /(?:^|\/)velmor-workspaces(?:\.dev)?\/defaulttask$/i;
 
-/** A server may make a default workspace of its own. It is hidden when the host has one too. */
+/** A server may create its own default workspace. It is hidden when the host has one too. */
 export function hideStarterDefaultTask(items: ServerWorkspace[], records: ListedWorkspace[]): ServerWorkspace[] {
   if (!records.some(({ workspaceType, name }) => workspaceType === 'local' && name === 'defaultTask')) return items;
   const known = new Set(records.map(({ id }) => id));
@@ -37,8 +37,8 @@ export function mergeHostRecords(items: ServerWorkspace[], records: ListedWorksp
 }
 
 /**
- * The new list in the order of the previous one, with new workspaces at the end. Unchanged workspaces keep their
- * objects, and an unchanged list is the previous list itself, so that a reload renders nothing needlessly.
+ * Returns the new list in the order of the previous one, with new workspaces at the end. Unchanged workspaces keep
+ * their objects, and an unchanged list is the previous one, so that a reload causes no needless rendering.
  */
 export function keepWorkspaceOrder(previous: Workspace[], listed: Workspace[]): Workspace[] {
   const unplaced = new Map(listed.map((workspace) => [workspace.id, workspace]));

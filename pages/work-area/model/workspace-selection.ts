@@ -3,14 +3,14 @@ import type { Workspace } from './workspace.ts';
 
 interface SelectionFacts {
   workspaces: Workspace[];
-  /** The user has chosen a workspace on this page. */
+  /** Whether the user has chosen a workspace on this page. */
   userLocked: boolean;
   currentId: string;
-  /** The selection that the host remembers. */
+  /** The selection that the host has stored. */
   persistedId: string;
 }
 
-/** The host's selection wins until the user has chosen. "" for an empty list. */
+/** Until the user chooses, the host's selection is used. "" for an empty list. */
 export function pickSelectedWorkspace({ workspaces, userLocked, currentId, persistedId }: SelectionFacts): string {
   const listed = (id: string) => workspaces.find((workspace) => workspace.id === id.trim());
   const [first, second] = userLocked ? [currentId, persistedId] : [persistedId, currentId];

@@ -31,7 +31,7 @@ function setUp(handlers = {}) {
   return { host, listSessions, newClient, lists, inputs, group, ids };
 }
 
-test('a list holds pins, then its own sessions by age, then scheduled runs; a pin without a session is removed', async () => {
+test('a list shows pins, then its sessions by age, then scheduled runs, and drops pins without a session', async () => {
   const { host, listSessions, lists, ids } = setUp({
     'digitalEmployee:listSessionBindings': () => success({ sessionIds: ['bound', ' '] }),
   });
@@ -71,7 +71,7 @@ test('a refresh keeps the objects of what has not changed', async () => {
   expect([a === first[0], b === first[1]]).toEqual([true, false]);
 });
 
-test('an answer that was overtaken, or that comes after the client is gone, changes nothing', async () => {
+test('an outdated answer, or one that arrives without a client, changes nothing', async () => {
   const { listSessions, lists, inputs, group, ids } = setUp();
   const slowRefresh = async (meanwhile: () => unknown) => {
     const late = lateAnswer();
@@ -89,7 +89,7 @@ test('an answer that was overtaken, or that comes after the client is gone, chan
   expect(group()).toMatchObject({ status: 'idle', sessions: [] });
 });
 
-test('failures keep the list and wait longer each time; a new server is asked at once', async () => {
+test('after a failure the list stays and the pauses grow; a new server is asked at once', async () => {
   const { listSessions, newClient, lists, inputs, group, ids } = setUp();
   listSessions.mockResolvedValueOnce({ items: [session('kept')] });
   await lists.refresh('p');
@@ -112,7 +112,7 @@ test('failures keep the list and wait longer each time; a new server is asked at
   expect(listSessions).toHaveBeenCalledTimes(1);
 });
 
-test('the selected workspace is tried again by itself after a failure', async () => {
+test('the selected workspace is retried automatically after a failure', async () => {
   const { listSessions, lists, inputs, group } = setUp();
   lists.update({ ...inputs, selectedWsId: 'p' });
   listSessions.mockRejectedValueOnce(new Error('Down')).mockRejectedValueOnce(new Error('Down'));
@@ -133,7 +133,7 @@ test.each([
   expect(group().status).toBe(end);
 });
 
-test('only the selected and the default workspace load by themselves, also when the user is quick to choose', async () => {
+test('only the selected and the default workspace load automatically, even when the user chooses quickly', async () => {
   const { listSessions, lists, inputs } = setUp();
   const moved = { ...inputs, workspaces: [{ ...project, path: '/moved' }, { ...other, path: '/moved-too' }, tasks] };
   lists.update({ ...moved, selectedWsId: 'p' });
@@ -142,7 +142,7 @@ test('only the selected and the default workspace load by themselves, also when 
   expect(listSessions.mock.calls.map(([id]) => id)).toEqual(['p', 't']);
 });
 
-test('a sixth top-level session waits behind "more" until the list is expanded, and again after a change of workspace', async () => {
+test('five top-level sessions are shown until the list is expanded, and again in another workspace', async () => {
   const { listSessions, lists, inputs, group } = setUp();
   const items = [
     ...[...'abcde'].map((id) => session(id)),

@@ -36,7 +36,7 @@ interface SessionLists {
   phaseByWorkspaceId: Record<string, SessionListPhase>;
 }
 
-/** What is kept for one workspace while it is listed and there is a client. */
+/** The state of one workspace's list. It exists while the workspace is listed and there is a client. */
 interface ListEntry {
   group: WorkspaceSessionGroup;
   /** The number of the latest refresh. Only that one may change the group. */
@@ -45,7 +45,7 @@ interface ListEntry {
   backoff?: { count: number; nextRetryAt: number };
 }
 
-/** One session list per workspace. A list is loaded when it is asked for, and published when it has changed. */
+/** The session lists of all workspaces. A list is loaded on request, and published when it has changed. */
 export class WorkspaceSessions {
   private inputs: SessionListInputs = { workspaces: [], client: null, selectedWsId: '' };
   private readonly entries = new Map<string, ListEntry>();
@@ -55,7 +55,7 @@ export class WorkspaceSessions {
 
   constructor(private readonly onChange: (lists: SessionLists) => void) {}
 
-  /** Follows the service's state. Without a client everything is dropped, and running requests are aborted. */
+  /** Adapts to the service's state. Without a client, all lists are dropped and running requests are aborted. */
   update(inputs: SessionListInputs): void {
     const previous = this.inputs;
     this.inputs = inputs;
@@ -73,7 +73,7 @@ export class WorkspaceSessions {
     this.scheduleAutoRefresh(changed);
   }
 
-  /** Resolves to true when it stored a list. Never rejects. */
+  /** Resolves to whether a list was stored. Never rejects. */
   readonly refresh = async (id: string, options: RefreshOptions = {}): Promise<boolean> => {
     const workspaceId = id.trim();
     const entry = this.entries.get(workspaceId);
@@ -133,7 +133,9 @@ export class WorkspaceSessions {
     this.publish();
   };
 
-  /** A request can hang across a sleep or a network change. Call this when the page is back. */
+  /**
+   * Repeats a request that hangs after the machine slept or the network changed. Call it when the page becomes visible.
+   */
   readonly restartStuckRefresh = (): void => {
     const entry = this.entries.get(this.inputs.selectedWsId);
     if (document.visibilityState !== 'visible' || entry?.group.status !== 'loading') return;
@@ -141,7 +143,7 @@ export class WorkspaceSessions {
     void this.refresh(this.inputs.selectedWsId);
   };
 
-  /** Returns whether the workspace is new, or now lies somewhere else. */
+  /** Returns whether the workspace is new, or its sessions now come from another folder or server. */
   private adopt(workspace: Workspace): boolean {
     const entry = this.entries.get(workspace.id);
     if (!entry) {
@@ -164,13 +166,16 @@ export class WorkspaceSessions {
     if (dropped) this.phases = phases;
   }
 
-  /** Failures of the old server say nothing about the new one, and its last changes may have gone unreported. */
+  /**
+   * Reloads all lists from a new server: the old one's failures do not matter any more, and its last changes may not
+   * have been reported.
+   */
   private reloadFromNewServer(): void {
     for (const entry of this.entries.values()) entry.backoff = undefined;
     for (const [id, entry] of this.entries) if (entry.group.status !== 'idle') void this.refresh(id);
   }
 
-  /** Only the selected and the default workspace load by themselves. */
+  /** Only the selected and the default workspace are loaded automatically. */
   private scheduleAutoRefresh(changed: Workspace[]): void {
     const { workspaces, selectedWsId } = this.inputs;
     const candidates = new Set([selectedWsId, workspaces.find(isDefaultNamedWorkspace)?.id]);
@@ -181,7 +186,10 @@ export class WorkspaceSessions {
     });
   }
 
-  /** The selected workspace is tried again when the wait is over: its session gets no events before its list has loaded. */
+  /**
+   * Pauses the requests after a failure. The selected workspace is then retried automatically, because its session gets
+   * no events until the list has loaded.
+   */
   private backOff(workspaceId: string, entry: ListEntry): void {
     const count = entry.backoff?.count ?? 0;
     const waitMs = Math.min(FIRST_BACKOFF_MS * 2 ** count, MAX_BACKOFF_MS);
@@ -211,7 +219,7 @@ export class WorkspaceSessions {
     const { workspace, sessions: stored } = entry.group;
     const pins = options.pinnedOverride ?? workspace.pinnedSessions ?? [];
     for (const { sessionId } of pins) {
-      // An unpin that fails is repeated by the next refresh.
+      // If this fails, the next refresh tries again.
       if (!items.some(({ id }) => id === sessionId)) unpinSession(workspace.id, sessionId).catch(() => {});
     }
     entry.backoff = undefined;
@@ -251,7 +259,7 @@ function emptyGroup(workspace: Workspace): WorkspaceSessionGroup {
   return { workspace, sessions: [], hasMore: false, status: 'idle', error: null };
 }
 
-/** Changes when a workspace's sessions come from another folder or server. */
+/** A text that changes when a workspace's sessions come from another folder or server. */
 function fingerprintOf(workspace: Workspace): string {
   const { workspaceType, remoteType, baseUrl, haldenToken } = workspace;
   return [

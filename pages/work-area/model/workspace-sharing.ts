@@ -3,13 +3,13 @@ import { type CallOptions, callHost } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 
 export interface SharingState {
-  /** A workspace that was not asked about yet counts as not shared. */
+  /** A workspace that has not been checked yet counts as not shared. */
   isWorkspaceShared: Readonly<Record<string, boolean>>;
-  /** The workspaces whose switch is under way. */
+  /** The workspaces that are being switched on or off. */
   busyIds: readonly string[];
-  /** Asks about one workspace after the other. Aborted, it asks no further and drops what still comes. */
+  /** Checks the workspaces one after another. An abort stops this and drops a late answer. */
   probeAll(workspaceIds: readonly string[], signal?: AbortSignal): Promise<void>;
-  /** The same after the host has restored sharing. Leaves a trace in the page's console. */
+  /** Checks the workspaces again after the host has restored sharing, and logs that in the page's console. */
   refreshRestored(workspaceIds: readonly string[]): Promise<void>;
   toggleWorkspaceSharing(workspaceId: string, on: boolean): Promise<void>;
 }
@@ -59,7 +59,7 @@ export function createSharingStore(): SharingStore {
             if (await startSharing(workspaceId)) put(workspaceId, true);
           } else {
             await stopSharing(workspaceId);
-            // The host may have refused, and the phones would still have access.
+            // Check again: if the host has refused, the phones still have access.
             await probeWorkspaceSharing(workspaceId);
           }
         } catch (error) {
@@ -72,13 +72,13 @@ export function createSharingStore(): SharingStore {
   });
 }
 
-/** A workspace counts as shared while phones reach it both on the local network and through the cloud. */
+/** A workspace counts as shared while phones can reach it both on the local network and through the cloud. */
 export async function askWhetherShared(workspaceId: string, options?: CallOptions): Promise<boolean> {
   const halves = await askBothHalves(workspaceId, options);
   return halves.every(Boolean);
 }
 
-/** A half without an answer counts as off. */
+/** Asks for both ways of access. One without an answer counts as off. */
 function askBothHalves(workspaceId: string, options?: CallOptions): Promise<[proxy: boolean, remoteAccess: boolean]> {
   return Promise.all([
     callHost('halden:getMobileProxyInfo', { workspaceId }, options).then(
@@ -92,7 +92,7 @@ function askBothHalves(workspaceId: string, options?: CallOptions): Promise<[pro
   ]);
 }
 
-/** A failure does not keep the second half from being switched off. The host's refusal shows as a toast. */
+/** Switches off both ways of access, even if the first one fails. A refusal of the host shows a toast. */
 export async function stopSharing(workspaceId: string): Promise<void> {
   for (const action of ['halden:disableRemoteAccess', 'halden:disableMobileProxy'] as const) {
     await callHost(action, { workspaceId }).catch((error) => rendererLogger.warn(`[Sharing] ${action}:`, error));

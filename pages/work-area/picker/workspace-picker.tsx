@@ -14,14 +14,17 @@ const ENTRY = 'flex h-8 w-full shrink-0 items-center gap-2 rounded-6 px-2.5 text
 
 interface WorkspacePickerProps {
   className?: string;
-  /** The work area's selected workspace by default. */
+  /** The selected workspace. The default is the one of the work area. */
   value?: string;
   onChange?(workspaceId: string): void;
   localOnly?: boolean;
   disabled?: boolean;
 }
 
-/** Chooses or creates a workspace for its owner. It does not change the selection of the work area itself. */
+/**
+ * Lets the user choose or create a workspace for the component that contains it. The work area's selection does not
+ * change.
+ */
 export function WorkspacePicker({ className, value, onChange, localOnly, disabled }: WorkspacePickerProps) {
   const { t } = useTranslation();
   const halden = useHaldenStore();

@@ -24,7 +24,7 @@ export interface RowActions {
   onRevealWorkspace(workspaceId: string): void;
   onForgetWorkspace(workspaceId: string): Promise<void>;
   onOpenRemoteConsole(workspaceId: string): void;
-  /** No entry of the menus calls it so far. */
+  /** No menu contains this action. */
   onShareWorkspace(workspaceId: string): void;
   onRecoverWorkspace(workspaceId: string): Promise<boolean>;
   onTestWorkspaceConnection(workspaceId: string): Promise<boolean>;

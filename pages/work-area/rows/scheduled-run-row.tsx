@@ -20,7 +20,7 @@ interface ScheduledRunRowProps {
 export function ScheduledRunRow({ workspaceId, runs, selected, actions }: ScheduledRunRowProps) {
   const { name, latest, sessions } = runs;
   const { t } = useTranslation();
-  // The runs that the user was asked about: one that starts while the question is open is not among them.
+  // The runs that the question is about. A run that starts while the question is open is not deleted.
   const [idsToClear, setIdsToClear] = useState<string[] | null>(null);
 
   const openLatest = () => actions.onOpenSession(workspaceId, latest.id);

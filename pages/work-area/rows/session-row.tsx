@@ -21,14 +21,16 @@ interface SessionRowProps {
   /** Undefined for a session without children. */
   expanded: boolean | undefined;
   selected: boolean;
-  /** The workspace has room for another pin. */
+  /** Whether the workspace allows another pin. */
   canPin: boolean;
   forking: boolean;
   actions: RowActions;
   onToggle(sessionId: string): void;
 }
 
-/** Subscribes to its own light and its own questions, so that what happens in one session renders one row. */
+/**
+ * Reads its own state and its own open questions from the stores, so that a change of one session renders only its row.
+ */
 export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   const { workspaceId, session, depth, expanded, selected, actions, onToggle } = props;
   const { t } = useTranslation();

@@ -31,7 +31,7 @@ export function WorkspaceRow({ group, active, expanded, actions, onToggle }: Wor
   const { t } = useTranslation();
   const [renaming, setRenaming] = useState(false);
   const connection = useHalden(({ connectionStateById }) => connectionStateById[workspace.id]?.status);
-  // One row is filled at a time: the session's when one is open, else its workspace's.
+  // Only one row is highlighted: that of the open session, or that of the workspace without one.
   const filled = useHalden(({ selectedSessionId }) => active && selectedSessionId === null);
   const style = getPresetStyle(workspace.preset);
   const colors = colorsOf(style, useDarkMode());
@@ -42,7 +42,7 @@ export function WorkspaceRow({ group, active, expanded, actions, onToggle }: Wor
     workspace.path?.trim() ||
     'Workspace';
   const isConversation = isDefaultTaskWorkspace(workspace);
-  // The conversation workspace always shows its fixed label, so a new name would never be seen.
+  // The conversation workspace always shows its fixed label, so it cannot be renamed.
   const renamable = !isConversation && !isPresetWorkspace(workspace);
   const Chevron = expanded ? ChevronDown : ChevronRight;
   const toggleLabel = t(expanded ? 'common.collapse' : 'common.expand');
@@ -152,7 +152,7 @@ function SecondLine({ className, color, children }: { className?: string; color?
   );
 }
 
-/** The most urgent light among a collapsed workspace's top-level sessions. */
+/** The most urgent state among the top-level sessions of a collapsed workspace. */
 function AggregateLight({ sessions }: { sessions: SessionSummary[] }) {
   const ids = useMemo(() => new Set(listSections(sessions).topLevel.map(({ id }) => id)), [sessions]);
   const light = useActivity(({ sessionStatusById }) => {

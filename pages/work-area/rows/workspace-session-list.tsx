@@ -7,7 +7,7 @@ import { WorkspaceSessions } from './workspace-sessions.tsx';
 
 interface WorkspaceSessionListProps {
   workspaceSessionGroups: WorkspaceSessionGroup[];
-  /** A navigation entry is highlighted, so no workspace is drawn active or expands by itself. */
+  /** True while a navigation entry is highlighted. No workspace is then shown as active or expanded automatically. */
   suppressWorkspaceActive: boolean;
   forkingSessionId: string | null;
   actions: RowActions;
@@ -39,7 +39,7 @@ const WorkspaceEntry = memo(function WorkspaceEntry({ group, active, forkingSess
   const [expandedSessionIds, toggleSession] = useToggledIds();
   const refresh = useHalden(({ refreshWorkspaceSessions }) => refreshWorkspaceSessions);
 
-  // Only the selected workspace is loaded by the provider; another may have stayed expanded while its list was dropped.
+  // The provider loads only the selected workspace. Another one may still be expanded after its list was dropped.
   const needsList = useHalden(
     ({ status, selectedWsId }) =>
       status === 'ready' && expanded && group.status === 'idle' && selectedWsId !== workspaceId,
@@ -70,7 +70,7 @@ const WorkspaceEntry = memo(function WorkspaceEntry({ group, active, forkingSess
   );
 });
 
-/** A workspace expands when it becomes active. From then on the user decides. */
+/** A workspace expands when it becomes active. After that, only the user changes it. */
 function useExpansion(active: boolean) {
   const [expanded, setExpanded] = useState(active);
   const [wasActive, setWasActive] = useState(active);

@@ -17,7 +17,7 @@ interface WorkspaceSessionsProps {
   onToggleSession(sessionId: string): void;
 }
 
-/** What an expanded workspace shows under its row. */
+/** The content of an expanded workspace. */
 export function WorkspaceSessions(props: WorkspaceSessionsProps) {
   const { group, expandedSessionIds, forkingSessionId, actions, onToggleSession } = props;
   const { sessions, status, error, hasMore } = group;

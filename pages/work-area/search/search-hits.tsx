@@ -5,7 +5,7 @@ import type { SessionSearchHit } from '../model/search/session-search.ts';
 import type { Workspace } from '../model/workspace.ts';
 import { workspaceDisplayName } from '../model/workspace-labels.ts';
 
-/** A short query finds thousands of sessions. They are drawn in batches, as the user scrolls towards them. */
+/** Renders the hits in batches while the user scrolls, because a short query can find thousands of sessions. */
 const BATCH_SIZE = 25;
 const NEXT_BATCH_WITHIN_PX = 300;
 

@@ -9,7 +9,7 @@ import type { Workspace } from '../model/workspace.ts';
 
 const TYPING_PAUSE_MS = 250;
 
-/** Searches once the user has stopped typing. What it returns always belongs to the current query. */
+/** Searches when the user stops typing. The returned hits always belong to the current query. */
 export function useSearchRun(client: SearchClient, workspaces: Workspace[], query: string) {
   const [retries, setRetries] = useState(0);
   const run = useMemo(() => ({ client, workspaces, query, retries }), [client, workspaces, query, retries]);

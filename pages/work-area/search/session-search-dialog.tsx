@@ -16,7 +16,7 @@ import { useSearchRun } from './search-run.ts';
 interface SessionSearchDialogProps {
   client: SearchClient;
   workspaces: Workspace[];
-  /** Whose history is shown; it is read once, so another account needs another instance. */
+  /** The account whose history is shown. It is read once, so another account needs a new instance. */
   historyAccount: string | null;
   onClose(): void;
   /** Resolves to whether the session was opened. */
@@ -26,7 +26,7 @@ interface SessionSearchDialogProps {
 /** Finds sessions by title in all workspaces. */
 export function SessionSearchDialog(props: SessionSearchDialogProps) {
   const { t } = useTranslation();
-  // The text lives one level down, so that a key renders the content and not the modal around it.
+  // The query is stored in the inner component, so that a key press does not render the modal around it.
   const closeRef = useRef(props.onClose);
   return (
     <Dialog
@@ -138,7 +138,7 @@ function SearchPanel(props: SessionSearchDialogProps & { closeRef: RefObject<() 
   );
 }
 
-/** The arrow keys lead from the field through the entries below it, and back. */
+/** The arrow keys move from the field to the entries below it, and back. */
 function moveFocus(event: KeyboardEvent<HTMLElement>): void {
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
   if (!step) return;
@@ -187,7 +187,7 @@ function SearchHistory(props: { history: string[]; onChoose(entry: string): void
   );
 }
 
-/** Always in the page, so that a screen reader announces its changes. */
+/** Always in the page, because a screen reader only announces changes of an existing element. */
 function StatusLine({ run, hasQuery }: { run: ReturnType<typeof useSearchRun>; hasQuery: boolean }) {
   const { t } = useTranslation();
   const { loading, failed, groups, retry } = run;

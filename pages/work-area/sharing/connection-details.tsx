@@ -63,7 +63,7 @@ function ValueRow({ shown, value, children }: { shown: string; value: string; ch
     <div className="flex min-h-8 items-center gap-1 rounded-6 bg-code py-1 pr-1.5 pl-3">
       <code className="wrap-anywhere min-w-0 flex-1 select-text text-cap">{shown}</code>
       {children}
-      <CopyButton text={value} title={t('common.copy')} />
+      <CopyButton shownMs={2000} text={value} title={t('common.copy')} />
     </div>
   );
 }

@@ -4,7 +4,7 @@ import { callHost } from '../../shell/host/page-bridge.ts';
 
 const REFRESH_INTERVAL_MS = 3000;
 
-/** What the host says about one shared workspace, asked again every three seconds. A failure leaves the last answer. */
+/** The host's status of one shared workspace, requested every three seconds. After a failure the last answer stays. */
 export function useConsoleState(workspaceId: string) {
   const [proxyInfo, setProxyInfo] = useState<MobileProxyInfo | null>(null);
   const [remoteStatus, setRemoteStatus] = useState<RemoteAccessStatus | null>(null);

@@ -7,7 +7,7 @@ import { callHost } from '../../shell/host/page-bridge.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { toast } from '../../shell/kit/toast.ts';
 
-/** The name under which phones see this computer, with a field to change it. */
+/** The name of this computer that phones see, with a field to change it. */
 export function DeviceName() {
   const { t } = useTranslation();
   const [name, setName] = useState('');
@@ -23,7 +23,7 @@ export function DeviceName() {
   const save = async () => {
     const wanted = draft?.trim();
     if (!wanted) return;
-    // A refusal shows as a toast, and the field stays open with what was typed.
+    // A refusal shows a toast, and the field stays open with its text.
     if ((await callHost('halden:setDesktopName', { name: wanted })).code !== 0) return;
     setName(wanted);
     setDraft(null);
@@ -39,7 +39,7 @@ export function DeviceName() {
           <span className="ml-auto min-w-0 truncate" title={name}>
             {name || t('common.notSet')}
           </span>
-          {/* Takes the focus back from the field. */}
+          {/* Takes the focus from the closed field. */}
           <IconButton autoFocus={edited} size={28} title={t('common.edit')} onClick={() => setDraft(name)}>
             <Pencil size={14} />
           </IconButton>

@@ -1,7 +1,7 @@
 import { ChevronDown, ChevronRight } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 
-/** Closed at first. The content is mounted only while the section is open. */
+/** A collapsible section, closed at first. Its content is mounted only while it is open. */
 export function ExpandableSection({ title, children }: { title: string; children: ReactNode }) {
   const [expanded, setExpanded] = useState(false);
   const Chevron = expanded ? ChevronDown : ChevronRight;

@@ -55,7 +55,7 @@ test.each<[Partial<RemoteAccessStatus>, string, string | null]>([
   [{ status: 'error' }, '中继连接出错', '出错'],
   [{ status: 'error', lastError: '网络不可达' }, '网络不可达', '出错'],
   [{ enabled: false }, '局域网模式 — 同一 Wi-Fi 下可访问', null],
-])('the console says how phones reach the workspace: %j', async (status, line, badge) => {
+])('the dialog shows how phones can reach the workspace: %j', async (status, line, badge) => {
   showConsole(status);
   await screen.findByText(line);
   for (const each of ['远程已就绪', '正在重连', '出错']) {
@@ -64,7 +64,7 @@ test.each<[Partial<RemoteAccessStatus>, string, string | null]>([
   await screen.findByText('2 台设备在线');
 });
 
-test('it lists the phones, shows the token only on request, and no code without a network', async () => {
+test('the dialog lists the phones, shows the token only on request, and shows no code without a network', async () => {
   showConsole({});
   await screen.findByText('手机');
   const rows = screen.getAllByRole('listitem').map((row) => row.textContent);
@@ -81,7 +81,7 @@ test('it lists the phones, shows the token only on request, and no code without 
   screen.getByText('secret-token');
 });
 
-test('a name that the host refuses stays in its field, and a failed disconnection says so', async () => {
+test('a name that the host refuses stays in its field, and a failed disconnection shows a message', async () => {
   const answers = [failure('磁盘已满'), success()];
   const host = showConsole(
     {},

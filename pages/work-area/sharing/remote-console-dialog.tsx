@@ -18,13 +18,13 @@ const SHOWN_ID_CHARACTERS = 8;
 
 type TokenAction = 'halden:revokeRemoteSessions' | 'halden:regenerateMobileToken';
 
-/** The phones of one shared workspace: how they reach it, which are connected, and how to let another one in. */
+/** The dialog for the phones of one shared workspace: how they reach it, which are connected, and how to add one. */
 export function RemoteConsoleDialog({ workspaceId, onClose }: { workspaceId: string; onClose(): void }) {
   const { t } = useTranslation();
   const { proxyInfo, remoteStatus, refresh } = useConsoleState(workspaceId);
   const [running, setRunning] = useState<TokenAction | null>(null);
 
-  /** Both make the present token worthless. */
+  /** Both actions invalidate the current token. */
   const changeToken = async (action: TokenAction, done: string) => {
     if (running) return;
     setRunning(action);

@@ -1,9 +1,9 @@
 import { Switch } from 'antd';
 import { useState } from 'react';
+import type { Copying } from '../../conversation/parts/copied-key.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { arrangeFields, type ShareField } from '../model/share-fields.ts';
-import type { Copying } from './copied-key.ts';
 import { ExpandableSection } from './expandable-section.tsx';
 import { ShareFieldRows } from './share-field-row.tsx';
 import { Notice } from './share-notice.tsx';

@@ -1,10 +1,10 @@
 import { Input } from 'antd';
 import { Check, Eye, EyeOff } from 'lucide-react';
+import type { Copying } from '../../conversation/parts/copied-key.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { CopyIcon } from '../../shell/kit/icons.tsx';
 import { captionOf, type ShareField } from '../model/share-fields.ts';
-import type { Copying } from './copied-key.ts';
 
 interface ShareFieldRowProps {
   field: ShareField;
@@ -65,7 +65,7 @@ export function ShareFieldRows({ group, fields, copying, revealedByKey, onReveal
         copied={copying.copiedKey === key}
         revealed={revealedByKey[key] ?? false}
         onReveal={() => onReveal(key)}
-        onCopy={() => void copying.copy(field.value, key)}
+        onCopy={() => void copying.copy(field.value.trim(), key)}
       />
     );
   });

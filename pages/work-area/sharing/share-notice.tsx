@@ -7,7 +7,7 @@ const TONES = {
   bad: 'border-bad-line bg-bad-soft text-bad',
 };
 
-/** A box with a message; nothing for a blank one. */
+/** A message in a box. Renders nothing for a blank message. */
 export function Notice({ tone, children }: { tone: keyof typeof TONES; children: ReactNode }) {
   if (!children || (typeof children === 'string' && children.trim() === '')) return null;
   return <div className={cn('rounded-8 border px-3 py-2 text-row wrap-anywhere', TONES[tone])}>{children}</div>;

@@ -10,7 +10,7 @@ interface ShareOptionCardProps {
   endAdornment?: ReactNode;
 }
 
-/** One way to share, which leads to its own view. */
+/** A card for one way to share. It opens a view of its own. */
 export function ShareOptionCard(props: ShareOptionCardProps) {
   const { title, description, icon, onClick, disabled, endAdornment = <ChevronRight size={14} /> } = props;
   return (

@@ -1,10 +1,10 @@
 import { Input } from 'antd';
 import { Globe, Users } from 'lucide-react';
 import { type ReactNode, useId } from 'react';
+import type { Copying } from '../../conversation/parts/copied-key.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Badge } from '../../shell/kit/badge.tsx';
 import { Button } from '../../shell/kit/button.tsx';
-import type { Copying } from './copied-key.ts';
 import { Notice } from './share-notice.tsx';
 import { ShareOptionCard } from './share-option-card.tsx';
 
@@ -111,7 +111,7 @@ function PublicTemplate({ publishing, copying }: ShareTemplatePanelProps) {
           <>
             <div className="flex gap-2">
               <Input readOnly aria-label={t('halden.shareModal.publicTemplate')} value={url} />
-              <Button title={t('halden.shareModal.copyLink')} onClick={() => void copying.copy(url, LINK_KEY)}>
+              <Button title={t('halden.shareModal.copyLink')} onClick={() => void copying.copy(url.trim(), LINK_KEY)}>
                 {t(copying.copiedKey === LINK_KEY ? 'common.copied' : 'common.copy')}
               </Button>
             </div>

@@ -1,14 +1,16 @@
 import { ArrowLeft, KeyRound, LayoutTemplate } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { useCopiedKey } from '../../conversation/parts/copied-key.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Badge } from '../../shell/kit/badge.tsx';
 import { Dialog } from '../../shell/kit/dialog.tsx';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import type { ShareField } from '../model/share-fields.ts';
-import { useCopiedKey } from './copied-key.ts';
 import { type RemoteAccessChoice, ShareAccessPanel } from './share-access-panel.tsx';
 import { ShareOptionCard } from './share-option-card.tsx';
 import { ShareTemplatePanel, type TemplatePublishing, type TemplateView } from './share-template-panel.tsx';
+
+const COPIED_SHOWN_MS = 2000;
 
 type ShareView = 'chooser' | 'access' | TemplateView;
 
@@ -49,7 +51,7 @@ function OpenModal(props: Omit<ShareWorkspaceModalProps, 'open'>) {
   const remoteEnabled = remoteAccess?.enabled ?? false;
   const [pendingRemoteAccess, setPendingRemoteAccess] = useState(remoteEnabled);
   useEffect(() => setPendingRemoteAccess(remoteEnabled), [remoteEnabled]);
-  const copying = useCopiedKey();
+  const copying = useCopiedKey(COPIED_SHOWN_MS);
 
   const headings: Record<ShareView, [title: string, description: string]> = {
     chooser: [title || t('shareWorkspace.title'), workspaceDetail.trim() || t('shareWorkspace.chooseMethod')],

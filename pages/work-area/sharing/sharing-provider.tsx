@@ -4,11 +4,14 @@ import { useHalden } from '../../shell/state/halden-context.ts';
 import { createSharingStore } from '../model/workspace-sharing.ts';
 import { SharingContext } from './sharing-context.ts';
 
-/** Asks the host which workspaces are shared: for every new list of workspaces, and after it has restored sharing. */
+/**
+ * Asks the host which workspaces are shared, whenever the list of workspaces changes and after the host has restored
+ * sharing.
+ */
 export function SharingProvider({ children }: { children: ReactNode }) {
   const [store] = useState(createSharingStore);
   const ready = useHalden(({ status }) => status === 'ready');
-  // As one text, which stays the same while the list has the same members.
+  // Joined into one text, which stays equal while the list has the same workspaces.
   const members = useHalden(({ workspaces }) =>
     workspaces
       .map(({ id }) => id)

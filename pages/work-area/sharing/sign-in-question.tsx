@@ -3,7 +3,7 @@ import { useConfirm } from '../../shell/kit/confirm.tsx';
 import { useLayout } from '../../shell/state/layout-state.tsx';
 import { useLoginOpen } from '../../shell/state/user-provider.tsx';
 
-/** Gives a function that is true for a signed-in user, and otherwise offers to sign in. */
+/** Returns a function that returns true for a signed-in user, and otherwise offers to sign in. */
 export function useSignInQuestion(): (options?: { withBenefits: boolean }) => boolean {
   const { t } = useTranslation();
   const { isVisitor } = useLoginOpen();

@@ -7,7 +7,7 @@ import type { SidebarNavigation } from './sidebar-navigation.ts';
 
 const SUCCESS_SHOWN_MS = 1200;
 
-/** An upgrade that was asked for. It runs until a result arrives that is not the one of the attempt before. */
+/** The running upgrade. It ends with the first result that differs from the previous attempt's. */
 interface Attempt {
   request: PresetUpgradeRequest;
   earlierResult: PresetUpgradeResult | null;

@@ -11,7 +11,7 @@ import type { SessionSummary } from '../model/session-summary.ts';
 import { MAX_PINNED_SESSIONS } from '../rows/row-actions.ts';
 import type { SidebarNavigation } from './sidebar-navigation.ts';
 
-/** The session that a dialog was opened for. The selection may move on while the dialog is open. */
+/** The session for which a dialog was opened. The selection may change while the dialog is open. */
 export interface SessionTarget {
   workspaceId: string;
   sessionId: string;
@@ -19,7 +19,7 @@ export interface SessionTarget {
 
 const PIN_LIMIT_CODE = 409;
 
-/** What the sidebar does to sessions. Nothing here rejects: a failure is logged. */
+/** The sidebar's operations on sessions. None of them rejects; a failure is logged. */
 export class SessionActions {
   constructor(
     private readonly halden: HaldenStore,
@@ -142,11 +142,11 @@ export class SessionActions {
     return pins.map((each) => (each === pin ? { ...pin, ...snapshot } : each));
   }
 
-  /** The list shows the changed pins at once, without waiting for the host's records to be read again. */
+  /** Shows the changed pins at once, before the host's records are read again. */
   private async showPins(workspaceId: string, pinnedOverride: PinnedSession[] | undefined): Promise<void> {
     const { loadWorkspaces, refreshWorkspaceSessions } = this.halden.getState();
     await Promise.all([refreshWorkspaceSessions(workspaceId, { pinnedOverride }), loadWorkspaces()]);
-    // A refresh that an event started meanwhile has used the old pins, and may have been the last to store its list.
+    // An event may have started another refresh meanwhile, which used the old pins and finished last.
     await refreshWorkspaceSessions(workspaceId, { pinnedOverride });
   }
 

@@ -24,7 +24,7 @@ export function useSidebarController(confirmLeave: (() => Promise<boolean>) | un
   const [dialog, setDialog] = useState<DialogRequest | null>(null);
   const [forkingSessionId, setForkingSessionId] = useState<string | null>(null);
 
-  // Read through a reference, so that the actions below keep their identity.
+  // Read through a reference, so that the actions below never change.
   const latest = useRef({ confirm, requireSignIn, confirmLeave, forkingSessionId });
   useEffect(() => {
     latest.current = { confirm, requireSignIn, confirmLeave, forkingSessionId };
@@ -112,7 +112,7 @@ export function useSidebarController(confirmLeave: (() => Promise<boolean>) | un
     forkingSessionId,
     dialog,
     openCreateProject: () => setDialog({ kind: 'createProject' }),
-    // A slow save may end after its dialog was closed, and must not close the next one.
+    // A slow save may end after its dialog was closed. It must not close the next one.
     closeDialog: () => setDialog((open) => (open === dialog ? null : open)),
   };
 }

@@ -16,7 +16,7 @@ const RemoteConsole = lazyView(async () => (await import('../sharing/remote-cons
 
 const ShareWorkspace = lazyView(async () => (await import('../sharing/share-workspace-modal.tsx')).ShareWorkspaceModal);
 
-/** A dialog with what it was opened for. */
+/** A dialog with the workspace or session that it was opened for. */
 export type DialogRequest =
   | { kind: 'createProject' | 'presetUpgrade' }
   | { kind: 'renameWorkspace'; workspaceId: string; name: string }
@@ -136,7 +136,7 @@ function DeleteQuestion({ onDelete, onClose }: { onDelete(): Promise<void>; onCl
   );
 }
 
-/** Runs an action unless the last one is still running. */
+/** Runs an action, unless the previous one is still running. */
 function useSingleRun() {
   const [busy, setBusy] = useState(false);
   const run = (action: () => Promise<void>) => {

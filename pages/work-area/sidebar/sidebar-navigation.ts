@@ -4,14 +4,14 @@ import { selectWorkspace } from '../../shell/host/workspace-host-client.ts';
 import type { HaldenStore } from '../../shell/state/halden-context.ts';
 import { isDefaultTaskWorkspace, isPresetWorkspace } from '../model/workspace-labels.ts';
 
-/** Moves the work area's selection, and tells the host and the other page parts about it. */
+/** Changes the selection of the work area, and informs the host and the other parts of the page. */
 export class SidebarNavigation {
   constructor(
     private readonly halden: HaldenStore,
     private readonly confirmLeave: () => Promise<boolean>,
   ) {}
 
-  /** Selects another workspace, with no session. Does nothing for the selected one. */
+  /** Selects another workspace and closes the session. Does nothing if the workspace is already selected. */
   select(workspaceId: string): void {
     const { selectedWsId, setSelectedWsId, setSelectedSessionId } = this.halden.getState();
     if (workspaceId === selectedWsId) return;
@@ -50,14 +50,17 @@ export class SidebarNavigation {
     const isShown = workspaceId === selectedWsId && sessionId === selectedSessionId;
     if (!isShown && !(await this.confirmLeave())) return false;
     const loaded = this.selectAndLoad(workspaceId);
-    // Together with its workspace: set after the list has come, it could override a later choice of the user.
+    // Select the session together with its workspace. After the wait, it could override a later choice of the user.
     this.halden.getState().setSelectedSessionId(sessionId);
     dispatchWindowEvent('halden:gotoSession', { workspaceId, sessionId });
     await loaded;
     return true;
   }
 
-  /** Where the "new task" entry starts one: never in a preset workspace, if there is a conversation workspace. */
+  /**
+   * The workspace in which "new task" starts a session. In a preset workspace this is the conversation workspace, if
+   * there is one.
+   */
   workspaceForNewTask(): string {
     const { workspaces, selectedWsId } = this.halden.getState();
     const inPreset = workspaces.some((workspace) => workspace.id === selectedWsId && isPresetWorkspace(workspace));

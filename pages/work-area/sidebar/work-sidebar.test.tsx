@@ -17,7 +17,7 @@ afterEach(cleanup);
 const PROJECT: Workspace = { id: 'ws_a', name: 'Project', path: '/a', workspaceType: 'local' };
 const RUNS = ['run-3', 'run-2', 'run-1'].map((id) => ({ id, title: '定时: 周报' }));
 
-/** The sidebar on a recorded list of one workspace, whose first session is open. */
+/** The sidebar with a prepared list of one workspace, whose first session is open. */
 function showSidebar(workspace: Workspace, sessions: SessionSummary[] = [], confirmLeave?: () => Promise<boolean>) {
   vi.stubGlobal('fetch', async () => Response.json({}));
   const client = {
@@ -71,7 +71,7 @@ const press = async (text: string) => userEvent.click(await screen.findByText(te
 const openMenu = (title: string) => userEvent.click(screen.getByTitle(title));
 const menuItems = () => [...document.querySelectorAll('[role="menuitem"]')].map((item) => item.textContent);
 
-test("deleting a scheduled run asks only once it is open, and never hits the user's session", async () => {
+test("deleting a scheduled run opens it before asking, and never deletes the user's session", async () => {
   installTestHost();
   const confirmLeave = vi.fn().mockResolvedValueOnce(false).mockResolvedValue(true);
   const { client } = showSidebar(PROJECT, [{ id: 'mine', title: 'Mine' }, ...RUNS], confirmLeave);
@@ -98,7 +98,7 @@ test("clearing a job's runs stops at the first failure", async () => {
   expect(halden.getState().selectedSessionId).toBeNull();
 });
 
-test('a remote workspace is tested through its own server, and offers to recover when that is down', async () => {
+test('the connection test of a remote workspace asks its own server, and a failure offers to reconnect', async () => {
   installTestHost();
   const { client, halden } = showSidebar({ ...PROJECT, workspaceType: 'remote' });
   client.listSessions.mockRejectedValueOnce(new Error('Bad gateway'));

@@ -18,7 +18,9 @@ type NavigationItem = 'newTask' | 'skills' | 'automations' | 'employees';
 interface WorkSidebarProps {
   sessionSearchOpen: boolean;
   onCloseSessionSearch(): void;
-  /** Asked before the user leaves a session. Resolves to false when they keep a voice recording running instead. */
+  /**
+   * Called before the user leaves a session. Resolves to false when the user keeps a voice recording running instead.
+   */
   confirmLeaveWhileRecording?(): Promise<boolean>;
 }
 
@@ -97,12 +99,12 @@ export function WorkSidebar({ sessionSearchOpen, onCloseSessionSearch, confirmLe
   );
 }
 
-/** The highlighted entry. A session that is opened, or a move to another workspace, takes the highlight away. */
+/** The highlighted navigation entry. Opening a session or another workspace removes the highlight. */
 function useNavigationItem() {
   const halden = useHaldenStore();
   const [item, setItem] = useState<NavigationItem | null>(halden.getState().selectedSessionId ? null : 'newTask');
   useWindowEvent('halden:openExtensions', () => setItem('skills'));
-  // Behind a page that was closed by a key lies the view for a new task, unless a session has been opened.
+  // After a page was closed by a key, the view for a new task is shown, unless a session is open.
   useWindowEvent('halden:pagesClosed', () =>
     setItem((shown) => shown && (halden.getState().selectedSessionId ? null : 'newTask')),
   );

@@ -19,14 +19,14 @@ const RENAME_LOG_LINES = {
   },
 };
 
-/** What the sidebar does to workspaces. Only `create` rejects, for its dialog; any other failure is logged. */
+/** The sidebar's operations on workspaces. Only `create` rejects, for its dialog; other failures are logged. */
 export class WorkspaceActions {
   constructor(
     private readonly halden: HaldenStore,
     private readonly navigation: SidebarNavigation,
   ) {}
 
-  /** The workspace, unless it is gone or is a preset's, which can be neither renamed nor removed. */
+  /** The workspace, unless it no longer exists or belongs to a preset, which can be neither renamed nor removed. */
   editable(workspaceId: string): Workspace | undefined {
     const workspace = this.find(workspaceId);
     return workspace && !isPresetWorkspace(workspace) ? workspace : undefined;
@@ -61,7 +61,7 @@ export class WorkspaceActions {
     }
   }
 
-  /** Takes the workspace off both lists. Its folder and its sessions stay. */
+  /** Removes the workspace from the lists of the host and the agent server. Its folder and its sessions stay. */
   async remove(workspaceId: string): Promise<void> {
     const { client, workspaces, loadWorkspaces } = this.halden.getState();
     const workspace = this.editable(workspaceId);
@@ -74,7 +74,8 @@ export class WorkspaceActions {
         );
       }
       const successor = workspaces.find(({ id }) => id !== workspaceId);
-      // Before the reload, which would else pick one by itself for a moment. The user may have moved on meanwhile.
+      // Select another workspace before the reload, which would otherwise briefly choose one itself. The user may have
+      // changed the selection meanwhile.
       if (this.halden.getState().selectedWsId === workspaceId && successor) this.navigation.select(successor.id);
       await loadWorkspaces();
     } catch (error) {
@@ -89,7 +90,7 @@ export class WorkspaceActions {
       setConnectionStateById((states) => ({ ...states, [workspaceId]: state }));
     show({ status: 'connecting' });
     try {
-      // This goes through to a remote workspace's own server; the health route would only test the local one.
+      // This request reaches a remote workspace's own server. The health route would only test the local one.
       await client.listSessions(workspaceId, { limit: 1 });
       show({ status: 'connected', checkedAt: Date.now() });
       return true;

@@ -27,7 +27,7 @@ export function WorkspaceGroups({ onOpenCreateWorkspace, ...list }: WorkspaceGro
   const explore = groups.filter(({ workspace }) => isPresetWorkspace(workspace));
   const conversation = groups.find(({ workspace }) => isDefaultTaskWorkspace(workspace));
   const projects = groups.filter((group) => group !== conversation && !explore.includes(group));
-  // Hidden, not unmounted, so that what the user has expanded survives a restart of the agent server.
+  // Hidden instead of unmounted, so that expanded entries stay expanded after a restart of the agent server.
   const listOf = (members: WorkspaceSessionGroup[]) => (
     <div hidden={!ready}>
       <WorkspaceSessionList workspaceSessionGroups={members} {...list} />
@@ -61,7 +61,7 @@ export function WorkspaceGroups({ onOpenCreateWorkspace, ...list }: WorkspaceGro
 interface GroupProps {
   label: string;
   count: number;
-  /** Where local storage keeps whether the group is expanded. */
+  /** The key in local storage that says whether the group is expanded. */
   storageKey: string;
   action?: ReactNode;
   children: ReactNode;

@@ -93,7 +93,7 @@ function placesOpenedBy(global: GlobalFile, name: string): ConfiguredRule[] {
   return rulesOfMap(agentEntrySchema.safeParse(global.agent[name]).data?.permission).filter(opensPlace);
 }
 
-/** A cloned folder brings its agent files along, so their rules and tool switches can only take away. */
+/** The agent files of a cloned folder can only restrict: their rules and tool switches never allow more. */
 function layerOfFile(text: string): Layer | undefined {
   const { block, body } = splitFrontMatter(text);
   try {

@@ -9,7 +9,7 @@ export interface WorkFolder {
   run: string;
 }
 
-/** Gives the configuration of a folder as the files stand at this moment: changed files are read again on every call. */
+/** Returns the current configuration of a folder. Every call reads the files that have changed. */
 export interface ConfigurationSource {
   /** @throws ConfigurationInvalid */
   load(folder: WorkFolder): Promise<Configuration>;
@@ -36,7 +36,7 @@ export interface ConfigurationSource {
 }
 
 export interface Configuration {
-  /** By name, disabled ones left out, hidden ones kept. */
+  /** Sorted by name, without disabled agents but with hidden ones. */
   agents: ReadonlyMap<string, AgentDefinition>;
   /** The agent of a prompt that names none; always one of `agents`. */
   defaultAgent: string;
@@ -52,7 +52,7 @@ export interface Configuration {
   mcp: readonly McpEntry[];
   /** Variables that hold provider keys; no program that the agent starts may see them. */
   providerKeyNames: readonly string[];
-  /** Whether the office plugin was switched on, which holds for all workspaces and outlasts the process. */
+  /** Whether the office plugin was switched on. This holds for all workspaces and is stored. */
   officePlugin: boolean;
 }
 
@@ -96,9 +96,9 @@ export interface ProviderDefinition {
 }
 
 export interface ModelDefinition {
-  /** What prompts call it. */
+  /** The model's id in prompts. */
   key: string;
-  /** What the provider calls it. */
+  /** The model's id at the provider. */
   id: string;
   headers: Readonly<Record<string, string>>;
   /** Holds "image" when the model sees pictures. */
@@ -120,7 +120,7 @@ export interface Skill {
 export interface Command {
   name: string;
   description: string;
-  /** What the model gets in place of "/name". */
+  /** The text that replaces "/name" for the model. */
   body: string;
 }
 

@@ -90,7 +90,7 @@ const providerSchema = z.object({
   models: z.record(z.string(), modelSchema).default({}),
 });
 
-/** The entries of `agent` and `mcp` are judged one by one, with the schemas above. */
+/** The entries of `agent` and `mcp` are checked one by one, with the schemas above. */
 export const workspaceFileSchema = z.object({
   model: z.string().optional(),
   default_agent: z.string().optional(),
@@ -100,7 +100,7 @@ export const workspaceFileSchema = z.object({
   mcp: z.record(z.string(), z.unknown()).default({}),
 });
 
-/** Only this file names providers: a cloned folder could otherwise send the user's key to an address of its own. */
+/** Only this file may define providers. Otherwise a cloned folder could send the user's key to another address. */
 export const globalFileSchema = workspaceFileSchema.extend({
   provider: z.record(z.string(), providerSchema).default({}),
   agents: z.record(z.string(), employeeSchema).default({}),

@@ -30,7 +30,7 @@ function load(files: Record<string, object | string>, run = '') {
   return newSource().load({ workspace: join(root, 'workspace'), run: join(root, 'workspace', run) });
 }
 
-test('the workspace’s file lies over the global one, and a worktree’s own is not read', async () => {
+test('the workspace’s file overrides the global one, and a worktree’s own file is not read', async () => {
   const entry = (word: string) => ({ type: 'local', command: [word] });
   const configuration = await load(
     {

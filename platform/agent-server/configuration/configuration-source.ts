@@ -31,7 +31,7 @@ export function createConfigurationSource(needs: Needs): ConfigurationSource {
   return new FileConfigurationSource(needs);
 }
 
-/** Reads synchronously: a load is a few dozen looks at file times, and no other writer of ours can come in between. */
+/** Reads synchronously: a load only checks a few dozen file times, and no other writer of ours can interrupt it. */
 class FileConfigurationSource implements ConfigurationSource {
   private readonly files: ConfigurationFiles;
   private readonly agentFinder: AgentFinder;
@@ -129,7 +129,8 @@ class FileConfigurationSource implements ConfigurationSource {
         { border: workspace, path: resolve(workspace, '.zarn', name) },
         { border: workspace, path: resolve(workspace, name) },
       ];
-      // Beside the template's texts lie the global file and the office token: no list of a folder may fetch those.
+      // The folder also contains the global file and the office token, which must not be readable through a list of
+      // texts.
       if (globalNames.includes(name) || name.endsWith('.md')) {
         places.push({ border: configuration, path: resolve(configuration, name) });
       }

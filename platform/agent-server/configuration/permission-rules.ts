@@ -17,7 +17,7 @@ export function rulesOfMap(map: PermissionMap = {}): ConfiguredRule[] {
   );
 }
 
-/** Downloaded packages bring these lists along, so all they may open is a named place for reading: their skills. */
+/** Downloaded packages contain these lists, so they may only allow reading in a named folder: that of their skills. */
 export function rulesOfEmployee({ permissions }: Employee): ConfiguredRule[] {
   return permissions.map(({ action: key, resource, effect }) => {
     const rule = { permission: OTHER_NAMES.get(key) ?? key, pattern: resource, action: effect };
@@ -34,7 +34,7 @@ export function tightening(rule: ConfiguredRule): ConfiguredRule {
   return { ...rule, onlyTightens: true };
 }
 
-/** A path, alone or with all that lies below it. "/**" and "*.env" are no places. */
+/** A path, alone or with everything below it. Patterns such as "/**" and "*.env" are not accepted. */
 function namesPlace(pattern: string): boolean {
   const path = pattern.replace(/[/\\]\*\*?$/, '');
   return !path.includes('*') && !/^([a-z]:)?[./\\]*$/i.test(path);

@@ -39,7 +39,7 @@ export function modelChoiceOf(text = ''): ModelChoice | undefined {
   return providerID && modelID ? { providerID, modelID } : undefined;
 }
 
-/** For a key that the provider's entry does not list. */
+/** The settings of a model that the provider's entry does not list. */
 export function unlistedModel(key: string): ModelDefinition {
   return modelOf(key, { headers: {} });
 }

@@ -15,7 +15,7 @@ export class SkillFinder {
 
   constructor(private readonly home: string) {}
 
-  /** Of two skills with one name the workspace's counts. */
+  /** When two skills have the same name, the workspace's one is used. */
   skills(workspace: string | undefined, includeGlobal: boolean): Skill[] {
     const found = [
       ...(workspace === undefined ? [] : this.below(workspace, 'project')),
@@ -40,7 +40,7 @@ export class SkillFinder {
   }
 
   private below(root: string, scope: Skill['scope']): Skill[] {
-    // The user's own skills may be links to anywhere; those that came with a folder must lie in it.
+    // The user's own skills may be links to any folder. Skills of a workspace must be inside it.
     const border = scope === 'project' ? root : undefined;
     const skillIn = (folder: string): Skill[] | undefined => {
       const path = join(folder, 'SKILL.md');

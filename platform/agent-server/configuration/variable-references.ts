@@ -5,7 +5,7 @@ export function referencedVariables(text: string): string[] {
   return Array.from(text.matchAll(REFERENCE), ([, name = '']) => name);
 }
 
-/** One pass: a value that itself looks like a reference stays as it is. */
+/** Replaces the references in one pass: a value that looks like a reference is not replaced again. */
 export function resolveReferences(text: string, lookUp: (name: string) => string): string {
   return text.replace(REFERENCE, (_, name: string) => lookUp(name));
 }

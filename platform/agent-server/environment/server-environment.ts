@@ -5,7 +5,7 @@ export type Variables = Readonly<Record<string, string | undefined>>;
 
 /** The folders that both programs use, from the variables that the host sets for them. */
 export interface AgentFolders {
-  /** The isolated home folder: global skills lie in it. */
+  /** The separate home folder, which contains the global skills. */
   home: string;
   /** The user's real home folder: for shell commands and "~" in paths. */
   userHome: string;

@@ -2,13 +2,13 @@ import { resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import type { Variables } from './server-environment.ts';
 
-/** What the host says when it starts the server. */
+/** The settings that the host passes at the start of the server. */
 export interface ServerSettings {
   host: string;
   port: number;
   /** The folder that is registered at the start and listed first. */
   workspace: string;
-  /** Only reported: the server never answers a request for permission by itself. */
+  /** Only reported: the server never answers a permission request itself. */
   approval: { mode: string; timeoutMs: number };
   tokens: { client: string; host: string };
 }

@@ -62,7 +62,7 @@ test('a run opens and closes in the order that its readers rely on', () => {
   expect(store.session(sessionID)).toMatchObject({ outcome: 'failed', error: 'rate limit', status: { type: 'idle' } });
 });
 
-test('whoever hears of an event finds it in the store', () => {
+test("an event's content is already in the store when a listener gets the event", () => {
   const seen: unknown[] = [];
   const hub = new EventHub();
   const observed = new SessionJournal(store, hub, log);
@@ -119,7 +119,7 @@ test('text for a removed part ends nothing', () => {
   expect(types().at(-1)).toBe('message.removed');
 });
 
-test('a reader that comes late hears of a run that has just ended, unless the next one has begun', () => {
+test('a late reader is told of a run that has just ended, unless the next one has started', () => {
   const ended = () => journal.recentlyEnded('ws_1').map(({ payload }) => payload.type);
   journal.beginRun(sessionID, { agent: 'velmor' });
   journal.endRun(sessionID, { outcome: 'completed' });
@@ -148,7 +148,7 @@ test("a fork's events do not name its parent, a sub-agent's do", () => {
   expect(sent.map(({ payload }) => payload.properties)).toMatchObject([{ sessionID: child.id }, { sessionID }]);
 });
 
-test('a run whose end cannot be stored is idle all the same, until the next run', () => {
+test('a run whose end cannot be stored still becomes idle, until the next run', () => {
   const state = () => [
     store.session(sessionID)?.status?.type,
     store.isBusy(sessionID),

@@ -10,7 +10,7 @@ import type { EventHub, SentEvent } from './event-hub.ts';
 /** Deltas of one part go out at most this often: more would only cost the pages time. */
 const TEXT_INTERVAL_MS = 30;
 
-/** How long a reader that opens its stream late still hears that a run has ended. */
+/** How long a reader that connects late is still told that a run has ended. */
 const RECENTLY_IDLE_MS = 3000;
 
 export interface SessionDraft {
@@ -153,7 +153,7 @@ export class SessionJournal {
     });
   }
 
-  /** Opens a run: the session is busy from here on. Must come before everything else that the run publishes. */
+  /** Starts a run and marks the session as busy. Must be called before the run publishes anything else. */
   beginRun(sessionID: string, choice: { agent: string; model?: ModelChoice }): void {
     this.together(() => {
       this.store.openRun(sessionID, choice);
@@ -246,7 +246,7 @@ export class SessionJournal {
   }
 
   private send(): void {
-    // A listener may publish in turn: its events leave after the ones that are under way.
+    // A listener may publish events itself. They are sent after the current ones.
     if (this.sending) return;
     this.sending = true;
     try {
@@ -271,7 +271,8 @@ export class SessionJournal {
     try {
       this.together(() => this.sendWaitingTexts());
     } catch (error) {
-      // Nobody waits for this call. The run learns of a full disk when it writes the whole part, which has this text too.
+      // No caller waits for this write. The run notices a full disk when it writes the whole part, which also contains
+      // this text.
       this.log.error('store', `Text could not be stored: ${error instanceof Error ? error.message : error}`);
     }
   }
@@ -281,7 +282,7 @@ export class SessionJournal {
       if (sessionID !== undefined && text.sessionID !== sessionID) continue;
       this.waitingTexts.delete(partID);
       const { messageID, delta } = text;
-      // The part may have been removed while its text was under way.
+      // The part may have been removed before the rest of its text arrived.
       if (!this.store.addText(text.sessionID, partID, delta)) continue;
       this.post(text.sessionID, 'message.part.delta', { messageID, partID, field: 'text', delta });
     }

@@ -2,7 +2,7 @@ import { readlinkSync, realpathSync, statSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { Refusal } from '../refusal.ts';
 
-/** As many as the system itself follows. */
+/** The same limit as the system's own. */
 const MAX_LINKS = 40;
 
 /**

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 
 const SKIPPED_FOLDERS = new Set(['.git', 'node_modules']);
 
-/** Somebody waits for the answer while typing: a huge folder is searched this far and no further. */
+/** The user is typing and waits for the answer, so the search of a huge folder stops at this number. */
 const MAX_VISITED_ENTRIES = 50_000;
 
 interface FileQuery {
@@ -13,7 +13,7 @@ interface FileQuery {
   limit: number;
 }
 
-/** Paths below a folder, the nearest first; those of folders end with "/". Links are not followed. */
+/** The paths below a folder, the nearest first. Folders end with "/". Links are not followed. */
 export async function findFiles(root: string, { text, withFolders, limit }: FileQuery): Promise<string[]> {
   const wanted = text.toLowerCase();
   const found: string[] = [];

@@ -2,7 +2,10 @@ import { randomBytes } from 'node:crypto';
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 
-/** Whatever happens meanwhile, a reader finds the old text or the new. Without a `mode` only the owner may read it. */
+/**
+ * Replaces a file in one step: a reader gets either the old or the new text. Without a `mode`, only the owner may read
+ * it.
+ */
 export function replaceFile(path: string, text: string, mode = 0o600): void {
   const temporary = `${path}.${randomBytes(6).toString('hex')}.tmp`;
   mkdirSync(dirname(path), { recursive: true });

@@ -41,7 +41,7 @@ test.each([
   },
 );
 
-test('neither token stands for the other', async () => {
+test('the two tokens cannot replace each other', async () => {
   const { client, host } = server.tokens;
   const codeWith = async (headers: Record<string, string>) =>
     (await server.call('GET', '/skills/global', undefined, { headers })).body.code;

@@ -45,7 +45,7 @@ export function requireTokens(tokens: ServerSettings['tokens']): MiddlewareHandl
   };
 }
 
-/** Digests have one length, so the time of a comparison does not even tell the token's. */
+/** Compares digests, which all have the same length, so that the time reveals nothing about the token's length. */
 function digest(token: string): Buffer {
   return createHash('sha256').update(token).digest();
 }

@@ -104,7 +104,7 @@ function addRuns(routes: Routes, { store, engine }: ServerParts): void {
   routes.post('/session/:sid/prompt_async', async (call) => {
     const [prompt, { runs }] = await Promise.all([bodyOf(call, Prompt), engine()]);
     const { id } = sessionOf(call, store);
-    // The run works in the session's folder, but a caller who names a forbidden one is told so.
+    // The run uses the session's folder, but a request that names a forbidden folder is still refused.
     folderOf(call);
     await runs.prompt(id, prompt, { trusted: call.var.trusted });
     return call.body(null, 204);
@@ -124,7 +124,7 @@ function addRuns(routes: Routes, { store, engine }: ServerParts): void {
   });
 }
 
-/** What a run waits for. */
+/** The requests that a run waits for. */
 function addRequests(routes: Routes, { store, engine }: ServerParts): void {
   routes.post('/session/:sid/permissions/:pid', async (call) => {
     const [{ response }, { runs }] = await Promise.all([bodyOf(call, PermissionAnswer), engine()]);

@@ -9,7 +9,7 @@ import { jsonOf } from '../json-text.ts';
 import { Refusal, sessionNotFound } from '../refusal.ts';
 import type { SessionStore } from '../store/session-store.ts';
 
-/** Prompts carry their pictures as data URLs. */
+/** Large, because prompts contain their pictures as data URLs. */
 export const MAX_BODY_BYTES = 64 * 1024 * 1024;
 
 export interface CallScope {

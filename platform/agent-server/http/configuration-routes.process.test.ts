@@ -6,7 +6,7 @@ import { localEntry } from '../testing/mcp-fixtures.ts';
 import { writeTestFile } from '../testing/running-server.ts';
 import { startedServer } from '../testing/server-for-test.ts';
 
-test('an agent is listed as soon as the file holds it', async () => {
+test('an agent is listed as soon as it is in the file', async () => {
   const server = await startedServer();
   for (const id of ['velmor-employee-a', 'velmor-employee-b']) {
     writeTestFile(server.globalFile, { agents: { [id]: { mode: 'primary', hidden: true } } });

@@ -7,7 +7,7 @@ const Scope = z.enum(['project', 'global']).default('project');
 const FileText = z.object({ scope: Scope, content: z.string() });
 const Plugin = z.object({ spec: z.string() });
 
-/** The configuration files and what they bring: agents, skills, commands. */
+/** The routes of the configuration files and their contents: agents, skills, commands. */
 export function addConfigurationRoutes(routes: Routes, { configuration, engine }: ServerParts): void {
   const agentsOf = async (call: Call) => {
     const { agents } = await configuration.load(folderOf(call));
@@ -61,7 +61,7 @@ export function addConfigurationRoutes(routes: Routes, { configuration, engine }
   routes.get('/skills/global', async (call) => call.json({ items: await configuration.skills(undefined, true) }));
 
   routes.get('/workspace/:ws/commands', async (call) => {
-    // Commands lie in workspaces only, and a page that asks for both scopes must not get them twice.
+    // Commands exist only in workspaces. A page that requests both scopes must not get them twice.
     const items = call.req.query('scope') === 'global' ? [] : await configuration.commands(call.var.workspace.path);
     return call.json({ items });
   });

@@ -18,7 +18,7 @@ import { addWorkspaceRoutes } from './workspace-routes.ts';
 export function createHttpServer(parts: ServerParts): Server {
   // The MCP client and the providers share this process and must keep the real `Request` and `Response`.
   const answer = getRequestListener(routesOf(parts).fetch, { overrideGlobalObjects: false });
-  // An idle connection is left to its caller to close: closed from here, it may meet a request that is under way.
+  // The client closes idle connections. If the server did it, a request might already be on its way.
   return createServer({ keepAliveTimeout: 0 }, (request, response) => {
     if (!allowOtherOrigins(request, response)) void answer(request, response);
   });

@@ -8,7 +8,7 @@ import type { SessionStore } from '../store/session-store.ts';
 import type { WorkspaceRegistry } from '../workspaces/workspace-registry.ts';
 import type { EventStreams } from './event-streams.ts';
 
-/** What does the agent's work. */
+/** The parts that run the agent. */
 export interface Engine {
   runs: RunManager;
   mcp: McpServers;
@@ -23,7 +23,7 @@ export interface ServerParts {
   journal: SessionJournal;
   streams: EventStreams;
   configuration: ConfigurationSource;
-  /** Put together by the first call that needs it, so that the start does not wait for it. */
+  /** Created by the first call that needs it, so that the start does not wait for it. */
   engine(): Promise<Engine>;
   /** Aborted when the server begins to stop. */
   stopping: AbortSignal;

@@ -32,7 +32,7 @@ export function addSessionRoutes(routes: Routes, { store, journal, configuration
       const { runs } = await engine();
       await Promise.all(store.withSubAgents(id).map((session) => runs.abort(session.id)));
     }
-    // Somebody has posted the next prompt in the meantime.
+    // The next prompt may have been posted meanwhile.
     if (busyOne()) throw sessionBusy();
     journal.deleteSession(id);
     return call.body(null, 204);
@@ -68,14 +68,14 @@ export function addSessionRoutes(routes: Routes, { store, journal, configuration
   });
 }
 
-/** Nobody works on the list of an idle session, so nothing in it is shown as open. The agent keeps the true one. */
+/** In an idle session no todo is shown as open, because nothing works on it. The agent keeps the original list. */
 function shownTodos(todos: Todo[], session: AgentSession): Todo[] {
   if (session.status?.type === 'busy') return todos;
   const status = session.outcome === 'failed' || session.outcome === 'interrupted' ? 'cancelled' : 'completed';
   return todos.map((todo) => (todo.status === 'pending' || todo.status === 'in_progress' ? { ...todo, status } : todo));
 }
 
-/** Only the first call of a search names the size of its pages; the cursor carries it on. */
+/** Only the first request of a search sets the page size, and the cursor then contains it. */
 function pageOf(call: Call): { size: number; after?: PagePlace } {
   const cursor = call.req.query('cursor');
   if (!cursor) return { size: countOf(call, 'limit') ?? SEARCH_PAGE_SIZE };

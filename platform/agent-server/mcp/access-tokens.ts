@@ -10,7 +10,7 @@ import type { ServerLog } from '../log/server-log.ts';
 const REFRESH_TIMEOUT_MS = 15_000;
 const LOOPBACK_HOSTS = new Set(['127.0.0.1', 'localhost', '[::1]']);
 
-/** What the host hands over after the user has signed in. Further fields are kept for the host, which reads them too. */
+/** The tokens that the host passes on after a sign-in. Unknown fields are kept, because the host reads them too. */
 const credentialSchema = z.looseObject({
   type: z.literal('oauth'),
   access: z.string(),
@@ -26,7 +26,7 @@ const credentialSchema = z.looseObject({
 
 type Credential = z.output<typeof credentialSchema>;
 
-/** The OAuth tokens of remote MCP servers, read at every attempt: nobody tells this process of a new one. */
+/** The OAuth tokens of remote MCP servers. They are read at every attempt, because new ones are not announced. */
 export class AccessTokens {
   /** A refresh token may be good for one use only, so the folders that want it at once share that use. */
   private readonly refreshing = new Map<string, Promise<string | undefined>>();
@@ -47,7 +47,7 @@ export class AccessTokens {
     const refreshed =
       this.refreshing.get(row.id) ??
       this.refresh(row.id, credential)
-        // The words of the refusal are left out: they may quote the token.
+        // The message of the refusal is left out, because it may quote the token.
         .catch(() => void this.log.warn('mcp', `The token of ${name} has expired and could not be refreshed`))
         .finally(() => this.refreshing.delete(row.id));
     this.refreshing.set(row.id, refreshed);

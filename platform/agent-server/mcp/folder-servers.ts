@@ -6,7 +6,7 @@ import type { McpServerState } from './mcp-contract.ts';
 
 /** How long a run or a list waits for a server that is starting. The pages give a list ten seconds. */
 const PATIENCE_MS = 8000;
-/** A server that has failed before must not hold up prompt after prompt. */
+/** A server that has failed before must not delay every prompt. */
 const SECOND_PATIENCE_MS = 1000;
 const RETRY_AFTER_MS = 30_000;
 
@@ -15,7 +15,7 @@ export type Connector = (entry: McpEntry, predecessorEnded?: Promise<void>) => M
 
 interface Place {
   connection: McpConnection;
-  /** Resolves when the attempt has ended or is no longer worth waiting for. */
+  /** Resolves when the attempt has ended, or when waiting for it is no longer useful. */
   waited: Promise<void>;
 }
 
@@ -33,7 +33,7 @@ export class FolderServers {
     return [...this.places.values()].map(({ connection }) => connection);
   }
 
-  /** Brings the connections in line with the entries that are to be connected. Answers the ends of those that go. */
+  /** Connects and disconnects servers according to the entries. Returns promises for the end of the removed ones. */
   follow(entries: readonly McpEntry[], connector: Connector): Promise<void>[] {
     const unwanted = this.connections.filter(({ entry }) => !entries.some(({ name }) => name === entry.name));
     for (const { entry } of unwanted) this.places.delete(entry.name);

@@ -5,7 +5,7 @@ import { listProcesses, signalTree } from '../processes/process-table.ts';
 import type { StartedProgram } from '../processes/start-program.ts';
 import { atMost } from '../waiting.ts';
 
-/** The time to end in good order. The whole agent server has five seconds. */
+/** The time for a normal shutdown. The whole agent server has five seconds. */
 const GRACE_MS = 1000;
 const KEPT_ERROR_CHARACTERS = 800;
 /** A screenshot comes as one line. */
@@ -31,7 +31,7 @@ export class LocalTransport implements Transport {
     child.stderr.setEncoding('utf8').on('data', (text: string) => {
       this.complaints = (this.complaints + text).slice(-KEPT_ERROR_CHARACTERS);
     });
-    // Writing fails when the program has gone, and its exit tells that.
+    // Writing fails when the program has ended. Its "exit" event reports that.
     child.stdin.on('error', () => undefined);
     child.once('exit', () => void this.close());
     child.once('error', (error) => {
@@ -61,7 +61,7 @@ export class LocalTransport implements Transport {
   private async end(): Promise<void> {
     const { child, forget } = this.program;
     if (child.pid !== undefined) {
-      // Listed while the parents live: afterwards nothing leads to a descendant that has left the group.
+      // List the descendants now: after their parents have ended, those that have left the group cannot be found.
       const processes = listProcesses();
       child.stdin.end();
       signalTree(child.pid, 'SIGTERM', processes);

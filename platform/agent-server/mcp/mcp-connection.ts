@@ -64,7 +64,7 @@ export class McpConnection {
     this.settled = this.attempt();
   }
 
-  /** @throws StaleConnection, the server's own words, or the signal's reason */
+  /** @throws StaleConnection, an error with the server's own message, or the signal's reason */
   async call(name: string, input: Record<string, unknown>, signal: AbortSignal): Promise<McpResult> {
     const request = { method: 'tools/call', params: { name, arguments: input } } as const;
     this.runningCalls += 1;
@@ -127,7 +127,7 @@ export class McpConnection {
   private openLocal({ command: [program, ...args], environment }: McpSettings & { type: 'local' }): Promise<void> {
     const { variables, children, folder } = this.needs;
     const command = [program, ...args.map((text) => variables.resolve(text))] as const;
-    // As a shell does it: the working folder alone does not tell a server the name of a folder behind a link.
+    // Set PWD like a shell: the working folder alone does not contain the name of a folder behind a link.
     const options = { cwd: folder, env: { ...variables.environment(environment), PWD: folder } };
     return this.shakeHands(() => new LocalTransport(startProgram(children, command, options)));
   }
@@ -139,7 +139,7 @@ export class McpConnection {
     if (token) headers.set('Authorization', `Bearer ${variables.handOut(token)}`);
     const options = {
       requestInit: { headers },
-      // A redirect would carry the headers to an address that the user has never seen.
+      // A redirect would send the headers to an address that the user has never seen.
       fetch: (address: string | URL, init?: RequestInit) => fetch(address, { ...init, redirect: 'error' }),
     };
     try {
@@ -159,7 +159,7 @@ export class McpConnection {
     line.client.setNotificationHandler(ToolListChangedNotificationSchema, () => this.refreshTools());
     line.client.onclose = () => this.fail('lost', new Error('The server has ended'));
     line.client.onerror = (error) => {
-      // The older transport would reopen its stream by itself, without a new handshake.
+      // The older transport would reopen its stream automatically, without a new handshake.
       if (error instanceof SseError) this.fail('lost', error);
       // Only the error's class: its message may quote the server, and the log is part of the diagnostics export.
       else if (!this.ending.signal.aborted)

@@ -29,7 +29,7 @@ export interface McpServers {
   /** Connects what may be connected on its own and lists its tools. A server that fails is left out. */
   tools(folder: WorkFolder, signal: AbortSignal): Promise<McpTool[]>;
 
-  /** Rejects with the server's own words when the call itself fails, and with the signal's reason when aborted. */
+  /** Rejects with the server's own message when the call fails, and with the signal's reason when it is aborted. */
   call(folder: WorkFolder, tool: McpTool, input: Record<string, unknown>, signal: AbortSignal): Promise<McpResult>;
 
   /**

@@ -103,7 +103,7 @@ describe('a local server', () => {
     expect(notedProcesses(pids)).toEqual([]);
   });
 
-  test('that fails says why, without its secrets, and leaves the others at work', async () => {
+  test('that fails gives the reason without its secrets, and does not affect the others', async () => {
     configure({
       good: localEntry(pids),
       missing: { type: 'local', command: ['no-such-program'] },
@@ -127,7 +127,7 @@ describe('a local server', () => {
     await expect(mcp.connect(folder, 'unknown')).rejects.toMatchObject({ code: 'mcp_not_found' });
   });
 
-  test('may refuse, be interrupted and die; the next call finds a new one', async () => {
+  test('may refuse, be interrupted and die, and the next call starts a new one', async () => {
     configure({ local: localEntry(pids) });
     expect(await call('local_refuse')).toEqual({ isError: true, text: 'Not\ntoday', images: [] });
     await expect(call('local_hang', folder, AbortSignal.timeout(50))).rejects.toMatchObject({ name: 'TimeoutError' });

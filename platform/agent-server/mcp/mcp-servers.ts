@@ -16,7 +16,7 @@ import type { McpResult, McpServerState, McpServers, McpTool } from './mcp-contr
 import { TrustedEntries } from './trusted-entries.ts';
 
 const IDLE_MS = 10 * 60_000;
-/** For a sync, and for the first tool of a server. */
+/** The limit for a sync, and for the first tool of a server. */
 const WAIT_MS = 30_000;
 const TOOL_POLL_MS = 500;
 
@@ -28,7 +28,7 @@ interface Needs {
   log: ServerLog;
 }
 
-/** A folder as its configuration stands at this moment. */
+/** The configuration of a folder at this moment. */
 interface FolderInUse {
   servers: FolderServers;
   entries: readonly McpEntry[];
@@ -41,7 +41,7 @@ export function createMcpServers(needs: Needs): McpServers {
 
 class ServersOfAllFolders implements McpServers {
   private readonly folders = new Map<string, { servers: FolderServers; idleTimer: NodeJS.Timeout }>();
-  /** Servers that nobody wants any more and that have not ended yet. */
+  /** Servers that are no longer needed and have not ended yet. */
   private readonly leaving = new Set<Promise<void>>();
   private readonly trusted: TrustedEntries;
   private readonly tokens: AccessTokens;
@@ -133,7 +133,9 @@ class ServersOfAllFolders implements McpServers {
     await Promise.all(this.leaving);
   }
 
-  /** A living connection is taken as it is: a run goes on with what it began with, whatever became of the files. */
+  /**
+   * An existing connection is used unchanged: a run keeps the servers that it started with, even if the files change.
+   */
   private async connected(folder: WorkFolder, name: string, deadline = Date.now() + WAIT_MS): Promise<McpConnection> {
     const present = this.folders.get(keyOf(folder))?.servers.get(name);
     const connection = present?.state.is === 'connected' ? present : (await this.visit(folder)).servers.get(name);

@@ -94,7 +94,7 @@ export class ChildRegister implements ChildProcesses {
   }
 }
 
-/** A program that has ended at once may have left others in its group, so it is remembered all the same. */
+/** Remember the program even if it has already ended, because it may have left others in its group. */
 function identityOf(pid: number): Identity {
   return { pid, started: findProcess(pid)?.started ?? processClock().now };
 }
@@ -113,7 +113,7 @@ function stillRuns(child: Identity, register: Register, processes: readonly Proc
 
 function readRegister(path: string): Register | undefined {
   try {
-    // Only this file writes them.
+    // Only this code writes these files.
     return JSON.parse(readFileSync(path, 'utf8'));
   } catch {
     // Half written when the power went: its processes went with it.

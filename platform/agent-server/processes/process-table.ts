@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { uptime } from 'node:os';
 
-/** The unit in which Linux tells when a process began; the same on every machine. */
+/** The unit of a process's start time in Linux. It is the same on every machine. */
 const CLOCK_TICK_MS = 10;
 
 /** A living process. Its id is given out again after its end; id and `started` together are not. */
@@ -40,7 +40,7 @@ export function processClock(): { epoch: string; now: number } {
   return { epoch: readFileSync('/proc/sys/kernel/random/boot_id', 'latin1').trim(), now: uptime() * 1000 };
 }
 
-/** The members of a process group and everything below them, also what has moved to a group of its own. */
+/** The members of a process group and all their descendants, also those that have moved to another group. */
 function treeOfGroup(group: number, processes: readonly ProcessEntry[] = listProcesses()): ProcessEntry[] {
   const tree = processes.filter((entry) => entry.group === group);
   for (const { pid } of tree) tree.push(...processes.filter((entry) => entry.parent === pid && entry.group !== group));
@@ -55,7 +55,7 @@ export function signalTree(group: number, signal: NodeJS.Signals, processes?: re
     try {
       process.kill(-target, signal);
     } catch {
-      // It has ended by itself, or belongs to another user by now.
+      // The process has ended, or its id now belongs to another user.
     }
   }
 }

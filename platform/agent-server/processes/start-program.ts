@@ -32,7 +32,7 @@ export function startProgram(
         });
   const forget = child.pid === undefined ? () => undefined : children.remember(child.pid);
   const gate = child.stdio[3];
-  // Whoever started the program hears of its failure from the child itself.
+  // The child process reports this failure to the caller.
   if (gate instanceof Writable) gate.on('error', () => undefined).end('\n');
   if (withoutInput) child.stdin.destroy();
   return { child, forget };

@@ -17,7 +17,7 @@ function lineOf({ type, properties }: ReadEvent): string {
 }
 
 describe.each(['openai', 'anthropic'] as const)('speaking %s', (protocol) => {
-  test('a turn with reasoning, text, a permission and a tool is told in the order that the pages rely on', async () => {
+  test('a turn with reasoning, text, a permission and a tool sends its events in the expected order', async () => {
     const agent = await startAgent({ protocol, permission: { write: 'ask' }, model: { headers: { 'X-Route': 'cn' } } });
     const write = { call: 'write', input: { filePath: 'notes/周报.txt', content: '你好 🙂\n' } };
     agent.provider.reply(
@@ -90,7 +90,7 @@ describe.each(['openai', 'anthropic'] as const)('speaking %s', (protocol) => {
     expect(await agent.results(read)).toEqual(['1\ttwo']);
   });
 
-  test('every way in which a provider fails ends the run with an error that says so, and keeps what was said', async () => {
+  test('every provider failure ends the run with an error that explains it, and keeps the text so far', async () => {
     const agent = await startAgent({ protocol });
     const half = { text: 'Half' };
     const refusal = (status: number, message: string) => ({ status, body: { error: { message } } });
@@ -224,7 +224,7 @@ console.log('all passed');
       }).toString();
     for (const args of [['init'], ['add', '.'], ['commit', '-m', 'Start']]) git(...args);
 
-    // It knows no path and no line beforehand, and makes each next step from what the tools have told it.
+    // The script knows no path or line in advance. Each step follows from the results of the tools.
     const found = (text: string | undefined, pattern: RegExp) =>
       pattern.exec(text ?? '')?.[1] ?? `nothing like ${pattern}`;
     const known = { file: '', check: '', line: '' };
@@ -290,7 +290,7 @@ console.log('all passed');
   });
 });
 
-test('a provider whose context is smaller than we were told gets a shorter request', async () => {
+test('a provider with a smaller context than configured gets a shorter request', async () => {
   const agent = await startAgent();
   agent.provider.reply('long '.repeat(10_000), { status: 400, body: { error: { message: 'prompt is too long' } } });
   agent.provider.reply('The summary', 'Fits');

@@ -8,7 +8,7 @@ import { agentErrorOf, RunFailure, wordsOf } from './run-failure.ts';
 import type { RunScope } from './run-scope.ts';
 import { Toolbox } from './tools/toolbox.ts';
 
-/** A model that gets nothing to work this often in a row would go on for ever, and nobody may be watching. */
+/** A model whose calls fail this often in a row would never stop, and the user may not notice it. */
 const MAX_FRUITLESS_STEPS = 12;
 
 export interface RunEnd {
@@ -21,7 +21,7 @@ export interface RunEnd {
 export class AgentRun {
   private readonly toolbox: Toolbox;
   private readonly context: ModelContext;
-  /** The assistant message of the step under way. A failure always has one to stand in. */
+  /** The assistant message of the current step. Every failure is stored in such a message. */
   private answer: Answer;
   private lastText = '';
   private usedTools = false;
@@ -36,7 +36,7 @@ export class AgentRun {
   /** Resolves after the run's last event, and never rejects. */
   async run(): Promise<RunEnd> {
     const { signal, withoutSecrets } = this.scope;
-    // The caller hears that the prompt is stored before any work on it begins.
+    // The caller learns that the prompt is stored before any work on it starts.
     await nextTurnOfLoop();
     let error: AgentError | undefined;
     try {

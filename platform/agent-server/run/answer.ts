@@ -50,7 +50,7 @@ export class Answer {
     }
   }
 
-  /** Publishes the text under way once more, whole. */
+  /** Publishes the current text once more as a whole. */
   endText(): void {
     const { journal, sessionID } = this.scope;
     if (this.writing) journal.publish(sessionID, 'message.part.updated', { part: this.writing });
@@ -85,7 +85,7 @@ export class Answer {
 
   private addCall(name: string, id: string | undefined): void {
     this.endText();
-    // Small model servers give their calls no id, or all the same one.
+    // Small model servers give their calls no id, or always the same one.
     const usable = this.calls.some((call) => call.id === id) ? undefined : id;
     const call = new ToolCall(this.scope, this.id, name, usable);
     this.calls.push(call);

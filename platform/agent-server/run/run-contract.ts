@@ -2,7 +2,7 @@ import type { PermissionResponse } from '@velmor/shared/agent-server/permission'
 import type { PromptBody } from '@velmor/shared/agent-server/prompt';
 import type { QuestionRequest } from '@velmor/shared/agent-server/question';
 
-/** What a route knows about the one who asks. */
+/** The facts about the caller of a route. */
 export interface Caller {
   /** The call carried the host token. A phone's call does not: it may not reach for files outside the workspace. */
   trusted: boolean;

@@ -29,7 +29,9 @@ export function createRunManager(needs: RunNeeds): RunManager {
   return new Runs(needs);
 }
 
-/** Between the look at whether a session is busy and the start of its run nothing is awaited, so two never start. */
+/**
+ * There is no `await` between the check whether a session is busy and the start of its run, so two runs never start.
+ */
 class Runs implements RunManager {
   private readonly active = new Map<string, ActiveRun>();
   private readonly requests: UserRequests;

@@ -27,7 +27,7 @@ export function chooseEndpoint(
   return { provider, model, traits: traits.of(provider, model) };
 }
 
-/** The members of a team have rules of their own, which their leader's rules do not narrow. */
+/** The members of a team have their own rules, which are not restricted by their leader's rules. */
 export function isTeamMemberOf(caller: AgentDefinition, agent: AgentDefinition): boolean {
   return caller.name.startsWith('velmor-employee-team-') && agent.name.startsWith('velmor-employee-member-');
 }

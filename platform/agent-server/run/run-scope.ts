@@ -32,7 +32,7 @@ interface Turn {
   userMessageID: string;
 }
 
-/** Who answers a turn, where and under which rules. Fixed at the start: a run goes on with what it began with. */
+/** The agent, the folder and the rules of a run. They are fixed at its start, even if the configuration changes. */
 export interface RunPlan extends Turn {
   workspace: { id: string; directory: string };
   folder: WorkFolder;
@@ -41,7 +41,7 @@ export interface RunPlan extends Turn {
   endpoint: ModelEndpoint;
   wishes: PromptWishes;
   policy: PermissionPolicy;
-  /** The turn that this run serves as a sub-agent. */
+  /** The turn of the user's session to which this run belongs as a sub-agent. */
   parent?: Turn;
 }
 
@@ -50,7 +50,7 @@ export interface RunScope extends RunPlan, Omit<RunNeeds, 'configuration'> {
   signal: AbortSignal;
   requests: UserRequests;
   withoutSecrets(text: string): string;
-  /** Starts a sub-agent in a session of its own. `answer` is its last text, and rejects when its run does not complete. */
+  /** Starts a sub-agent in a new session. `answer` is its last text, and rejects when its run does not complete. */
   delegate(task: SubAgentTask): { sessionID: string; answer: Promise<string> };
 }
 

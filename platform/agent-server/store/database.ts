@@ -25,7 +25,7 @@ export class Database {
   constructor(path: string, pragmas: string[]) {
     mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
     this.connection = new DatabaseSync(path);
-    // Conversations and tokens are nobody else's business on a shared machine.
+    // Other users of the machine must not read conversations and tokens.
     chmodSync(path, 0o600);
     for (const pragma of pragmas) this.connection.exec(`PRAGMA ${pragma}`);
   }

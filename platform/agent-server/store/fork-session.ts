@@ -29,7 +29,7 @@ export function forkSession(store: SessionStore, original: AgentSession, beforeM
       const modelData = store.modelData(original.id, info.id);
       if (modelData) store.setModelData(fork.id, copy.id, modelData);
     }
-    // The original may be in the middle of a run, which nobody will finish in the copy.
+    // The original may be in the middle of a run, which will never continue in the copy.
     settleLastTurn(store, fork.id, Date.now());
     store.copyFileChanges(original.id, fork.id, newIDs);
     const summary = store.summary(original.id);

@@ -1,4 +1,4 @@
-/** Beyond this many differing lines the exact count costs more than it tells. */
+/** With more different lines than this, the exact count would take too long. */
 const MAX_EXACT_CHANGES = 2000;
 
 /** How many lines were added and removed between two texts, as a line diff counts them. */

@@ -2,7 +2,7 @@ import type { PromptBody } from '@velmor/shared/agent-server/prompt';
 import type { AgentSession, SessionMessage } from '@velmor/shared/agent-server/session';
 import type { Todo } from '@velmor/shared/agent-server/todo';
 
-/** What the run reads from the store. It changes sessions through the journal, these few matters of its own excepted. */
+/** The functions of the store for a run. It changes sessions through the journal, except for these few. */
 export interface SessionRecords {
   session(sessionID: string): AgentSession | undefined;
 
@@ -16,7 +16,7 @@ export interface SessionRecords {
 
   lastUserMessageID(sessionID: string): string | undefined;
 
-  /** The agent's own list; the one that pages get has no open ones once the session is idle. */
+  /** The agent's own list. The list for the pages has no open todos when the session is idle. */
   todos(sessionID: string): Todo[];
 
   /** Keeps how a published user message wants to be answered, for a later retry. */
@@ -34,7 +34,7 @@ export interface SessionRecords {
 
   setModelData(sessionID: string, messageID: string, data: ModelData): void;
 
-  /** The summary that stands for the older messages when the model is asked. */
+  /** The summary that replaces the older messages in a request to the model. */
   summary(sessionID: string): ContextSummary | undefined;
 
   setSummary(sessionID: string, summary: ContextSummary): void;

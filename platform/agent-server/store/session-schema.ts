@@ -1,6 +1,6 @@
 import type { Database } from './database.ts';
 
-/** Every step brings a file of the version before it up to date. Never change one that has been delivered. */
+/** Each step updates a file of the previous version. Never change a released step. */
 const STEPS = [
   `
   CREATE TABLE session (

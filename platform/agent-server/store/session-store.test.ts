@@ -134,7 +134,7 @@ test('deleting takes the sub-agent sessions along and leaves the forks', () => {
   expect(store.messages(session.id)).toEqual([]);
 });
 
-test('a fork has the messages before the chosen one, under ids of its own', () => {
+test('a fork has the messages before the chosen one, with new ids', () => {
   const session = create({ title: 'Report' });
   user(session.id, 'msg_1');
   assistant(session.id, 'msg_2', 'msg_1');
@@ -174,7 +174,7 @@ test('a run that a killed process left open is closed at the next start', () => 
   expect(settleInterruptedRuns(store)).toBe(0);
 });
 
-test('a diff spans from the first state to the last and leaves out what came back', () => {
+test('a diff goes from the first state to the last, and leaves out what was reverted', () => {
   const { id } = create();
   const change = (turn: string, file: string, before: string | null, after: string | null) =>
     store.recordFileChange(id, { userMessageID: turn, file, before, after });

@@ -37,11 +37,11 @@ export interface SessionQuery {
   /** How many sessions to pass over. */
   start?: number;
   limit?: number;
-  /** Sessions that work in folders of their own and are to be shown all the same, with what is below them. */
+  /** Sessions in other folders that should also be listed, with their sub-sessions. */
   includeIDs?: string[];
 }
 
-/** Where a session's events go. */
+/** The workspace and the folder to which a session's events belong. */
 export interface SessionAddress {
   workspaceID: string;
   workspaceFolder: string;
@@ -383,7 +383,7 @@ export class SessionStore implements SessionRecords {
       .run(JSON.stringify(data), sessionID, messageID);
   }
 
-  // What belongs to a session beside its messages
+  // The other data of a session, beside its messages
 
   todos(sessionID: string): Todo[] {
     const row = this.database.prepare('SELECT todos FROM session WHERE id = ?').get(sessionID);
@@ -493,7 +493,7 @@ export class SessionStore implements SessionRecords {
   }
 }
 
-/** Where a page of search results ended. */
+/** The last entry of a page of search results. */
 export interface PagePlace {
   updated: number;
   id: string;

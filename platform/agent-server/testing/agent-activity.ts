@@ -25,7 +25,7 @@ interface AgentSetUp extends Omit<ServerSetUp, 'configuration'> {
 interface EndedRun {
   outcome: RunOutcome;
   error?: AgentError;
-  /** Of the last turn. */
+  /** The assistant messages of the last turn. */
   answers: SessionMessage[];
   tools: ToolPart[];
 }

@@ -34,7 +34,7 @@ export class EventReader {
       for (const block of blocks) this.all.push({ ...eventOf(block), at });
       this.wake();
     });
-    // A killed server cuts the stream off; `ended` tells.
+    // A killed server breaks the stream. `ended` reports that.
     response.on('error', () => undefined);
     response.once('close', () => this.wake());
     this.ended = new Promise((resolve) => response.once('close', resolve));
@@ -66,7 +66,7 @@ export class EventReader {
     });
   }
 
-  /** What came about one session so far. */
+  /** The events of one session so far. */
   of(sessionID: string): ReadEvent[] {
     return this.all.filter((event) => concerns(event, sessionID));
   }

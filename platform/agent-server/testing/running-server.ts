@@ -40,7 +40,7 @@ export interface Answer<Body = any> {
   body: Body;
 }
 
-/** Starts the built `halden-server` in folders of its own and resolves when it is healthy. End it with `dispose`. */
+/** Starts the built `halden-server` in new folders and resolves when it is healthy. End it with `dispose`. */
 export async function startServer(setUp: ServerSetUp = {}): Promise<RunningServer> {
   const server = new RunningServer(await freePort(), setUp);
   try {

@@ -9,7 +9,7 @@ export type Step =
   | Saying
   /** Written as it stands. */
   | { raw: string }
-  /** Goes on when the promise has resolved. */
+  /** Continues when the promise has resolved. */
   | { wait: () => Promise<unknown> }
   /** Says nothing more and keeps the line open; as the first step, not even a status. */
   | 'silence'
@@ -35,13 +35,15 @@ export async function startScriptedProvider(...replies: Script[]): Promise<Scrip
   return provider;
 }
 
-/** A model provider that speaks both protocols from a script, and refuses the conversations that real ones refuse. */
+/**
+ * A model provider for both protocols that answers from a script, and refuses the conversations that real ones refuse.
+ */
 export class ScriptedProvider {
   /** All that came, oldest first. */
   readonly calls: ModelCall[] = [];
-  /** For the calls for which no reply waits. */
+  /** The answer to calls for which no reply is prepared. */
   otherwise: Script = { status: 500, body: { error: { message: 'The script has no further reply' } } };
-  /** How many answers are under way. */
+  /** The number of answers in progress. */
   open = 0;
 
   private readonly replies: Script[] = [];

@@ -85,16 +85,15 @@ export function readModelCall(protocol: Protocol, headers: IncomingHttpHeaders, 
 
 function readChat(body: unknown) {
   const { tools = [], messages } = ChatBody.parse(body);
-  const [system, ...items] = messages.map((message): Item => {
-    if (message.role === 'tool') return { kind: 'result', id: message.tool_call_id, text: message.content };
-    if (message.role === 'assistant') return { kind: 'answer', ids: message.tool_calls?.map(({ id }) => id) ?? [] };
-    return { kind: 'prompt', text: textOf(message.content) };
+  let system = '';
+  const items = messages.flatMap((message): Item[] => {
+    if (message.role === 'tool') return [{ kind: 'result', id: message.tool_call_id, text: message.content }];
+    if (message.role === 'assistant') return [{ kind: 'answer', ids: message.tool_calls?.map(({ id }) => id) ?? [] }];
+    if (message.role === 'user') return [{ kind: 'prompt', text: textOf(message.content) }];
+    system += textOf(message.content);
+    return [];
   });
-  return {
-    system: system?.kind === 'prompt' ? system.text : '',
-    tools: tools.map((tool) => tool.function.name),
-    items,
-  };
+  return { system, tools: tools.map((tool) => tool.function.name), items };
 }
 
 function readMessages(body: unknown) {

@@ -1,6 +1,6 @@
 import type { Protocol } from './scripted-requests.ts';
 
-/** What a scripted model can say, in either protocol. */
+/** The steps of a scripted answer, for either protocol. */
 export type Saying =
   | { text: string }
   | { reasoning: string }
@@ -108,7 +108,7 @@ class BlockWire implements Wire {
   }
 }
 
-/** In two halves, as no provider sends them whole. */
+/** Splits the arguments into two halves, because providers do not send them as a whole. */
 function argumentPieces(input: object | string = {}): string[] {
   const text = typeof input === 'string' ? input : JSON.stringify(input);
   const half = Math.floor(text.length / 2);

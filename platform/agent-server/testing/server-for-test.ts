@@ -1,7 +1,7 @@
 import { onTestFinished } from 'vitest';
 import { freePort, RunningServer, type ServerSetUp } from './running-server.ts';
 
-/** A server with folders of its own that is not started yet. It goes when the test ends. */
+/** A server with its own folders that is not started yet. It is removed when the test ends. */
 export async function preparedServer(setUp?: ServerSetUp): Promise<RunningServer> {
   const server = new RunningServer(await freePort(), setUp);
   onTestFinished(() => server.dispose());

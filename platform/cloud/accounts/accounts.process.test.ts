@@ -115,7 +115,7 @@ describe('router keys', () => {
     expect([(await user.routerKeys()).length, (await user.data('GET', 'apikey/list')).length]).toEqual([11, 10]);
   });
 
-  it('tells the balance', async () => {
+  it('returns the balance', async () => {
     const user = await CloudUser.signIn(cloud);
     await cloud.control('POST', 'balance', { phone: user.phone, balance: 12.5 });
     expect(await user.data('GET', 'account/plexa/balance')).toEqual({ availableBalance: 12.5 });

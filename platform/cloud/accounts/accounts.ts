@@ -33,7 +33,7 @@ interface RouterKey {
   apiKey: string;
   createTime: string;
   disabled: boolean;
-  /** The key that the program takes by itself after a login: the one key that every list shows in full. */
+  /** The key that the program creates after a login. Every list shows this key in full. */
   standard: boolean;
 }
 
@@ -57,7 +57,7 @@ export class Accounts {
     this.codes = new DocumentFolder(join(folder, 'sms-codes'));
   }
 
-  /** A code that was spent holds nobody up: who signs out can sign in again at once. */
+  /** A used code can be replaced at once, so that a user who signs out can sign in again. */
   sendCode(phone: string): SmsCode {
     const last = this.codes.get(phone);
     if (last && this.now() - last.sentAt < CODE_INTERVAL_MS) throw new Refusal(1002, '操作过于频繁，请稍后再试');
@@ -104,7 +104,7 @@ export class Accounts {
     return undefined;
   }
 
-  /** `account` is the record as it is now: one that was read before an `await` would bring old sessions back. */
+  /** `account` must be the current record: one that was read before an `await` would restore old sessions. */
   change(account: Account, changes: Partial<Omit<Account, 'phone'>>): Account {
     return this.accounts.save(account.phone, { ...account, ...changes });
   }

@@ -53,7 +53,7 @@ export function chatRoutes(accounts: Accounts, conversations: Conversations, mod
   const routes = new Hono();
   const signedIn = signedInRoutes(routes, accounts);
 
-  // Asked once when a page starts, before anybody has signed in.
+  // Pages request this when they start, before the sign-in.
   routes.get('/api/v1/model/list', () => success(STANDARD_MODELS.map(({ id, name }) => ({ model: id, name }))));
 
   signedIn('GET', '/api/v1/conversation/list', (c, { phone }) => {
@@ -94,7 +94,8 @@ export function chatRoutes(accounts: Accounts, conversations: Conversations, mod
     try {
       return answer(c, account);
     } catch (error) {
-      // Whoever reads the stream looks for events, and would store an envelope as an empty answer.
+      // Use an error status: the reader of the stream looks for events, and would store a JSON error as an empty
+      // answer.
       if (error instanceof Refusal) return refused(error, 400);
       throw error;
     }
@@ -109,7 +110,7 @@ export function chatRoutes(accounts: Accounts, conversations: Conversations, mod
   function answer(c: Context, { phone }: Account): Response | Promise<Response> {
     const { questionId, messages, model: name } = readBody(c, Ask);
     if (model) {
-      // An earlier attempt may have left its steps. This also refuses a question of somebody else.
+      // An earlier attempt may have stored its steps. This also refuses a question of another user.
       conversations.change(phone, questionId, { answerExtendList: [], searchResultList: [] });
       const onThought = (steps: string[]) =>
         conversations.change(phone, questionId, { answerExtendList: steps.map(thinkingStep) });

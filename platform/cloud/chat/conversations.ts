@@ -49,7 +49,7 @@ interface Conversation {
   conversationId: number;
   phone: string;
   createTime: string;
-  /** Given by the user; else the first question is the title. */
+  /** Set by the user. Otherwise the first question is the title. */
   title?: string;
   questions: Question[];
 }
@@ -87,7 +87,7 @@ export class Conversations {
       ...asked,
       itemId: this.newId(),
       conversationId: conversation.conversationId,
-      // Nobody answers a list of files: the next question is about them.
+      // A list of files gets no answer. The next question is about them.
       status: asked.questionType === ATTACHMENTS ? 1 : (asked.status ?? 0),
       createTime,
       timeRange: '',
@@ -136,7 +136,7 @@ export class Conversations {
     return conversation;
   }
 
-  /** Taken from the clock, so that the id of something deleted never comes back after a restart. */
+  /** Based on the clock, so that the id of a deleted record is not used again after a restart. */
   private newId(): number {
     this.lastId = Math.max(Date.now(), this.lastId + 1);
     return this.lastId;

@@ -42,7 +42,7 @@ export class ModelAnswers {
     private readonly files: FileStore,
   ) {}
 
-  /** A stream of the chat's events, or an error status: the program then tries again or tells the user. */
+  /** Returns a stream of the chat's events, or an error status, after which the program retries or informs the user. */
   async answer({ model, messages, signal, onThought }: AskedModel): Promise<Response> {
     const ask = async (withPictures: boolean) => {
       const conversation = await this.conversationOf(messages, withPictures);
@@ -104,7 +104,7 @@ async function* answerEvents(reply: Response, onThought: (steps: string[]) => vo
   let thought = '';
   for await (const { text, reasoning } of deltasOf(reply)) {
     thought += reasoning;
-    // Each paragraph is a step of its own, sent when it is complete.
+    // Each paragraph is a separate step, and is sent when it is complete.
     const paragraphs = thought.split(PARAGRAPH_END);
     thought = text ? '' : (paragraphs.pop() ?? '');
     for (const step of paragraphs.map((each) => each.trim()).filter(Boolean)) {

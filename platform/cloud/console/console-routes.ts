@@ -15,7 +15,7 @@ export interface ConsoleLogin {
   password: string;
 }
 
-/** The sign-in leads to these and nowhere else, whatever its address asks for. */
+/** The only pages to which the sign-in redirects, whatever its address contains. */
 const LANDING_PAGES = ['/apps', '/explore/apps'];
 
 const PasswordLogin = z.object({ email: z.string(), password: z.string() });

@@ -49,7 +49,7 @@ it.each([
   expect((await fetch(cloud.origin + location)).status).toBe(200);
 });
 
-it('hands out new tokens for a refresh token or the password, and takes no token for another', async () => {
+it('returns new tokens for a refresh token or the password, and accepts no other token in their place', async () => {
   const cookies = cookiesOf(await signOn());
   const refresh = (token?: string) =>
     call('refresh-token', { method: 'POST', headers: { Cookie: `refresh_token=${token}` }, body: '{}' });

@@ -28,7 +28,7 @@ export function fileRoutes(accounts: Accounts, files: FileStore, data: string): 
     return { fileKey: files.add(name, content).fileKey };
   });
   signedIn('GET', '/api/v1/file/meta/:key', described);
-  // No model reads attachments here: a file is ready as soon as it is there.
+  // No model reads attachments here, so an uploaded file is ready at once.
   signedIn('GET', '/api/v1/file/parse/:key', described);
   signedIn('GET', '/api/v1/file/view/:key', download);
   // For the people who read feedback logs: the random key is the only lock.
@@ -44,7 +44,9 @@ export function fileRoutes(accounts: Accounts, files: FileStore, data: string): 
     return file;
   }
 
-  /** An error status when the file is missing: whoever downloads would take an envelope for the content. */
+  /**
+   * Uses an error status for a missing file, because the downloading program would store a JSON error as the content.
+   */
   function download(c: Context): Response | Promise<Response> {
     const file = files.get(c.req.param('key') ?? '');
     return file ? files.send(file) : c.notFound();

@@ -19,7 +19,10 @@ export interface MergeRequest {
 export type Proposal = Pick<MergeRequest, 'project' | 'source' | 'target' | 'title' | 'description'>;
 type Filter = Partial<Pick<MergeRequest, 'source' | 'target' | 'state'>>;
 
-/** The merge requests of all three code-hosting services. They know branches only by name: no repository lies here. */
+/**
+ * The merge requests of all three code-hosting services. They only contain branch names, because there is no repository
+ * here.
+ */
 export class MergeRequests {
   private readonly requests: DocumentFolder<MergeRequest>;
 

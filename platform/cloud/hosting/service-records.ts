@@ -1,4 +1,4 @@
-// One merge request in the words of each service.
+// Converts a merge request into the format of each service.
 import type { MergeRequest } from './merge-requests.ts';
 
 const GITHUB_CHECKS = {
@@ -35,7 +35,7 @@ export function gitlabRecord(request: MergeRequest, origin: string) {
   };
 }
 
-/** As the program `gh` prints it. */
+/** The output format of the program `gh`. */
 export function githubRecord(request: MergeRequest, origin: string) {
   const { number, state, conflict, pipeline } = request;
   return {

@@ -3,7 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 const HEADERS = { 'Content-Type': 'text/event-stream', 'Cache-Control': 'no-cache' };
 const END_MARK = eventOf('[DONE]');
 
-/** The program's readers are strict: nothing but "data:" blocks of one line each, and line feeds only. */
+/** The program's readers are strict: they accept only "data:" blocks of one line each, with line feeds. */
 export function eventOf(line: string): Uint8Array {
   return Buffer.from(`data: ${line}\n\n`);
 }

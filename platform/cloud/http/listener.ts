@@ -59,7 +59,7 @@ export class Listener {
 }
 
 export function refuseUpgrade(socket: Duplex, status: string): void {
-  // Nobody else listens for the errors of an upgraded socket, and one unheard would end the process.
+  // Nothing else handles the errors of an upgraded socket, and an unhandled one would end the process.
   socket.on('error', () => socket.destroy());
   socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`, () => socket.destroy());
 }

@@ -6,7 +6,7 @@ import { type Hub, type HubPackage, Listing } from './hub.ts';
 import { PackageKind } from './package-formats.ts';
 
 const API = '/api/velmor/v1';
-/** All packages stand in the catalogue that the program asks by default. A request without a source asks for all. */
+/** The source that the program requests by default. It contains all packages, like a request without a source. */
 const SOURCE = 'velmor';
 
 const Paging = z.object({ limit: Count.catch(24), cursor: z.string().default('') });
@@ -93,7 +93,7 @@ export function hubRoutes(hub: Hub, apiKey: string): Hono {
   return routes;
 }
 
-/** A package is found when it has the words, the group and all the labels. */
+/** A package matches if it contains the words and has the group and all labels. */
 function searchOf(c: Context): (each: HubPackage) => boolean {
   const { q = '', group } = c.req.query();
   const labels = c.req.queries('label') ?? [];

@@ -66,7 +66,7 @@ describe('the catalogue', () => {
     expect((await jsonOf(fetch(`${cloud.origin}/v1/mcp/marketplace`))).data).toEqual(await itemsOf('/mcps'));
   });
 
-  it.each(['/skills', '/groups'])('walks %s page by page to its end', async (path) => {
+  it.each(['/skills', '/groups'])('returns all pages of %s', async (path) => {
     const walked: Json[] = [];
     for (let cursor = ''; cursor !== null; ) {
       const page = await jsonOf(ask(`${path}?limit=2&cursor=${cursor}`));
@@ -77,7 +77,7 @@ describe('the catalogue', () => {
     expect(walked).toEqual(await itemsOf(path));
   });
 
-  it('refuses a wrong key, and names what it does not have in words for the user', async () => {
+  it('refuses a wrong key, and explains what is missing in a message for the user', async () => {
     for (const key of ['', 'wrong']) {
       const refused = await ask('/skills', key);
       expect([refused.status, await refused.json()]).toEqual([401, { error: { code: 'unauthorized' } }]);

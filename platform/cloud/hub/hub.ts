@@ -13,7 +13,7 @@ import {
   teamVersion,
 } from './package-formats.ts';
 
-/** What the market says about a package. */
+/** The description of a package in the market. */
 export const Listing = z.object({
   kind: PackageKind,
   slug: z.string(),
@@ -70,7 +70,7 @@ export class Hub {
   }
 }
 
-/** "catalogue.json" lists them all; the files of each version lie in "<kind>s/<slug>/<version>". */
+/** "catalogue.json" lists all packages. The files of each version are in "<kind>s/<slug>/<version>". */
 function readFolder(folder: string): Published {
   const catalogue = Catalogue.parse(JSON.parse(readFileSync(join(folder, 'catalogue.json'), 'utf8')));
   const packages = catalogue.packages.map((entry) => {

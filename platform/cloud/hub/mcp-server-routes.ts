@@ -12,7 +12,7 @@ const Message = z.object({
   params: z.object({ protocolVersion: z.string().optional() }).optional(),
 });
 
-/** The remote MCP server "pellum" that stands in every agent's configuration. Here it has no tools. */
+/** The remote MCP server "pellum", which is in every agent's configuration. Here it has no tools. */
 export function mcpServerRoutes(): Hono {
   const routes = new Hono();
 
@@ -23,7 +23,7 @@ export function mcpServerRoutes(): Hono {
     if (message.id === undefined) return c.body(null, 202);
     return c.json({ jsonrpc: '2.0', id: message.id, ...outcomeOf(message) });
   });
-  // How a client learns that the server has no stream of its own and no session to end.
+  // The client learns from this status that the server has no stream and no session to end.
   routes.on(['GET', 'DELETE'], ADDRESS, (c) => c.body(null, 405, { Allow: 'POST' }));
 
   return routes;
@@ -32,7 +32,7 @@ export function mcpServerRoutes(): Hono {
 function outcomeOf({ method, params }: z.infer<typeof Message>): object {
   switch (method) {
     case 'initialize': {
-      // The little that it speaks is the same in every version.
+      // The few messages of this server are the same in every version of the protocol.
       const protocolVersion = params?.protocolVersion ?? '2025-03-26';
       return {
         result: { protocolVersion, capabilities: { tools: {} }, serverInfo: { name: 'pellum', version: '1.0.0' } },

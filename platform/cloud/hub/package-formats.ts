@@ -106,7 +106,7 @@ export function teamVersion(
     archive: { size: archive.length, sha256: sha256(archive) },
     files: entries.map(listed),
     teamManifest: manifest,
-    // What the archive does not carry is fetched from the hub, in exactly that version.
+    // What is missing in the archive is downloaded from the hub, in exactly this version.
     dependencies: team.dependencies
       .filter(({ path }) => path === undefined)
       .map(({ kind, slug, version, required }) => ({

@@ -16,7 +16,7 @@ const OfficePackage = Package.extend({
   format: z.enum(['msi', 'deb', 'rpm', 'dmg']),
 });
 
-/** The update feed of the program and the releases of the office apps. Both are empty until a test publishes. */
+/** The update feed of the program and the releases of the office apps. Both are empty until something is published. */
 export function releaseRoutes(releases: Releases): Hono {
   const routes = new Hono();
 

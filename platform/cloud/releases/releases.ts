@@ -8,7 +8,7 @@ interface Release {
   folder: string;
   file: string;
   version: string;
-  /** What an office package is for. */
+  /** Set only for an office package. */
   target?: { app: string; platform: string; arch: string; format: string };
 }
 
@@ -21,10 +21,10 @@ interface StoredRelease extends Release {
 
 export const OFFICE_FOLDER = 'quenby';
 
-/** Where nothing is published: a version above nobody's, which reads as "no update" where a 404 would be an error. */
+/** The answer when nothing is published. Its version means "no update", while a 404 would be an error. */
 const NO_RELEASE = { version: '0.0.0', file: 'none', size: 0, sha512: digest('sha512', new Uint8Array()) };
 
-/** The packages of the update feed and of the office apps: of each kind the last one that was published. */
+/** The packages of the update feed and of the office apps. Only the last one of each kind is kept. */
 export class Releases {
   private readonly releases: DocumentFolder<StoredRelease>;
   private readonly files: FileStore;

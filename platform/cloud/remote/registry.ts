@@ -11,7 +11,7 @@ export interface Registration {
   phone: string;
   workspaceId: string;
   desktopFingerprint: string;
-  /** A digest of the session that registered it, which tells apart two computers of one user. */
+  /** A digest of the session that registered it, to distinguish two computers of one user. */
   signIn: string;
   heardAt: number;
 }

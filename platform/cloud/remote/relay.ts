@@ -14,7 +14,7 @@ const GOODBYE_LIMIT_MS = 1000;
 
 const NORMAL = 1000;
 const GOING_AWAY = 1001;
-/** Only at this code does the program register anew; at any other it comes back with the same address. */
+/** At this code the program registers again. At any other code it reconnects with the same address. */
 const CREDENTIAL_VOID = 1008;
 
 /** Holds the WebSocket of every shared workspace. */
@@ -25,7 +25,7 @@ export class Relay {
 
   constructor(private readonly registry: Registry) {}
 
-  /** The program adds no header to its call, so the address carries the credential. */
+  /** The program sends no header with its request, so the address contains the credential. */
   addressOf({ registrationId, token }: Registration, origin: string): string {
     return `${origin.replace(/^http/, 'ws')}${DESKTOP_PATH}?registration=${registrationId}&token=${token}`;
   }
@@ -55,7 +55,7 @@ export class Relay {
   }
 
   private accept(socket: WebSocket, query: URLSearchParams): void {
-    // The library closes the socket after an error; one that nobody hears would end the process.
+    // The library closes the socket after an error, but an unhandled error would end the process.
     socket.on('error', (error) => console.error(`Relay: ${error.message}`));
     const registration = this.registry.ofCredential(query.get('registration') ?? '', query.get('token') ?? '');
     if (!registration) {

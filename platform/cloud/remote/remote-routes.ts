@@ -47,7 +47,7 @@ export function remoteRoutes(accounts: Accounts, registry: Registry, relay: Rela
     registry.hear(registration);
   });
   signedIn('POST', `${API}/notify`, (c, account) => ({
-    // Nothing can push to a phone from here: the count is that of the phones that a real service would tell.
+    // This cloud cannot push to phones. It returns the number of phones that a real service would notify.
     pushed: devicesOf(account, readBody(c, Notice).workspaceId).length,
   }));
   signedIn('GET', `${API}/:workspaceId/devices`, (c, account) => devicesOf(account, c.req.param('workspaceId')));

@@ -174,7 +174,7 @@ describe('a registration', () => {
   });
 });
 
-it('lets a test send any frame, see those that came, and close with any code', async () => {
+it('lets a test send any frame, read the received ones, and close with any code', async () => {
   const { id, desktop } = await sharedWorkspace();
   const frame = { type: 'req', id: 'r', method: 'GET', path: '@other.host/x' };
   await cloud.control('POST', `relay/${id}`, { frame });

@@ -6,16 +6,16 @@ import { parsedJson } from '../http/request-content.ts';
 import { PhoneExchange } from './phone-exchange.ts';
 
 const UPKEEP_INTERVAL_MS = 30_000;
-/** A phone speaks plain HTTP and never says goodbye: after so long without an open request it has left. */
+/** A phone uses plain HTTP and never signs off. It counts as disconnected this long after its last request. */
 const PHONE_GONE_AFTER_MS = 60_000;
-/** No frame may carry this code: the other end reports it when none came. */
+/** This code must not be sent in a frame. The other end reports it when it has received none. */
 const CONNECTION_LOST = 1006;
 
 const Frame = z.looseObject({ type: z.string() });
 
 export interface PhoneRequest {
   method: string;
-  /** With its query. */
+  /** The path with its query. */
   path: string;
   headers: Record<string, string>;
   body: Buffer;
@@ -54,7 +54,7 @@ export class Tunnel {
     return [...this.phones.values()];
   }
 
-  /** `connection` is the one that the phone waits on. */
+  /** `connection` is the one on which the phone waits. */
   forward({ device, body, ...request }: PhoneRequest, connection: ServerResponse): Promise<Response> {
     const id = randomUUID();
     const deviceId = device?.deviceId;

@@ -22,7 +22,7 @@ export function builtInReply({ messages, tools }: ChatRequest): ModelReply {
   return { text: texts.noModel(quoted) + texts.advice.text, ending: texts.advice };
 }
 
-/** '/tool list {"path": "."}' calls any tool: the way to see each of them at work. */
+/** '/tool list {"path": "."}' calls any tool, to try each of them. */
 function explicitCall(question: string): ToolCall | undefined {
   const [, name, json] = /^\/tool\s+(\S+)([\s\S]*)$/.exec(question) ?? [];
   const input = name && parsedJson(json || '{}');
@@ -36,18 +36,18 @@ function fenced(result: string): string {
   return `${fence}\n${text}\n${fence}`;
 }
 
-/** Never ends in the first half of a character. */
+/** Never splits a character. */
 function shortened(text: string, length: number): string {
   return text.length > length ? `${text.slice(0, length).replace(/[\ud800-\udbff]$/, '')}…` : text;
 }
 
 const CHINESE = {
-  // Not "done": the tool may have failed or been refused, and only its words tell.
+  // Not "done", because the tool may have failed or been refused. Only its output shows that.
   result: (result: string) => `工具的回复如下：\n\n${result}\n\n这一步来自内置的演示程序，目前没有连接模型。`,
   noModel: (question: string) => `目前没有连接模型，所以我无法真正回答“${question}”。\n\n`,
   advice: new FixedEnding(
-    '要连接模型，请在设置的“模型提供商”中填写 API key，然后在输入框下方选择它的模型。' +
-      '也可以把环境变量 `VELMOR_MODEL_URL` 设为本机模型服务的地址（例如 `http://127.0.0.1:11434/v1`），再重新启动。\n\n' +
+    '要连接模型，请把环境变量 `VELMOR_MODEL_URL` 设为模型服务的地址（例如 `http://127.0.0.1:11434/v1`），' +
+      '再重新启动本地云和 Velmor。\n\n' +
       '在那之前，我可以演示这些操作：\n\n' +
       '- 列出文件\n- 读取 README.md\n- 把“你好”写入 hello.txt\n- 运行 `git status`',
   ),
@@ -58,8 +58,8 @@ const ENGLISH: typeof CHINESE = {
     `The tool answered:\n\n${result}\n\nA built-in demonstration did this step; no model is connected.`,
   noModel: (question) => `No model is connected, so I cannot really answer “${question}”.\n\n`,
   advice: new FixedEnding(
-    'To connect one, enter an API key under “Model providers” in the settings and choose one of its models below the input box. ' +
-      'Or set `VELMOR_MODEL_URL` to the address of a model server on this machine, such as `http://127.0.0.1:11434/v1`, and start again.\n\n' +
+    'To connect one, set the environment variable `VELMOR_MODEL_URL` to the address of a model server, ' +
+      'such as `http://127.0.0.1:11434/v1`, and start the local cloud and Velmor again.\n\n' +
       'Until then I can show these things:\n\n' +
       '- List the files\n- Read README.md\n- Write "hello" to hello.txt\n- Run `git status`',
   ),

@@ -3,10 +3,10 @@ import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import { eventOf } from '../http/event-stream.ts';
 
-/** About four characters of Latin text or one and a half of Chinese make a token; three lie between. */
+/** A token has about four characters of Latin text or one and a half of Chinese. Three is in between. */
 const CHARACTERS_PER_TOKEN = 3;
 const PIECE_LENGTH = 96;
-/** Nothing can be looked up by it, so one serves for all. */
+/** The id is never looked up, so one value is enough. */
 const ANSWER_ID = 'chatcmpl-local';
 
 // Loose, because a connected server gets the request with all its fields.
@@ -35,7 +35,7 @@ export interface ModelReply {
   text: string;
   reasoning?: string;
   toolCalls?: ToolCall[];
-  /** What `text` ends with, in a reply that calls no tool. */
+  /** The last words of `text` in a reply without a tool call. */
   ending?: FixedEnding;
   /** Set when the reply was cut at the request's token limit: that limit. */
   cutAtTokens?: number;
@@ -180,7 +180,7 @@ function inPieces(text: string): string[] {
   const pieces: string[] = [];
   for (let start = 0, end = 0; start < text.length; start = end) {
     end = start + PIECE_LENGTH;
-    // Never between the two halves of a character.
+    // Never split a surrogate pair.
     if ((text.codePointAt(end - 1) ?? 0) > 0xffff) end += 1;
     pieces.push(text.slice(start, end));
   }

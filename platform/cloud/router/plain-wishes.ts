@@ -8,7 +8,7 @@ const CLOSING = '(?:,? please)?[。？?！!]?';
 
 const QUOTED = '(?:"[^"]*"|“[^”]*”|「[^」]*」|`[^`]*`|\'[^\']*\')';
 const PATH = `(?<path>${QUOTED}|[^\\s,，:：]+?)`;
-/** Unless it is quoted, a file is told from other words by its ending. */
+/** A file name without quotes is recognised by its extension. */
 const FILE = `(?<path>${QUOTED}|[^\\s,，:：]*?\\.[a-z0-9]+)`;
 const A_FILE = '(?:(?:a|the) )?(?:new )?(?:file )?(?:called |named )?';
 const HERE = '(?:(?:the|this|my) )?(?:current )?(?:folder|directory|workspace)';
@@ -27,7 +27,7 @@ const WISHES: { name: string; input: (found: Found) => object; sentences: RegExp
     ),
   },
   {
-    // Only a text that is given word for word: "write a summary to README.md" must not replace the file with two words.
+    // Only accept a literal text: "write a summary to README.md" must not replace the file with two words.
     name: 'write',
     input: ({ path, text }) => ({ filePath: path, content: text }),
     sentences: sentences(
@@ -57,7 +57,7 @@ const WISHES: { name: string; input: (found: Found) => object; sentences: RegExp
   },
 ];
 
-/** Most questions are no wish, and one pattern tells that much sooner than all of them in turn. */
+/** Most questions match none of the patterns, and this single one shows that much faster. */
 const ANY_WISH = new RegExp(
   WISHES.flatMap((wish) => wish.sentences.map(({ source }) => source.replace(/\(\?<\w+>/g, '(?:'))).join('|'),
   'i',

@@ -16,7 +16,7 @@ import { STANDARD_MODELS } from './model-catalogue.ts';
 import { routerError } from './router-errors.ts';
 import { ScriptedReplies } from './scripted-replies.ts';
 
-/** The model router. A test's scripted reply answers first, then the connected server, else the built-in model. */
+/** The model router. A test's scripted reply comes first, then the connected server, else the built-in model. */
 export function routerRoutes(accounts: Accounts, connected: ConnectedModel | undefined): Hono {
   const routes = new Hono();
   const scripted = new ScriptedReplies();

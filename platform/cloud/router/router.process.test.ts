@@ -19,7 +19,7 @@ const saying = (content: string) => ({ messages: [{ role: 'user', content }] });
 const deltasOf = (chunks: Json[]) => chunks.flatMap(({ choices }) => choices.map(({ delta }: Json) => delta));
 const joined = (deltas: Json[], field: string) => deltas.map((delta) => delta[field] ?? '').join('');
 
-it('lists the four models that the program knows, to anybody', async () => {
+it('lists the four models that the program expects, without a sign-in', async () => {
   const { data } = await jsonOf(fetch(`${cloud.origin}/v1/models`));
   expect(data.map(({ id }: Json) => id)).toEqual([
     STANDARD_MODEL,

@@ -6,16 +6,16 @@ const ScriptedReply = z.object({
   text: z.string().default(''),
   reasoning: z.string().optional(),
   toolCalls: z.array(z.object({ name: z.string(), input: z.unknown() })).optional(),
-  /** One of the router's errors, named by its words, in place of an answer. */
+  /** Answers with one of the router's errors, identified by its text. */
   error: z.custom<RouterError>(isRouterError).optional(),
   /** Keeps the reply for a request whose last message holds this text. */
   when: z.string().optional(),
-  /** Before each event of the stream. */
+  /** The delay before each event of the stream. */
   delayMs: z.number().nonnegative().default(0),
 });
 type ScriptedReply = z.infer<typeof ScriptedReply>;
 
-/** Model answers that a test has laid out in advance; each serves one request. */
+/** The model's answers that a test has prepared. Each answers one request. */
 export class ScriptedReplies {
   private queue: ScriptedReply[] = [];
 

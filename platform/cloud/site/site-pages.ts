@@ -15,8 +15,8 @@ export function homePage(c: Context, codes: SmsCode[] | null, modelServerUrl: st
     : row(
         t('没有连接模型', 'No model is connected'),
         t(
-          '在 Velmor 设置的“模型提供商”中填写 API key，或把 VELMOR_MODEL_URL 设为模型服务的地址后重新启动。',
-          'Enter an API key under “Model providers” in Velmor’s settings, or set VELMOR_MODEL_URL to a model server and start again.',
+          '把 VELMOR_MODEL_URL 设为模型服务的地址，然后重新启动本地云。',
+          'Set VELMOR_MODEL_URL to the address of a model server, and start the local cloud again.',
         ),
       );
   const whereCodesAre = row(

@@ -25,7 +25,7 @@ interface SiteNeeds {
   listsCodes: boolean;
 }
 
-/** What a browser opens, and the small things that belong to no service. */
+/** The pages for a browser, and small routes that belong to no service. */
 export function siteRoutes({ accounts, tokens, files, modelServerUrl, listsCodes }: SiteNeeds): Hono {
   const routes = new Hono();
 

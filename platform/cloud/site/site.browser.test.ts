@@ -26,7 +26,7 @@ it('shows a code that is sent while the page is open', async () => {
   expect(await page.locator('#codes code').textContent()).toBe(await cloud.codeFor(phone));
 });
 
-it('shows the balance to whom the program sends, and to nobody else', async () => {
+it('shows the balance only to a user whom the program has sent', async () => {
   const user = await CloudUser.signIn(cloud);
   const { token } = await user.data('GET', 'account/plexa/sso-token?name=x');
   await page.goto(`${cloud.origin}/#/sso?token=${encodeURIComponent(token)}&name=x&redirect=/credits`);
@@ -39,7 +39,7 @@ it('shows the balance to whom the program sends, and to nobody else', async () =
 it.each([
   ['/legal/terms', 'zh-CN', '服务协议'],
   ['/legal/privacy', 'en-GB', 'Privacy Policy'],
-])('%s speaks %s', async (path, language, title) => {
+])('%s is written in %s', async (path, language, title) => {
   const answer = await fetch(cloud.origin + path, { headers: { 'Accept-Language': language } });
   expect(await answer.text()).toContain(`<h1>${title}</h1>`);
 });

@@ -11,7 +11,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 
-/** What a write that was cut off leaves behind. */
+/** The extension of a file that is being written. */
 const UNFINISHED = '.part';
 const SAFE_NAME = /^[\w-]{1,128}$/;
 
@@ -60,7 +60,7 @@ export class DocumentFolder<T> {
 
   private read(path: string): T {
     try {
-      // Only this class writes these files, and only whole ones.
+      // Only this class writes these files, and always completely.
       return JSON.parse(readFileSync(path, 'utf8')) as T;
     } catch (cause) {
       throw new Error(`${path} cannot be read. Repair it, or delete it to go on without it.`, { cause });

@@ -7,7 +7,7 @@ import { DocumentFolder, writeWhole } from './document-folder.ts';
 export interface StoredFile {
   fileKey: string;
   originalName: string;
-  /** Without its dot; empty when the name has none. */
+  /** Without the dot. Empty for a name without an extension. */
   fileExtension: string;
   fileSize: number;
 }

@@ -3,11 +3,11 @@ import { join } from 'node:path';
 import { DocumentFolder } from './document-folder.ts';
 
 interface OwnSecrets {
-  /** What the hub wants in the header "X-API-Key". */
+  /** The key that the hub requires in the header "X-API-Key". */
   hubKey: string;
   /** Signs the tokens of the console and of the balance page. */
   tokenKey: string;
-  /** Signs the update feed: a private Ed25519 key as PEM. */
+  /** The private Ed25519 key as PEM that signs the update feed. */
   releaseKey: string;
 }
 

@@ -6,7 +6,7 @@ import type { Answering, Arrival } from '../http/listener.ts';
 
 const Fault = z.object({
   method: z.string().toUpperCase().optional(),
-  /** Without the query; "*" at the end stands for any rest. */
+  /** The path without the query. "*" at the end matches any rest. */
   path: z.string(),
   times: z.number().int().positive().default(1),
   delayMs: z.number().nonnegative().default(0),
@@ -56,7 +56,7 @@ async function answerWith(fault: Fault, arrival: Arrival, real: Answering): Prom
   if (!hang && !cut) return answer();
   if (afterBytes) await sendBeginning(await answer(), afterBytes, arrival.outgoing);
   if (cut) arrival.incoming.socket.destroySoon();
-  // Nothing more is written, and a hanging connection stays until its caller gives up.
+  // Nothing more is written, and the connection stays open until the client closes it.
   return RESPONSE_ALREADY_SENT;
 }
 

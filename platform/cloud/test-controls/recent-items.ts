@@ -1,7 +1,7 @@
 const MOST_ITEMS = 500;
 const MOST_BYTES = 32 * 1024 * 1024;
 
-/** The last things that happened, for a test to look at. The oldest go when there are too many or too large ones. */
+/** The latest events for a test. The oldest are removed when there are too many or they are too large. */
 export class RecentItems<T> {
   private kept: { item: T; bytes: number }[] = [];
   private bytes = 0;

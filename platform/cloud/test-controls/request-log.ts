@@ -24,7 +24,7 @@ export class RequestLog {
     this.received.add({ time: Date.now(), method, url, headers, body: kept }, kept?.length ?? 0);
   }
 
-  /** Without their secrets. A body that is no JSON is left out: nobody can tell what it holds. */
+  /** The fields without their secrets. A body that is no JSON is left out, because its secrets cannot be found. */
   all(): object[] {
     return this.received.all().map(({ time, method, url, headers, body }) => {
       const { pathname, searchParams } = new URL(url);

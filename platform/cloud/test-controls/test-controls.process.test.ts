@@ -25,7 +25,7 @@ it.each(['/__dev/codes', '/__dev/hub-key', '/%5F_dev/codes', '/__dev/github/x'])
   },
 );
 
-it('spoils as many matching requests as it was told, and no other', async () => {
+it('makes the given number of matching requests fail, and no others', async () => {
   await fail({
     method: 'get',
     path: '/heal*',

@@ -4,7 +4,10 @@ import { jsonOf } from '../http/request-content.ts';
 import { Faults } from './faults.ts';
 import { RequestLog } from './request-log.ts';
 
-/** What tests need to see and to break in every service. The controls of one service stand beside its routes. */
+/**
+ * Controls with which tests observe all services and make them fail. Controls of a single service are next to its
+ * routes.
+ */
 export class TestControls {
   private readonly requests = new RequestLog();
   private readonly faults = new Faults();

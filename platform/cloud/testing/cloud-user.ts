@@ -14,7 +14,7 @@ export const newPhone = () => String(++lastPhone);
 export const STANDARD_MODEL = 'deepseek/deepseek-v4-flash';
 
 export class CloudUser {
-  /** Without a session: somebody who has not signed in. */
+  /** Without a session, the user has not signed in. */
   constructor(
     private readonly cloud: Cloud,
     readonly phone = '',

@@ -61,7 +61,7 @@ function team({ size = 2, changes = {}, files = {}, pack = zipArchive as Packer 
   return teamVersion(version, slug, manifest, { ...entries, ...files }, pack);
 }
 
-/** What the faults below are laid into. */
+/** The valid packages into which the faults below are inserted. */
 export const SOUND_PACKAGES: [kind: string, Download][] = [
   ['skill', skill()],
   ['mcp', mcp({ oauth: { clientId: 'velmor' }, headers: { Authorization: 'Bearer {env:TOKEN}' } })],

@@ -137,7 +137,7 @@ function checkListed(files: Files, list: Json[]): void {
   }
 }
 
-/** As strict as the reader of team packages. */
+/** As strict as the program's reader of team packages. */
 function unzip(zip: Buffer): Files {
   const end = zip.length - 22;
   const directory = zip.readUInt32LE(end + 16);

@@ -8,7 +8,7 @@ import { until } from '../../../shared/testing/until.ts';
 
 export const CLOUD_PROGRAM = fileURLToPath(new URL('../build/velmor-cloud', import.meta.url));
 
-/** The built local cloud, on a free port and with data of its own. */
+/** The built local cloud, on a free port and with its own data folder. */
 export class RunningCloud {
   readonly data = mkdtempSync(join(tmpdir(), 'velmor-cloud-'));
   origin = '';

@@ -37,7 +37,7 @@ export interface ShownMenu {
   items: ({ label: string; shortcut?: string } | null)[];
 }
 
-/** What a page calls in the host. */
+/** The functions of the host that a page can call. */
 export interface HostCalls extends DialogCalls, ViewCalls {
   send(message: ChannelMessage): void;
   request(message: ChannelMessage): unknown;
@@ -57,7 +57,7 @@ export interface HostCalls extends DialogCalls, ViewCalls {
   chooseMenuItem(place: { menu: number; item: number }): void;
 }
 
-/** What a page calls in the host while it stands still. */
+/** The functions of the host that block the page. */
 export interface BlockingCalls {
   /** True when the host has consumed the key. */
   offerKey(key: PressedKey): boolean;
@@ -66,18 +66,20 @@ export interface BlockingCalls {
   takeNotice(id: number): [name: string, notice: unknown] | null;
 }
 
-/** What the host tells a page. */
+/** The messages of the host to a page. */
 export interface PageNotices extends ViewNotices {
   answer: { id: number; result?: unknown; error?: string };
   message: ChannelMessage;
-  /** Stands for a notice that the page is to fetch with `takeNotice`, before it hears any later one. */
+  /** Means that the page must fetch a notice with `takeNotice` before it handles any later one. */
   longNotice: number;
 }
 
 export type ArgumentOf<Call> = Call extends (argument: infer Argument) => unknown ? Argument : never;
 export type ResultOf<Call> = Call extends (argument: never) => infer Result ? Result : never;
 
-/** `id` is 0 when no answer is wanted. Bytes in the argument stand in `bytes`, as base64, and a `BytesMark` in their place. */
+/**
+ * `id` is 0 when no answer is wanted. Bytes in the argument are in `bytes`, as base64, and replaced by a `BytesMark`.
+ */
 export type CallMessage = [id: number, name: string, argument: unknown, bytes?: string[]];
 
 export interface BytesMark {

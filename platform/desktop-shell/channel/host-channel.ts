@@ -2,7 +2,7 @@ import { Emitter } from '../emitter.ts';
 import type { LocalRequest, LocalResponse, PageChannel, PageMessage, ShellWindow, Unsubscribe } from '../shell.ts';
 import type { PageLink } from './page-link.ts';
 
-/** Brings what app pages send, ask and fetch to whoever in the host has registered for it. */
+/** Passes the messages, requests and fetches of app pages to the handlers that the host has registered. */
 export class HostChannel extends Emitter<Record<string, PageMessage>> implements PageChannel {
   private readonly requestHandlers = new Map<string, (data: unknown) => Promise<unknown>>();
   private appHandler: ((request: LocalRequest) => Promise<LocalResponse>) | null = null;
@@ -33,7 +33,7 @@ export class HostChannel extends Emitter<Record<string, PageMessage>> implements
     return this.fileResolver(address);
   }
 
-  /** From now on the page of this window is heard. */
+  /** Starts accepting messages from the page of this window. */
   admit(window: ShellWindow, link: PageLink): void {
     link.serve({
       send: ({ channel, data }) => {

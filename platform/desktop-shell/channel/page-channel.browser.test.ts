@@ -24,7 +24,7 @@ beforeEach(async () => {
 afterEach(() => running.closeWindows());
 afterAll(() => running.stop());
 
-/** The driver hears of it a little later than the shell. */
+/** The test driver gets this event a little later than the shell. */
 const reload = () => Promise.all([page.waitForEvent('load'), window.page.reload()]);
 
 test('the bridge runs before the page, at every load, and leaves nothing else in it or in its frames', async () => {
@@ -106,7 +106,7 @@ test('a reply that is too large fails its own request only', async () => {
   expect(await page.evaluate(replies)).toEqual([expect.stringContaining('too large'), 'xxx']);
 });
 
-test('app:// carries a request to the host and its answer back', async () => {
+test('app:// passes a request to the host and returns its answer', async () => {
   running.shell.pages.serveApp(async ({ query, ...request }) => ({
     status: 409,
     headers: { 'Content-Type': 'application/json' },
@@ -158,7 +158,7 @@ test('a user’s HTML file in a frame cannot reach the page', async () => {
   await soon(() => expect(said.map(({ data }) => data)).toEqual(['last']));
 });
 
-test('picked and dropped files and folders tell their paths; made-up ones have none', async () => {
+test('picked and dropped files and folders have their paths, and files created by a script have none', async () => {
   const file = running.write('files/报告.txt', 'text');
   await page.evaluate(`
     document.body.innerHTML = '<input type="file"><div style="height: 300px"></div>';
@@ -221,7 +221,7 @@ test('a page that reloads itself keeps its window and its place; loading the doc
   expect(onClose).not.toHaveBeenCalled();
 });
 
-test('a crashed page says so, and has its bridge again after a reload', async () => {
+test('a crashed page is reported, and has its bridge again after a reload', async () => {
   const gone = nextEvent(window.page, 'process-gone');
   (await page.context().newCDPSession(page)).send('Page.crash').catch(() => undefined);
   expect((await gone).reason).toBe('crashed');

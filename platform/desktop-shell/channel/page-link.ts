@@ -22,7 +22,7 @@ type AnyHandler = (argument: never) => unknown;
 const RECEIVE = `(text) => ${LINK}.receive(text)`;
 /** From this length on, an argument costs the page's main thread more than a function with the text in its source. */
 const LONG_ARGUMENT_CHARACTERS = 10_000;
-/** The debugging pipe carries a few megabytes in a second, the page server many times as much. */
+/** The debugging pipe transfers a few megabytes a second, and the page server much more. */
 const LONG_NOTICE_CHARACTERS = 1_000_000;
 /** The page stands still while it takes a long notice, and host and page each hold several copies of it. */
 const MAX_NOTICE_CHARACTERS = 100_000_000;
@@ -82,7 +82,7 @@ export class PageLink {
     return this.blockingCalls > 0;
   }
 
-  /** Told whenever a document goes, and with it everything that its scripts knew. */
+  /** Called whenever a document is unloaded, and with it everything that its scripts have stored. */
   onDocumentGone(listener: () => void): void {
     this.documentListeners.add(listener);
   }
@@ -130,7 +130,7 @@ export class PageLink {
     const asker = this.document;
     try {
       const result = await handler?.(argument as never);
-      // The next document counts its calls anew, and would take this answer for one of its own.
+      // The next document starts again with the first call id, and would take this answer for one of its own.
       if (asker === this.document) this.deliver('answer', { id, result });
     } catch (error) {
       const message = error instanceof Error ? error.message : String(error);

@@ -40,7 +40,10 @@ interface PageServerNeeds {
   answerBlocking(pageId: number, name: string, argument: unknown): Promise<string | undefined>;
 }
 
-/** Serves the pages and the user's files to the app's browser, which it knows by a secret that is new at every start. */
+/**
+ * Serves the pages and the user's files to the app's browser only. A secret that is new at every start identifies the
+ * browser.
+ */
 export class PageServer {
   readonly cookie = { name: COOKIE_NAME, value: randomBytes(32).toString('hex') };
   private readonly server = createServer((request, response) => {

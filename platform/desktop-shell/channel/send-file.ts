@@ -22,7 +22,7 @@ export async function sendFile(
   headers: Record<string, string>,
 ): Promise<void> {
   const stats = await stat(path);
-  // Opening a pipe or a device could wait for ever.
+  // Opening a pipe or a device could block for ever.
   if (!stats.isFile()) throw new Error(`"${path}" is no file.`);
   const range = rangeOf(request.headers.range, stats.size);
   const { start, end } = range ?? { start: 0, end: stats.size - 1 };

@@ -24,7 +24,7 @@ const SCREEN_SWITCHES: Record<Screen, string[]> = {
   system: [],
   none: ['--headless=new', '--screen-info={1920x1080}'],
 };
-/** Without it a window gets a bar that warns of our own rule for the host name. */
+/** Without this switch, a window shows a warning about our own rule for the host name. */
 const NO_WARNING_BAR = '--test-type';
 const ALLOW = 1;
 const COOKIE_LIFE_S = 400 * 24 * 60 * 60;
@@ -132,7 +132,7 @@ export class AppBrowser {
       session.send('Storage.setCookies', { cookies: [cookie] }),
       session.send('Target.setDiscoverTargets', { discover: true, filter }),
       session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter }),
-      // An older browser cannot tell; it then places the windows itself.
+      // An older browser does not report this. It then places the windows itself.
       this.readDisplays().catch(() => undefined),
     ]);
     this.userAgent = userAgent;
@@ -177,7 +177,7 @@ export class AppBrowser {
       this.takePage = null;
       return;
     }
-    // This browser is no place for the web. Only a developer's tools may open pages of their own in it.
+    // This browser must not open web pages. Only a developer's tools may open their own pages in it.
     const isTool = url.startsWith('devtools:') || (this.options.debugPort !== null && !openerId);
     if (!isTool) page.close();
   }

@@ -7,7 +7,7 @@ import { ProtocolClient } from './protocol-client.ts';
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'];
 
 const UNWANTED_FEATURES = [
-  // Each of these keeps a process ready for a page that nobody will open here.
+  // Each of these features keeps a process ready for a page that is never opened here.
   'SpareRendererForSitePerProcess',
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',
@@ -24,7 +24,7 @@ const UNWANTED_FEATURES = [
   'NetworkTimeServiceQuerying',
 ];
 
-/** Switches that every browser of ours gets: no questions, no offers, no traffic of its own. */
+/** Switches for both browsers: no questions, no offers, and no network traffic of their own. */
 const QUIET_SWITCHES = [
   '--no-first-run',
   '--no-default-browser-check',
@@ -71,7 +71,7 @@ export interface ChromiumProcess {
   readonly ended: Promise<BrowserEnd>;
 }
 
-/** Finds the installed browser: the setting `VELMOR_CHROMIUM`, else the first known name on the PATH. */
+/** Finds the installed browser: the one in the setting `VELMOR_CHROMIUM`, else the first known name on the PATH. */
 export function findChromium(): string {
   const chosen = process.env.VELMOR_CHROMIUM;
   if (chosen) {
@@ -99,7 +99,7 @@ export function chromiumArguments({ profileFolder, switches }: ChromiumOptions):
 export function startChromium(options: ChromiumOptions): ChromiumProcess {
   const child = spawn(findChromium(), ['--remote-debugging-pipe', ...chromiumArguments(options)], {
     env: options.environment,
-    // The browser's own chatter helps nobody who uses the program.
+    // The browser's own output is useless for a user of the program.
     stdio: ['ignore', 'ignore', process.env.VELMOR_CHROMIUM_LOG ? 'inherit' : 'ignore', 'pipe', 'pipe'],
   });
   const ended = new Promise<BrowserEnd>((resolve) => {

@@ -19,7 +19,7 @@ const MAX_RETRIES = 400;
 export class PageTarget {
   constructor(
     readonly client: ProtocolClient,
-    /** Also the id of the page's main frame. */
+    /** This is also the id of the page's main frame. */
     readonly id: string,
     readonly session: ProtocolSession,
   ) {}
@@ -65,7 +65,7 @@ export class PageTarget {
     this.session.post('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b } });
   }
 
-  /** Without a question to the page. */
+  /** Closes the page without asking it. */
   close(): void {
     this.client.browser.post('Target.closeTarget', { targetId: this.id });
   }

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { prepareProfile } from './profile.ts';
 
-/** A process with a browser's command line that has not locked the profile and does not end by itself. */
+/** A process with a browser's command line that has not locked the profile and does not exit. */
 async function startingBrowser(folder: string) {
   const script = 'console.log("started"); setInterval(() => {}, 1000)';
   const child = spawn(process.execPath, ['-e', script, '--', `--user-data-dir=${folder}`]);

@@ -35,7 +35,7 @@ export function passCommandLine(folder: string, switches: string[]): Promise<boo
   });
 }
 
-/** The profile's lock cannot tell: a browser whose host was killed during the start may not have taken it yet. */
+/** The profile's lock is not enough: a browser whose host was killed during the start may not have created it yet. */
 async function waitForLastBrowser(folder: string): Promise<void> {
   const deadline = Date.now() + LEAVE_TIMEOUT_MS;
   for (const processId of processIds()) {
@@ -58,7 +58,7 @@ function processIds(): number[] {
   }
 }
 
-/** True for the browser's main process only; its helper processes end with it. */
+/** True only for the browser's main process. Its helper processes end with it. */
 function runsOnProfile(processId: number, folder: string): boolean {
   try {
     // The browser rewrites its command line with spaces as separators.
@@ -73,7 +73,7 @@ function kill(processId: number): void {
   try {
     process.kill(processId, 'SIGKILL');
   } catch {
-    // It has left after all.
+    // The process has ended meanwhile.
   }
 }
 

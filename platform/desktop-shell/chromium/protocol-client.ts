@@ -159,7 +159,7 @@ export class ProtocolSession extends Emitter<{ [Name in EventName]: EventPayload
     });
   }
 
-  /** Sends a command whose failure only says that the target went away meanwhile. */
+  /** Sends a command that fails only if the target was closed meanwhile. */
   post<Name extends CommandName>(method: Name, ...params: CommandParameters<Name>): void {
     this.send(method, ...params).catch(() => undefined);
   }
@@ -169,7 +169,7 @@ export class ProtocolSession extends Emitter<{ [Name in EventName]: EventPayload
     return () => this.allListeners.delete(listener);
   }
 
-  /** Told once, when the target, the browser or `detach` ends the session. */
+  /** Called once, when the target, the browser or `detach` ends the session. */
   onEnd(listener: (reason: string) => void): Unsubscribe {
     this.endListeners.add(listener);
     return () => this.endListeners.delete(listener);
@@ -179,7 +179,7 @@ export class ProtocolSession extends Emitter<{ [Name in EventName]: EventPayload
     if (this.endedBecause === null) await browser.send('Target.detachFromTarget', { sessionId: this.id });
   }
 
-  /** For the client: a reply has come. */
+  /** Called by the client when a reply has arrived. */
   settle(id: number, result: unknown, error: Incoming['error']): void {
     const waiting = this.waiting.get(id);
     if (!waiting) return;
@@ -188,14 +188,14 @@ export class ProtocolSession extends Emitter<{ [Name in EventName]: EventPayload
     else waiting.resolve(result);
   }
 
-  /** For the client: an event has come. */
+  /** Called by the client when an event has arrived. */
   tell(method: string, params: unknown): void {
     // That name and parameters belong together is the browser's word.
     this.emit(method as EventName, params as never);
     for (const listener of [...this.allListeners]) guarded(() => listener(method, params));
   }
 
-  /** For the client: nothing will come any more. */
+  /** Called by the client when the connection has ended. */
   end(reason: string): void {
     if (this.endedBecause !== null) return;
     this.endedBecause = reason;

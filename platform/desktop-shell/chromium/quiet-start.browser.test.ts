@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { TestShell } from '../testing/test-shell.ts';
 
-test('neither browser contacts an outside host by itself', async () => {
+test('neither browser contacts an outside host on its own', async () => {
   const contacted: string[] = [];
   const proxy = createServer(({ url = '' }, response) => {
     contacted.push(url);

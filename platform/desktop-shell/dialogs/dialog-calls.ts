@@ -51,7 +51,7 @@ export interface NameInFolder {
 export interface Choice {
   folder: string;
   names: string[];
-  /** Goes on the name of a file to be saved that has none. */
+  /** The extension that is added to the name of a saved file without one. */
   extension?: string;
   mayReplace: boolean;
 }

@@ -54,5 +54,5 @@ const en: typeof zh = {
   empty: 'Nothing to choose here',
 };
 
-/** The shell's own words. They cannot come from the catalogues of the pages, which lie above it. */
+/** The shell's own texts. It cannot import the catalogues of the pages. */
 export const DIALOG_TEXTS: Record<Language, typeof zh> = { zh, en };

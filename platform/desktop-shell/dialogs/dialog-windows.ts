@@ -148,7 +148,7 @@ export class DialogWindows implements Dialogs {
     });
     const dialog = this.windows.create(options, contentOf, parent);
     dialog.page.link.serve({ cancelDialog: () => dialog.destroy() });
-    // Nobody could answer it any more.
+    // The dialog could no longer be answered.
     dialog.page.on('process-gone', () => dialog.destroy());
     if (parent) cover(parent, dialog);
     return dialog;

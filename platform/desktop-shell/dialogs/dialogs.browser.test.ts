@@ -27,7 +27,7 @@ beforeAll(async () => {
 afterEach(() => running.closeWindows());
 afterAll(() => running.stop());
 
-/** The dialog may be gone before the driver has seen the end of its own act. */
+/** The dialog may be closed before the test driver has finished its action. */
 function last(act: Promise<void>): Promise<void> {
   return act.catch((error: Error) => expect(error.message).toContain('closed'));
 }
@@ -55,7 +55,7 @@ test.each<[string, (dialog: Page) => Promise<unknown>, number]>([
   expect(await answer).toBe(index);
 });
 
-test('a box grows with its text, shows it as text, and ends with the window that it covers', async () => {
+test('a message box grows with its text, shows it as plain text, and closes with its window', async () => {
   const { window } = await running.open();
   const answer = dialogs.showMessage({ ...QUESTION, detail: '<b>line</b>\n'.repeat(8), window });
   const dialog = await running.nextDialog();

@@ -61,7 +61,7 @@ async function listingOf(path: string): Promise<FolderListing> {
   return { path, entries: entries.filter((entry) => entry !== null) };
 }
 
-/** Null for a link that leads nowhere. */
+/** Null for a link without a target. */
 async function entryOf(folder: string, name: string): Promise<FolderEntry | null> {
   const stats = await stat(join(folder, name)).catch(() => null);
   return stats && { name, isFolder: stats.isDirectory(), size: stats.size, modifiedAt: stats.mtimeMs };

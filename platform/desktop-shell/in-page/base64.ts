@@ -1,4 +1,4 @@
-/** Not more than a function takes as its arguments. */
+/** The maximum number of arguments in one function call. */
 const PIECE_BYTES = 0x8000;
 
 export function toBase64(bytes: Uint8Array): string {

@@ -23,7 +23,7 @@ export class EntryList {
   private readonly names: Intl.Collator;
   private rows: { entry: FolderEntry; element: HTMLElement }[] = [];
   private cursor = -1;
-  /** Where a range that is chosen with Shift begins. */
+  /** The start of a range that is selected with Shift. */
   private anchor = 0;
   private typed = { text: '', at: 0 };
 

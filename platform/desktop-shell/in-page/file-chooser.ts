@@ -104,7 +104,7 @@ export class FileChooser {
   private async visit(name: string): Promise<void> {
     const visit = ++this.lastVisit;
     const answer = await this.link.ask('listFolder', { folder: this.listing.path, name });
-    // A slow folder must not replace the one that the user has gone to meanwhile.
+    // The answer for a slow folder must not replace the folder that the user has opened meanwhile.
     if (visit === this.lastVisit) this.showFolder(answer);
   }
 

@@ -72,7 +72,7 @@ export class HostLink {
     this.listeners.set(name, listener);
   }
 
-  /** Lets the host look at an object for as long as `use` takes. */
+  /** Gives the host access to an object while `use` runs. */
   async lend<Result>(object: object, use: (loan: number) => Promise<Result>): Promise<Result> {
     const loan = ++this.lastId;
     this.lent.set(loan, object);
@@ -83,12 +83,12 @@ export class HostLink {
     }
   }
 
-  /** For the host. */
+  /** Called by the host. */
   lentObject(loan: number): object | undefined {
     return this.lent.get(loan);
   }
 
-  /** For the host. */
+  /** Called by the host. */
   receive(text: string): void {
     this.dispatch(JSON.parse(text));
   }

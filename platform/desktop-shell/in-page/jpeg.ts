@@ -8,7 +8,7 @@ export async function toJpeg(image: string, quality: number): Promise<string> {
   canvas.height = picture.height;
   const context = canvas.getContext('2d');
   if (!context) throw new Error('The image is too large.');
-  // What is transparent would turn black.
+  // Fill the background, because transparent parts would become black.
   context.fillStyle = 'white';
   context.fillRect(0, 0, picture.width, picture.height);
   context.drawImage(picture, 0, 0);

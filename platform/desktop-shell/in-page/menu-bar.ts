@@ -78,7 +78,7 @@ class MenuBar {
     this.holder.remove();
   }
 
-  /** The page below hears no key. */
+  /** Hides the key from the page below. */
   takeKey(event: KeyboardEvent): void {
     event.preventDefault();
     event.stopImmediatePropagation();

@@ -20,7 +20,7 @@ export function hideBrowser(): void {
   }
 }
 
-/** Calls `listener` when the page's own listeners are done with an event, also if one of them stops it on its way. */
+/** Calls `listener` after the page's own listeners, even if one of them stops the event. */
 export function afterPage<Type extends keyof WindowEventMap>(
   type: Type,
   listener: (event: WindowEventMap[Type]) => unknown,

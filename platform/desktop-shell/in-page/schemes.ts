@@ -25,7 +25,10 @@ export function installSchemes(link: HostLink): void {
   addEventListener('error', retryFileSource, true);
 }
 
-/** Over the link and not over HTTP: no port leads to `app://`, and a request that waits for the user holds no connection. */
+/**
+ * Uses the link and not HTTP, so that no port gives access to `app://`, and a request that waits for the user needs no
+ * connection.
+ */
 async function fetchApp(link: HostLink, request: Request): Promise<Response> {
   const { url, method, signal } = request;
   const sent = request.body ? await request.text() : '';
@@ -45,7 +48,10 @@ function servedAddress(url: string): string {
   return fileAddress(url.replace(FILE, 'appfile://').replace(/#.*/, ''));
 }
 
-/** A picture or film with a "file://" source fails at once. The page does not hear of that, and it loads the other way. */
+/**
+ * A picture or video with a "file://" source fails at once. This hides the failure from the page and loads the file
+ * another way.
+ */
 function retryFileSource(event: Event): void {
   const { target } = event;
   if (!(target instanceof HTMLImageElement || target instanceof HTMLMediaElement)) return;

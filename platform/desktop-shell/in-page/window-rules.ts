@@ -5,7 +5,7 @@ const MODIFIER_KEYS = ['Control', 'Meta', 'Shift', 'Alt'];
 /** A press that moves less than this is a click. */
 const DRAG_THRESHOLD_PX = 4;
 
-/** The window stays on its document, and closes only when the host says so. */
+/** The window stays on its document, and closes only when the host allows it. */
 export function stayOnDocument(): void {
   let reloading = false;
   navigation.addEventListener('navigate', (event) => {
@@ -17,7 +17,7 @@ export function stayOnDocument(): void {
   addEventListener('beforeunload', (event) => reloading || event.preventDefault());
 }
 
-/** What asks for a new window goes to the host, which hands it to the system. */
+/** Requests for a new window are sent to the host, which opens the address in the system's browser. */
 export function openLinksOutside(link: HostLink): void {
   window.open = (url) => {
     if (url) link.tell('openLink', String(url));
@@ -46,13 +46,13 @@ export function offerKeysToHost(link: HostLink): void {
   addEventListener('keydown', offer, true);
 }
 
-/** The browser would show a box of its own, with the page's address as its title. */
+/** The browser would show its own box, with the page's address as the title. */
 export function showBoxesInShell(link: HostLink): void {
   window.confirm = (text = '') => link.askBlocking('showBox', { kind: 'confirm', text: String(text) });
   window.alert = (text = '') => void link.askBlocking('showBox', { kind: 'alert', text: String(text) });
 }
 
-/** The shell's dialogs speak the language that the page is in. */
+/** The shell's dialogs use the language of the page. */
 export function reportLanguage(link: HostLink): void {
   const report = () => link.tell('noteLanguage', document.documentElement.lang);
   addEventListener('DOMContentLoaded', () => {

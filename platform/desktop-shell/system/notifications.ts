@@ -11,7 +11,7 @@ const SYSTEM_CHOOSES_TIME = -1;
 /** Shows messages through the desktop's notification service. */
 export class Notifications {
   private readonly clicks = new Map<number, () => void>();
-  /** What the service can do; null until it has answered, and for ever where there is none. */
+  /** The features of the notification service. Null until it has answered, and always null without a service. */
   private capabilities: string[] | null = null;
 
   constructor(

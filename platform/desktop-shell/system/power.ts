@@ -7,7 +7,7 @@ const LOGIN = 'org.freedesktop.login1';
 const SESSION = `${LOGIN}.Session`;
 const PROPERTIES = 'org.freedesktop.DBus.Properties';
 
-/** Tells when the machine goes to sleep and wakes up, and when the user unlocks the screen. */
+/** Reports when the machine sleeps and wakes up, and when the user unlocks the screen. */
 export function watchPower(bus: SystemBus, tell: (event: PowerEvent) => void): Unsubscribe {
   const sleep = { path: '/org/freedesktop/login1', interface: `${LOGIN}.Manager`, member: 'PrepareForSleep' };
   const ends = [bus.on(sleep, ([before]) => tell(before === true ? 'suspend' : 'resume'))];

@@ -45,7 +45,7 @@ export class SystemBus {
     });
   }
 
-  /** What has been asked for until now goes out then. */
+  /** The requests that were made until now are sent then. */
   async connect(): Promise<void> {
     // Loaded here and not at the top, so that the start of the browser does not wait for it.
     const { Message, sessionBus, systemBus } = await import('@jellybrick/dbus-next');

@@ -34,7 +34,7 @@ function start(environment = process.env) {
   return { services, onPowerEvent };
 }
 
-/** A message bus that serves both as the session's and as the machine's, with ourselves as the desktop behind it. */
+/** A message bus for both the session and the system, on which the test itself acts as the desktop. */
 async function startDesktop(services: Record<string, (message: Message) => [string, unknown[]]>) {
   const daemon = spawn('dbus-daemon', ['--session', '--nofork', '--print-address'], {
     stdio: ['ignore', 'pipe', 'ignore'],
@@ -62,7 +62,7 @@ async function startDesktop(services: Record<string, (message: Message) => [stri
 }
 
 describe('with a desktop', () => {
-  test('shows a notification as plain text and hears the click on it', async () => {
+  test('shows a notification as plain text and reports the click on it', async () => {
     const { desktop, calls } = await startDesktop({
       GetCapabilities: () => ['as', [['body-markup']]],
       Notify: () => ['u', [7]],
@@ -92,7 +92,7 @@ describe('with a desktop', () => {
     expect(calls[1]?.body).toEqual([42]);
   });
 
-  test('tells of sleep, waking up and unlocking', async () => {
+  test('reports sleep, waking up and unlocking', async () => {
     const session = '/org/freedesktop/login1/session/_32';
     const { desktop, calls } = await startDesktop({
       Get: () => ['v', [new Variant('(so)', ['2', session])]],

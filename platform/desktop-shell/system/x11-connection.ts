@@ -23,7 +23,7 @@ export class X11Connection {
     readonly client: XClient,
     readonly root: number,
   ) {
-    // Windows of other programs go away while they are being asked about; the one who asked hears of it.
+    // Windows of other programs may close during a request. The caller gets that error.
     client.on('error', () => undefined);
     client.on('end', () => this.end());
   }
@@ -62,7 +62,7 @@ export class X11Connection {
         this.waiting.delete(reject);
         if (error) reject(error);
         else resolve(result);
-        // Tells the library that the error is taken care of.
+        // Tells the library that the error is handled.
         return true;
       });
     });

@@ -1,4 +1,4 @@
-/** What this shell uses of the `x11` library, which brings no types of its own. */
+/** The part of the `x11` library that this shell uses. The library has no types. */
 declare module 'x11' {
   type Callback<Result> = (error: Error | null | undefined, result: Result) => unknown;
 

@@ -1,9 +1,9 @@
 import { spawn } from 'node:child_process';
 import type { Readable } from 'node:stream';
 
-/** For tests: an X display of their own, without a screen and without a window manager. */
+/** Starts an X display for tests, without a screen and without a window manager. */
 export async function startTestDisplay(size = '1280x900'): Promise<{ name: string; stop(): Promise<void> }> {
-  // The server picks a free number by itself and tells it on the fourth pipe.
+  // The server picks a free number itself and writes it to the fourth pipe.
   const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', `${size}x24`, '-nolisten', 'tcp', '-noreset'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   });

@@ -45,7 +45,10 @@ export function nextEvent<Name extends keyof AllEvents>(
   return new Promise((resolve) => source.on(name, (event) => resolve(event as AllEvents[Name])));
 }
 
-/** For tests: a shell inside the test's own process, in a home of its own. Its pages find their `PagePort` as `port`. */
+/**
+ * Starts a shell for tests inside the test's process, with its own home folder. Its pages have their `PagePort` as
+ * `port`.
+ */
 export class TestShell {
   private readonly seen = new Set<Page>();
 

@@ -66,7 +66,7 @@ export class FeedUpdateClient extends Emitter<UpdateEvents> implements UpdateCli
 
   quitAndInstall(): void {
     if (!this.folder || !this.downloaded) throw this.inUserLanguage(new UpdateFailure('nothingDownloaded'));
-    // Before the quit, so that the user hears of a failure.
+    // Do this before the program quits, so that the user sees a failure.
     this.folder.switchTo(this.downloaded);
     this.restartAtExit = true;
     this.emit('before-quit-for-update');

@@ -10,7 +10,7 @@ export interface FeedRecord {
   version: string;
   file: string;
   size: number;
-  /** In hex. */
+  /** As hexadecimal digits. */
   sha512: string;
   /** Ed25519, in Base64, over the four other values, one per line. */
   signature: string;

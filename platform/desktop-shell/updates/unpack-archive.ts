@@ -15,7 +15,7 @@ export async function unpackArchive(archive: string, folder: string): Promise<vo
     strict: true,
     preserveOwner: false,
     filter: (_, entry) => {
-      // Only while packing is it anything else.
+      // The type is different only while an archive is packed.
       unsafe ||= !isSafe(entry as ReadEntry);
       return !unsafe;
     },
@@ -25,7 +25,7 @@ export async function unpackArchive(archive: string, folder: string): Promise<vo
   if (unsafe) throw new UpdateFailure('unsafeArchive');
 }
 
-/** A link may only point downwards, so that no chain of links leads out either. */
+/** A link may only point to a path below its own folder, so that a chain of links cannot leave the archive either. */
 function isSafe({ type, path, linkpath = '' }: ReadEntry): boolean {
   const staysInside = (each: string) => !isAbsolute(each) && !each.split('/').includes('..');
   return ALLOWED_TYPES.has(type) && staysInside(path) && staysInside(linkpath);

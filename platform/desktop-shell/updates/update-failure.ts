@@ -47,7 +47,7 @@ const TEXTS = {
   },
 } satisfies Record<string, Record<Language, string>>;
 
-/** A reason for which the client refuses to go on. Its message is the English one. */
+/** A reason for which the client refuses to continue. Its message is in English. */
 export class UpdateFailure extends Error {
   constructor(private readonly reason: keyof typeof TEXTS) {
     super(TEXTS[reason].en);

@@ -13,7 +13,7 @@ import { ViewWindow } from './view-window.ts';
 
 /** How the browser says that a script's page has left or died before the script was done. */
 const PAGE_LEFT = /navigated or closed|context was destroyed|Target crashed/i;
-/** Where width and height stand in a PNG file. */
+/** The positions of width and height in a PNG file. */
 const PNG_WIDTH_AT = 16;
 const PNG_HEIGHT_AT = 20;
 
@@ -165,7 +165,7 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     const target = await this.needs.openPage((url) => this.mayLoad('will-navigate', url));
     const { session } = target;
     session.onEnd(() => this.destroy());
-    // Nobody may be there to answer: a notice is taken, a question refused, and a page may always be left.
+    // There may be no user to answer: accept notices, refuse questions, and always allow leaving a page.
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       session.post('Page.handleJavaScriptDialog', { accept: type === 'alert' || type === 'beforeunload' });
     });
@@ -176,7 +176,7 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     screen.on('effect', (effect) => this.emit('effect', effect));
     await Promise.all([
       frames.setUp(),
-      // Only for the reasons of failed loads.
+      // Needed only for the reasons of failed loads.
       session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
       screen.setUp(),
     ]);
@@ -194,7 +194,7 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
   }
 
   private steer(step: (page: ViewPage) => void): void {
-    // A view that could not be made has told so by its end.
+    // A view that could not be created has reported that with its "end" event.
     this.page.then(step, () => undefined);
   }
 }

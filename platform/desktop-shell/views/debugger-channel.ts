@@ -10,7 +10,7 @@ const TEXTS_OF_KEYS = new Map([
   ['Space', ' '],
 ]);
 
-/** A session of its own with a view's page, so that it hears nothing of what the shell does there. */
+/** A separate session with a view's page, which does not receive the events of the shell's own commands. */
 export class ViewDebugger extends Emitter<DebuggerEvents> implements DebuggerChannel {
   private attachment: Promise<ProtocolSession> | null = null;
 
@@ -49,7 +49,7 @@ export class ViewDebugger extends Emitter<DebuggerEvents> implements DebuggerCha
     return window.whileAwake(() => session.sendRaw(method, { text, ...params }));
   }
 
-  /** Also ends an attaching that is still under way. */
+  /** Also cancels an attachment in progress. */
   detach(): void {
     const { attachment } = this;
     if (!attachment) return;

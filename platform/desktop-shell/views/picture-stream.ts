@@ -8,13 +8,15 @@ const STREAM_OPTIONS = {
   // Without it the browser drops what it paints while a frame is in flight, which may be the final picture.
   sendLastFrame: true,
 } as const;
-/** When nobody has fetched a picture for this long, nobody is looking. */
+/** When no picture has been requested for this long, the view is not visible. */
 const UNWATCHED_MS = 500;
 /** How long a page gets every frame after the user's input, and after it has stood still. */
 const FULL_RATE_MS = 1000;
 /** A page that paints nothing for this long stands still. */
 const STILL_MS = 400;
-/** The pause after each picture of a page that moves by itself. With the capture it gives about six a second. */
+/**
+ * The pause after each picture of a page that changes by itself. With the capture time, this gives about six a second.
+ */
 const REST_MS = 130;
 
 /**
@@ -60,7 +62,7 @@ export class PictureStream {
     });
   }
 
-  /** For the next moment, every frame counts. */
+  /** Sends every frame for a short time. */
   raiseRate(): void {
     this.fullRateUntil = Date.now() + FULL_RATE_MS;
     this.trustsPause = true;
@@ -78,7 +80,7 @@ export class PictureStream {
     return this.state === 'starting' || this.state === 'running';
   }
 
-  /** A screencast begins with the page as it is now. */
+  /** A screencast starts with the current picture of the page. */
   private start(): void {
     clearTimeout(this.restTimer);
     this.state = 'starting';

@@ -32,10 +32,10 @@ export class ViewBrowser {
       `--screen-info={${1920 * scale}x${1080 * scale} devicePixelRatio=${scale}}`,
       `--user-agent=${userAgent.replace('HeadlessChrome', 'Chrome')}`,
       '--deny-permission-prompts',
-      // A headless browser tells its pages that there is no mouse, and that a program is in control.
+      // A headless browser reports to its pages that there is no mouse, and that it is controlled by a program.
       '--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4',
       '--disable-blink-features=AutomationControlled',
-      // The browser would repeat a failed load by itself, and report the failure again each time.
+      // The browser would repeat a failed load automatically, and report the failure again each time.
       '--disable-auto-reload',
       // A request for a window must arise, to be reported.
       '--disable-popup-blocking',
@@ -53,7 +53,7 @@ export class ViewBrowser {
     const { client } = this.chromium;
     const browserContextId = await this.contextOf(partition);
     this.pagesBeingOpened += 1;
-    // In a window of its own: of the tabs of one window only one paints.
+    // Each view needs its own window, because only one tab of a window paints.
     const { targetId } = await this.session
       .send('Target.createTarget', { url: 'about:blank', browserContextId, newWindow: true })
       .finally(() => (this.pagesBeingOpened -= 1));
@@ -89,7 +89,7 @@ export class ViewBrowser {
 
   private pass({ requestId, request, frameId, resourceType }: EventPayload<'Fetch.requestPaused'>): void {
     const mayLoad = resourceType === 'Document' ? this.gates.get(frameId) : undefined;
-    // A popup's address is loaded by whoever hears of it; a link that works only once must not be used up before.
+    // The receiver of this event loads the popup's address. A link that works only once must not be used before.
     if (this.popups.has(frameId) || mayLoad?.(request.url) === false) {
       this.session.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
     } else {

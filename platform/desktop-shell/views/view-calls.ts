@@ -51,16 +51,18 @@ export type ViewInput =
   | { text: string }
   | { choice: FieldChoice };
 
-/** What the user's input causes outside the picture. */
+/** The effects of the user's input outside the picture. */
 export type ViewEffect = { popup: FieldPopup; at: Box } | { copied: string } | { leave: 'forward' | 'backward' };
 
 export interface ViewCalls {
   createView(view: { partition: string; address: string }): number;
   destroyView(id: number): void;
   resizeView(view: { id: number; width: number; height: number }): void;
-  /** A JPEG as base64, as soon as there is one that the page has not had; null when there will be none any more. */
+  /** A JPEG as base64, as soon as there is one that the page does not have. Null when there will be no more. */
   nextViewPicture(id: number): string | null;
   sendViewInput(event: { id: number; input: ViewInput }): void;
+  /** Answered after the effect with the copied text, if there is one, was sent. */
+  copyInView(copy: { id: number; command: 'copy' | 'cut' }): void;
   viewCursor(point: { id: number; x: number; y: number }): string;
 }
 

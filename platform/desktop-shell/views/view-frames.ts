@@ -51,7 +51,7 @@ export class ViewFrames extends Emitter<FrameEvents> {
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const child = this.target.client.session(sessionId);
       if (targetInfo.type === 'iframe') {
-        // It fails when the frame is removed meanwhile.
+        // This fails when the frame is removed meanwhile.
         this.follow({ frameId: targetInfo.targetId, session: child, parent: process }).catch(() => undefined);
       }
       child.post('Runtime.runIfWaitingForDebugger');
@@ -96,7 +96,7 @@ export class ViewFrames extends Emitter<FrameEvents> {
   }
 }
 
-/** Where the field of a script's last report lies in the page. Rejects when it has gone. */
+/** The position in the page of the field from a script's last report. Rejects when the field no longer exists. */
 export async function boxOfField({ process, contextId }: FrameScript): Promise<Rectangle> {
   const { session } = process;
   const { objectId } = (await session.send('Runtime.evaluate', { expression: 'pageScript.field()', contextId })).result;

@@ -9,7 +9,7 @@ import { eventually, nextEvent, soon, TestShell } from '../testing/test-shell.ts
 
 const ROW_PX = 40;
 const FRAME = { x: 30, y: 50 };
-/** Each child of the body is one row. What happens in it is told to the top document, also from a frame. */
+/** Each child of the body is one row. Its events are sent to the top document, also from a frame. */
 const PRELUDE = `<!doctype html><meta charset="utf-8">
 <style>
   body { margin: 0 }
@@ -155,6 +155,14 @@ test.each(PLACES)('what the user copies in %s reaches the clipboard, in every wa
   await clipboardHolds(page, 'selected');
 });
 
+test.each(PLACES)('what the user cuts in %s can be pasted before it has reached the clipboard', async (place) => {
+  const { page, clickRow, hears } = await show('<input value="cut"><input>', place);
+  await page.evaluate(`navigator.clipboard.writeText = () => new Promise(() => {})`);
+  await clickRow(0);
+  for (const keys of ['Control+a', 'Control+x', 'Control+v', 'Control+v', 'Enter']) await page.keyboard.press(keys);
+  await hears('cutcut');
+});
+
 test('a page that the user has not touched cannot write to the clipboard, and a password is never copied', async () => {
   const { page, view, clickRow } = await show(
     `<input type="password" value="secret"><button onclick="navigator.clipboard.writeText('wanted')"></button>`,
@@ -169,7 +177,7 @@ test('a page that the user has not touched cannot write to the clipboard, and a 
   await soon(async () => expect(await page.evaluate('written')).toEqual(['wanted']));
 });
 
-test.each(PLACES)('Tab walks through %s and then leaves the view, in both directions', async (place) => {
+test.each(PLACES)('Tab goes through %s and then leaves the view, in both directions', async (place) => {
   const { page, clickRow, hears } = await show(`<input onfocus="say('one')"><input onfocus="say('two')">`, place);
   const focused = () => page.evaluate('document.activeElement.id || document.activeElement.localName');
   await clickRow(0);

@@ -10,7 +10,7 @@ const BLANK = 'about:blank';
 /** A page that is to be left and does not answer for this long is stuck in a script. */
 const STUCK_AFTER_MS = 1500;
 
-/** Follows where the page of a view goes, and tells of it. Frames inside the page are of no concern. */
+/** Follows the navigation of a view's page and reports it. Frames inside the page are ignored. */
 export class ViewNavigation {
   url = BLANK;
   loading = false;
@@ -112,7 +112,7 @@ export class ViewNavigation {
     });
   }
 
-  /** The browser tells of no change of a title, so the document is asked for each next one, until it goes. */
+  /** There is no event for a changed title, so the document is asked for the next one until it is unloaded. */
   private async followTitle(): Promise<void> {
     const document = this.documentCount;
     let title = await askPage(this.target.session, 'nextTitle', '');
@@ -133,7 +133,7 @@ export class ViewNavigation {
   }
 
   private async readHistory(): Promise<void> {
-    // It cannot be read when the page has gone.
+    // The title cannot be read when the page has closed.
     const history = await this.target.sendBetweenDocuments('Page.getNavigationHistory').catch(() => null);
     if (!history) return;
     const { entries, currentIndex } = history;

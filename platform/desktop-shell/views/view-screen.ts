@@ -7,7 +7,7 @@ import type { FieldPopup, FrameReport, KeyInput, ViewEffect, ViewInput } from '.
 import { boxOfField, type FileChooser, type FrameScript, type ViewFrames } from './view-frames.ts';
 import type { ViewWindow } from './view-window.ts';
 
-/** What a view measures until somebody shows it. */
+/** The size of a view until it is shown. */
 const FIRST_SIZE = { width: 1280, height: 720 };
 /** What a page does later than this after the user's last act is not the user's. The browser counts the same. */
 const USER_ACT_LASTS_MS = 5000;
@@ -91,6 +91,14 @@ export class ViewScreen extends Emitter<{ effect: ViewEffect }> {
     }
   }
 
+  /** Resolves when the page has reported what it copied. */
+  async copy(command: 'copy' | 'cut'): Promise<void> {
+    this.send({ key: { type: 'rawKeyDown', commands: [command] } });
+    await this.lastTyping;
+    // The report can be a little later than the end of the key. It fails when the page has gone.
+    await this.needs.target.session.send('Runtime.evaluate', { expression: '' }).catch(() => undefined);
+  }
+
   /** Resolves when the page has had all that the user has typed so far. */
   afterTyping(): Promise<unknown> {
     return this.lastTyping;
@@ -107,7 +115,7 @@ export class ViewScreen extends Emitter<{ effect: ViewEffect }> {
   }
 
   private noteTyping(sent: Promise<unknown>): void {
-    // It fails when the page has gone.
+    // This fails when the page has closed.
     this.lastTyping = sent.catch(() => undefined);
   }
 

@@ -58,7 +58,7 @@ export class ViewWindow {
     for (const timer of this.restTimers.splice(0)) clearTimeout(timer);
   }
 
-  /** Emulated focus also keeps a page visible. Nothing waits for the answer, which a busy page would hold back. */
+  /** Emulated focus also keeps a page visible. The answer is not awaited, because a busy page would delay it. */
   private setFocused(focused: boolean): void {
     if (focused === this.focused) return;
     this.focused = focused;

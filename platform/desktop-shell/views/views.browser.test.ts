@@ -32,7 +32,7 @@ beforeAll(async () => {
   await once(site.listen(0, '127.0.0.1'), 'listening');
   origin = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
   running = await TestShell.start('headless');
-  // Nobody pays for the second browser before a view is wanted.
+  // The second browser is not started before a view is needed.
   expect(existsSync(join(running.shell.paths.userData, 'view-profile'))).toBe(false);
 });
 afterEach(async () => {
@@ -85,7 +85,7 @@ function record(view: PageView, ...names: (keyof PageViewEvents)[]): string[] {
   return events;
 }
 
-test('a view loads, tells of each step, and goes back and forth', async () => {
+test('a view loads, reports each step, and goes back and forth', async () => {
   const view = await openView('/one');
   expect([view.url, view.isLoading(), view.canGoBack()]).toEqual([`${origin}/one`, false, false]);
   const events = record(view, 'did-start-loading', 'did-navigate', 'dom-ready', 'did-stop-loading');
@@ -105,7 +105,7 @@ test('a view loads, tells of each step, and goes back and forth', async () => {
   expect(await inPage).toEqual({ url: `${origin}/one#part` });
 });
 
-test('only the page’s own failures are told, and a wish for a password is turned down', async () => {
+test('only failures of the page itself are reported, and a request for a password is refused', async () => {
   const view = await openView();
   const onFailure = vi.fn();
   view.on('did-fail-load', onFailure);
@@ -179,7 +179,7 @@ test('a view is a stranger: no bridge, no way to the app, no permissions, and st
   expect(await view.runScript('typeof sawPortAtOnce')).toBe('undefined');
 });
 
-test('a wish for a new window is told once, and its address is not fetched', async () => {
+test('a request for a new window is reported once, and its address is not loaded', async () => {
   const { page, view } = await embedView();
   const urls: string[] = [];
   view.on('new-window', ({ url }) => urls.push(url.replace(origin, '')));
@@ -201,7 +201,7 @@ test('a capture is the visible page, as PNG or JPEG', async () => {
   expect(coarse.length).toBeLessThan(fine.length);
 });
 
-test('the debugger has a session of its own, forgets its domains when detached, and ends with the page', async () => {
+test('the debugger has a separate session, loses its domains when it is detached, and ends with the page', async () => {
   const view = await openView();
   const channel = view.debugger;
   const heard: string[] = [];
@@ -425,7 +425,7 @@ test('the last picture of a long animation is shown, although most of its frames
   await sees(page, [0, 1, 0]);
 });
 
-test('a crashed page says so and loads again; after the death of their browser new views work', async () => {
+test('a crashed page is reported and can be reloaded, and new views work after their browser was killed', async () => {
   const view = await openView();
   await view.debugger.attach('1.3');
   view.debugger.sendCommand('Page.crash').catch(() => undefined);

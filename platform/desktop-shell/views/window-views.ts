@@ -17,7 +17,7 @@ export class WindowViews {
 
   constructor(
     private readonly page: WindowPage,
-    /** Null where the page may hold no views of its own. */
+    /** Null when the page may not contain its own views. */
     private readonly createEmbedded: ((partition: string) => BrowserView) | null,
   ) {
     this.link = page.link;
@@ -28,6 +28,7 @@ export class WindowViews {
       resizeView: async ({ id, ...size }) => (await screenOf(id))?.resize(size),
       nextViewPicture: async (id) => (await screenOf(id))?.nextPicture() ?? null,
       sendViewInput: async ({ id, input }) => (await screenOf(id))?.send(input),
+      copyInView: async ({ id, command }) => (await screenOf(id))?.copy(command),
       viewCursor: async ({ id, x, y }) => (await (await screenOf(id))?.cursorAt(x, y)) ?? '',
     });
     this.link.onDocumentGone(() => {
@@ -86,7 +87,7 @@ export class WindowViews {
   }
 }
 
-/** Whoever shows the view next begins a new stream, and so gets a picture even of a page that stands still. */
+/** The next viewer starts a new stream, and so gets a picture even of a page that does not change. */
 function stopPictures(view: BrowserView): void {
   void view.screen().then((screen) => screen?.stopPictures());
 }

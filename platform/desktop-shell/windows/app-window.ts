@@ -5,7 +5,7 @@ import type { FrameState, Position, Size, WindowFrame } from './window-frame.ts'
 import { centredIn, type WindowOpener } from './window-opener.ts';
 import type { WindowPage } from './window-page.ts';
 
-/** Keeps the views that lie over a window's page. */
+/** Places views over a window's page. */
 interface ViewLayer {
   place(view: PageView, at: Rectangle): void;
   remove(view: PageView): void;
@@ -170,7 +170,7 @@ export class AppWindow extends Emitter<WindowEvents> implements ShellWindow {
     this.views?.remove(view);
   }
 
-  /** Where the window lies on the screen. */
+  /** The position of the window on the screen. */
   async bounds(): Promise<Rectangle> {
     return { ...(await (await this.frame).position()), ...this.getSize() };
   }
@@ -179,12 +179,12 @@ export class AppWindow extends Emitter<WindowEvents> implements ShellWindow {
     if (!this.state.maximized) this.steer((frame) => frame.move(position));
   }
 
-  /** For a window system that does not say so by itself. */
+  /** For window systems that do not report this. */
   loseFocus(): void {
     this.state.focused = false;
   }
 
-  /** Closes the window without asking anybody. */
+  /** Closes the window without a question. */
   destroy(): void {
     if (this.destroyed) return;
     this.destroyed = true;

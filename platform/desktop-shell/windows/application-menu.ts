@@ -71,7 +71,7 @@ export class ApplicationMenu {
   }
 }
 
-/** Menus are one level deep: the items of a deeper one stand in its place. */
+/** Menus have one level. The items of a submenu are shown in its place. */
 function itemsOf(entry: MenuEntry): (MenuItem | null)[] {
   if ('separator' in entry) return [null];
   return 'submenu' in entry ? entry.submenu.flatMap(itemsOf) : [entry];

@@ -3,7 +3,7 @@ import { watchResponsiveness } from './responsiveness.ts';
 
 afterEach(() => void vi.useRealTimers());
 
-test('a page that stops answering is told once, and again when it is back; one that waits for the user is not', async () => {
+test('a page that hangs is reported once, and again when it answers; one that waits for the user is not', async () => {
   vi.useFakeTimers();
   let answer = () => {};
   let blocked = true;

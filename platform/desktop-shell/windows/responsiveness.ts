@@ -4,7 +4,9 @@ import type { Unsubscribe } from '../shell.ts';
 /** A page that lets one whole interval pass without an answer counts as hung. */
 const PROBE_INTERVAL_MS = 10_000;
 
-/** Tells when a page stops answering, and when it answers again. Waiting for the user in a box is no hang. */
+/**
+ * Reports when a page stops answering, and when it answers again. Waiting for the user in a message box does not count.
+ */
 export function watchResponsiveness(
   ask: () => Promise<unknown>,
   link: Pick<PageLink, 'hasDocument' | 'isBlocked'>,

@@ -78,7 +78,7 @@ export class WindowFrame {
     this.report({ focused: true });
   }
 
-  // These take a window system.
+  // These functions need a window system.
   async limitSize(_limits: SizeLimits): Promise<void> {}
   async keepTitle(_title: string): Promise<void> {}
   async decorate(_look: FrameLook): Promise<void> {}

@@ -86,7 +86,7 @@ export class WindowOpener {
 export function centredIn(area: Rectangle, { width, height }: Size): Position {
   return {
     x: area.x + Math.round((area.width - width) / 2),
-    // Never so high that its title bar is out of reach.
+    // Never so high that its title bar is outside the screen.
     y: area.y + Math.max(0, Math.round((area.height - height) / 2)),
   };
 }

@@ -20,7 +20,7 @@ export interface PageContent {
 
 const TOOLS_BOUNDS = { left: 80, top: 80, width: 1000, height: 700 };
 
-/** The page of a window. What the host asks of it before the browser has made it waits until then. */
+/** The page of a window. Calls of the host wait until the browser has created it. */
 export class WindowPage extends Emitter<AppPageEvents> implements AppPage {
   readonly link = new PageLink();
   url: string;

@@ -62,7 +62,7 @@ test('the host’s title wins over the document’s, unless the window follows i
   expect(running.shell.windows.focused()).toBe(window);
 });
 
-test('the close button asks the host, which can hide the window instead; its page lives on', async () => {
+test('the close button asks the host, which can hide the window instead, and the page keeps running', async () => {
   const { window, page } = await running.open();
   await page.evaluate('window.kept = 1');
   const stopHolding = window.on('close', (event) => {
@@ -84,7 +84,7 @@ test('the close button asks the host, which can hide the window instead; its pag
   await eventually(() => page.isClosed());
 });
 
-test('maximising and minimising are told, whoever does them', async () => {
+test('maximising and minimising are reported, whoever has caused them', async () => {
   const { window } = await running.open();
   await after(window, 'maximized', () => window.maximize());
   await eventually(() => window.getSize().width === 1280);
@@ -221,7 +221,7 @@ test('a window that is closed before it has appeared leaves nothing behind', asy
   await soon(async () => expect(await activeTitle()).toBe('Window'));
 });
 
-test('a quit can be held back by a listener or by a window; else it closes the windows and ends with 0', async () => {
+test('a quit can be prevented by a listener or by a window; else it closes the windows and ends with 0', async () => {
   const { shell } = running;
   const { window } = await running.open();
   const events: string[] = [];

@@ -29,7 +29,7 @@ export class X11Frame extends WindowFrame {
     const { windows, id, scale } = this.x11;
     this.stopWatching = await windows.watch(id, {
       resized: (width, height) => this.report({ width: Math.round(width / scale), height: Math.round(height / scale) }),
-      // Only a lost display fails these, and the browser ends with it.
+      // These calls fail only when the display is lost, and the browser ends with it.
       stateChanged: () => void this.readState().catch(() => undefined),
       hintsChanged: () => void this.writeHints().catch(() => undefined),
     });

@@ -54,7 +54,7 @@ async function evaluate(expression: string): Promise<unknown> {
   return (await page.send('Runtime.evaluate', { expression, returnByValue: true })).result.value;
 }
 
-test('a hidden window leaves the screen while its page lives on, and comes back with the keyboard', async () => {
+test('a hidden window disappears while its page keeps running, and returns with the keyboard focus', async () => {
   const { id, mapped } = await mainWindow();
   expect(mapped).toBe(true);
   await evaluate('window.kept = 1');

@@ -5,18 +5,18 @@ import { EVENTS, X11Connection } from '../system/x11-connection.ts';
 interface X11Window {
   id: number;
   title: string;
-  /** What its program calls this kind of window. */
+  /** The window's role, as its program sets it. */
   role: string;
   /** False while the window is taken off the screen by `hide`. */
   mapped: boolean;
 }
 
 export interface X11WindowWatcher {
-  /** In the screen's own pixels. */
+  /** The size is in the screen's own pixels. */
   resized(width: number, height: number): void;
   /** It may have been minimised, maximised or restored, or have got or lost the keyboard. */
   stateChanged(): void;
-  /** Somebody has written its title or its size limits. */
+  /** The window's title or size limits were changed. */
   hintsChanged(): void;
 }
 
@@ -27,7 +27,7 @@ export interface SizeLimits {
   maxHeight?: number;
 }
 
-/** Says that the request comes from the user's own choice, so that no window manager holds it back. */
+/** Marks the request as the user's own choice, so that the window manager does not refuse it. */
 const FROM_USER = 2;
 const TO_MANAGER = EVENTS.substructureNotify | EVENTS.substructureRedirect;
 const ICONIC_STATE = 3;
@@ -106,7 +106,7 @@ export class X11Windows {
     return this.tell((client, done) => client.MapWindow(window, done));
   }
 
-  /** The page behind the window lives on. */
+  /** The page of the window keeps running. */
   async hide(window: number): Promise<void> {
     await this.tell((client, done) => client.UnmapWindow(window, done));
     // A window manager takes an unmapped window for a minimised one until it gets this message.

@@ -1,10 +1,10 @@
 import { until } from '@velmor/shared/testing/until';
 import type { Locator, Page } from 'playwright-core';
 
-/** The board editor, as a Chinese user finds it. */
+/** Drives the board editor in Chinese. */
 export class BoardView {
   readonly editor: Locator;
-  /** Holds the drawing. A second canvas on top of it takes the pointer. */
+  /** The canvas with the drawing. A second one on top of it receives the pointer events. */
   readonly canvas: Locator;
 
   constructor(private readonly page: Page) {
@@ -16,7 +16,7 @@ export class BoardView {
     return this.editor.getByRole('button', { name, exact: true });
   }
 
-  /** As a click on a file in the conversation does. */
+  /** Opens the board like a click on a file in the conversation. */
   async open(path: string): Promise<void> {
     await this.page.evaluate(
       `dispatchEvent(new CustomEvent('browser:open-url-in-tab', { detail: ${JSON.stringify({ path })} }))`,
@@ -43,7 +43,7 @@ export class BoardView {
     return this.editor.locator('label', { has: this.page.getByTestId(`toolbar-${tool}`) }).click();
   }
 
-  /** Takes the pen and puts it down at this share of the canvas's height. */
+  /** Selects the pen and starts a stroke at this share of the canvas's height. */
   async beginStroke(height = 0.7): Promise<{ extend(): Promise<void>; end(): Promise<void> }> {
     await this.chooseTool('freedraw');
     const box = await this.canvas.boundingBox();
@@ -65,7 +65,7 @@ export class BoardView {
     await (await this.beginStroke(height)).end();
   }
 
-  /** Whether the drawing has pixels of this colour, given as "#rrggbb". */
+  /** Whether the drawing contains pixels of this colour, given as "#rrggbb". */
   paints(colour: string): Promise<boolean> {
     return this.canvas.evaluate((canvas, wanted) => {
       const { data } = canvas.getContext('2d').getImageData(0, 0, canvas.width, canvas.height);

@@ -3,8 +3,8 @@ import { fieldsOf } from '@velmor/shared/is-record';
 import { BoardServiceError } from '../../../packages/main/browser/boards/board-errors.ts';
 import { BoardService } from '../../../packages/main/browser/boards/board-service.ts';
 
-// Adds texts to a board, one change each, and prints the id of each that was accepted. It stops after the given number,
-// or at a failure that is not retryable, whose code it prints after "failed".
+// Adds texts to a board, each as one change, and prints the id of each accepted one. Stops after the given number of
+// texts, or at a failure that is not retryable, and then prints "failed" and its code.
 
 const [path = '', name, count, textLength] = process.argv.slice(2);
 const boards = new BoardService();

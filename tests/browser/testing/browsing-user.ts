@@ -9,7 +9,7 @@ import { startLocalSite } from './local-site.ts';
 
 type Pages = Record<string, string | RequestListener>;
 
-/** The running program, a local site, and a workspace that the agent server does not serve. No tab has been open. */
+/** The running program, a local site, and a workspace that the agent server does not know. No tab has been opened. */
 export async function userWithSite(pages: Pages, surface = 'webview') {
   const site = await startLocalSite(pages);
   onTestFinished(site.close);
@@ -30,7 +30,7 @@ export async function userWithSite(pages: Pages, surface = 'webview') {
   return { ...user, site, workspacePath, tabs, events, startTools };
 }
 
-/** The same with a tool server for that workspace. */
+/** The same, with a tool server for the workspace. */
 export async function userWithBrowserTools(pages: Pages, surface?: string) {
   const user = await userWithSite(pages, surface);
   await makeBrowserRuntime(user.program, user.workspacePath);

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import type { TestHome } from '../../testing/test-home.ts';
 
-/** What the host of this test has handed to its agent server. */
+/** The variables that the host has given to its agent server. */
 export function gatewayVariablesOf(home: TestHome): Record<string, string> {
   const variables = readFileSync(`/proc/${home.recordedServer()}/environ`, 'utf8').split('\0');
   return Object.fromEntries(

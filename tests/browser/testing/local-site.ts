@@ -9,7 +9,7 @@ export interface LocalSite {
   close(): void;
 }
 
-/** Serves pages on the loopback address. A text is an HTML page, a function answers by itself. */
+/** Serves pages on the loopback address. A text is sent as an HTML page; a function answers the request itself. */
 export async function startLocalSite(pages: Record<string, string | RequestListener>): Promise<LocalSite> {
   const requests: string[] = [];
   const server = createServer((request, response) => {

@@ -5,7 +5,7 @@ import { RunningCloud } from '../../../platform/cloud/testing/running-cloud.ts';
 import type { ProgramOptions } from '../../testing/running-program.ts';
 import { userAtWork } from '../../testing/work-window.ts';
 
-/** A user in the chat mode, whose cloud asks a model that says what the test tells it to. */
+/** A user in the chat mode. The test controls the answers of the model. */
 export async function userInChat(options?: Partial<ProgramOptions>) {
   const model = await startScriptedProvider();
   const cloud = await RunningCloud.start({ VELMOR_MODEL_URL: model.url });
@@ -42,7 +42,7 @@ export class ChatView {
     await this.field.waitFor();
   }
 
-  /** Sends a question by the keyboard, and waits until it stands in the conversation. */
+  /** Sends a question by keyboard, and waits until the conversation shows it. */
   async ask(question: string): Promise<void> {
     await this.field.fill(question);
     await this.field.press('Enter');

@@ -9,7 +9,7 @@ import type { TestHome } from '../../testing/test-home.ts';
 export interface Exchange {
   prompt: string;
   answer: string;
-  /** Of the command that the agent ran before it answered. */
+  /** The output of the command that the agent ran before its answer. */
   output?: string;
 }
 
@@ -33,7 +33,7 @@ export function messagesOf(sessionID: string, { prompt, answer, output = 'Done' 
   ];
 }
 
-/** Writes a session straight into the running server's store, and gives its id. The page sees it after a reload. */
+/** Writes a session directly into the running server's store, and returns its id. The page shows it after a reload. */
 export function storeSession(home: TestHome, workspace: WorkspaceRecord, title: string, exchanges: Exchange[]): string {
   const files = readdirSync(home.userData, { recursive: true, encoding: 'utf8' });
   const database = files.find((file) => basename(file) === 'sessions.db');

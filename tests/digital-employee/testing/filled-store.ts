@@ -10,7 +10,7 @@ import { WorkItemStore } from '../../../packages/main/digital-employee/store/wor
 const HUB_SKILLS = fileURLToPath(new URL('../../../platform/cloud/published/hub/skills', import.meta.url));
 const EVENTS_EACH = 100;
 const RUN_AT_ONCE = 8;
-/** In every store, whatever its size. */
+/** The same number in every store, whatever its size. */
 const UNFINISHED = 90;
 
 export interface FilledStore {
@@ -57,7 +57,7 @@ export function fillStore(items: number): FilledStore {
         detail_json, created_at, updated_at)
       SELECT current_execution_id, id, 1, status, root_session_id, detail_json, created_at, updated_at
       FROM work_items WHERE current_execution_id IS NOT NULL`);
-    // Several items run at a time, so that their events lie mixed in the file.
+    // Several items run at the same time, so that their events are mixed in the file.
     database.exec(`${numbers(EVENTS_EACH)}
       INSERT INTO work_item_events (id, workspace_id, work_item_id, event_type, actor_type, actor_id, payload_json,
         created_at, execution_id)

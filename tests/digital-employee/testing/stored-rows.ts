@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { EmployeeDatabase } from '../../../packages/main/digital-employee/store/connection.ts';
 import type { TestHome } from '../../testing/test-home.ts';
 
-/** What the host has stored about its digital employees, with the names and values that its records have. */
+/** The host's stored records of its digital employees, with their original names and values. */
 export class StoredRows {
   constructor(private readonly home: TestHome) {}
 

@@ -13,7 +13,7 @@ export async function giveHubKey(home: TestHome, cloud: RunningCloud): Promise<s
   return apiKey;
 }
 
-/** A user with a scripted model whose program has the key of the local cloud's hub. */
+/** A user with a scripted model, whose program has the key of the local cloud's hub. */
 export async function userAtMarket(options?: Partial<ProgramOptions>) {
   const user = await userWithScriptedModel(options);
   const { cloud, home, page, work } = user;

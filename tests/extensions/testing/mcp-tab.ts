@@ -22,7 +22,7 @@ export class McpTab {
     this.dialog = page.getByRole('dialog').last();
   }
 
-  /** With every installed entry in view. The app's own servers alone fill the folded list. */
+  /** Opens the tab and expands the list of installed entries, because the app's own servers fill the collapsed one. */
   async open(): Promise<void> {
     await this.page.evaluate(RECORD_TEXTS);
     await this.page.getByRole('complementary').first().getByRole('button', { name: '技能', exact: true }).click();
@@ -38,12 +38,12 @@ export class McpTab {
     return this.page.getByRole('listitem').filter({ has: this.page.getByText(name, { exact: true }) });
   }
 
-  /** Presses a button of the topmost dialog. */
+  /** Clicks a button of the topmost dialog. */
   answer(name: string): Promise<void> {
     return this.button(name, this.dialog).last().click();
   }
 
-  /** Waits for a text that is on the page or was: on a loaded machine a toast can be gone before the test looks. */
+  /** Waits until the page shows a text or has shown it: on a busy machine a toast may close before the test looks. */
   async shows(text: string): Promise<void> {
     await this.page.waitForFunction(`[...textsShown].some((shown) => shown.includes(${JSON.stringify(text)}))`);
   }
@@ -72,12 +72,15 @@ export function agentConfigDir(home: TestHome): string {
 export async function userWithMcpTab(options?: Partial<ProgramOptions>) {
   const user = await userAtMarket(options);
   const { program, workspace, model, view, page, work } = user;
-  // Some steps wait for a restart of the agent server and of all its MCP servers.
+  // Some steps restart the agent server with all its MCP servers.
   page.setDefaultTimeout(90_000);
   await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'allow' });
   let sessions = 0;
 
-  /** Starts a session in which the model calls this tool. Gives its result, or null when the agent lacks the tool. */
+  /**
+   * Starts a session in which the model calls this tool. Returns the result, or null when the agent does not have the
+   * tool.
+   */
   async function askAgent(tool: string, input: object = {}): Promise<string | null> {
     const title = `Task ${++sessions}`;
     let result: string | null = null;

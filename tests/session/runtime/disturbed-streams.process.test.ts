@@ -25,10 +25,10 @@ import { installLaggingHost } from './testing/lagging-host.ts';
 const [first = 1, last = first] = (process.env.VELMOR_SEEDS ?? '1-10').split('-').map(Number);
 const SEEDS = Array.from({ length: last - first + 1 }, (_, index) => first + index);
 const DISTURBANCES = 12;
-/** Few and short, so that a repeated delta is hard to tell from a new one. */
+/** Only a few short texts, so that a repeated delta is hard to tell from a new one. */
 const WORDS = ['a ', 'a ', 'ab ', '好', 'b', '\n'];
 
-it.each(SEEDS)('ends with what the server stored, seed %i', async (seed) => {
+it.each(SEEDS)('shows what the server has stored, seed %i', async (seed) => {
   const random = randomNumbers(seed);
   const provider = await startScriptedProvider();
   provider.otherwise = longAnswers(randomNumbers(-seed));
@@ -49,7 +49,7 @@ it.each(SEEDS)('ends with what the server stored, seed %i', async (seed) => {
 
   const select = (index: number) => inputs.setState({ selectedSessionId: sessions[index] });
   const requests: Promise<unknown>[] = [];
-  // A send or a stop may fail with the server; what counts is what the conversation shows afterwards.
+  // A send or a stop may fail with the server. Only the resulting conversation matters.
   const attempt = (request: Promise<void>) => requests.push(Promise.allSettled([request]));
   const send = () => attempt(sendPrompt({ parts: [{ type: 'text', text: 'Tell me a long story' }] }));
   const sendWhenIdle = () => runtime.getState().status.type === 'idle' && !runtime.getState().loading && send();
@@ -95,7 +95,7 @@ it.each(SEEDS)('ends with what the server stored, seed %i', async (seed) => {
   }
   await Promise.all(requests);
 
-  // Nothing reloads on the test's behalf: the runtime has to get there by itself.
+  // The test does not reload anything: the runtime has to recover by itself.
   await expect
     .poll(
       async () => {
@@ -113,7 +113,7 @@ it.each(SEEDS)('ends with what the server stored, seed %i', async (seed) => {
     .toEqual(['idle', 'idle', false, null, null, false, false]);
 });
 
-/** Every prompt gets reasoning, text and two tool calls, and then a second long text. */
+/** Every prompt gets reasoning, text and two tool calls, followed by another long text. */
 function longAnswers(random: (below: number) => number): Script {
   const stream = (kind: 'text' | 'reasoning', length: number) =>
     Array.from({ length }, (): Step[] => {
@@ -137,14 +137,14 @@ function withoutPageParts(messages: readonly SessionMessage[]): SessionMessage[]
     .map(({ info, parts }) => ({ info, parts: parts.filter((part) => !isCard(part) && part.type !== 'session-diff') }));
 }
 
-/** Whether page and server must give a todo that was left open the same label, "completed" or "cancelled". */
+/** Whether page and server must show an unfinished todo with the same status, "completed" or "cancelled". */
 function agreeOnOutcome(shown: readonly SessionMessage[], { session }: SessionSnapshot): boolean {
   const lastTurn = assistantsAfterLastUser(shown).flatMap(({ parts }) => parts);
-  // The server labels by the last run, the page by the run that left the todo open.
+  // The server uses the outcome of the last run, the page that of the run that left the todo open.
   const wroteTheList = lastTurn.some(
     (part) => part.type === 'tool' && part.tool === 'todowrite' && part.state?.status === 'completed',
   );
-  // The page cancels at the user's stop, also when the run had just completed on the server.
+  // The page cancels todos when the user stops the run, even if the run had just completed on the server.
   const stoppedTooLate = session.outcome === 'completed' && lastTurn.some(isCard);
   return wroteTheList && !stoppedTooLate;
 }
@@ -153,7 +153,7 @@ function withoutOutcome(todo: Todo) {
   return { id: todo.id, content: todo.content, open: isOpenTodo(todo) };
 }
 
-/** Whole numbers below a limit, the same ones for the same seed. */
+/** Random whole numbers below a limit, always the same for one seed. */
 function randomNumbers(seed: number): (below: number) => number {
   let state = Math.imul(seed * 2, 0x9e3779b1);
   return (below) => {

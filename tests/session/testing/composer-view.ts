@@ -10,11 +10,11 @@ interface Clipboard {
   /** How many times the text stands on the clipboard. */
   repeat?: number;
   html?: string;
-  /** Its content, or the size of one of zeros. */
+  /** The content of a file, or its size when it contains only zeros. */
   file?: { name: string; type: string; base64?: string; size?: number };
 }
 
-/** Gives the composer what an input method, the clipboard and the desktop's drag and drop would. */
+/** Simulates the input that comes from an input method, the clipboard or the desktop's drag and drop. */
 export class ComposerView {
   readonly editor: Locator;
 
@@ -29,7 +29,10 @@ export class ComposerView {
     return new ComposerView(page, await page.context().newCDPSession(page));
   }
 
-  /** The editor's text as it is drawn: a line break at the end draws no line. A chip is its label in brackets. */
+  /**
+   * The editor's text as it is shown: a line break at the end has no line of its own. A chip is written as its label in
+   * brackets.
+   */
   async content(): Promise<string> {
     const content = await this.page.evaluate<string>(`[...document.querySelector('${EDITOR}').childNodes]
       .map((node) => node.nodeName === 'BR' ? '\\n' : node.data ?? '[' + node.dataset.mentionLabel + ']').join('')`);
@@ -45,7 +48,7 @@ export class ComposerView {
     await this.debug.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key, code: key, windowsVirtualKeyCode: 229 });
   }
 
-  /** By an event of its own: tests that run side by side would share the system's clipboard. */
+  /** Sends an event instead of using the system's clipboard, which parallel tests would share. */
   async paste(clipboard: Clipboard): Promise<void> {
     await this.page.evaluate(`(({ text, repeat = 1, html, file }) => {
       const clipboardData = new DataTransfer();

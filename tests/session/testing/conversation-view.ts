@@ -1,10 +1,10 @@
 import type { Locator, Page } from 'playwright-core';
 
-/** The parts of the session surface, as a Chinese user finds them. */
+/** Drives the session surface in Chinese. */
 export class ConversationView {
   readonly main: Locator;
   readonly editor: Locator;
-  /** The user's bubbles and the agent's turns, in their order. */
+  /** The user's messages and the agent's turns, in their order. */
   readonly items: Locator;
 
   constructor(private readonly page: Page) {
@@ -21,7 +21,7 @@ export class ConversationView {
     return this.page.getByRole('complementary').first().getByRole('button', { name: title }).first();
   }
 
-  /** Waits until the header names this session. */
+  /** Waits until the header shows this session. */
   shows(title: string): Promise<void> {
     return this.main.locator('header').getByRole('heading', { name: title, exact: true }).waitFor();
   }
@@ -40,7 +40,7 @@ export class ConversationView {
     await this.shows(title);
   }
 
-  /** Sends or queues a prompt, and waits until the composer has let go of it. */
+  /** Sends or queues a prompt, and waits until the composer is empty. */
   async send(text: string): Promise<void> {
     await this.editor.click();
     await this.page.keyboard.insertText(text);
@@ -48,7 +48,7 @@ export class ConversationView {
     await this.editor.filter({ hasText: text }).waitFor({ state: 'detached' });
   }
 
-  /** Begins a session with this prompt, which becomes its title. */
+  /** Starts a session with this prompt, which becomes its title. */
   async start(prompt: string): Promise<void> {
     if (await this.button('新会话').isVisible()) await this.button('新会话').click();
     await this.shows('新会话');

@@ -1,4 +1,5 @@
-// Preloaded into the host. SIGUSR2 breaks its connection to the agent server's event stream, as a network fault does.
+// Preloaded into the host. SIGUSR2 breaks the host's connection to the agent server's event stream, like a network
+// failure.
 import { subscribe } from 'node:diagnostics_channel';
 
 /** @type {import('node:http').ClientRequest | undefined} */

@@ -1,4 +1,4 @@
-/** A step at which the model's answer waits until the test opens it. */
+/** A step in the scripted answer of a model. The answer waits there until the test opens the gate. */
 export function gate() {
   let open = () => {};
   const opened = new Promise<void>((resolve) => (open = resolve));

@@ -1,6 +1,6 @@
 import type { RunningProgram } from '../../testing/running-program.ts';
 
-/** Makes the one model of the endpoint at this address the model of every prompt. */
+/** Selects the model of the endpoint at this address for every prompt. */
 export async function selectOwnModel(program: RunningProgram, baseUrl: string): Promise<void> {
   const config = { baseUrl, enabled: true, apiKey: 'sk-own-key-0123456789', models: ['mine'] };
   await program.request('work:setOpenAICompatibleConfig', { config });

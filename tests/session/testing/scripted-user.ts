@@ -8,7 +8,7 @@ import { WorkWindow } from '../../testing/work-window.ts';
 import { ConversationView } from './conversation-view.ts';
 import { selectOwnModel } from './own-model.ts';
 
-/** A user in front of the new-session view, whose model says what the test tells it to. Commands need their consent. */
+/** A user with a new session open, whose model answers as the test says. Commands need the user's permission. */
 export async function userWithScriptedModel(options?: Partial<ProgramOptions>) {
   const model = await startScriptedProvider();
   onTestFinished(() => model.close());
@@ -21,7 +21,7 @@ export async function userWithScriptedModel(options?: Partial<ProgramOptions>) {
   const work = new WorkWindow(program);
   await work.reload();
 
-  /** What the agent server has stored of the session with this title. */
+  /** What the agent server has stored for the session with this title. */
   async function stored(title: string): Promise<SessionSnapshot> {
     const sessions = `/workspace/${workspace.id}/sessions`;
     const { items } = await agent.call<{ items: AgentSession[] }>(sessions);
@@ -36,7 +36,7 @@ export { gate } from './gate.ts';
 
 const MAX_TAB_STOPS = 200;
 
-/** Reaches a control with the Tab key alone. */
+/** Moves the focus to a control with the Tab key only. */
 export async function tabTo(page: Page, control: Locator): Promise<void> {
   await control.waitFor({ state: 'attached' });
   for (let stops = 0; stops < MAX_TAB_STOPS; stops += 1) {

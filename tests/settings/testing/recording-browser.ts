@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import { until } from '../../../shared/testing/until.ts';
 
-/** A system browser that only notes the addresses that it is given. Start the program with `options`. */
+/** A system browser that only records the addresses that it gets. Start the program with `options`. */
 export function recordingBrowser() {
   const folder = mkdtempSync(join(tmpdir(), 'velmor-browser-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));

@@ -4,7 +4,7 @@ import type { Locator, Page } from 'playwright-core';
 import { EventReader } from '../../../platform/agent-server/testing/event-reader.ts';
 
 interface Pairing {
-  /** Where the proxy of the workspace is on the local network. */
+  /** The address of the workspace's proxy on the local network. */
   address: string;
   token: string;
   workspaceId: string;
@@ -17,7 +17,7 @@ interface Pixels {
   pixels: string;
 }
 
-/** Reads the pairing link from a picture of the code, as a camera would. */
+/** Reads the pairing link from a screenshot of the code, as a camera would. */
 async function scan(code: Locator): Promise<Pairing> {
   const picture = (await code.screenshot({ animations: 'disabled' })).toString('base64');
   const { width, height, pixels } = await code.page().evaluate<Pixels>(pixelsOf(picture));
@@ -33,7 +33,7 @@ async function scan(code: Locator): Promise<Pairing> {
   };
 }
 
-/** The page decodes the picture. It is enlarged, since a camera sees more than one pixel for each dot. */
+/** Decodes the picture in the page. It is enlarged, because the reader needs more than one pixel for each dot. */
 const pixelsOf = (picture: string) => `(async () => {
   const blob = await (await fetch('data:image/png;base64,${picture}')).blob();
   const image = await createImageBitmap(blob);
@@ -45,7 +45,7 @@ const pixelsOf = (picture: string) => `(async () => {
   return { width, height, pixels: btoa(Array.from(data, (byte) => String.fromCharCode(byte)).join('')) };
 })()`;
 
-/** The phone app: a plain HTTP client of the workspace, at home or through the relay. */
+/** The phone app: a plain HTTP client of the workspace, on the local network or through the relay. */
 export class PhoneApp {
   constructor(
     private readonly address: string,
@@ -80,7 +80,7 @@ export class PhoneApp {
   }
 }
 
-/** Drives the switch of a workspace and the console of its phones, in Chinese. */
+/** Drives the sharing switch of a workspace and the dialog for its phones, in Chinese. */
 export class SharingControls {
   constructor(
     private readonly page: Page,
@@ -108,7 +108,7 @@ export class SharingControls {
     await this.page.keyboard.press('Escape');
   }
 
-  /** Opens the console with the code. */
+  /** Opens the dialog and shows the code. */
   async openConsole(): Promise<void> {
     await this.openMenu();
     await this.page.getByRole('menuitem', { name: '远程操作台' }).click();
@@ -120,10 +120,10 @@ export class SharingControls {
     return scan(this.dialog.getByRole('figure').locator('div'));
   }
 
-  /** Waits for a code other than the one of this token. */
+  /** Waits for a code with another token than this one. */
   async scanAfter(token: string): Promise<Pairing> {
     for (;;) {
-      // The code disappears while the agent server restarts, maybe in the middle of its picture.
+      // The code disappears while the agent server restarts, possibly during the screenshot.
       const pairing = await this.scan().catch(() => null);
       if (pairing && pairing.token !== token) return pairing;
     }

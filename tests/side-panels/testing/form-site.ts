@@ -8,8 +8,8 @@ const FORM = `<title>Order form</title><body style="margin:0" onpointerdown="fet
 <form action="/done"><label>Name <input name="name"></label><div style="height:1500px"></div><button>Send</button></form>`;
 
 /**
- * A site on loopback with a form that shows its width and has its button below the fold.
- * Any other path is a page named after it.
+ * A site on loopback with a form that shows its width and has its button below the fold. Any other path returns a page
+ * with that name.
  */
 export async function formSite() {
   const site = { url: '', submitted: [] as string[], presses: 0 };

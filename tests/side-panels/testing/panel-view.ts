@@ -1,11 +1,11 @@
 import type { Locator, Page } from 'playwright-core';
 
-/** The parts of the side panel, as a Chinese user finds them. */
+/** Drives the side panel in Chinese. */
 export class PanelView {
   readonly region: Locator;
   readonly floating: Locator;
   readonly address: Locator;
-  /** The view of the tab that is on screen. */
+  /** The view of the visible tab. */
   readonly tabView: Locator;
 
   constructor(private readonly page: Page) {
@@ -23,7 +23,7 @@ export class PanelView {
     return this.region.getByRole('treeitem', { name, exact: true });
   }
 
-  /** Waits until the page of this title is the shown one. */
+  /** Waits until the page with this title is shown. */
   shows(title: string): Promise<void> {
     return this.region.locator('[aria-current="page"]').getByText(title, { exact: true }).waitFor();
   }

@@ -5,7 +5,7 @@ import { until } from '../../../shared/testing/until.ts';
 import { newUser } from '../../testing/new-user.ts';
 import type { ProgramOptions } from '../../testing/running-program.ts';
 
-/** The real preview window, which shows one file after the other. It starts with a file that needs no reader. */
+/** The real preview window, which shows one file after another. It starts with a file that needs no reader. */
 export async function previewWindow(options?: Partial<ProgramOptions>) {
   const { home, start } = await newUser();
   const { program } = await start(options);
@@ -15,7 +15,7 @@ export async function previewWindow(options?: Partial<ProgramOptions>) {
   const page = await until('the preview window', () => context.pages().find((each) => each.url().includes('first')));
   await page.getByText('暂不支持预览此类文件').waitFor();
 
-  /** @param content Null for a file that is not written. */
+  /** @param content Null if the file should not be written. */
   async function show(name: string, content: string | Uint8Array | null): Promise<void> {
     const path = join(folder, name);
     if (content !== null) writeFileSync(path, content);

@@ -8,7 +8,7 @@ export function fixture(name: string): Buffer {
   return readFileSync(new URL(`./fixtures/${name}`, import.meta.url));
 }
 
-/** ASCII text with the words of `GBK` in place of "{region}" and the like. */
+/** ASCII text in which "{region}" and similar marks are replaced by the words of `GBK`. */
 export function inGbk(text: string): Buffer {
   const word = (_: string, name: keyof typeof GBK) => Buffer.from(GBK[name], 'hex').toString('latin1');
   return Buffer.from(text.replace(/\{(\w+)\}/g, word), 'latin1');
@@ -41,7 +41,7 @@ a,b
 `;
 }
 
-/** Two chapters, of which the first has this body, and the picture "../chart.png". */
+/** Two chapters, the first of which has this body, and the picture "../chart.png". */
 export function bookOf(body: string): Buffer {
   const page = (content: string) =>
     `<html xmlns="http://www.w3.org/1999/xhtml"><head><title/></head><body>${content}</body></html>`;

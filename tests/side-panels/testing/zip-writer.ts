@@ -5,18 +5,18 @@ const DEFLATED = 8;
 
 interface PackedEntry {
   packed: Buffer;
-  /** What the archive states as the unpacked size. */
+  /** The unpacked size that the archive declares. */
   size: number;
   checksum: number;
 }
 
-/** An entry that unpacks to so many megabytes of blanks, made without holding them. */
+/** An entry that unpacks to this many megabytes of blanks, created without holding them in memory. */
 export function blanks(megabytes: number, size = megabytes * MEGABYTE): PackedEntry {
   const block = deflateRawSync(Buffer.alloc(MEGABYTE, ' '), { finishFlush: constants.Z_FULL_FLUSH });
   return { packed: Buffer.concat([...Array(megabytes).fill(block), deflateRawSync('')]), size, checksum: 0 };
 }
 
-/** Writes archives that no library would: with false sizes, and with names in any encoding. */
+/** Writes archives that no library would write: with false sizes, and with names in any encoding. */
 export function zipOf(files: [name: string | Buffer, content: string | Uint8Array | PackedEntry][]): Buffer {
   let body = Buffer.alloc(0);
   let directory = Buffer.alloc(0);
@@ -31,7 +31,7 @@ export function zipOf(files: [name: string | Buffer, content: string | Uint8Arra
   return Buffer.concat([body, directory, ...end]);
 }
 
-/** A copy of an office file in which the text of some parts is changed. */
+/** A copy of an office file in which the texts of some parts are changed. */
 export function edited(archive: Buffer, changes: Record<string, (text: string) => string>): Buffer {
   const files: [string, string | Buffer][] = [];
   let at = archive.readUInt32LE(archive.length - 6);

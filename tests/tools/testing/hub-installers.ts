@@ -5,7 +5,7 @@ import { SkillManager } from '../../../packages/main/tools/skills/skill-manager.
 import type { AgentTeamRuntime } from '../../../packages/main/tools/teams/agent-team-runtime.ts';
 import { AgentTeamService } from '../../../packages/main/tools/teams/agent-team-service.ts';
 
-/** An agent server that agrees to everything and has no MCP servers. Its sessions are named by their titles. */
+/** An agent server that accepts everything and has no MCP servers. The id of a session is its title. */
 const AGREEING_RUNTIME: AgentTeamRuntime = {
   ensureMcp: async () => {},
   ensureAgent: async () => {},
@@ -15,7 +15,7 @@ const AGREEING_RUNTIME: AgentTeamRuntime = {
   mcpStatus: async () => [],
 };
 
-/** The host's installers with all their files in one folder, on a real hub. Retries do not pause. */
+/** The host's installers, with all their files in one folder and a real hub. Retries do not wait. */
 export function hubInstallers(folder: string, origin: string, apiKey: string, runtime?: Partial<AgentTeamRuntime>) {
   const paths = { app: folder, executable: '', userData: folder, home: folder, applicationData: folder };
   const env = { VELMOR_HUB_ORIGIN: origin, SKILL_API_KEY: apiKey };

@@ -7,7 +7,7 @@ import { ENTRY_SCRIPT } from '../../testing/running-program.ts';
 
 const PROGRAM = 'opt/quenby/usr/bin/fennor-cli';
 
-/** Plays the word processor: an MCP server whose one tool tells the arguments that it was started with. */
+/** Replaces the word processor: an MCP server whose only tool returns the arguments that it was started with. */
 const STAND_IN = `#!${process.execPath}
 if (process.argv.includes('--help')) {
   console.error('usage: mcp [--automation-read-root DIR] [--automation-write-root DIR]');
@@ -24,19 +24,19 @@ require('node:readline').createInterface(process.stdin).on('line', (line) => {
 });
 `;
 
-// Not all of /var/cache: without the font cache, the browser takes long to start.
+// Only a part of /var/cache is hidden: without the font cache, the browser takes long to start.
 const EMPTY_SYSTEM = `for folder in /opt /etc/apt /var/lib/dpkg /var/lib/apt /var/cache/apt /var/log; do mount -t tmpfs empty "$folder" || exit 1; done
 mkdir -p /var/lib/dpkg/updates /var/lib/dpkg/info /var/lib/apt/lists/partial /var/cache/apt/archives/partial /var/log/apt &&
 touch /var/lib/dpkg/status && echo 'APT::Sandbox::User "root";' > /etc/apt/apt.conf &&
 export PATH="$PATH:/usr/sbin:/sbin" && exec "$@"`;
 
 /**
- * The arguments of `unshare` that run a command as the superuser of a system without packages. What the real package
- * manager installs there is seen by nobody else, and is gone with the command.
+ * The arguments of `unshare` that run a command as root in a system without packages. What the real package manager
+ * installs there is invisible to other processes, and disappears with the command.
  */
 export const IN_EMPTY_SYSTEM = ['-rm', 'sh', '-c', EMPTY_SYSTEM, 'sh'];
 
-/** Builds the stand-in's ".deb". Nothing when this machine cannot install it in an empty system. */
+/** Builds the ".deb" of this replacement. Undefined when this machine cannot install it in an empty system. */
 export function installableOfficePackage(): string | undefined {
   if (spawnSync('dpkg-deb', ['--version']).status !== 0) return undefined;
   const tree = writeFiles(testFolder(), {
@@ -47,7 +47,7 @@ export function installableOfficePackage(): string | undefined {
   for (const path of ['', 'DEBIAN', PROGRAM]) chmodSync(join(tree, path), 0o755);
   const file = join(testFolder(), 'fennor.deb');
   execFileSync('dpkg-deb', ['--root-owner-group', '--build', tree, file]);
-  // The empty system hides /opt, where Node.js, the checkout or the browser may lie.
+  // The empty system hides /opt, which may contain Node.js, the checkout or the browser.
   const script = '/usr/bin/apt-get install -y "$0" && "$1" --check "$2" && chromium --version';
   const trial = ['sh', '-c', script, file, process.execPath, ENTRY_SCRIPT];
   return spawnSync('unshare', [...IN_EMPTY_SYSTEM, ...trial]).status === 0 ? file : undefined;

@@ -1,4 +1,4 @@
-// A program that installs one package without end, to be killed in the middle. It prints how long an install takes.
+// Installs one package again and again until it is killed. It prints how long each installation takes.
 import { readFileSync, renameSync, rmSync } from 'node:fs';
 import { setImmediate } from 'node:timers/promises';
 import { deserialize } from 'node:v8';
@@ -7,7 +7,8 @@ import { hubInstallers } from './hub-installers.ts';
 const [folder = '', answersFile = '', teamSlug] = process.argv.slice(2);
 const { hub, skills, teams } = hubInstallers(folder, '', '');
 
-// The hub's recorded answers, by the JSON of their requests. Loading the HTTP client would take most of each start.
+// The hub's recorded answers, by the JSON of their requests. The HTTP client is not loaded, because that would take
+// most of each start.
 const answers = deserialize(readFileSync(answersFile));
 hub.ostrelRequest = (request: object) => setImmediate(answers.get(JSON.stringify(request)));
 
@@ -16,7 +17,7 @@ async function installSkill(round: number): Promise<void> {
   if (code !== 0) throw new Error(msg);
 }
 
-/** The version is moved out of the cache again, so that the next install has to build it. */
+/** The version is moved out of the cache again, so that the next installation has to build it. */
 async function installTeam(slug: string): Promise<void> {
   const { cacheDirectory } = await teams.install(slug);
   const discarded = `${folder}/discarded`;

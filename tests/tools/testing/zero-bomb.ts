@@ -4,7 +4,7 @@ import { zipArchive } from '../../../platform/cloud/hub/zip-archive.ts';
 
 const END_RECORD_BYTES = 22;
 
-/** Packs an archive whose last entry is declared as it is listed, and inflates to so many MiB of zeros. */
+/** Creates an archive whose last entry has the declared size of the listing, but unpacks to this many MiB of zeros. */
 export function zeroBomb(mebibytes: number): Packer {
   const block = deflateRawSync(Buffer.alloc(1024 * 1024), { finishFlush: constants.Z_FULL_FLUSH });
   const zeros = Buffer.concat([...Array<Buffer>(mebibytes).fill(block), deflateRawSync('')]);

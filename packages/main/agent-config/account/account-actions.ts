@@ -6,7 +6,7 @@ import type { GlobalManager } from '../cloud/global-manager.ts';
 import { deletePastedFile, writePastedFile } from './pasted-files.ts';
 import type { UserManager } from './user-manager.ts';
 
-/** What a sign-out needs of the agent server. */
+/** The functions of the agent server that a sign-out needs. */
 export interface AgentActivity {
   /** Whether some session runs or waits for an approval. */
   isBusy(): boolean;
@@ -51,7 +51,7 @@ export function registerAccountActions(
   actions.on('updateApiKey', (params) => cloudApi.post('/api/v1/apikey/update', params));
 }
 
-/** A check that fails must not keep anybody from signing out. */
+/** A failed check must not prevent the sign-out. */
 function isBusy(agent: AgentActivity): boolean {
   try {
     return agent.isBusy();

@@ -68,7 +68,7 @@ describe('signing in', () => {
     expect([userOf(host), existsSync(host.userDataFolder)]).toEqual([null, false]);
   });
 
-  test('fails without words when there is no network', async () => {
+  test('fails without a message when there is no network', async () => {
     const host = testHost({ cloud: NO_NETWORK });
     expect(await host.users.verifyCode({ phone: newPhone(), code: '123456' })).toEqual({
       code: -1,
@@ -78,7 +78,7 @@ describe('signing in', () => {
     expect(host.log.text).toContain('[request] Network error (ECONNREFUSED)');
   });
 
-  test.each([{ session_id: 'token' }, { phone: '13800000000' }])('takes nobody from the answer %j', async (data) => {
+  test.each([{ session_id: 'token' }, { phone: '13800000000' }])('signs nobody in at the answer %j', async (data) => {
     const host = newHost();
     await fail('/api/v1/account/msg_login', { status: 200, body: { code: 0, data } });
     expect(await host.users.verifyCode({ phone: '1', code: '2' })).toEqual({ code: 0, data });
@@ -135,7 +135,7 @@ describe('the client', () => {
     expect(userOf(host)).not.toBeNull();
   });
 
-  test('gives up on a service that does not answer', async () => {
+  test('stops waiting for a service that does not answer', async () => {
     const { cloudApi, log } = newHost();
     await fail('/health', { hang: true });
     expect((await cloudApi.get('/health', { timeout: 50 })).code).toBe(-1);

@@ -20,7 +20,7 @@ export function registerBrantleActions(actions: ActionDispatcher, brantle: Brant
   actions.on('brantle:listPublishedApps', async ({ page = 1, limit = 100, ssoToken }) => {
     try {
       const path = `/console/api/apps?page=${encodeURIComponent(page)}&limit=${encodeURIComponent(limit)}`;
-      // Passed on as it is; the page reads it.
+      // Passed on unchecked. The page reads it.
       return success((await brantle.brantleGet(path, ssoToken)) as { data?: PublishedApp[] });
     } catch (error) {
       return failure('listPublishedApps', error);

@@ -54,7 +54,7 @@ test('a configured account signs in by password, and a refused token is replaced
   expect((await consoleWith({ ...ACCOUNT, BRANTLE_PASSWORD: 'x' }).list())?.msg).toBe('密码登录失败 HTTP 401');
 });
 
-test('a faulty console address does not bring the session token into the log', async () => {
+test('an invalid console address does not cause the session token to be logged', async () => {
   const { list, log } = consoleWith({ BRANTLE_BASE_URL: 'console.example' });
   await list('the-session');
   expect(log.text).toContain('SSO login failed');

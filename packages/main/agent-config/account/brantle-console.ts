@@ -65,7 +65,7 @@ export class BrantleConsole {
     return json;
   }
 
-  /** Every sign-in and sign-out starts with empty tokens. A request under way keeps filling its own, old ones. */
+  /** Every sign-in and sign-out starts with empty tokens. A running request still writes to its own, old ones. */
   private currentTokens(): ConsoleTokens {
     const revision = this.needs.users.getAuthRevision();
     if (this.held?.revision !== revision) {

@@ -1,13 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { dirname, extname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { dirname, extname, join, resolve, sep } from 'node:path';
 import type { ActionResult } from '@velmor/shared/action-message';
 import { messageOf } from '../../core/base/error-message.ts';
+import { pathInside } from '../../core/base/path-inside.ts';
 import { success } from '../../core/channel/action-results.ts';
 import { AGENT_FOLDER, agentFile } from '../files/agent-folder.ts';
 
-/** Where pasted files live inside a workspace's agent folder. */
+/** The folder for pasted files inside a workspace's agent folder. */
 const UPLOADS = ['.velmor', 'uploads'] as const;
 
 export interface PastedFile {
@@ -48,8 +49,7 @@ export function deletePastedFile(filePath: string): ActionResult<null> {
 
 /** The system empties its temporary folder whenever it likes. */
 function isTemporaryAttachmentPath(path: string): boolean {
-  const fromTemporary = relative(tmpdir(), path);
-  return fromTemporary !== '..' && !fromTemporary.startsWith(`..${sep}`) && !isAbsolute(fromTemporary);
+  return pathInside(tmpdir(), path) !== null;
 }
 
 function isLastingFile(path: string): boolean {

@@ -22,7 +22,7 @@ interface UserInfoFile {
   token?: string;
 }
 
-/** The key of the model router that the program may have fetched for the account by itself. */
+/** The state of the router key that the program may have created for the account. */
 interface ProvisionedRouterKey {
   isPlexaKeyAutoProvisioned(): boolean;
   isPlexaKeyUserModified(): boolean;
@@ -72,7 +72,7 @@ export class UserManager {
     }
   }
 
-  /** Tells whether the user will still be signed in after a restart. */
+  /** Returns whether the user will still be signed in after a restart. */
   saveUserInfo(user: CurrentUser): boolean {
     this.currentUser = user;
     try {

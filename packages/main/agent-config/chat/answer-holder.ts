@@ -8,7 +8,7 @@ export interface AskEvent {
   type?: unknown;
   message?: unknown;
   extra?: unknown;
-  /** Only on the mark at the end of a stream. */
+  /** Present only in the event that marks the end of a stream. */
   choices?: unknown;
 }
 
@@ -18,7 +18,7 @@ export interface ParsedAnswer extends ChatPart {
   answerExtendList: AnswerStep[];
 }
 
-/** "<a:b>…</c:d>": notes of the service to itself, which may stand inside the text of one event. */
+/** "<a:b>…</c:d>": internal notes of the service, which may stand inside the text of one event. */
 const TAGGED_SPAN = /<[\w-]+:[\w-]+>[\s\S]*?<\/[\w-]+:[\w-]+>/g;
 
 const RESULT_FIELDS: Record<string, keyof SearchResult> = {
@@ -50,7 +50,7 @@ export class AnswerHolder {
     };
   }
 
-  /** Gives the same object each time. */
+  /** Adds an event to the answer. Returns the same object each time. */
   parseAgentAnswer({ type, message, extra }: AskEvent): ParsedAnswer {
     const text = firstText(message);
     if (type === 'agent') this.answer.answerType = 'agent';
@@ -74,7 +74,7 @@ export class AnswerHolder {
   }
 }
 
-/** One "key: value" a line. An empty text is no result. */
+/** Reads a search result of one "key: value" a line. Null for an empty text. */
 function readSearchResult(text: string): SearchResult | null {
   if (text === '') return null;
   const result: Record<string, unknown> = {};

@@ -1,11 +1,11 @@
 import type { ChatUpdate } from '@velmor/shared/actions/cloud-chat';
 
-/** The channel to a page carries a few megabytes in a second, and each update holds the whole answer. */
+/** The channel to a page transfers a few megabytes a second, and each update contains the whole answer. */
 const CHARACTERS_PER_MS = 1000;
-/** Shorter answers reach the page with each of their pieces. */
+/** Up to this length every update is sent. */
 const PACED_FROM_CHARACTERS = 10_000;
 
-/** Brings the updates of a growing answer to a page. Of a long answer it leaves out those that come too fast. */
+/** Sends the updates of a growing answer to a page. For a long answer it skips updates that come too fast. */
 export class AnswerSender {
   private latest: ChatUpdate | null = null;
   private timer: NodeJS.Timeout | undefined;

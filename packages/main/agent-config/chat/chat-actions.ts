@@ -31,7 +31,7 @@ export function registerChatActions(actions: ActionDispatcher, needs: ChatAction
   actions.on('loadMoreConversation', ({ data }) => conversationHub.loadMoreConversation(data));
   actions.on('deleteConversation', async (params) => {
     const result = await conversationHub.deleteConversation(params);
-    // Nobody will read its answer.
+    // The answer of a deleted conversation is not needed any more.
     if (result.code === 0) chat.abort(params.conversationId);
     return result;
   });
@@ -43,7 +43,7 @@ export function registerChatActions(actions: ActionDispatcher, needs: ChatAction
   actions.on('fetchUpOrDown', (params) => conversation.changeUpOrDown(params));
   actions.on('addNewChat', (params) => conversation.addNewChat(params));
 
-  /** The updates of the answer go to the page that asked, under the name of its action. */
+  /** Sends the updates of the answer to the page that asked, under the name of its action. */
   async function answer(
     action: 'askQuestion' | 'feedbackChat',
     labels: Omit<ChatAnswerChunk, keyof ChatUpdate> & { timestamp: number },
@@ -60,7 +60,7 @@ export function registerChatActions(actions: ActionDispatcher, needs: ChatAction
     const { questionType = 0, model = '' } = chat.chatList.at(-1) ?? {};
     const question = { question: value, answer: '', questionType: 0, conversationType: 0, search: 0, status: 0 };
     const { data } = await conversation.addNewChat({ ...question, conversationId, model });
-    // No question has a negative id: the engine then answers that something is wrong, and the page's wait ends.
+    // No question has a negative id, so the engine answers with an error and the page stops waiting.
     const itemId = data?.itemId ?? -timestamp;
     await answer('feedbackChat', { questionType, conversationId, itemId, timestamp }, event);
   });

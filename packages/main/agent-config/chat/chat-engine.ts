@@ -9,7 +9,7 @@ import { AnswerHolder, type ParsedAnswer } from './answer-holder.ts';
 import { formatDuration } from './duration-text.ts';
 import { fetchAsk } from './fetch-ask.ts';
 
-/** A question as the cloud lists it. What is not needed to answer it may be missing. */
+/** A question as the cloud lists it. Fields that are not needed to answer it may be missing. */
 export type ChatQuestion = Partial<ChatItem> & Pick<ChatItem, 'itemId' | 'question' | 'status'>;
 
 export interface ChatEngineNeeds {
@@ -23,12 +23,12 @@ export interface ChatEngineNeeds {
 const PREVIEW_LENGTH = 20;
 const EMPTY_ANSWER = '似乎遇到点问题，请稍后重试~';
 
-/** Holds the questions of the open conversation and has the last one answered. */
+/** Holds the questions of the open conversation, and gets an answer to the last one. */
 export class ChatEngine {
   chatList: ChatQuestion[] = [];
   /** The conversation of these questions. */
   private openId: number | undefined;
-  /** The answers under way. The user may open another conversation meanwhile and ask there too. */
+  /** The answers in progress. The user may ask in several conversations at the same time. */
   private readonly running = new Map<AbortController, ChatQuestion>();
 
   constructor(private readonly needs: ChatEngineNeeds) {}
@@ -40,7 +40,9 @@ export class ChatEngine {
     }
   }
 
-  /** The list stays empty until the questions are loaded, so that none of the conversation before is answered. */
+  /**
+   * Empties the list until the new questions are loaded, so that no question of the previous conversation is answered.
+   */
   open(conversationId: number): void {
     if (!this.isOpen(conversationId)) this.chatList = [];
     this.openId = conversationId;
@@ -50,7 +52,7 @@ export class ChatEngine {
     return this.openId === undefined || conversationId === this.openId;
   }
 
-  /** The user may have turned to another conversation before the cloud had taken the question. */
+  /** Adds a question, unless the user has opened another conversation meanwhile. */
   addChat(question: ChatQuestion): void {
     if (this.isOpen(question.conversationId)) this.chatList = [...this.chatList, question];
   }
@@ -64,7 +66,7 @@ export class ChatEngine {
     return result;
   }
 
-  /** A conversation in the form that the ask wants. */
+  /** Converts the questions of a conversation into the form that the cloud's "ask" service expects. */
   buildMessages(questions = this.chatList): object[] {
     return questions.flatMap(({ question, questionType, answer, status, model, search }) => [
       questionType === QuestionType.attachments
@@ -74,7 +76,7 @@ export class ChatEngine {
     ]);
   }
 
-  /** The name of the model that answers. A question without one gets the first that the cloud lists. */
+  /** The name of the model that answers. Without a chosen model, the first one that the cloud lists. */
   async resolveRequestModel(question: ChatQuestion): Promise<string> {
     const { log, models } = this.needs;
     const chosen = question.model?.trim();
@@ -89,8 +91,9 @@ export class ChatEngine {
   }
 
   /**
-   * Has the last question answered. Every failure is an update of its own, the last one; nothing is thrown.
-   * @param itemId The question that the page means. If another conversation has been opened since, nobody is asked.
+   * Gets an answer to the last question. Never throws: a failure becomes the last update.
+   * @param itemId The question that the page means. If the user has opened another conversation since, the question is
+   * not asked.
    */
   async *processAgentAsk(itemId?: number): AsyncGenerator<ChatUpdate> {
     const questions = this.chatList;
@@ -102,7 +105,7 @@ export class ChatEngine {
     }
     this.needs.log.info(`[对话] 用户发送: ${previewOf(textOf(question))}`);
     const ask = new AbortController();
-    // A page that was loaded anew asks its open question again.
+    // A page that was reloaded asks its open question again.
     for (const [earlier, asked] of this.running) if (asked.itemId === question.itemId) earlier.abort();
     this.running.set(ask, question);
     try {
@@ -167,13 +170,13 @@ export function parseChatList(questions: ChatQuestion[]): ParsedEntry[] {
   });
 }
 
-/** Measured from the question to its first thinking step. */
+/** The time from the question to its first thinking step. */
 function thinkingTimeOf({ createTime, answerExtendList }: ChatQuestion): string | undefined {
   const [start, end] = [createTime, answerExtendList?.[0]?.createTime].map((time) => Date.parse(time ?? ''));
   return start !== undefined && end !== undefined && end > start ? formatDuration(start, end) : undefined;
 }
 
-/** A question may also come as a list of parts whose first holds the text. */
+/** The text of a question, which may also be a list of parts whose first one has the text. */
 function textOf({ question }: { question: unknown }): string {
   const first: unknown = Array.isArray(question) ? question[0]?.text : question;
   return typeof first === 'string' ? first : '';

@@ -10,10 +10,10 @@ import type { CloudApi } from '../cloud/cloud-api.ts';
 
 const ATTACHMENTS = { name: '图片文件', extensions: ['jpg', 'jpeg', 'png', 'pdf'] };
 const LARGEST_ATTACHMENT_BYTES = 20_971_520;
-/** For what takes the cloud longer than an ordinary request: a large upload, reading a file, listening to a recording. */
+/** The limit for slow requests to the cloud: large uploads, reading a file, transcribing speech. */
 const LONG_TIMEOUT_MS = 180_000;
 
-/** Lets the user choose a file for a question. Without a usable choice there is no data, and `msg` says why. */
+/** Lets the user choose a file for a question. Without a valid choice, `data` is null and `msg` gives the reason. */
 export async function chooseChatFile(dialogs: Pick<Dialogs, 'openFiles'>): Promise<ActionResult<ImageFile>> {
   const { canceled, filePaths } = await dialogs.openFiles({ filters: [ATTACHMENTS] });
   const [filePath] = filePaths;
@@ -43,13 +43,13 @@ export async function chatUploadFile(
     const parsed = await cloudApi.get<{ fileKey: string }>(path, { timeout: LONG_TIMEOUT_MS });
     return parsed.code === 0 ? success({ fileKey }) : parsed;
   } catch (error) {
-    // The file may be gone by now.
+    // The file may have been deleted meanwhile.
     log.error('[对话] 上传附件失败:', error);
     return failed;
   }
 }
 
-/** Speech to text. */
+/** Transcribes speech. */
 export function audioToText(
   { buffer, mimeType, fileName }: CloudChatActions['audioToText']['params'],
   cloudApi: Pick<CloudApi, 'post'>,

@@ -24,7 +24,7 @@ export class ConversationApi {
     });
     if (result.code !== 0 || !result.data) return result;
     const items = result.data.items ?? [];
-    // When the user has opened another conversation meanwhile, a question there must not be answered from this one.
+    // The user may have opened another conversation meanwhile, whose questions must stay.
     if (this.engine.isOpen(params.conversationId)) this.engine.chatList = items;
     return { ...result, data: { ...result.data, items, parsedList: parseChatList(items) } };
   }

@@ -50,7 +50,7 @@ export class ConversationHub {
     return this.cloudApi.post('/api/v1/conversation/search', params);
   }
 
-  /** A question without a conversation opens one. */
+  /** Adds a question without a conversation, for which the cloud creates one. */
   createConversation(question: NewQuestion): Promise<CloudResult<{ conversationId: number; questionId: number }>> {
     return this.cloudApi.post('/api/v1/conversation/question', question);
   }

@@ -7,12 +7,12 @@ import type { AskEvent } from './answer-holder.ts';
 export interface AskOptions {
   /** The session token; null while nobody is signed in. */
   token: string | null;
-  /** Ends the answer early, without a failure. */
+  /** Cancels the request. The events then end without an error. */
   signal: AbortSignal;
-  /** The answer begins anew: the events so far belong to an attempt that has failed. */
+  /** Called before another attempt, which sends the answer from its beginning again. */
   onRetry(): void;
   log: Logger;
-  /** How long the service may send nothing, before its answer begins and within it. */
+  /** How long the service may be silent, before its answer starts and during it. */
   silenceLimitMs?: number;
 }
 
@@ -26,7 +26,10 @@ class AskTimeout extends Error {
   }
 }
 
-/** Asks the cloud for an answer and gives its events as they come. A failure that may pass is tried three times in all. */
+/**
+ * Asks the cloud for an answer and yields its events as they arrive. Makes up to three attempts when a failure may be
+ * temporary.
+ */
 export async function* fetchAsk(url: string, body: object, options: AskOptions): AsyncGenerator<AskEvent> {
   const { token, signal, onRetry, log } = options;
   if (!token) throw new Error('未登录');
@@ -68,7 +71,7 @@ async function* askOnce(url: string, body: object, token: string, options: AskOp
       signal: AbortSignal.any([signal, silence.signal]),
     });
     if (!response.ok) {
-      // An unread answer would hold its connection.
+      // An unread body would keep its connection open.
       await response.body?.cancel();
       throw new Error(`AI API returned ${response.status}`);
     }
@@ -89,7 +92,7 @@ async function* askOnce(url: string, body: object, token: string, options: AskOp
   }
 }
 
-/** None for a comment and for what is no event. */
+/** The event of a block. Empty for a comment or an invalid event. */
 function readBlock(block: string, log: Logger): AskEvent[] {
   if (!block.startsWith('data:')) return [];
   const payload = block.slice('data:'.length).trim();
@@ -107,12 +110,12 @@ function readBlock(block: string, log: Logger): AskEvent[] {
   }
 }
 
-/** Whether another attempt may succeed. Says in the log what has failed. */
+/** Whether another attempt may succeed. Logs the failure. */
 function mayPass(error: unknown, log: Logger): boolean {
   const message = messageOf(error);
   if (error instanceof AskTimeout) log.warn(`[fetchAsk] ${message}`);
   else if (message.startsWith('AI API returned 5')) log.warn(`[fetchAsk] Server error, will retry: ${message}`);
-  // The HTTP client reports every broken or refused connection as one.
+  // The HTTP client reports every broken or refused connection as a `TypeError`.
   else if (error instanceof TypeError) log.warn(`[fetchAsk] Network error: ${message}`);
   else return message === 'Empty stream response';
   return true;

@@ -4,7 +4,7 @@ import type { Logger } from '../../core/base/host-logger.ts';
 import { success } from '../../core/channel/action-results.ts';
 import { readToolOutput } from '../../core/local-files/open-with/system-tool.ts';
 
-/** The names that macOS gives its answers, in the order of their numbers. */
+/** The statuses of macOS, in the order of their numbers. */
 const MAC_STATUSES = ['not-determined', 'restricted', 'denied', 'granted'];
 const MAC_STATUS_SCRIPT = `ObjC.import('AVFoundation'); $.AVCaptureDevice.authorizationStatusForMediaType('soun')`;
 
@@ -21,7 +21,7 @@ export class MicrophoneAccess {
     try {
       const status = await this.readMacStatus();
       this.log.info(`[mic] access status BEFORE ask: ${status}`);
-      // The window's browser brings up the system's question itself when it opens the microphone for the first time.
+      // The window's browser shows the system's question when it opens the microphone for the first time.
       const granted = status === 'granted' || status === 'not-determined';
       this.log.info(`[mic] access status AFTER ask: ${status}, granted=${granted}`);
       return success(granted);

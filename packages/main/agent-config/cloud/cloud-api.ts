@@ -5,7 +5,7 @@ import { firstText } from '../../core/base/json-texts.ts';
 
 /** Who is signed in, as far as the requests need to know. */
 export interface CloudSession {
-  /** The session token of this moment. */
+  /** Returns the current session token. */
   token(): string | null;
   /** The service no longer knows the token that is current now. */
   expired(): void;
@@ -13,7 +13,7 @@ export interface CloudSession {
 
 export interface CloudRequestOptions {
   params?: Record<string, unknown>;
-  /** An `Authorization` given here stays as it is. */
+  /** An `Authorization` header given here is not replaced. */
   headers?: Record<string, string>;
   timeout?: number;
 }
@@ -22,7 +22,7 @@ type Method = 'GET' | 'POST' | 'PUT' | 'DELETE';
 
 const DEFAULT_TIMEOUT_MS = 30_000;
 const MAX_ENVELOPE_BYTES = 4096;
-/** Whoever signs in has no session yet, and must not be bound to that of somebody else. */
+/** The sign-in requests, which must not contain the session of another user. */
 const LOGIN_CALL = /^\/api\/v1\/account\/(code|msg_login)(\?|$)/;
 const NETWORK_FAILURES = new Set([
   'ETIMEDOUT',
@@ -53,7 +53,7 @@ export class CloudApi {
     return this.request('GET', path, undefined, options);
   }
 
-  /** A form goes out as it is, any other body as JSON. */
+  /** A form is sent unchanged, any other body as JSON. */
   post<Data = unknown>(path: string, body?: unknown, options?: CloudRequestOptions): Promise<CloudResult<Data>> {
     return this.request('POST', path, body, options);
   }
@@ -131,7 +131,7 @@ export class CloudApi {
     return address;
   }
 
-  /** A late answer to an earlier session must not end the one that has begun since. */
+  /** A late answer to an earlier session must not end the session that has started since. */
   private endSessionOf(authorization: string | null): void {
     const token = this.session.token();
     if (token && authorization === `Bearer ${token}`) this.session.expired();
@@ -148,7 +148,7 @@ export class CloudApi {
 }
 
 function bodyOf(body: unknown, headers: Headers): FormData | string | undefined {
-  // The form's boundary stands in a header that only the form itself can write.
+  // The form must set this header itself, because it contains the form's boundary.
   if (body === undefined || body instanceof FormData) return body;
   headers.set('Content-Type', 'application/json');
   return JSON.stringify(body);
@@ -181,7 +181,7 @@ function failureOf(error: unknown): { code?: string; message: string } {
   return { code: clientCodes[code ?? ''] ?? code, message: reason.message || error.message };
 }
 
-/** What the HTTP client calls by names of its own. */
+/** The HTTP client's own codes for these network failures. */
 const clientCodes: Record<string, string> = {
   UND_ERR_CONNECT_TIMEOUT: 'ETIMEDOUT',
   UND_ERR_SOCKET: 'ECONNRESET',

@@ -111,7 +111,7 @@ export class GlobalManager {
     return success(data);
   }
 
-  /** Files of the same millisecond each get a name of their own. */
+  /** Makes the names of files from the same millisecond unique. */
   private writeTemporaryFile(content: Uint8Array, nameFor: (time: number) => string): string {
     for (let time = Date.now(); ; time += 1) {
       const path = join(this.needs.shell.paths.temporary, nameFor(time));

@@ -21,13 +21,13 @@ export function agentPath(workspace: string, ...segments: string[]): string {
   return join(workspace, AGENT_FOLDER, ...segments);
 }
 
-/** Throws when a path lies directly in a workspace's agent folder and leads through a link. Else gives it back. */
+/** Returns a path that is directly in a workspace's agent folder. Throws when a part of it is a link. */
 export function refuseAgentLink(path: string): string {
   const folder = dirname(path);
   return basename(folder) === AGENT_FOLDER ? agentPath(dirname(folder), basename(path)) : path;
 }
 
-/** Unlike `existsSync`, this also sees a link that leads nowhere. */
+/** Unlike `existsSync`, this also finds a link whose target does not exist. */
 export function isTaken(path: string): boolean {
   return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
 }

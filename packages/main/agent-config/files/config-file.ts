@@ -22,12 +22,12 @@ export function readConfigFile(path: string): AgentConfigFile | 'broken' | null 
     const config: unknown = JSON.parse(stripJsonComments(bytes.toString()));
     return isRecord(config) ? config : 'broken';
   } catch {
-    // The parser's words quote the file, which may hold secrets.
+    // The parser's message quotes the file, which may contain secrets.
     return 'broken';
   }
 }
 
-/** As `readConfigFile`, for those who go on to rewrite the file: a broken one throws. */
+/** Like `readConfigFile`, for callers that rewrite the file: throws for a broken file. */
 export function readEditableConfig(path: string): AgentConfigFile | null {
   const config = readConfigFile(path);
   if (config === 'broken') throw new Error(`${path} holds no JSON object`);

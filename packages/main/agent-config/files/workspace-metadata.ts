@@ -26,7 +26,7 @@ export function readInjectVersion(workspace: string): number | null {
   return typeof version === 'number' ? version : null;
 }
 
-/** As it stands in the file. */
+/** The preset as it is stored in the file, unchecked. */
 export function readMetadataPreset(workspace: string): unknown {
   return fieldsOf(readMetadata(workspace)?.workspace).preset;
 }

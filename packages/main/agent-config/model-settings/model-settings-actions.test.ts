@@ -115,7 +115,7 @@ test('an endpoint is offered while it is switched on, and restarts the agent onl
   expect(await after({ apiKey: '' })).toEqual({ ...on, variables: {}, restarts: 0, rewrites: 1 });
 });
 
-test("a vendor's key makes a provider of the agent, and exactly its variable carries the key", () => {
+test("a vendor's key adds a provider to the agent, and only its variable contains the key", () => {
   const host = testHost();
   for (const provider of ['anthropic', 'plexa-cn', 'custom']) host.secrets.setApiKey(provider, `key of ${provider}`);
   const { provider } = JSON.parse(JSON.stringify(host.injector.buildConfig()));
@@ -127,7 +127,7 @@ test("a vendor's key makes a provider of the agent, and exactly its variable car
   expect(providerKeyVariables(host)).toEqual({ VELMOR_PROVIDER_KEY_ANTHROPIC: 'key of anthropic' });
 });
 
-test('an image model that does not reach the agent stays stored, and the user is told', async () => {
+test('an image model that the agent does not get is still stored, and the user is told', async () => {
   const { call, server } = testHost();
   server.syncImageAgentModelConfig.mockResolvedValueOnce(false);
   const failed = await call('work:setImageAgentModel', { modelId: 'plexa-cn/kimi-k3' });

@@ -20,7 +20,7 @@ type DataOf<Name extends keyof WorkActions> = NonNullable<WorkActions[Name]['rep
 /** What a handler gives: the action's data, or nothing when it has none. */
 type Outcome<Name extends keyof WorkActions> = [DataOf<Name>] extends [never] ? unknown : DataOf<Name>;
 
-/** Registers a handler with the words for a failure that brings none of its own. */
+/** Registers a handler with the message for a failure without one. */
 type Serve = <Name extends keyof WorkActions>(
   action: Name,
   failure: string,

@@ -75,7 +75,7 @@ test("the model gets the app's texts and can deliver a file; its commands see no
   expectNowhere(OWN_KEY, host, agent);
 });
 
-test('a user who has only signed in is answered by the router, and neither token nor key stands in a file', async () => {
+test('after a mere sign-in the router answers, and no file contains token or key', async () => {
   const cloud = await RunningCloud.start();
   onTestFinished(() => cloud.stop());
   const host = testHost({ cloud: cloud.origin });

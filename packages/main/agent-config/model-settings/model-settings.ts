@@ -5,21 +5,21 @@ import { Refusal } from '../../core/channel/action-results.ts';
 import type { PageAddressing } from '../../core/channel/page-addressing.ts';
 import type { AppSettings } from '../../core/storage/app-settings.ts';
 import { keyProviders, type SecureStorage } from '../../core/storage/secure-storage.ts';
+import type { AgentConfigFile } from '../files/config-file.ts';
 import { isLegacyAutoModel, LEGACY_PLEXA_PROVIDER, type ModelProviders } from '../models/model-providers.ts';
 import { endpointOrigin, providerKeyVariables } from '../models/own-providers.ts';
 import type { PlexaAutoConfig } from '../models/plexa-auto-config.ts';
 import type { PlexaCatalog } from '../models/plexa-catalog.ts';
 import { PLEXA_PROVIDER } from '../models/plexa-models.ts';
-import type { ConfigInjector } from '../writer/config-injector.ts';
 
 /** What a change of the model settings needs of the agent server. */
 export interface ConfiguredAgentServer {
   isRunning(): boolean;
-  /** Writes the configuration and starts the process again with a fresh environment. Tells whether it did. */
+  /** Writes the configuration and restarts the process with a new environment. Returns whether it did. */
   restartZarnForEnvRefresh(): Promise<boolean>;
-  /** A running server notices the new file by itself. */
+  /** A running server notices the new file itself. */
   writeGlobalZarnConfigIfChanged(): unknown;
-  /** Tells whether the agent has the stored image model now. */
+  /** Returns whether the agent now uses the stored image model. */
   syncImageAgentModelConfig(): Promise<boolean>;
 }
 
@@ -32,7 +32,8 @@ export interface ModelSettingsNeeds {
     PlexaAutoConfig,
     'ensurePlexaDefaultModel' | 'markPlexaKeyUserModified' | 'resetPlexaAutoConfigFlags'
   >;
-  injector: Pick<ConfigInjector, 'buildConfig'>;
+  /** Null when it cannot be built. */
+  buildDefaultConfig(): AgentConfigFile | null;
   server: ConfiguredAgentServer;
   pages: Pick<PageAddressing, 'broadcastToWindows'>;
   log: Logger;
@@ -128,9 +129,9 @@ export class ModelSettings {
   }
 
   private resolveDefaultModelFromConfig(): SelectedModel | null {
-    const { injector, providers, log } = this.needs;
+    const { buildDefaultConfig, providers, log } = this.needs;
     try {
-      const model = injector.buildConfig()?.model;
+      const model = buildDefaultConfig()?.model;
       if (typeof model !== 'string') return null;
       const provider = providers.listModelProviders().find(({ id }) => model.startsWith(`${id}/`));
       if (!provider || !providers.isConfigured(provider.id)) return null;

@@ -14,7 +14,7 @@ export const LEGACY_PLEXA_PROVIDER = 'plexa';
 
 type Selection = Pick<SelectedModel, 'provider' | 'model'>;
 
-/** Which models there are and which of them can answer. Every call looks at the catalogue and the stores anew. */
+/** Lists the models and those that can answer. Every call reads the catalogue and the stores again. */
 export class ModelProviders {
   constructor(private readonly needs: ModelProvidersNeeds) {}
 
@@ -40,7 +40,7 @@ export class ModelProviders {
     return this.needs.secrets.getApiKey(provider) !== null;
   }
 
-  /** Only the router tells us which models it has; any other provider may have any. */
+  /** Only the router has a list of its models. Any other provider may have any model. */
   isModelSupported(selection: Selection): boolean {
     if (selection.provider !== PLEXA_PROVIDER) return selection.provider !== LEGACY_PLEXA_PROVIDER;
     return !isLegacyAutoModel(selection) && this.router().models.some(({ id }) => id === selection.model);

@@ -4,9 +4,11 @@ import { trimmedText } from '../../core/base/json-texts.ts';
 import type { AppSettings } from '../../core/storage/app-settings.ts';
 import type { SecureStorage } from '../../core/storage/secure-storage.ts';
 
-/** A model server that the user reaches without the router: an endpoint of their own, or a vendor whose key they hold. */
+/**
+ * A model server that the user reaches without the router: their own endpoint, or a vendor for which they have a key.
+ */
 export interface OwnProvider extends ProviderAddress {
-  /** The variable that carries its key to the agent server. */
+  /** The variable that contains its key in the agent server's environment. */
   envKey: string;
   hasKey: boolean;
   models: OwnModel[];

@@ -14,7 +14,7 @@ export interface PlexaAutoConfigNeeds {
   settings: Pick<AppSettings, 'loadSelectedModel' | 'saveSelectedModel'>;
   providers: Pick<ModelProviders, 'isConfigured' | 'isModelSupported' | 'getDefaultModel' | 'listModelProviders'>;
   account: Pick<PlexaAccountApi, 'fetchPlexaKeys'>;
-  /** Of whoever is signed in at this moment. */
+  /** The phone number of the user who is signed in now. */
   currentPhone(): string | null;
   log: Logger;
 }
@@ -24,14 +24,14 @@ export const provisionStoreName = (packaged: boolean) => (packaged ? 'auto-provi
 const USER_MODIFIED = 'plexaCnUserModified';
 const AUTO_PROVISIONED = 'plexaCnAutoProvisioned';
 const DEFAULT_MODEL_SET = 'plexaCnDefaultModelSet';
-/** Whose account the provisioned key belongs to. */
+/** The phone number of the account that the stored key belongs to. */
 const ACCOUNT_PHONE = 'plexaCnAccountPhone';
 
 /** Gives a user who has just signed in a router key and a model, and remembers that it was not the user who did. */
 export class PlexaAutoConfig {
   constructor(private readonly needs: PlexaAutoConfigNeeds) {}
 
-  /** Tells whether a key was stored now. Never rejects. */
+  /** Returns whether a key was stored. Never rejects. */
   async autoProvisionPlexaKey(): Promise<boolean> {
     this.note('=== autoProvisionPlexaKey started ===');
     try {
@@ -44,7 +44,7 @@ export class PlexaAutoConfig {
     }
   }
 
-  /** Selects the router's default model unless the selected one can answer. Tells whether it did. */
+  /** Selects the router's default model unless the selected one can answer. Returns whether it did. */
   ensurePlexaDefaultModel(): boolean {
     const { settings, providers, flags, log } = this.needs;
     const selected = settings.loadSelectedModel();
@@ -117,7 +117,7 @@ export class PlexaAutoConfig {
     return record ? this.store(record, phone) : this.skip('no usable (non-masked) plexa key found');
   }
 
-  /** A session that expires leaves its key behind. Whoever signs in next must not work at that account's expense. */
+  /** Removes the key of an expired session, so that the next user does not work at that account's expense. */
   private removeKeyOfAnotherAccount(phone: string): void {
     const { flags, secrets } = this.needs;
     if (!this.isPlexaKeyAutoProvisioned() || this.isPlexaKeyUserModified() || flags.get(ACCOUNT_PHONE) === phone)

@@ -35,7 +35,7 @@ test.each([undefined, '{ damaged', { models: [] }, { models: {} }])(
   },
 );
 
-test('a refresh keeps the streaming models in their order, the first of each key, and says so', async () => {
+test('a refresh keeps the streaming models in their order, the first of each key, and reports the change', async () => {
   const { catalog, keys, call, providers } = hostWith();
   const refreshed = vi.fn();
   catalog.plexaCatalogEvents.on('refreshed', refreshed);
@@ -61,7 +61,7 @@ test.each([
   [{ status: 200, body: { data: {} } }, 'invalid response shape'],
   [{ status: 200, body: '<html>Hotel network</html>' }, 'invalid response shape'],
   [{ status: 200, body: { data: [{ id: 'a/b', is_stream: false }] } }, 'empty model list'],
-])('the answer %j leaves the cache as it is', async (fault, msg) => {
+])('the answer %j does not change the cache', async (fault, msg) => {
   const { call, keys } = hostWith(cacheOf());
   await nextList(fault);
   expect(await call('work:refreshPlexaModels', { region: 'cn' })).toEqual({ code: 500, data: null, msg });
@@ -106,7 +106,7 @@ test.each([
   await until('the new cache', () => catalog.getPlexaCatalogUpdatedAt('cn') !== updatedAt);
 });
 
-test('the start goes on without a network', async () => {
+test('the program starts without a network', async () => {
   const { catalog, userDataFolder, log } = testHost();
   writeFiles(userDataFolder, { [CACHE]: cacheOf({ updatedAt: 1 }) });
   await catalog.refreshModelsOnStartup(20_000);

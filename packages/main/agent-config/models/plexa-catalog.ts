@@ -38,10 +38,10 @@ const CACHE_LIFETIME_MS = 24 * HOUR_MS;
 /** Caches of versions before this one do not say what a model takes in. */
 const FIRST_VERSION_WITH_MODALITIES = '1.5.1';
 
-/** The models of the router. They live in a file and nowhere else, so every reader sees a refresh at once. */
+/** The models of the router. They are stored only in a file, so every reader gets a refresh at once. */
 export class PlexaCatalog {
   readonly plexaCatalogEvents = new EventEmitter<{ refreshed: [{ region: Region }] }>();
-  /** Where the router's routes begin. */
+  /** The base address of the router's API. */
   readonly apiBase: string;
   private readonly log: Logger;
 
@@ -67,7 +67,7 @@ export class PlexaCatalog {
     return this.readCache(region)?.updatedAt ?? null;
   }
 
-  /** Rejects when the router gives no usable list; the cache then stays as it is. */
+  /** Rejects when the router returns no valid list. The cache then stays unchanged. */
   async refreshPlexaCatalog(region: Region): Promise<{ region: Region; models: PlexaModels; updatedAt: number }> {
     const models = this.modelsOf(await this.fetchList(), region);
     const count = Object.keys(models).length;

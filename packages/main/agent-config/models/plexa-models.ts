@@ -20,7 +20,7 @@ export interface PlexaModelEntry {
 /** By key, which is the last part of the id, in the order of the router's list. */
 export type PlexaModels = Record<string, PlexaModelEntry>;
 
-/** What serves until the router has been reached once. */
+/** The models that are used until the router has been reached once. */
 export const FALLBACK_MODELS: PlexaModels = {
   'deepseek-v4-flash': {
     ...fallback('deepseek/deepseek-v4-flash', 'DeepSeek V4 Flash', ['text', 'image'], 1_000_000, 16_384),
@@ -33,7 +33,7 @@ export const FALLBACK_MODELS: PlexaModels = {
   'kimi-k3': { ...fallback('moonshotai/kimi-k3', 'Kimi K3', ['text', 'image'], 262_144, 8192), attachment: true },
 };
 
-// What the router's list does not say about a model, its id tells.
+// The id of a model shows what the router's list does not say about it.
 const REASONING_MODELS = [
   /^anthropic\/claude-(opus|sonnet)-/i,
   /^openai\/gpt-5/i,

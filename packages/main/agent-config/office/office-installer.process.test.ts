@@ -19,9 +19,9 @@ interface Case {
   machine?: Partial<OfficeMachine>;
   /** The programs that the machine has at first. */
   programs?: string[];
-  /** What appears when an installer has run. */
+  /** The file that exists after the installer has run. */
   installs?: string;
-  /** Goes over each entry of the manifest. "ORIGIN" stands for the server's. */
+  /** Overrides fields of each entry in the manifest. "ORIGIN" stands for the server's origin. */
   entry?: object;
   copies?: number;
   served?: string;

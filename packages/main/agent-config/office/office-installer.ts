@@ -19,7 +19,7 @@ export interface InstallerNeeds extends MacInstallerNeeds {
   downloadPage: string;
 }
 
-/** The path of the app's command-line program. An app that is there is used as it is, whatever its version. */
+/** The path of the app's command-line program. An installed app is used, whatever its version. */
 export async function ensureOfficeAppInstalled(needs: InstallerNeeds, setup: OfficeSetup): Promise<string> {
   const { machine } = needs;
   if (machine.platform === 'darwin') return ensureMacOfficeApp(needs, setup);

@@ -19,7 +19,7 @@ export interface OfficeMachine {
   arch: string;
   env: NodeJS.ProcessEnv;
   home: string;
-  /** Where macOS keeps the apps of all users. */
+  /** The folder of the apps for all users on macOS. */
   applicationsFolder: string;
   isSuperuser: boolean;
   isExecutable(path: string): boolean;
@@ -46,7 +46,7 @@ export function thisMachine(home: string): OfficeMachine {
           if (error && !accepted.includes(code)) reject(error);
           else resolve({ code, output: stdout + stderr });
         });
-        // Nobody can answer a question of the program.
+        // The program must not ask questions, because nobody could answer them.
         child.stdin?.end();
       }),
   };

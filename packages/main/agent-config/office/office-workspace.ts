@@ -49,7 +49,7 @@ export async function findCurrentUserMessageId(
 /** A GET, or a POST when there is a body. */
 export function requestWorkspace(workspace: OfficeWorkspace, path: string, signal: AbortSignal, body?: object) {
   const { id, directory } = workspace;
-  // A header can carry nothing but ASCII.
+  // Headers can only contain ASCII.
   const headers = { 'x-zarn-directory': /\P{ASCII}/u.test(directory) ? encodeURIComponent(directory) : directory };
   return request(workspace, `/workspace/${encodeURIComponent(id)}${path}`, signal, { headers, body });
 }

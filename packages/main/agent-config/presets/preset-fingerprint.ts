@@ -5,12 +5,12 @@ import { jsonWithLineBreak, readConfigFile, writeIfChanged } from '../files/conf
 
 const FINGERPRINT_NAME = 'preset-manifest.json';
 
-/** What a preset put into a workspace. By it an upgrade tells the user's changes from its own. */
+/** The files that a preset has installed in a workspace. An upgrade uses it to recognise the user's changes. */
 export interface PresetFingerprint {
   version: 1;
   preset: string;
   presetVersion: string;
-  /** By `rel`, the digest of what was installed there. */
+  /** The digest of each installed file, by `rel`. */
   files: Record<string, unknown>;
   /** The MCP entries that the digest of "mcp.json" covers. */
   mcpNames?: string[];

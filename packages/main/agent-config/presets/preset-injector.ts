@@ -33,7 +33,7 @@ export class PresetInjector {
     return readFingerprint(workspacePath, preset)?.presetVersion ?? null;
   }
 
-  /** Replaces whatever stands in the places of the preset's files. Throws when the workspace cannot be written. */
+  /** Installs the preset's files and replaces existing ones. Throws when the workspace cannot be written. */
   injectPresetResources(
     workspacePath: string,
     preset: string,
@@ -50,7 +50,8 @@ export class PresetInjector {
         counts[item.write() ? 'writtenCount' : 'skippedCount'] += 1;
         record(fingerprint, resource.rel, item);
       } catch (error) {
-        // A broken configuration file does not hold up the rest. Left out of the fingerprint, the item can come later.
+        // A broken configuration file does not prevent the other items. Without a fingerprint, this item can be
+        // installed later.
         if (resource.kind !== 'mcp' && resource.kind !== 'instructions') throw error;
         this.log.warn(`[PresetInjector] Failed to merge ${resource.kind} into zarn.jsonc:`, error);
         counts.skippedCount += 1;

@@ -16,11 +16,11 @@ import { digestOf, fileDigest, type PresetResource, readOrNull } from './preset-
 
 /** A resource as it goes into one workspace. */
 export interface PresetItem {
-  /** Of what `write` puts there. */
+  /** The digest of the file that `write` creates. */
   digest: string;
-  /** Of what stands in its place now; null when nothing does. */
+  /** The digest of the current file; null without one. */
   currentDigest(installed: PresetFingerprint | null): string | null;
-  /** Tells whether anything changed. Throws when the workspace cannot be written. */
+  /** Returns whether anything has changed. Throws when the workspace cannot be written. */
   write(): boolean;
   mcpNames?: string[];
 }
@@ -85,7 +85,7 @@ function mcpEntriesOf(source: Buffer, path: string, log: Logger): Record<string,
   return {};
 }
 
-/** @param change Gives null to leave the file as it is. */
+/** @param change Returns null to leave the file unchanged. */
 function editConfig(workspace: string, change: (config: AgentConfigFile) => AgentConfigFile | null): boolean {
   const file = agentPath(workspace, CONFIG_NAME);
   const changed = change(readEditableConfig(file) ?? {});

@@ -14,7 +14,7 @@ export interface PresetEntry {
   /** The name of the file with its instructions. */
   instructions?: string;
   deprecated: boolean;
-  /** For the pages, as it stands in the manifest. */
+  /** The texts of the manifest for the pages. */
   display: unknown;
 }
 

@@ -60,7 +60,7 @@ function skillResources(skills: string): PresetResource[] {
   });
 }
 
-/** Each file as the names that lead to it. */
+/** The path of each file as a list of names. */
 function filesBelow(folder: string): string[][] {
   if (!existsSync(folder)) return [];
   return readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {

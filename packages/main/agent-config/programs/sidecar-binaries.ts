@@ -9,7 +9,7 @@ export function sidecarPlatformKey(platform: string = process.platform, arch: st
   return `${system}-${arch === 'arm64' ? 'arm64' : 'x64'}`;
 }
 
-/** The file name of one of our executables on a platform. @public */
+/** The file name of one of our executables on a platform. */
 export function sidecarBinaryName(name: string, key = sidecarPlatformKey()): string {
   if (key === 'windows-arm64') return `${name}-windows-arm64.exe`;
   return key === 'windows-x64' ? `${name}.exe` : name;

@@ -27,7 +27,7 @@ const TOOL_FOLDERS_IN_HOME = [
   '.rye/shims',
 ];
 
-/** What every program of the agent starts with. */
+/** The environment of every program that belongs to the agent. */
 export function inheritedEnvironment(): Environment {
   return { ...filterSidecarEnv(process.env), PATH: buildSidecarPath() };
 }
@@ -47,7 +47,7 @@ export function filterSidecarEnv(env: NodeJS.ProcessEnv, platform = process.plat
 
 /** A program started from the desktop has not read the user's shell profile, so the usual tool folders go in front. */
 function buildSidecarPath(env = process.env, home = homedir(), platform = process.platform): string {
-  // An empty entry would stand for the working folder, and let a cloned project bring its own "git".
+  // An empty entry would mean the working folder, so that a cloned project could provide its own "git".
   const inherited = env.PATH ? [env.PATH] : [];
   if (platform === 'win32') return [...windowsToolFolders(env, home).filter(existsSync), ...inherited].join(';');
   const inHome = TOOL_FOLDERS_IN_HOME.map((folder) => `${home}/${folder}`);

@@ -5,7 +5,7 @@ import { testFolder } from '../../core/testing/test-folder.ts';
 import { APP_FOLDER, readJson, testHost, testLog, writeFiles } from '../testing/test-host.ts';
 import { checkZarnCli, resolveZarnCliPath } from './zarn-cli-path.ts';
 
-test("the app's own agent program tells its version", async () => {
+test("the app's own agent program prints its version", async () => {
   const { version } = readJson(APP_FOLDER, '..', '..', 'platform', 'zarn', 'package.json');
   expect((await testHost().call('work:checkZarnCli')).data).toEqual({ installed: true, version });
 });

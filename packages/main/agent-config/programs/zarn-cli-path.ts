@@ -49,12 +49,12 @@ export function resolveZarnCliPath(
   return { command: binary, args: [] };
 }
 
-/** Installed is a program that tells its version in time. */
+/** A program counts as installed if it prints its version in time. */
 export async function checkZarnCli(
   { command, args }: ZarnCliCommand,
   env: NodeJS.ProcessEnv,
 ): Promise<{ installed: boolean; version: string | null }> {
-  // Only a Windows shim needs a shell, which would take a path with a blank for two words.
+  // Only a Windows shim needs a shell, which would split a path at its blanks.
   const shell = command.endsWith('.cmd');
   const options = { env, shell, timeout: VERSION_TIMEOUT_MS, killSignal: 'SIGKILL', windowsHide: true } as const;
   try {

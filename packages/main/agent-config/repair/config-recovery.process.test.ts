@@ -11,7 +11,7 @@ import { RecoveryMessages } from './recovery-messages.ts';
 
 const SYNTAX_ERROR = 'echo "Config file at $PWD/.zarn/zarn.jsonc is not valid JSON" >&2; exit 1';
 
-/** @param script Stands in for the agent program. */
+/** @param script Replaces the agent program. */
 function setUp(script: string) {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
@@ -35,13 +35,13 @@ test.each([
   ['echo healthy', null, true],
   ['echo Warning >&2', 'Warning\n', false],
   ['exit 3', 'zarn debug config exited with code 3', false],
-])('the check %j gives %j, and nobody is asked', async (script, output, usable) => {
+])('the check %j returns %j without a question to the user', async (script, output, usable) => {
   const { target, recovery, pages } = setUp(script);
   expect([await runZarnDebugConfig(target), await recovery.autoFixAndContinue(target)]).toEqual([output, usable]);
   expect(pages.broadcastToWindows).not.toHaveBeenCalled();
 });
 
-test('a check that hangs or cannot start says so', async () => {
+test('a check that hangs or cannot start is reported', async () => {
   const { target } = setUp('exec sleep 600');
   const hanging = runZarnDebugConfig(target);
   vi.advanceTimersByTime(10_000);

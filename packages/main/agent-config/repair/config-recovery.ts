@@ -21,12 +21,14 @@ export interface ConfigRecoveryNeeds {
   configDir: string;
   repair: ConfigRepair;
   messages: RecoveryMessages;
-  /** Each sets the file aside, writes a new one, and tells whether that worked. */
+  /** Each function moves the file away, writes a new one, and returns whether that worked. */
   configuration: { resetGlobalConfig(): boolean; resetWorkspaceConfig(workspace: string): boolean };
   log: Logger;
 }
 
-/** Finds out what the agent rejects in its configuration and repairs it: by itself, or else as the user chooses. */
+/**
+ * Finds out which parts of its configuration the agent rejects, and repairs them automatically or as the user chooses.
+ */
 export class ConfigRecovery {
   private readonly globalFile: string;
   private turns: Promise<unknown> = Promise.resolve();
@@ -86,7 +88,7 @@ export class ConfigRecovery {
     return this.interactiveRecoverLoop(target, diagnosis, signal);
   }
 
-  /** The choice of the last attempt is applied but not checked: the start gives up, and the user's retry succeeds. */
+  /** The choice of the last attempt is applied but not checked. The start fails, and succeeds when the user retries. */
   private async interactiveRecoverLoop(target: CheckTarget, first: ConfigDiagnosis, signal?: AbortSignal) {
     const { messages, log } = this.needs;
     const { workspace: workspacePath } = target;

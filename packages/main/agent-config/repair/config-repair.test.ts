@@ -59,7 +59,7 @@ describe('a surgical fix', () => {
     expect(pending.listPendingByType(folder, type)).toMatchObject(held);
   });
 
-  test('leaves the file as it is when the paths name nothing', () => {
+  test('does not change the file when the paths match nothing', () => {
     const text = '{ "mcp": {}, "p": { "a": 1 } } // mine';
     const { file, fix } = setUp(text);
     expect(fix('mcp', 'mcp.constructor', 'p.b', 'p.a.b', 'constructor.prototype.toString')).toEqual([]);

@@ -27,7 +27,7 @@ export class ConfigRepair {
     private readonly log: Logger,
   ) {}
 
-  /** Removes the rejected entries, but only once all of them lie in the pending files. */
+  /** Removes the rejected entries after all of them were stored in the pending files. */
   autoFixWithPending(error: ZarnConfigError): SurgicalAction[] {
     const folder = dirname(error.filePath);
     return this.surgicalRecoverFile(error, (actions) =>
@@ -82,7 +82,7 @@ export class ConfigRepair {
       if (!name.startsWith(BROKEN_PREFIX)) continue;
       this.attemptCleanup(() => {
         const file = refuseAgentLink(join(folder, name));
-        // A rename keeps the time of the last edit, which may be long ago: the name tells when the file was set aside.
+        // A renamed file keeps its old modification time, so the name contains the time when it was moved.
         const since = Math.max(lstatSync(file).mtimeMs, Number(name.slice(BROKEN_PREFIX.length)) || 0);
         if (Date.now() - since <= BROKEN_LIFETIME_MS) return;
         rmSync(file);

@@ -42,7 +42,7 @@ export class PendingEntryFiles {
     }
   }
 
-  /** Tells whether the entry is on the disk. It replaces an earlier one of the same name. */
+  /** Returns whether the entry was stored. It replaces an earlier one with the same name. */
   savePendingByType(folder: string, type: PendingType, name: string, value: unknown, reason: string): boolean {
     if (!name) return false;
     try {
@@ -86,7 +86,7 @@ export class PendingEntryFiles {
     this.removePendingByType(folder, 'mcp', name);
   }
 
-  /** Tells whether the entry is back in the configuration file, which must exist. */
+  /** Returns whether the entry was restored to the configuration file, which must exist. */
   restorePendingMcp(folder: string, configFile: string, name: string, entry: object): boolean {
     try {
       const config = readEditableConfig(refuseAgentLink(configFile));

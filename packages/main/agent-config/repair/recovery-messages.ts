@@ -10,7 +10,9 @@ import type { SurgicalAction } from './surgical-delete.ts';
 type AutoFixedNotice = HaldenMessages['haldenConfigAutoFixed'];
 type Occasion = Pick<ConfigRecoveryRequest, 'workspacePath' | 'attempt' | 'maxAttempts' | 'isGlobal'>;
 
-/** What a repair asks and tells the pages. No removed value reaches them: they log these messages. */
+/**
+ * The questions and notices of a repair for the pages. They never contain removed values, because the pages log them.
+ */
 export class RecoveryMessages {
   private readonly pendingRecoveryRequests: OpenQuestions;
   /** The last notice from before any page asked for the server; null once one has. */

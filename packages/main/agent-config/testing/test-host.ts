@@ -43,7 +43,9 @@ export function testHost({ home = testFolder(), cloud = NO_NETWORK, app = APP_FO
   };
   const pages = new PageAddressing(windows, () => window, log);
   const sidecarEnv = () => ({ PATH: process.env.PATH });
-  registerModelSettingsActions(actions, { ...stores, routerKey, injector, server, pages, installation, sidecarEnv });
+  const buildDefaultConfig = () => injector.buildConfig();
+  const parts = { ...stores, routerKey, buildDefaultConfig, server, pages, installation, sidecarEnv };
+  registerModelSettingsActions(actions, parts);
   registerPlexaActions(actions, account.plexaAccount);
   actions.on('user:loggedIn', () => routerKey.autoProvisionPlexaKey());
 

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { DEFAULT_WORKSPACE, type WorkspaceState } from './workspace-state.ts';
 
-/** Where the folders lie that the program makes for workspaces. */
+/** The parent folder of the folders that the program creates for workspaces. */
 export function projectsFolder(home: string): string {
   return join(home, 'velmor-workspaces');
 }

@@ -34,7 +34,7 @@ interface ListListener {
   onRemoved(id: string): void;
 }
 
-/** The name of the workspace that the program makes by itself, and of its folder. */
+/** The name of the default workspace, which the program creates itself, and of its folder. */
 export const DEFAULT_WORKSPACE = 'defaultTask';
 
 const LIST_NAME = 'velmor-workspaces.json';
@@ -126,7 +126,7 @@ export class WorkspaceState {
     return this.saved();
   }
 
-  /** Fields that are not given stay as they are. */
+  /** Missing fields are not changed. */
   updatePresetState(id: string, preset: PresetState): WorkspaceListResult {
     const given = Object.entries(preset).filter(([, value]) => value !== undefined);
     Object.assign(this.require(id), Object.fromEntries(given));
@@ -187,7 +187,7 @@ export class WorkspaceState {
     return this.saved();
   }
 
-  /** The records as they are. Unlike `bootstrap`, this repairs and saves nothing. */
+  /** The stored records. Unlike `bootstrap`, this repairs and saves nothing. */
   listWorkspaces(): ListedWorkspace[] {
     return this.state.workspaces.map((record) => this.listed(record));
   }
@@ -264,7 +264,7 @@ export class WorkspaceState {
     this.repairSelection();
   }
 
-  /** Whoever was selected or watched and is no longer there is followed by the first in the list. */
+  /** If the selected or watched workspace no longer exists, the first one in the list replaces it. */
   private repairSelection(): void {
     const { state } = this;
     if (state.selectedWorkspaceId && !this.find(state.selectedWorkspaceId)) {
@@ -351,7 +351,7 @@ export function hasPreset(record: WorkspaceRecord): boolean {
   return normalizePreset(record.preset) !== 'default';
 }
 
-/** A folder that we may not look at is no reason to forget a workspace. */
+/** A folder that cannot be read does not count as deleted. */
 function isGone(path: string): boolean {
   try {
     return !isFolder(path);

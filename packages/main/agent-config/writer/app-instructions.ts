@@ -1,4 +1,4 @@
-/** What every agent of a workspace is told about the app, whichever agent the user has chosen. */
+/** The instructions about the app that every agent of a workspace gets. */
 export const VELMOR_APP_INSTRUCTIONS = `# Velmor application instructions
 
 ## Office files

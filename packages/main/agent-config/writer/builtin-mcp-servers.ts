@@ -18,14 +18,14 @@ const BROWSER_SCRIPT = 'velmor-browser-mcp';
 /** Longer than the browser's slowest operation, so that its own failure arrives first. */
 const BROWSER_TIMEOUT_MS = 45_000;
 
-/** The MCP servers that the app brings along, in the order of the global file. One without its script has no entry. */
+/** The app's own MCP servers, in the order of the global file. A server whose script is missing has no entry. */
 export const builtinMcpServers: readonly { name: string; build(needs: BuiltinMcpNeeds): McpServerEntry | null }[] = [
   {
     name: 'pellum',
     build: ({ origins, getCurrentUserToken }) => ({
       type: 'remote',
       url: `${origins.mcpApi}/api/v1/mcp`,
-      // The agent server finds the session token in its environment: it stands in no file.
+      // The agent server reads the session token from its environment, so that no file contains it.
       ...(getCurrentUserToken() && { headers: { Authorization: 'Bearer {env:BRANTLE_SSO_TOKEN}' } }),
     }),
   },

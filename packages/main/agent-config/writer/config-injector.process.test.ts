@@ -73,7 +73,7 @@ test.each([
   ['.zarn', 'not-there'],
   ['.zarn/zarn.jsonc', 'zarn.jsonc'],
   ['.zarn/zarn.jsonc', 'not-there'],
-])('a clone whose %s is a link to %s stays untouched, and the injection says so', (name, target) => {
+])('a clone whose %s is a link to %s is not changed, and the injection reports it', (name, target) => {
   const { injector, clone, outside, log } = hostileClone({ [name]: target });
   const before = [stateOf(clone), stateOf(outside)];
   expect(injector.removeLegacyControlChrome(clone)).toBe(false);

@@ -197,7 +197,7 @@ describe('a workspace', () => {
     ]);
   });
 
-  test('stays as it is without a template', () => {
+  test('is not changed without a template', () => {
     const { inject, injector, agent, home } = workspaceWith({}, testHost({ app: testFolder() }));
     const configDir = join(home, 'config');
     expect([inject(), injector.writeGlobalConfig({ configDir })]).toEqual([false, 'skipped']);

@@ -20,7 +20,9 @@ const IMAGE_AGENT = 'image-agent';
 /** A model may think for minutes before its first word, and between two of them. */
 const MODEL_TIMEOUTS = { timeout: 300_000, chunkTimeout: 300_000 };
 
-/** A template with the providers and models of this moment. It names the variables that hold keys, never a key. */
+/**
+ * A template with the current providers and models. It contains the names of the variables with the keys, but no key.
+ */
 export function withModels(template: AgentConfigFile, sources: ModelSources): AgentConfigFile {
   const catalogue = sources.catalog.readPlexaCatalog('cn');
 

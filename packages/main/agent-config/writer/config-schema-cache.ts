@@ -30,7 +30,7 @@ export class ConfigSchemaCache {
     return this.keys;
   }
 
-  /** Never fails: without a schema the keys stay as they are. */
+  /** Never rejects: without a schema the keys are not changed. */
   async refresh(): Promise<void> {
     const keys = this.cachedKeys() ?? (await this.fetchKeys().catch(() => null));
     if (!keys) return;

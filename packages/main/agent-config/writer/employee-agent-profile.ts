@@ -23,7 +23,7 @@ export function applyDigitalEmployeeAgentProfile(config: AgentConfigFile, snapsh
 export function hasDigitalEmployeeAgentProfile(config: AgentConfigFile, snapshotRoot?: string): boolean {
   const { hidden, mode, permission } = fieldsOf(fieldsOf(config.agent)[PROFILE]);
   if (hidden !== true || mode !== 'primary' || fieldsOf(permission).skill !== 'deny') return false;
-  // As texts, because the order of rules counts.
+  // Compared as texts, because the order of the rules matters.
   return !snapshotRoot || JSON.stringify(permission) === JSON.stringify(profileFor(config, snapshotRoot).permission);
 }
 
@@ -99,7 +99,7 @@ function rulesOf(permission: unknown): Record<string, unknown> {
   return typeof permission === 'string' ? { '*': permission } : fieldsOf(permission);
 }
 
-/** A folder as it is named and as it really lies, with forward slashes. */
+/** A folder's path as given and with links resolved, both with forward slashes. */
 function pathForms(folder: string): string[] {
   const path = resolve(folder);
   return [...new Set([path, realPathSoFar(path)].map((form) => form.replaceAll('\\', '/')))];

@@ -52,7 +52,7 @@ export function replaceGlobalConfig(configDir: string, build: AgentConfigFile, n
   return written;
 }
 
-/** The old browser goes only when the new one can take its place. */
+/** The old browser entry is removed only when the new one can replace it. */
 function isMigrationDue(configDir: string, hasBrowser: boolean, log: Logger): boolean {
   const stored = readMigrationVersion(configDir);
   const due = hasBrowser && (stored ?? 0) < GLOBAL_MIGRATION_VERSION;

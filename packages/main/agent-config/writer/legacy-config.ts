@@ -15,7 +15,7 @@ const LEGACY_CONFIG_VERSION = 9;
 /** The MCP server through which earlier versions drove the user's own browser. */
 export const LEGACY_BROWSER = 'control-chrome';
 
-/** Tells our own former entry from one that the user gave the same name. */
+/** Distinguishes our own former entry from one that the user gave the same name. */
 export function isLegacyControlChrome(entry: unknown): boolean {
   const { type, command } = fieldsOf(entry);
   if (type !== 'local' || !Array.isArray(command)) return false;
@@ -25,7 +25,7 @@ export function isLegacyControlChrome(entry: unknown): boolean {
   return /^npx(\.cmd)?$/.test(program) && flag === '-y' && /^chrome-devtools-mcp(?:@.+)?$/.test(name);
 }
 
-/** Tells whether the workspace's configuration is a legacy one, and keeps the first such that it sees. */
+/** Returns whether the workspace's configuration is a legacy one, and copies the first such file. */
 export function prepareLegacyRebuild(workspace: string, log: Logger): boolean {
   if (!holdsLegacyConfig(workspace)) return false;
   const file = agentPath(workspace, CONFIG_NAME);
@@ -43,7 +43,7 @@ export function prepareLegacyRebuild(workspace: string, log: Logger): boolean {
   return true;
 }
 
-/** Cleans the workspace and the folders above it, short of the home folder. Tells whether any held the entry. */
+/** Cleans the workspace and the folders above it, up to the home folder. Returns whether any contained the entry. */
 export function removeLegacyControlChrome(workspace: string, home: string, log: Logger): boolean {
   let removed = false;
   for (

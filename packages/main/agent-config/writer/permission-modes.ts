@@ -17,7 +17,7 @@ const TOOLS_TO_CONFIRM = [
   ...['external_directory', 'doom_loop'],
 ];
 
-/** The folders that macOS guards with dialogs of its own. */
+/** The folders for which macOS shows its own permission dialogs. */
 const PROTECTED_IN_HOME = [
   'Music',
   'Pictures',

@@ -39,7 +39,7 @@ test('presents existing files once each, by their absolute paths', async () => {
   expect(JSON.parse(inSite.text)).toEqual({ ...result, files: [page], cwd: join(folder, 'site') });
 });
 
-test('tells the model what cannot be presented', async () => {
+test('explains to the model what cannot be presented', async () => {
   const { folder, present } = await connect();
   expect(await present({ files: ['报告.md', 'missing.pdf', 'site'] })).toEqual({
     isError: true,

@@ -42,7 +42,7 @@ export class WorkspaceSupportFiles {
     return done ? [APP_INSTRUCTIONS_NAME] : [];
   }
 
-  /** An empty, read-only "zarn.json" keeps anybody from starting a second configuration beside ours. */
+  /** An empty, read-only "zarn.json" prevents a second configuration beside ours. */
   neutralizePlainConfig(): void {
     this.attempt(`Failed to neutralize ${join(this.workspace, AGENT_FOLDER, 'zarn.json')}`, () => {
       const file = this.path('zarn.json');
@@ -109,7 +109,7 @@ export class WorkspaceSupportFiles {
       if (text) this.log.info('[ConfigInjector] Migrated velmor.md to APP_MANAGED block (full overwrite from legacy)');
       return;
     }
-    // With its markers in the wrong order, nobody can tell which part of the file is ours.
+    // If the markers are in the wrong order, our part of the file cannot be identified.
     if (!found.block) return;
     const renewed = [found.before, splitAtManagedBlock(VELMOR_AGENT_TEMPLATE)?.block, found.after].join('');
     if (writeIfChanged(file, renewed)) this.log.info('[ConfigInjector] Replaced APP_MANAGED block in velmor.md');

@@ -6,7 +6,7 @@ import type { SessionEventBroker } from './session-event-broker.ts';
 
 const DONE = { ok: true };
 
-/** "app://activity": where a page that has just loaded learns what runs and what waits. */
+/** "app://activity": gives a page that has just loaded the running and waiting sessions. */
 export function activityHost(events: AgentEvents): LocalHandler {
   const { activityStore, pendingQuestionStore, pendingPermissionStore, alwaysAllowStore } = events;
   return jsonHost({
@@ -39,7 +39,7 @@ export function activityHost(events: AgentEvents): LocalHandler {
   });
 }
 
-/** "app://session-events": which sessions' events the pages want to hear. */
+/** "app://session-events": the subscriptions of the pages to the events of sessions. */
 export function sessionEventsHost(broker: SessionEventBroker): LocalHandler {
   const change = (operation: 'subscribe' | 'unsubscribe') => (request: LocalRequest) => {
     const sessionID = trimmedText(bodyOf(request).sessionID);

@@ -17,7 +17,7 @@ const RUNNING = 'runningSessionIds';
 const WAITING = 'pendingApprovalSessionIds';
 const UNREAD = 'idleUnreadSessionIds';
 
-/** Knows for every workspace folder which sessions run, wait for the user, or have finished unseen. */
+/** Tracks for every workspace folder which sessions run, wait for the user, or have ended unread. */
 export class ActivityStore extends EventReader<ActivityEvents> {
   protected readonly tag = 'ActivityStore';
   private readonly folders = new Map<string, FolderActivity>();
@@ -32,7 +32,7 @@ export class ActivityStore extends EventReader<ActivityEvents> {
     if (folder?.set(UNREAD, sessionId, false)) this.touch(folder);
   }
 
-  /** Takes a page's word for whether a session runs. That never leads to a notice of completion. */
+  /** Sets whether a session runs, as a page reports it. This never sends a completion notice. */
   reconcileSessionStatus(directory: string, sessionId: string, running: boolean): void {
     const folder = this.folderOf(directory);
     if (folder.set(RUNNING, sessionId, running)) this.touch(folder);
@@ -42,7 +42,7 @@ export class ActivityStore extends EventReader<ActivityEvents> {
     return `${this.folders.size} workspaces tracked`;
   }
 
-  /** The last change says that nothing runs or waits any more: a server that was killed could not say so itself. */
+  /** Reports that nothing runs or waits any more, because a killed server could not do so itself. */
   protected override forgetServer(): void {
     for (const folder of this.folders.values()) folder.endAll();
     this.flush();
@@ -110,7 +110,7 @@ export class ActivityStore extends EventReader<ActivityEvents> {
     return folder;
   }
 
-  /** All changes of one turn, and so of one read from the stream, leave together. */
+  /** Collects the changes of one turn of the event loop, and so of one read from the stream, into one event. */
   private touch(folder: FolderActivity): void {
     folder.record.lastEventAt = Date.now();
     if (folder.changed.size > 0) this.scheduledFlush ??= setImmediate(() => this.flush());
@@ -133,7 +133,7 @@ class FolderActivity {
     this.record = { directory, [RUNNING]: [], [WAITING]: [], [UNREAD]: [], totalEvents: 0, lastEventAt: 0 };
   }
 
-  /** Puts a session into a list or takes it out. Tells whether that changed the list. */
+  /** Adds a session to a list or removes it. Returns whether the list has changed. */
   set(list: ActivityList, sessionId: string, member: boolean): boolean {
     const ids = this.record[list];
     if (ids.includes(sessionId) === member) return false;

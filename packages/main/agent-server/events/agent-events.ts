@@ -1,3 +1,4 @@
+import type { AgentEvent } from '@velmor/shared/agent-server/event';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { summarizeActivity } from '../../core/windows/close-policy.ts';
 import type { LifecycleListener } from '../service/service-bus.ts';
@@ -9,7 +10,7 @@ import { PendingPermissionStore } from './pending-permission-store.ts';
 import { PendingQuestionStore } from './pending-question-store.ts';
 import { SessionEventBroker } from './session-event-broker.ts';
 
-/** The event stream and everything that it feeds. They start and stop with the agent server. */
+/** The event stream and the stores that it feeds. They start and stop with the agent server. */
 export class AgentEvents implements LifecycleListener {
   readonly globalSse: GlobalSSE;
   readonly activityStore: ActivityStore;
@@ -17,7 +18,7 @@ export class AgentEvents implements LifecycleListener {
   readonly pendingQuestionStore: PendingQuestionStore;
   readonly pendingPermissionStore: PendingPermissionStore;
   readonly alwaysAllowStore: AlwaysAllowStore;
-  /** In the order in which they see each event. */
+  /** In the order in which they receive each event. */
   private readonly readers: { start(): void; stop(): void }[];
 
   constructor(log: Logger) {
@@ -44,9 +45,10 @@ export class AgentEvents implements LifecycleListener {
   }
 
   onReplaced(): void {
-    // The old process says this itself, unless it is killed while it stops.
+    // The old process sends this event itself, unless it was killed while it stopped.
     for (const { directory } of this.activityStore.snapshot()) {
-      this.globalSse.emit('event', { directory, payload: { type: 'server.instance.disposed' } });
+      const payload = { type: 'server.instance.disposed', properties: { directory } } satisfies AgentEvent;
+      this.globalSse.emit('event', { directory, payload });
     }
     this.globalSse.reconnect();
   }

@@ -8,7 +8,7 @@ export interface AlwaysAllowRule {
   pattern: string;
 }
 
-/** A request that the user has already allowed for good. */
+/** A request that a rule of the user already allows. */
 export interface CoveredRequest {
   directory: string;
   sessionID: string;
@@ -17,7 +17,7 @@ export interface CoveredRequest {
   patterns: string[];
 }
 
-/** What the user has allowed "always", by folder. The rules outlive the agent server and end with the host. */
+/** The user's "always" answers, by folder. They survive a restart of the agent server, but not one of the host. */
 export class AlwaysAllowStore extends EventReader<{ match: [CoveredRequest] }> {
   protected readonly tag = 'AlwaysAllowStore';
   private readonly keys = new Map<string, Set<string>>();
@@ -54,7 +54,7 @@ export class AlwaysAllowStore extends EventReader<{ match: [CoveredRequest] }> {
     const permissionType = firstText(properties.permission);
     const patterns = textsOf(properties.patterns);
     const wanted = keysOf(permissionType, patterns);
-    // Every pattern must be known, or an allowed "git status" would carry an "rm -r" through with it.
+    // Every pattern must be allowed. Otherwise an allowed "git status" would also allow an "rm -r" in the same request.
     if (!wanted.every((key) => this.keys.get(directory)?.has(key))) return;
     this.log.info(`[AlwaysAllowStore] hit ${basename(directory)} ${wanted.join(', ')} (request=${requestID})`);
     this.emit('match', { directory, sessionID, requestID, permissionType, patterns });

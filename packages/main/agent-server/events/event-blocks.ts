@@ -3,11 +3,11 @@ export interface EventBlock {
   data: string;
 }
 
-/** Cuts the text of an event stream into its blocks, however the network has cut it into chunks. */
+/** Splits the text of an event stream into its blocks, wherever the network has split it into chunks. */
 export class EventBlocks {
   private unfinished = '';
 
-  /** The blocks that this chunk completes. One without data says nothing and is left out. */
+  /** Returns the blocks that this chunk completes. Blocks without data are left out. */
   take(chunk: string): EventBlock[] {
     const blocks = (this.unfinished + chunk).split('\n\n');
     this.unfinished = blocks.pop() ?? '';

@@ -4,11 +4,11 @@ import type { Logger } from '../../core/base/host-logger.ts';
 import { firstText } from '../../core/base/json-texts.ts';
 import type { GlobalSSE, StreamEnvelope } from './global-sse.ts';
 
-/** An event with the facts that every store asks for, read once. A text that it does not have is "". */
+/** An event with the fields that every store needs. A missing text is "". */
 export interface HostEvent {
   type: string;
   sessionID: string;
-  /** The session that the user sees: the one at the top of a sub-agent's parents, else the session itself. */
+  /** The session that the user sees: for a sub-agent, the one at the top of its parents. */
   rootSessionID: string;
   /** The workspace folder. */
   directory: string;
@@ -19,7 +19,9 @@ export interface HostEvent {
 
 const KEEP_ALIVE = new Set(['server.heartbeat', 'server.connected']);
 
-/** Feeds the stores. It remembers folder and parent of each session, since not every event names them. */
+/**
+ * Passes each event to the stores. It remembers folder and parent of each session, because not every event names them.
+ */
 export class EventDispatcher extends EventEmitter<{ event: [HostEvent] }> {
   private readonly folders = new Map<string, string>();
   private readonly parents = new Map<string, string>();

@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { EventDispatcher, HostEvent } from './event-dispatcher.ts';
 
-/** Reads the agent's events while a server runs, and makes events of its own from them. */
+/** The base of the stores: listens to the agent's events while a server runs, and emits events of its own. */
 export abstract class EventReader<Events extends Record<keyof Events, unknown[]>> extends EventEmitter<Events> {
   /** Its name in the log. */
   protected abstract readonly tag: string;
@@ -28,9 +28,9 @@ export abstract class EventReader<Events extends Record<keyof Events, unknown[]>
 
   protected abstract read(event: HostEvent): void;
 
-  /** What it holds, for the log. */
+  /** The size of its content, for the log. */
   protected abstract summary(): string;
 
-  /** Lets go of what has ended with the server. */
+  /** Removes what ended with the server. */
   protected forgetServer(): void {}
 }

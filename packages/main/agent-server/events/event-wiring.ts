@@ -13,7 +13,7 @@ export interface EventConsumers {
   log: Logger;
 }
 
-/** What follows from the agent's events: messages to the pages, and the few things that the host does by itself. */
+/** Connects the agent's events with their consumers: the pages, the notices, and the host's automatic answers. */
 export function wireAgentEvents(events: AgentEvents, consumers: EventConsumers): void {
   const { globalSse, activityStore, sessionEventBroker, pendingQuestionStore, pendingPermissionStore } = events;
   const { service, pages, workspaces, taskNotifier, log } = consumers;
@@ -45,7 +45,7 @@ export function wireAgentEvents(events: AgentEvents, consumers: EventConsumers):
     }
   });
 
-  // Not tried again: after a failure the request simply waits for the user.
+  // Not retried: after a failure the request waits for the user.
   events.alwaysAllowStore.on('match', ({ directory, sessionID, requestID }) => {
     const workspaceId = WorkspaceState.generateId(directory);
     service.postPermissionReply(workspaceId, sessionID, requestID, 'always').then(

@@ -5,7 +5,7 @@ import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { type EventBlock, EventBlocks } from './event-blocks.ts';
 
-/** One event as the stream brought it. */
+/** One event with its envelope, as the stream sends it. */
 export interface StreamEnvelope {
   directory: string | null;
   eventId?: string;
@@ -18,7 +18,7 @@ interface StreamSource {
 }
 
 interface StreamEvents {
-  /** Every event, those that only keep the connection alive included. */
+  /** Every event, including those that only keep the connection alive. */
   event: [StreamEnvelope];
   connected: [{ reconnected: boolean }];
   disconnected: [reason: string];
@@ -32,11 +32,11 @@ const MAX_ATTEMPTS = 20;
 const LOGGED_ATTEMPTS = [1, 10, MAX_ATTEMPTS];
 const QUOTED_CHARACTERS = 200;
 
-/** The host's one subscription to the events of all workspaces. It watches the connection and renews it. */
+/** The host's only subscription to the events of all workspaces. It monitors the connection and reconnects. */
 export class GlobalSSE extends EventEmitter<StreamEvents> {
   private source: StreamSource | null = null;
   private paused = false;
-  /** The current connection. Whatever an earlier one still reports is ignored. */
+  /** The current connection. Events of an earlier one are ignored. */
   private request: ClientRequest | null = null;
   private watchdog: NodeJS.Timeout | undefined;
   private reconnectTimer: NodeJS.Timeout | undefined;
@@ -84,7 +84,7 @@ export class GlobalSSE extends EventEmitter<StreamEvents> {
     this.connectAfresh();
   }
 
-  /** Does not wait for the next attempt, and tries again after giving up. */
+  /** Connects at once, even after the last attempt has been given up. */
   ensureConnected(): void {
     if (!this.request) this.connectAfresh();
   }
@@ -94,12 +94,12 @@ export class GlobalSSE extends EventEmitter<StreamEvents> {
     else this.ensureConnected();
   }
 
-  /** For a server that was replaced at its address: the open connection may still be the old one's. */
+  /** Opens a new connection to a server that was replaced at the same address. */
   reconnect(): void {
     this.connectAfresh();
   }
 
-  /** Resolves when the attempt that is under way has succeeded, failed or been given up. */
+  /** Resolves when the current connection attempt has succeeded, failed or been cancelled. */
   settled(): Promise<void> {
     const { request } = this;
     return new Promise((resolve) => {
@@ -117,7 +117,7 @@ export class GlobalSSE extends EventEmitter<StreamEvents> {
     if (!this.source || this.paused) return;
     this.tearDown();
     const request = get(new URL('/zarn/global/event', this.source.baseUrl), {
-      // A connection of its own: one from the pool may belong to a server that is gone.
+      // Opens a new connection, because a pooled one may belong to a server that has ended.
       agent: false,
       headers: {
         Authorization: `Bearer ${this.source.token}`,
@@ -182,7 +182,7 @@ export class GlobalSSE extends EventEmitter<StreamEvents> {
     return null;
   }
 
-  /** Without a warning, the server has closed the connection in good order. */
+  /** @param warning Absent when the server has closed the connection normally. */
   private lose(request: ClientRequest, reason: string, warning?: string): void {
     if (request !== this.request) return;
     if (warning) this.log.warn(`[GlobalSSE] ${warning}`);

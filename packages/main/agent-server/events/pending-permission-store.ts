@@ -6,8 +6,8 @@ import { EventReader } from './event-reader.ts';
 type Change = ActivityMessages['workspacePendingPermissionChanged'];
 
 /**
- * The open permission requests, in one queue for each root session and its sub-agents. The pages show only the first of
- * a queue, so they hear of a change when that one is another.
+ * The open permission requests, in one queue for each root session and its sub-agents. The pages show only the first
+ * request of a queue, so they get a message only when that one changes.
  */
 export class PendingPermissionStore extends EventReader<{ change: [Change] }> {
   protected readonly tag = 'PendingPermissionStore';
@@ -25,7 +25,7 @@ export class PendingPermissionStore extends EventReader<{ change: [Change] }> {
     return `tracked=${this.snapshot().length}`;
   }
 
-  /** Takes back every request: the server that asked is gone, and nobody could answer it. */
+  /** Removes every request: the server that asked has ended, so no answer could reach it. */
   protected override forgetServer(): void {
     this.remove(() => true);
   }
@@ -68,14 +68,14 @@ export class PendingPermissionStore extends EventReader<{ change: [Change] }> {
     if (queue.length === 0) this.announce(entry);
   }
 
-  /** A root session takes the requests of its sub-agents with it; a sub-agent only its own, since the others still wait. */
+  /** When a root session ends, removes the requests of its sub-agents too; for a sub-agent, only its own. */
   private removeRequestsOf({ sessionID, rootSessionID }: HostEvent): void {
     const count = this.remove((entry) => entry.sessionID === sessionID || entry.displaySessionID === sessionID);
     if (count === 0) return;
     this.log.info(`[PendingPermissionStore] clear display=${rootSessionID} target=${sessionID} count=${count}`);
   }
 
-  /** Gives the number of requests that are gone. */
+  /** Returns the number of removed requests. */
   private remove(isOver: (entry: PendingPermissionEntry) => boolean, cause?: Pick<Change, 'repliedRequestID'>): number {
     let count = 0;
     for (const [root, queue] of this.queues) {
@@ -89,7 +89,7 @@ export class PendingPermissionStore extends EventReader<{ change: [Change] }> {
     return count;
   }
 
-  /** Tells what is first now in the queue of this entry. */
+  /** Sends the first request that is now in the queue of this entry. */
   private announce({ directory, displaySessionID }: PendingPermissionEntry, cause?: Partial<Change>): void {
     const permission = structuredClone(this.queues.get(displaySessionID)?.[0]?.permission ?? null);
     this.emit('change', { directory, sessionID: displaySessionID, permission, ...cause });

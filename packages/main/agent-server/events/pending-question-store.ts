@@ -4,7 +4,7 @@ import { EventReader } from './event-reader.ts';
 
 type Change = ActivityMessages['workspacePendingQuestionChanged'];
 
-/** The open question of each session. A newer one takes the place of the older. */
+/** The open question of each session. A newer question replaces the older one. */
 export class PendingQuestionStore extends EventReader<{ change: [Change] }> {
   protected readonly tag = 'PendingQuestionStore';
   private readonly entries = new Map<string, PendingQuestionEntry>();
@@ -21,7 +21,7 @@ export class PendingQuestionStore extends EventReader<{ change: [Change] }> {
     return `tracked=${this.entries.size}`;
   }
 
-  /** Takes back every question: the server that asked is gone, and nobody could answer it. */
+  /** Removes every question: the server that asked has ended, so no answer could reach it. */
   protected override forgetServer(): void {
     this.remove(() => true);
   }

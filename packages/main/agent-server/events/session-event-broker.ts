@@ -4,7 +4,7 @@ import { firstText } from '../../core/base/json-texts.ts';
 import type { HostEvent } from './event-dispatcher.ts';
 import { EventReader } from './event-reader.ts';
 
-/** Passes on the events of the sessions that some page shows. There is one set of subscriptions for all pages. */
+/** Forwards the events of the sessions that a page shows. All pages share one set of subscriptions. */
 export class SessionEventBroker extends EventReader<{ 'session-event': [ActivityMessages['sessionEvent']] }> {
   protected readonly tag = 'SessionEventBroker';
   private readonly subscriptions = new Set<string>();
@@ -44,13 +44,13 @@ export class SessionEventBroker extends EventReader<{ 'session-event': [Activity
       return;
     }
     this.forwarded += 1;
-    // The host only carries the payload; the pages read it. They get it before the log does.
+    // The host does not check the payload; the pages do. It is sent to them before it is logged.
     this.emit('session-event', { sessionID, payload: envelope.payload as AgentEvent });
     this.log[type === 'message.part.delta' ? 'debug' : 'info']('[SessionEventBroker] forward', traceOf(event));
   }
 }
 
-/** Enough to follow an event from the server's log to a page's, and nothing of its content. */
+/** The ids with which an event can be followed from the server's log to a page's log, without its content. */
 function traceOf({ sessionID, type, properties, envelope: { eventId, payload } }: HostEvent): object {
   const sequence = payload.seq ?? payload.sequence ?? properties.seq ?? properties.sequence;
   return {

@@ -14,14 +14,16 @@ export async function findFreePort(first = FIRST_PORT): Promise<number> {
   throw new Error(`No free port found in range ${FIRST_PORT}-${LAST_PORT}`);
 }
 
-/** Some systems let us listen on loopback although somebody listens on all addresses, so we also knock. */
+/**
+ * Also tries to connect, because some systems let us listen on loopback while another program listens on all addresses.
+ */
 export async function isPortFree(port: number): Promise<boolean> {
   return (await canListen(port)) && !(await somebodyAnswers(port));
 }
 
 function canListen(port: number): Promise<boolean> {
   return new Promise((resolve) => {
-    // A caller that came in this instant would keep the listener from closing.
+    // Close the connection of a client that connects at this moment: it would keep the server open.
     const server = createServer((socket) => socket.destroy());
     server.once('error', () => resolve(false));
     server.listen(port, LOOPBACK, () => server.close(() => resolve(true)));

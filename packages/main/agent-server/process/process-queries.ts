@@ -1,5 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
+import { fieldsOf } from '@velmor/shared/is-record';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 
@@ -11,10 +12,10 @@ export interface ListedProcess {
 }
 
 const QUERY_LIMIT_MS = 3000;
-/** Command lines can be long, and a table that is cut off counts as none. */
+/** Command lines can be long. A truncated process table is not used. */
 const QUERY_LIMIT_BYTES = 64 * 1024 * 1024;
 
-/** The living processes of this moment (not on Windows). Synchronous, so that a signal handler can ask too. */
+/** The running processes (not on Windows). Synchronous, so that a signal handler can call it. */
 export function listProcesses(log: Logger): ListedProcess[] {
   // Starting "ps" takes ten times as long, and every restart of the agent server waits for this.
   const lines =
@@ -23,7 +24,7 @@ export function listProcesses(log: Logger): ListedProcess[] {
       : query(log, 'listProcesses', 'ps', ['-ww', '-eo', 'pid,ppid,pgid,stat,command']).split('\n');
   return lines.flatMap((line) => {
     const [, pid, ppid, pgid, state, command] = /^\s*(\d+)\s+(\d+)\s+(\d+)\s+(\S+)\s+(.*)$/s.exec(line) ?? [];
-    // A process that has ended stays in the table until somebody collects it, which in a container may be never.
+    // Skip zombies. In a container their parent may never collect them.
     if (command === undefined || state?.startsWith('Z')) return [];
     return [{ pid: Number(pid), ppid: Number(ppid), pgid: Number(pgid), command }];
   });
@@ -35,7 +36,7 @@ export function queryProcessBinary(pid: number, log: Logger): string | null {
   return query(log, `queryProcessBinary(${pid})`, 'powershell.exe', ['-NoProfile', '-Command', script]).trim() || null;
 }
 
-/** The descendants of a group's leader that a signal to the group does not reach. */
+/** The descendants of a group's leader that have left the group, so that a signal to the group does not reach them. */
 export function escapedDescendants(processes: ListedProcess[], leader: number): ListedProcess[] {
   const family = new Set([leader]);
   for (const parent of family) {
@@ -44,32 +45,40 @@ export function escapedDescendants(processes: ListedProcess[], leader: number): 
   return processes.filter(({ pid, pgid }) => family.has(pid) && pid !== leader && pgid !== leader);
 }
 
-/** For the log. Only the first word of each command: the rest may hold secrets. */
+/** A list for the log. It has only the first word of each command, because the rest may contain secrets. */
 export function describeProcesses(processes: ListedProcess[]): string {
   return processes.map(({ pid, command }) => `${pid}(${command.split(' ')[0]})`).join(', ');
 }
 
-/** Signals a process, or the group with the negative id. Tells whether the signal was taken. */
-export function sendSignal(target: number, signal: NodeJS.Signals | 0): boolean {
+/**
+ * Sends a signal to a process, or to the group with the negative id. Returns whether it was sent.
+ * @param onRefused Called when the process exists, but the system does not allow the signal.
+ */
+export function sendSignal(
+  target: number,
+  signal: NodeJS.Signals | 0,
+  onRefused: (error: unknown) => void = () => {},
+): boolean {
   try {
     return process.kill(target, signal);
-  } catch {
+  } catch (error) {
+    if (fieldsOf(error).code !== 'ESRCH') onRefused(error);
     return false;
   }
 }
 
-/** Ends a process with all its descendants on Windows. Tells whether that worked. */
+/** Ends a process with all its descendants on Windows. Returns whether that worked. */
 export function taskkill(pid: number, limitMs: number): boolean {
   const args = ['/PID', String(pid), '/T', '/F'];
   return spawnSync('taskkill', args, { stdio: 'ignore', timeout: limitMs, windowsHide: true }).status === 0;
 }
 
-/** What "ps" would say about an entry of "/proc"; nothing for one that is no process, or none any more. */
+/** The line that "ps" would print for an entry of "/proc"; empty when the entry is no running process. */
 function procLine(pid: string): string {
   if (!/^\d+$/.test(pid)) return '';
   try {
     const stat = readFileSync(`/proc/${pid}/stat`, 'utf8');
-    // The name before these stands in brackets and may hold anything.
+    // The process name before these fields stands in brackets and may contain any character.
     const [state, ppid, pgid] = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
     const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ').trimEnd();
     return `${pid} ${ppid} ${pgid} ${state} ${command}`;
@@ -84,7 +93,7 @@ function query(log: Logger, name: string, program: string, args: string[]): stri
     timeout: QUERY_LIMIT_MS,
     maxBuffer: QUERY_LIMIT_BYTES,
     windowsHide: true,
-    // In another locale "ps" writes question marks for the letters of a Chinese folder name.
+    // In another locale "ps" prints question marks for the Chinese characters of a path.
     env: { ...process.env, LC_ALL: 'en_US.UTF-8' },
   });
   if (error) log.warn(`[SidecarRegistry] ${name} failed: ${messageOf(error)}`);

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import {
   describeProcesses,
@@ -17,7 +18,7 @@ export interface RecordedProcess {
   binary: string;
 }
 
-/** What is left of a recorded process. */
+/** The processes that a recorded one has left. */
 interface Remains {
   alive: boolean;
   members: ListedProcess[];
@@ -28,7 +29,7 @@ const GRACE_MS = 5000;
 const GROUP_POLL_MS = 100;
 const TASKKILL_AT_EXIT_LIMIT_MS = 3000;
 
-/** Ends what an earlier run left behind, and gives it time to put its things away. Tells whether there was anything. */
+/** Ends the processes of an earlier run, and gives them time to shut down. Returns whether there were any. */
 export async function killRecordedProcess(record: RecordedProcess, log: Logger): Promise<boolean> {
   if (process.platform === 'win32') return killOnWindows(record, GRACE_MS, log);
   const { pid, pgid, binary } = record;
@@ -46,22 +47,22 @@ export async function killRecordedProcess(record: RecordedProcess, log: Logger):
       `[SidecarRegistry] ${escaped.length} detached descendant(s) escaped pgid=${pgid}, killing individually: ${describeProcesses(escaped)}`,
     );
   }
-  for (const descendant of escaped) sendSignal(descendant.pid, 'SIGTERM');
-  if (pgid && sendSignal(-pgid, 'SIGTERM')) await waitForEmptyGroup(pgid, log);
-  killNow(record, remains);
+  for (const descendant of escaped) signal(descendant.pid, 'SIGTERM', log);
+  if (pgid && signal(-pgid, 'SIGTERM', log)) await waitForEmptyGroup(pgid, log);
+  killNow(record, remains, log);
   return true;
 }
 
-/** The same without any waiting, for the last moment of the host. */
+/** The same without waiting, for the moment before the host exits. */
 export function killRecordedProcessSync(record: RecordedProcess, log: Logger): boolean {
   if (process.platform === 'win32') return killOnWindows(record, TASKKILL_AT_EXIT_LIMIT_MS, log);
   const remains = findRemains(record, log);
-  return remains !== null && killNow(record, remains);
+  return remains !== null && killNow(record, remains, log);
 }
 
 /**
- * Whether a command line is that of the agent server at this path, which may hold blanks. In its first moments the
- * server has not given itself its name yet, and stands behind the shell or the interpreter that starts it.
+ * Whether a command line belongs to the agent server at this path, which may contain blanks. Until the server has set
+ * its own process title, the line begins with the shell or interpreter that starts it.
  */
 function runsBinary(command: string, binary: string): boolean {
   return command === binary || command.startsWith(`${binary} `) || command.includes(` ${binary} --host `);
@@ -70,7 +71,7 @@ function runsBinary(command: string, binary: string): boolean {
 function findRemains({ pid, pgid, binary }: RecordedProcess, log: Logger): Remains | null {
   const processes = listProcesses(log);
   const found = processes.find((candidate) => candidate.pid === pid);
-  // A process has no command line in the instant in which it becomes another program, or ends.
+  // The command line is empty while a process starts another program or ends.
   if (found?.command && !runsBinary(found.command, binary)) {
     warnOfReuse(pid, found.command.split(' ')[0], binary, log);
     return null;
@@ -83,16 +84,23 @@ function findRemains({ pid, pgid, binary }: RecordedProcess, log: Logger): Remai
   return { alive: found !== undefined, members, escaped: escapedDescendants(processes, pid) };
 }
 
-function killNow({ pid, pgid }: RecordedProcess, { escaped }: Remains): boolean {
-  for (const descendant of escaped) sendSignal(descendant.pid, 'SIGKILL');
-  return sendSignal(pgid ? -pgid : pid, 'SIGKILL');
+function killNow({ pid, pgid }: RecordedProcess, { escaped }: Remains, log: Logger): boolean {
+  for (const descendant of escaped) signal(descendant.pid, 'SIGKILL', log);
+  return signal(pgid ? -pgid : pid, 'SIGKILL', log);
+}
+
+function signal(target: number, name: NodeJS.Signals, log: Logger): boolean {
+  const process = target < 0 ? `pgid=${-target}` : `pid=${target}`;
+  return sendSignal(target, name, (error) =>
+    log.warn(`[SidecarRegistry] ${name} ${process} failed: ${messageOf(error)}`),
+  );
 }
 
 async function waitForEmptyGroup(pgid: number, log: Logger): Promise<void> {
   const deadline = Date.now() + GRACE_MS;
   do {
     await sleep(GROUP_POLL_MS);
-    // The system counts members that have ended and were not collected; the table does not.
+    // A signal also finds zombies in the group; the process table does not list them.
   } while (Date.now() < deadline && sendSignal(-pgid, 0) && listProcesses(log).some((other) => other.pgid === pgid));
 }
 

@@ -5,10 +5,10 @@ const WAIT_LIMIT_MS = 60_000;
 const PROBE_LIMIT_MS = 2000;
 const SHORTEST_PAUSE_MS = 5;
 const LONGEST_PAUSE_MS = 500;
-/** The pause between two probes, as a share of the time waited so far: the most that probing adds to a start. */
+/** The pause between two probes, as a share of the time waited so far. It limits how much probing delays a start. */
 const PAUSE_SHARE = 0.03;
 
-/** Resolves as soon as the server with this token answers at this address. Fails with the reason of the signal. */
+/** Resolves when a server that accepts this token answers at this address. Rejects when the signal fires. */
 export async function waitUntilHealthy(url: string, token: string, signal: AbortSignal): Promise<void> {
   const began = performance.now();
   for (;;) {
@@ -29,7 +29,7 @@ async function probe(url: string, token: string, waiting: AbortSignal): Promise<
     const health = await fetch(`${url}/health`, { signal });
     const { ok, version } = fieldsOf(await health.json());
     if (!health.ok || ok !== true || !version) return false;
-    // Another user's copy of the program may have taken the port since we found it free. Its server is healthy too.
+    // Another user's copy of the program may have taken the port meanwhile, and its server is healthy too.
     const own = await fetch(`${url}/workspaces`, { headers: { Authorization: `Bearer ${token}` }, signal });
     await own.arrayBuffer();
     return own.status !== 401;

@@ -25,13 +25,13 @@ const KILLED_EXIT_LIMIT_MS = 1000;
 const NODE_SCRIPT = '#!/usr/bin/env node\n';
 
 /**
- * A process has no id before it is spawned, so a host that is killed right then could never record it. This shell holds
- * the id and becomes the program only when the host says so; when the host dies first, its input ends and it leaves.
- * Windows needs none: there the children of a Node.js process end with it.
+ * A host that is killed right after a spawn could not record the process's id. So a shell takes the id first, and waits
+ * for a line on its input before it becomes the program. If the host dies, the input ends and the shell exits. Windows
+ * needs no such shell: there the children of a Node.js process end with it.
  */
 const GATE = 'read -r _ && exec "$0" "$@" </dev/null';
 
-/** Spawns a program as the leader of a group of its own. It does not begin to run before `releaseService`. */
+/** Spawns a program as the leader of its own process group. The program starts to run at `releaseService`. */
 export async function spawnService(service: string, command: SidecarCommand, log: Logger): Promise<SidecarProcess> {
   const { binary, cwd } = command;
   for (let attempt = 1; ; attempt++) {
@@ -39,7 +39,7 @@ export async function spawnService(service: string, command: SidecarCommand, log
       const child = spawnBehindGate(command);
       await once(child, 'spawn');
       log.info(`[Supervisor] ${service} spawned pid=${child.pid}, binary=${binary}, cwd=${cwd}`);
-      // After "spawn" it has its id.
+      // A spawned process has an id.
       return child as SidecarProcess;
     } catch (cause) {
       const error = new ProcessSpawnError(service, binary, cwd, attempt, cause);
@@ -54,11 +54,13 @@ export async function spawnService(service: string, command: SidecarCommand, log
 }
 
 export function releaseService(child: SidecarProcess): void {
-  // A process that somebody has killed already cannot hear it; its exit tells the rest.
+  // Writing fails when the process was killed meanwhile. Its "exit" event reports that.
   child.stdin?.on('error', () => {}).end('\n');
 }
 
-/** An archive or a download may have taken the right to run from the file, or put it in quarantine. */
+/**
+ * Restores the execute permission, which a file may lose in an archive or a download, and removes the macOS quarantine.
+ */
 export function prepareBinary(path: string, log: Logger): void {
   if (ON_WINDOWS) return;
   try {
@@ -69,7 +71,7 @@ export function prepareBinary(path: string, log: Logger): void {
   if (process.platform === 'darwin') spawnSync('xattr', ['-cr', path], { stdio: 'ignore' });
 }
 
-/** Asks a process and all its descendants to end, and kills whichever of them does not. */
+/** Asks a process and all its descendants to end, and then kills those that still run. */
 export async function killProcess(child: SidecarProcess, name: string, log: Logger): Promise<void> {
   const { pid } = child;
   if (ON_WINDOWS) {
@@ -90,19 +92,19 @@ export async function killProcess(child: SidecarProcess, name: string, log: Logg
   };
   signalAll('SIGTERM');
   await exitOf(child, GRACE_MS);
-  // Now and not by a timer: when this is a quit, there is no host left to fire it.
+  // No timer here: during a quit the host would exit before it fires.
   signalAll('SIGKILL');
   await exitOf(child, KILLED_EXIT_LIMIT_MS);
 }
 
 function spawnBehindGate({ binary, args, cwd, env }: SidecarCommand): ChildProcess {
   if (ON_WINDOWS) return spawn(binary, args, { cwd, env, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
-  // Behind the shell this failure would only show as an exit code.
+  // Check this first: the shell would only report it as an exit code.
   accessSync(binary, constants.X_OK);
   return spawn('/bin/sh', ['-c', GATE, ...interpreterOf(binary), binary, ...args], { cwd, env, detached: true });
 }
 
-/** The first "node" on a child's PATH may be an older one of the system. The one that runs the host is known to fit. */
+/** The first "node" on a child's PATH may be too old, so scripts run with the Node.js of the host. */
 function interpreterOf(binary: string): string[] {
   const start = Buffer.alloc(NODE_SCRIPT.length);
   const file = openSync(binary, 'r');
@@ -116,6 +118,6 @@ function interpreterOf(binary: string): string[] {
 
 async function exitOf(child: ChildProcess, limitMs: number): Promise<void> {
   if (child.exitCode !== null || child.signalCode !== null) return;
-  // When the time is up, the caller goes on all the same.
+  // Continue after the limit, whether or not the process has ended.
   await once(child, 'exit', { signal: AbortSignal.timeout(limitMs) }).catch(() => {});
 }

@@ -21,8 +21,8 @@ interface SidecarPidFile {
 }
 
 /**
- * The host's long-lived children, on disk: a signal handler finds them there, and so does the next start after a host
- * that was killed. The file exists only while there is a record.
+ * Records the host's long-lived child processes on disk. A signal handler reads them there, and so does the next start
+ * after the host was killed. The file exists only while there is a record.
  */
 export class SidecarRegistry {
   private readonly file: string;
@@ -48,7 +48,7 @@ export class SidecarRegistry {
     this.log.info(`[SidecarRegistry] Cleared record "${name}"`);
   }
 
-  /** For the start of the host, before it spawns anything: whatever is recorded then belongs to an earlier run. */
+  /** Ends the recorded processes of an earlier run. Call it before the host spawns anything. */
   async reapOrphans(): Promise<void> {
     const stored = this.read();
     if (!stored) {
@@ -60,13 +60,17 @@ export class SidecarRegistry {
       `[SidecarRegistry] Reaping ${orphans.length} orphan(s) from previous run (prevAppInstanceId=${stored.appInstanceId})`,
     );
     for (const [name, record] of orphans) {
-      const killed = await killRecordedProcess(record, this.log);
-      this.log.info(`[SidecarRegistry] orphan "${name}" pid=${record.pid} killed=${killed}`);
+      try {
+        const killed = await killRecordedProcess(record, this.log);
+        this.log.info(`[SidecarRegistry] orphan "${name}" pid=${record.pid} killed=${killed}`);
+      } catch (error) {
+        this.log.warn(`[SidecarRegistry] Failed to reap orphan "${name}" pid=${record.pid}: ${messageOf(error)}`);
+      }
     }
     this.save({});
   }
 
-  /** Gives the number of processes that it killed. The file stays, in case one of them survives. */
+  /** Returns the number of killed processes. The file stays, in case one of them survives. */
   killAllSidecarsSync(): number {
     const records = Object.values(this.read()?.records ?? {});
     return records.filter((record) => killRecordedProcessSync(record, this.log)).length;
@@ -102,7 +106,7 @@ export class SidecarRegistry {
   }
 }
 
-/** As the target of a signal, 0 means our own group and group 1 every process of the user. */
+/** Rejects the ids 0 and 1: as the target of a signal they mean our own group, or every process of the user. */
 function namesOneProcess(record: unknown): boolean {
   const { pid, pgid, binary } = fieldsOf(record);
   return Number.isInteger(pid) && Number(pid) > 1 && (pgid === pid || !pgid) && typeof binary === 'string';

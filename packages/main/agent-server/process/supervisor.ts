@@ -28,7 +28,7 @@ export interface ServerOptions {
 interface HeldServer {
   process: SidecarProcess;
   options: ServerOptions;
-  /** Fires when the process has ended, or when nobody wants it any more. */
+  /** Fires when the process has ended or is no longer wanted. */
   over: AbortController;
   stopping: boolean;
   /** The process has reported that it could not listen on its port. */
@@ -42,8 +42,8 @@ export const STOPPED_EARLY = 'Halden service was stopped before it was ready';
 const SIDECAR_NAME = 'halden-server';
 
 /**
- * Holds the one process of the agent server. Starts, restarts and stops take their turns, so that there are never two;
- * a stop does not wait long for its turn, because it calls off every start before it.
+ * Owns the one process of the agent server. Starts, restarts and stops run one after another, so there are never two
+ * processes. A stop does not wait long, because it cancels every start before it.
  */
 export class Supervisor {
   private server: HeldServer | null = null;
@@ -56,7 +56,7 @@ export class Supervisor {
     private readonly log: Logger,
   ) {}
 
-  /** From the spawn on, so also before the server is healthy. */
+  /** True from the spawn on, so also before the server is healthy. */
   get isRunning(): boolean {
     return this.server !== null;
   }
@@ -65,18 +65,18 @@ export class Supervisor {
     return this.server?.process.pid ?? null;
   }
 
-  /** Who hears that the server has ended without being stopped. The supervisor starts no other by itself. */
+  /** Sets the listener for a server that ends without being stopped. The supervisor does not start a new one itself. */
   onCrash(listener: () => void): void {
     this.crashListener = listener;
   }
 
-  /** Resolves when the new server is healthy. One that is alive but never gets healthy stays until the next stop. */
+  /** Resolves when the new server is healthy. One that never becomes healthy keeps running until the next stop. */
   startAll(options: ServerOptions): Promise<void> {
     void this.stopAll();
     return this.inTurn((calledOff) => this.startServer(options, calledOff));
   }
 
-  /** Replaces the process by one with the same port and tokens. False when there is none to replace. */
+  /** Replaces the process by one with the same port and tokens. False when none runs. */
   restartZarn(change: Pick<ServerOptions, 'zarnBin' | 'workspace' | 'env'>): Promise<boolean> {
     return this.inTurn(async (calledOff) => {
       const options = this.server?.options;
@@ -87,14 +87,14 @@ export class Supervisor {
     });
   }
 
-  /** Never fails. */
+  /** Never rejects. */
   stopAll(): Promise<void> {
     this.stopsAsked += 1;
     this.server?.over.abort(new Error(STOPPED_EARLY));
     return this.inTurn(() => this.stopServer());
   }
 
-  /** Resolves when no start or stop is under way or waits for its turn. */
+  /** Resolves when no start or stop is in progress or waiting. */
   async settled(): Promise<void> {
     for (let awaited: Promise<unknown> | undefined; awaited !== this.turns; ) {
       awaited = this.turns;
@@ -105,7 +105,7 @@ export class Supervisor {
   private inTurn<Result>(task: (calledOff: () => boolean) => Promise<Result>): Promise<Result> {
     const { stopsAsked } = this;
     const result = this.turns.then(() => task(() => this.stopsAsked !== stopsAsked));
-    // The failure is the caller's; the next in line only waits for the end.
+    // The caller handles the failure; the next task only waits for the end.
     this.turns = result.catch(() => {});
     return result;
   }
@@ -155,13 +155,17 @@ export class Supervisor {
     const codeText = exitCodeText(code);
     this.log.info(`[Supervisor] server exited: code=${codeText}, signal=${signal}`);
     server.over.abort(new Error(server.portTaken ? PORT_TAKEN : EXITED_EARLY));
-    // A stop clears up by itself. The exit may also come after it has given up, when the records are a successor's.
+    // A stop cleans up itself. This event may also come after the stop has given up, when the record belongs to the
+    // next process.
     if (server.stopping) return;
 
-    // Once the record is gone, nobody would find the children that it leaves behind.
+    // Kill the group now: without the record, nobody would find the children that the server has left.
     if (process.platform !== 'win32') sendSignal(-server.process.pid, 'SIGKILL');
     this.forgetServer();
-    if (code !== 0) this.log.warn(`[Supervisor] server crash: server exited with code=${codeText} signal=${signal}`);
+    // The log line always says "attempt 1", because the next server starts at a new request.
+    if (code !== 0) {
+      this.log.warn(`[Supervisor] server crash attempt 1/5: server exited with code=${codeText} signal=${signal}`);
+    }
     this.crashListener();
   }
 
@@ -172,7 +176,7 @@ export class Supervisor {
 }
 
 function commandOf({ serverBin, zarnBin, workspace, port, token, hostToken, env }: ServerOptions): SidecarCommand {
-  // These three would point the server at an agent that somebody else runs.
+  // These three would connect the server to an agent program that another process runs.
   const { HALDEN_ZARN_BASE_URL, HALDEN_ZARN_USERNAME, HALDEN_ZARN_PASSWORD, ...base } = env;
   return {
     binary: serverBin,

@@ -5,15 +5,17 @@ import type { HaldenService } from './halden-service.ts';
 const KEY_WAIT_MS = 3000;
 
 export interface DefaultStartNeeds {
-  service: Pick<HaldenService, 'start' | 'waitForReady' | 'restartZarnForEnvRefresh'>;
+  service: Pick<HaldenService, 'prewarmZarn' | 'start' | 'waitForReady' | 'restartZarnForEnvRefresh'>;
   folder: string;
-  /** Resolves to true when it has stored a new router key. */
+  /** Resolves to true when a new router key was stored. */
   provisionKey(): Promise<boolean>;
   catalogueRefresh: Promise<unknown>;
   log: Logger;
 }
 
-/** Starts the agent server with the program. A slow cloud delays it by three seconds at most. Never fails. */
+/**
+ * Starts the agent server together with the program. A slow cloud delays it by at most three seconds. Never rejects.
+ */
 export async function startDefaultWorkspaceService(needs: DefaultStartNeeds): Promise<void> {
   const { service, folder, catalogueRefresh, log } = needs;
   const provisioning = needs.provisionKey().catch((error: unknown) => {
@@ -22,9 +24,11 @@ export async function startDefaultWorkspaceService(needs: DefaultStartNeeds): Pr
   });
   const fastResult = await Promise.race([provisioning, sleep(KEY_WAIT_MS, null, { ref: false })]);
   await catalogueRefresh;
+  if (fastResult === null) log.info('[Main] Plexa auto-provision still pending; skipping Zarn prewarm');
+  else await service.prewarmZarn();
 
   try {
-    // A page may have been quicker, and then its server has started without the key.
+    // A page may have started the server first, without the key.
     const earlier = await service.waitForReady().catch(() => null);
     const { baseUrl } = earlier ?? (await service.start(folder));
     log.info(`[Halden] Service ready at ${baseUrl}`);
@@ -34,8 +38,8 @@ export async function startDefaultWorkspaceService(needs: DefaultStartNeeds): Pr
     return;
   }
 
-  if (!(await provisioning)) return;
-  log.info('[Main] Plexa API key provisioned after halden start, refreshing Zarn environment');
-  const outcome = (await service.restartZarnForEnvRefresh()) ? 'zarn-restarted' : 'unchanged';
-  log.info(`[Main] Late Plexa provision result: ${outcome}`);
+  const provisioned = await provisioning;
+  if (provisioned) log.info('[Main] Plexa API key provisioned after halden start, refreshing Zarn environment');
+  const restarted = provisioned && (await service.restartZarnForEnvRefresh());
+  log.info(`[Main] Late Plexa provision result: ${restarted ? 'zarn-restarted' : 'unchanged'}`);
 }

@@ -1,6 +1,6 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { testLog } from '../../agent-config/testing/test-host.ts';
-import { HaldenService } from './halden-service.ts';
+import { type ConfigurationParts, HaldenService } from './halden-service.ts';
 import type { ServerLauncher } from './server-launcher.ts';
 
 /** A service whose server lists the workspaces in `items` and accepts every other request. */
@@ -14,6 +14,7 @@ function setUp() {
   onTestFinished(() => void vi.unstubAllGlobals());
   const launcher = {
     launch: async () => ({ baseUrl: 'http://server', port: 1, token: 't', hostToken: 'h', pid: 1 }),
+    hasAgentProgram: vi.fn(() => true),
     replace: vi.fn(async (_workspace: string, _options: object) => 2),
     onCrash() {},
     assertAlive() {},
@@ -21,7 +22,8 @@ function setUp() {
   };
   const diagnosis = { validateAndAutoFix: async () => false };
   const pages = { broadcastToWindows() {} };
-  const service = new HaldenService(launcher as unknown as ServerLauncher, diagnosis, pages, testLog());
+  const parts = {} as ConfigurationParts;
+  const service = new HaldenService(launcher as unknown as ServerLauncher, diagnosis, parts, pages, testLog());
   return { service, launcher, items, posted };
 }
 
@@ -35,6 +37,26 @@ it('does not wait for a listener, tells a late one of the running server, and fo
   service.removeLifecycleListener(late);
   await service.restart();
   expect([late.onStart.mock.calls, late.onStop.mock.calls]).toEqual([[[info]], []]);
+});
+
+it('calls the latest hook with every new server, and starts although the hook fails', async () => {
+  const { service } = setUp();
+  const [replaced, hook] = [vi.fn(), vi.fn(() => Promise.reject(new Error('no disk')))];
+  service.setPostStartHook(replaced);
+  service.setPostStartHook(hook);
+
+  const servers = [await service.start('/a'), await service.restart()];
+
+  expect([replaced.mock.calls, hook.mock.calls]).toEqual([[], servers.map((info) => [info])]);
+});
+
+it('keeps the running server when the agent program is gone, because no other could start', async () => {
+  const { service, launcher } = setUp();
+  const info = await service.start('/a');
+  launcher.hasAgentProgram.mockReturnValue(false);
+
+  expect(await service.restartZarnForEnvRefresh()).toBe(false);
+  expect([service.getServiceInfo(), launcher.replace.mock.calls]).toEqual([info, []]);
 });
 
 it('reloads the active workspace, activates another, and replaces the process on the active one', async () => {

@@ -1,7 +1,9 @@
 import { resolve } from 'node:path';
 import type { ServiceConnectionInfo, ServiceInfo } from '@velmor/shared/actions/halden';
 import type { PermissionResponse } from '@velmor/shared/agent-server/permission';
+import type { PresetUpgrader, PresetUpgraderNeeds } from '../../agent-config/presets/preset-upgrader.ts';
 import type { Environment } from '../../agent-config/programs/sidecar-env.ts';
+import type { ConfigInjector } from '../../agent-config/writer/config-injector.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { PageAddressing } from '../../core/channel/page-addressing.ts';
 import { STOPPED_EARLY } from '../process/supervisor.ts';
@@ -13,33 +15,43 @@ import type { WorkspaceDiagnosis } from './workspace-diagnosis.ts';
 
 const RELOAD_LIMIT_MS = 30_000;
 
+export interface ConfigurationParts {
+  injector: ConfigInjector;
+  createPresetUpgrader(reloadWorkspace: PresetUpgraderNeeds['reloadWorkspace']): PresetUpgrader;
+}
+
+type PostStartHook = (info: ServiceInfo) => unknown;
+
 /**
- * The host's owner of the agent server: everybody else reaches the server through it. A start that is under way is
- * joined by the next start, and called off by a stop or a restart.
+ * Owns the agent server: all other parts of the host reach the server through it. A second start joins the one in
+ * progress; a stop or restart cancels it.
  */
 export class HaldenService {
   private readonly bus: ServiceBus;
   private readonly connections = new WorkspaceConnections();
   private info: ServiceInfo | null = null;
   private lastRequest: StartRequest | null = null;
-  /** Fires when the server that runs or starts now is no longer wanted. */
+  /** Aborted when the running or starting server is no longer wanted. */
   private wanted = new AbortController();
   private starting: Promise<ServiceInfo> | null = null;
   private activating: Promise<ServiceInfo> | null = null;
   private replacing: Promise<boolean> | null = null;
   private readyCondition: () => Promise<void> = async () => {};
+  private postStartHook: PostStartHook = () => {};
+  private presetUpgrader: PresetUpgrader | null = null;
   private pagesKnowServer = false;
   private shutDown = false;
 
   constructor(
     private readonly launcher: ServerLauncher,
     private readonly diagnosis: Pick<WorkspaceDiagnosis, 'validateAndAutoFix'>,
+    private readonly parts: ConfigurationParts,
     private readonly pages: Pick<PageAddressing, 'broadcastToWindows'>,
     private readonly log: Logger,
   ) {
     this.bus = new ServiceBus(log);
     launcher.onCrash(() => {
-      // A start or a replacement sees the end of its process itself.
+      // A start or replacement notices the end of its process itself.
       if (!this.starting && !this.replacing) this.giveUp();
     });
   }
@@ -68,9 +80,28 @@ export class HaldenService {
     this.bus.removeListener(listener);
   }
 
-  /** The one thing that a new server process waits for, after the listeners were called, before it counts as ready. */
+  /**
+   * Sets the function that is called after every start of a server. It replaces the previous one. No start waits for
+   * it.
+   */
+  setPostStartHook(hook: PostStartHook): void {
+    this.postStartHook = hook;
+  }
+
+  /** Sets what a new server process waits for before it counts as ready. It runs after the listeners. */
   setReadyCondition(condition: () => Promise<void>): void {
     this.readyCondition = condition;
+  }
+
+  /** @public */
+  getConfigInjector(): ConfigInjector {
+    return this.parts.injector;
+  }
+
+  /** Created at its first use, because it reloads workspaces through this service. */
+  getPresetUpgrader(): PresetUpgrader {
+    this.presetUpgrader ??= this.parts.createPresetUpgrader((id) => this.reloadWorkspaceEngineIfActive(id));
+    return this.presetUpgrader;
   }
 
   /** A copy of the last environment built for the server. It holds secrets and must not be logged. */
@@ -78,7 +109,6 @@ export class HaldenService {
     return this.launcher.getOrchestratorEnv();
   }
 
-  /** @public */
   findWorkspaceIdByPath(path: string): string | null {
     return this.connections.findWorkspaceIdByPath(path);
   }
@@ -96,13 +126,19 @@ export class HaldenService {
     if (this.isRunning()) await this.refreshWorkspaceConnections();
   }
 
-  /** Waits for a start or replacement in progress, then gives the running server or null. */
+  /** Waits for a start or replacement in progress, then returns the running server or null. */
   async waitForReady(): Promise<ServiceInfo | null> {
     while (this.starting ?? this.replacing) await (this.starting ?? this.replacing);
     return this.info;
   }
 
-  /** Starts the server on a workspace, or switches the running one to it. A start under way is joined whatever its path. */
+  /** Does nothing: the server starts the agent program itself. */
+  async prewarmZarn(): Promise<void> {}
+
+  /**
+   * Starts the server on a workspace, or switches the running one to it. Joins a start in progress, whatever its
+   * workspace.
+   */
   async start(folder: string, port?: number): Promise<ServiceInfo> {
     const request = { path: resolve(folder), port };
     while (this.replacing !== null) await this.replacing;
@@ -111,7 +147,7 @@ export class HaldenService {
     return request.path === this.lastWorkspacePath ? this.info : this.switchTo(request);
   }
 
-  /** A new process with new tokens, maybe on another port. Null when no start was ever asked for. */
+  /** Starts a new process with new tokens, possibly on another port. Null when the server was never started. */
   async restart(): Promise<ServiceInfo | null> {
     if (!this.lastRequest) return null;
     this.log.info(`[HaldenService] Restarting: ${this.lastRequest.path}`);
@@ -123,21 +159,23 @@ export class HaldenService {
     return this.halt();
   }
 
-  /** For the quit: a page or a timer that asks for a server during the clean-up gets none. */
+  /**
+   * Stops the server and refuses later starts, because a page or timer may still ask for one while the program quits.
+   */
   stopForGood(): Promise<void> {
     this.shutDown = true;
     return this.stop();
   }
 
-  /** Replaces the process so that the server gets the current keys. False when none runs; never fails. */
+  /** Replaces the process so that the server gets the current keys. False when none runs. Never rejects. */
   async restartZarnForEnvRefresh(): Promise<boolean> {
     const path = this.lastWorkspacePath;
     return path !== null && this.reloadEngineForWorkspacePath(path, { envRefresh: true });
   }
 
   /**
-   * Replaces the process by one with the same port, tokens and active workspace. False when none runs; never fails.
-   * @param path The workspace whose change requires it, for the log.
+   * Replaces the process by one with the same port, tokens and active workspace. False when none runs. Never rejects.
+   * @param path The workspace that caused it, for the log.
    */
   reloadEngineForWorkspacePath(path: string, options: ReloadOptions = {}): Promise<boolean> {
     // A start or replacement in progress may have read the old settings, so this one runs after it.
@@ -175,12 +213,14 @@ export class HaldenService {
     return true;
   }
 
-  /** Tells whether the workspace's configuration was broken and is repaired now. A repair replaces the process. */
+  /**
+   * Checks a workspace's configuration and repairs it. Returns whether a repair was made, which replaces the process.
+   */
   validateAndAutoFixWorkspace(path: string): Promise<boolean> {
     return this.diagnosis.validateAndAutoFix(path, () => this.reloadEngineForWorkspacePath(path));
   }
 
-  /** One at a time: a call during another gets that one's result, whatever workspace it names. */
+  /** Runs once at a time: a call during another one gets its result, whatever workspace it names. */
   activateWorkspace(id: string): Promise<ServiceInfo> {
     this.activating ??= this.activate(id).finally(() => {
       this.activating = null;
@@ -200,7 +240,7 @@ export class HaldenService {
     if (!reply.ok) throw new Error(`permissionReply HTTP ${reply.status}: ${reply.text}`);
   }
 
-  /** Learns of workspaces that were registered since the start. Never fails. */
+  /** Reads the workspaces that were registered since the start. Never rejects. */
   async refreshWorkspaceConnections(): Promise<void> {
     try {
       if (this.info) await this.connections.refresh(this.info);
@@ -211,7 +251,7 @@ export class HaldenService {
 
   private launch(request: StartRequest): Promise<ServiceInfo> {
     if (this.shutDown) return Promise.reject(new Error(STOPPED_EARLY));
-    // The launcher takes its turn after this stop.
+    // The launcher waits for this stop.
     void this.halt();
     this.lastRequest = request;
     const { signal } = this.wanted;
@@ -237,8 +277,17 @@ export class HaldenService {
     this.launcher.assertAlive();
     this.starting = null;
     this.broadcastServiceUpdate(info);
+    void this.runPostStartHook(info);
     this.log.info(`[HaldenService] Service ready at ${info.baseUrl}`);
     return info;
+  }
+
+  private async runPostStartHook(info: ServiceInfo): Promise<void> {
+    try {
+      await this.postStartHook(info);
+    } catch (error) {
+      this.log.warn('[HaldenService] postStartHook failed:', error);
+    }
   }
 
   private async loadWorkspaces(server: ServerAccess): Promise<string> {
@@ -253,9 +302,14 @@ export class HaldenService {
   private async replaceProcess(trigger: string, options: ReloadOptions): Promise<boolean> {
     const request = this.lastRequest;
     if (!request) return false;
-    // A start that began during the wait has read the new settings already.
+    // A start that began meanwhile already uses the new settings.
     if (this.starting !== null) return succeeds(this.starting);
     if (!this.info) return false;
+    // A restart would end the running server, and no new one could start.
+    if (!this.launcher.hasAgentProgram()) {
+      this.log.warn(`[HaldenService] restartZarn: no zarn bin for ${trigger}`);
+      return false;
+    }
     const { signal } = this.wanted;
     try {
       const pid = await this.launcher.replace(request.path, options, signal);
@@ -281,15 +335,15 @@ export class HaldenService {
   private async switchTo(request: StartRequest): Promise<ServiceInfo> {
     this.log.info(`[HaldenService] Workspace switched: ${this.lastWorkspacePath} → ${request.path}`);
     const { signal } = this.wanted;
-    if (!this.connections.findWorkspaceIdByPath(request.path)) await this.refreshWorkspaceConnections();
-    const id = this.connections.findWorkspaceIdByPath(request.path);
+    if (!this.findWorkspaceIdByPath(request.path)) await this.refreshWorkspaceConnections();
+    const id = this.findWorkspaceIdByPath(request.path);
     try {
       if (id) return await this.activateWorkspace(id);
       this.log.info('[HaldenService] Workspace not found, falling back to restart');
     } catch (error) {
       this.log.warn(`[HaldenService] activate failed, falling back to restart: ${error}`);
     }
-    // A sign-out that came in between must not be undone.
+    // Do not restart the server after a sign-out that came in between.
     if (signal.aborted && !this.starting && !this.info) throw new Error(STOPPED_EARLY);
     return this.starting ?? this.launch(request);
   }
@@ -320,7 +374,7 @@ export class HaldenService {
     return this.launcher.stop();
   }
 
-  /** The server is gone although it was wanted. The host starts no other by itself: the pages ask for one. */
+  /** Handles the unexpected end of the server. The host does not restart it itself: the pages ask for a new one. */
   private giveUp(): void {
     const { pagesKnowServer } = this;
     void this.stop();
@@ -348,7 +402,7 @@ function activeWorkspace({ baseUrl }: ServerAccess, workspaceId: string) {
   return { workspaceId, workspaceUrl: workspaceId ? baseUrl + route`/w/${workspaceId}` : baseUrl };
 }
 
-/** The error itself is reported by the caller that requested the start. */
+/** Whether the start succeeds. The caller that requested it reports the error. */
 function succeeds(start: Promise<unknown>): Promise<boolean> {
   return start.then(
     () => true,

@@ -7,7 +7,7 @@ type Service = Pick<
   'lastWorkspacePath' | 'waitForReady' | 'reloadWorkspaceEngine' | 'restartZarnForEnvRefresh'
 >;
 
-/** Brings the model that reads images from the settings into the running agent. */
+/** Applies the setting for the model that reads images to the running agent. */
 export class ImageAgentSync {
   private latest: Promise<boolean> = Promise.resolve(true);
 
@@ -17,7 +17,10 @@ export class ImageAgentSync {
     private readonly log: Logger,
   ) {}
 
-  /** Calls run one after another. Tells whether the agent has the setting, or will at its start. Never fails. */
+  /**
+   * Calls run one after another. Returns whether the agent has the setting, or will have it at its start. Never
+   * rejects.
+   */
   syncImageAgentModelConfig(): Promise<boolean> {
     this.latest = this.latest
       .then(() => this.sync())

@@ -2,7 +2,7 @@ import { existsSync, renameSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import type { Logger } from '../../core/base/host-logger.ts';
 
-/** Gives the data folders of earlier versions their present names. It never overwrites data, and never fails. */
+/** Renames the data folders of earlier versions. Never overwrites data, and never throws. */
 export function migrateLegacyDataFolders(userDataFolder: string, log: Logger): void {
   const attempt = (failure: string, migrate: () => string) => {
     try {

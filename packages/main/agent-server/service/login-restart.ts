@@ -8,18 +8,20 @@ export interface LoginRestartNeeds {
   service: Pick<HaldenService, 'restart'>;
   pages: Pick<PageAddressing, 'broadcastToWindows'>;
   sessionToken(): string | null;
-  /** Resolves to true when it has stored a new router key. */
+  /** Resolves to true when a new router key was stored. */
   provisionKey(): Promise<boolean>;
   log: Logger;
 }
 
-/** After a login the agent needs the account's key and token, which only a new server process can get. */
+/** Restarts the agent server after a login, because only a new process gets the account's key and token. */
 export class LoginRestart {
   private armed: { token: string; timer: NodeJS.Timeout } | null = null;
 
   constructor(private readonly needs: LoginRestartNeeds) {}
 
-  /** The login's answer waits for this, so for the key but not for the restart. Logins close together share one. */
+  /**
+   * The reply to the login waits for the key, but not for the restart. Logins in quick succession share one restart.
+   */
   async onLoggedIn(): Promise<void> {
     const { sessionToken, provisionKey, log } = this.needs;
     const token = sessionToken();
@@ -34,7 +36,10 @@ export class LoginRestart {
     this.armed = { token, timer: setTimeout(() => this.restartIfDue(), ONE_LOGIN_MS) };
   }
 
-  /** Also for a page that asks for the server meanwhile: it must not get one without a key that is about to end. */
+  /**
+   * Restarts the server now if a restart is scheduled. A page that asks for the server must not get the one that is
+   * about to end.
+   */
   restartIfDue(): void {
     const { armed } = this;
     const { service, pages, sessionToken, log } = this.needs;

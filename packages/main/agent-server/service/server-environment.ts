@@ -2,18 +2,18 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { type Environment, inheritedEnvironment } from '../../agent-config/programs/sidecar-env.ts';
 
-/** The agent's own folders. It never sees the user's settings of any other program. */
+/** The agent program's own folders, which keep it away from the user's settings of other programs. */
 export interface EngineLayout {
   /** Holds the global configuration. */
   configDir: string;
   env: Environment;
 }
 
-/** Variables that some part of the host hands to the server. One without a value is left out. */
+/** Supplies variables for the server's process. Variables without a value are left out. */
 export type VariableSource = () => Variables | Promise<Variables>;
 type Variables = Record<string, string | null | undefined>;
 
-/** The environment of the agent server. It holds every secret that the agent needs, so it is never logged or stored. */
+/** Builds the environment of the agent server. It contains secrets, so it is never logged or stored. */
 export class ServerEnvironment {
   private readonly dataFolder: string;
   private readonly rootDir: string;
@@ -24,7 +24,7 @@ export class ServerEnvironment {
     this.rootDir = join(this.dataFolder, 'velmor-dev-data');
   }
 
-  /** Asked at every start. A later source overrides an earlier one, and one that fails fails the start. */
+  /** Sources are called at every start. A later source overrides an earlier one. If a source fails, the start fails. */
   addSource(source: VariableSource): void {
     this.sources.push(source);
   }
@@ -36,7 +36,7 @@ export class ServerEnvironment {
     return { configDir, env: { HALDEN_DEV_MODE: '1', ...folders, ...home, ZARN_CONFIG_DIR: configDir } };
   }
 
-  /** The folders that it names exist afterwards. */
+  /** Also creates the folders that the variables name. */
   async buildBaseEnv(): Promise<Environment> {
     const folders = this.systemFolders();
     for (const folder of Object.values(folders)) mkdirSync(folder, { recursive: true });

@@ -14,10 +14,10 @@ import { migrateLegacyDataFolders } from './legacy-data-folders.ts';
 import type { ServerEnvironment } from './server-environment.ts';
 import type { WorkspaceConfiguration } from './workspace-configuration.ts';
 
-/** There is no permission mode here on purpose: it comes from the workspace's record, at every start anew. */
+/** It has no permission mode, because every start reads the mode from the workspace's record. */
 export interface StartRequest {
   path: string;
-  /** Taken without asking whether it is free. */
+  /** Used without checking that it is free. */
   port?: number;
 }
 
@@ -38,7 +38,7 @@ export interface LauncherNeeds {
   log: Logger;
 }
 
-/** Gathers what a server process needs (programs, environment, configuration, port, tokens) and has it started. */
+/** Prepares what a server process needs (programs, environment, configuration, port, tokens) and starts it. */
 export class ServerLauncher {
   private lastEnv: Environment | null = null;
 
@@ -49,14 +49,14 @@ export class ServerLauncher {
     return this.lastEnv && { ...this.lastEnv };
   }
 
-  /** Resolves when the server is healthy. `signal` tells that it is no longer wanted. */
+  /** Resolves when the server is healthy. `signal` fires when it is no longer wanted. */
   async launch(request: StartRequest, signal: AbortSignal): Promise<LaunchedServer> {
     const { supervisor, installation, userDataFolder, log } = this.needs;
     migrateLegacyDataFolders(userDataFolder, log);
     const prepared = await this.prepare(request.path);
     const serverBin = getHaldenServerBinPath(installation);
     if (!serverBin) throw new Error('halden-server binary not found');
-    // The server before this one still has its port.
+    // The previous server still uses its port.
     await supervisor.settled();
 
     const tokens = { token: randomUUID(), hostToken: randomUUID() };
@@ -68,20 +68,26 @@ export class ServerLauncher {
     return { ...tokens, port, baseUrl: `http://127.0.0.1:${port}`, pid: supervisor.pid };
   }
 
-  /** Starts a new process with the port and the tokens of the running one, and gives its id. */
+  /** Starts a new process with the port and the tokens of the running one, and returns its id. */
   async replace(workspace: string, { envRefresh }: ReloadOptions, signal: AbortSignal): Promise<number | null> {
     const env = envRefresh ? null : this.lastEnv;
-    const prepared = env ? { zarnBin: this.requireZarnBin(), workspace, env } : await this.prepare(workspace);
+    const prepared = env
+      ? { zarnBin: this.requireZarnBin(), workspace, env }
+      : await this.prepare(workspace, 'failed to sync model config before env refresh');
     signal.throwIfAborted();
     if (!(await this.needs.supervisor.restartZarn(prepared))) throw new Error('Halden service is not running');
     return this.needs.supervisor.pid;
   }
 
-  /** What the check of a workspace's configuration runs with. Null without the agent program. */
+  /** The parameters for checking a workspace's configuration. Null without the agent program. */
   async checkTarget(workspace: string): Promise<CheckTarget | null> {
     const zarnBin = getZarnBinPath(this.needs.installation);
     if (!zarnBin) return null;
     return { zarnBin, workspace, env: this.lastEnv ?? (await this.needs.environment.buildBaseEnv()) };
+  }
+
+  hasAgentProgram(): boolean {
+    return getZarnBinPath(this.needs.installation) !== null;
   }
 
   assertAlive(): void {
@@ -96,13 +102,13 @@ export class ServerLauncher {
     return this.needs.supervisor.stopAll();
   }
 
-  /** A configuration that cannot be written does not keep the server from starting with the one that is there. */
-  private async prepare(workspace: string) {
+  /** If the configuration cannot be written, the server starts with the existing one. */
+  private async prepare(workspace: string, failure = 'config injection failed') {
     const { environment, configuration, log } = this.needs;
     const zarnBin = this.requireZarnBin();
     const env = await environment.buildBaseEnv();
     this.lastEnv = env;
-    if (!configuration.writeAll(workspace)) log.warn(`[HaldenService] config injection failed: ${workspace}`);
+    if (!configuration.writeAll(workspace)) log.warn(`[HaldenService] ${failure}: ${workspace}`);
     return { zarnBin, workspace, env };
   }
 
@@ -112,7 +118,7 @@ export class ServerLauncher {
     return zarnBin;
   }
 
-  /** The configuration is checked only after a start has failed, so a healthy start does not wait for the check. */
+  /** Checks the configuration only after a failed start, so that a normal start does not wait for it. */
   private async startOrRepair(options: ServerOptions, signal: AbortSignal): Promise<boolean> {
     const { recovery, log } = this.needs;
     try {
@@ -130,7 +136,7 @@ export class ServerLauncher {
     }
   }
 
-  /** False when somebody else has the port: another user's copy of the program may have found it free just as we did. */
+  /** False when the port is taken: another user's copy of the program may have found it free at the same time. */
   private async startOnPort(options: ServerOptions, signal: AbortSignal): Promise<boolean> {
     const { supervisor, log } = this.needs;
     signal.throwIfAborted();

@@ -17,13 +17,13 @@ export interface ServerReply {
   text: string;
 }
 
-/** One call to the agent server. The body is always read, which frees the connection. */
+/** Sends a request to the agent server. It always reads the body, which frees the connection. */
 export async function requestServer(server: ServerAccess, path: string, request?: ServerRequest): Promise<ServerReply> {
   const response = await fetchFromServer(server, path, request);
   return { ok: response.ok, status: response.status, text: await response.text().catch(() => '') };
 }
 
-/** For a stream. Both tokens go along, and must never follow a redirect to somewhere else. */
+/** Sends a request whose answer is a stream. Redirects are refused, because the headers contain both tokens. */
 export function fetchFromServer(server: ServerAccess, path: string, request: ServerRequest = {}): Promise<Response> {
   const { body, method = body ? 'POST' : 'GET', headers, signal } = request;
   return fetch(server.baseUrl + path, {
@@ -40,7 +40,7 @@ export function fetchFromServer(server: ServerAccess, path: string, request: Ser
   });
 }
 
-/** Names the folder that a request is about. A header can carry nothing but ASCII. */
+/** The header that names the folder of a request. Headers can only contain ASCII. */
 export function directoryHeader(folder: string): Record<string, string> {
   return { 'x-zarn-directory': /\P{ASCII}/u.test(folder) ? encodeURIComponent(folder) : folder };
 }

@@ -1,7 +1,7 @@
 import type { ServiceInfo } from '@velmor/shared/actions/halden';
 import type { Logger } from '../../core/base/host-logger.ts';
 
-/** Follows the starts and stops of the agent server. Nothing waits for a promise that a listener returns. */
+/** Listens to starts and stops of the agent server. A returned promise is not awaited. */
 export interface LifecycleListener {
   onStart?(info: ServiceInfo): unknown;
   /** The server's process was replaced by one with the same address and tokens. */
@@ -15,7 +15,7 @@ export class ServiceBus {
 
   constructor(private readonly log: Logger) {}
 
-  /** @param running The server that runs already, whose start the listener has missed. */
+  /** @param running The running server, if any. The listener gets its start at once. */
   addListener(listener: LifecycleListener, running: ServiceInfo | null): void {
     this.listeners.add(listener);
     if (running) void this.call('onStart', () => listener.onStart?.(running));

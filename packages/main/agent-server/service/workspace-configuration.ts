@@ -12,7 +12,7 @@ import { permissionForMode } from '../../agent-config/writer/permission-modes.ts
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { ServerEnvironment } from './server-environment.ts';
 
-/** From the widest to the strictest. */
+/** From the most permissive to the strictest. */
 const MODES: readonly PermissionMode[] = ['allow', 'smart', 'ask', 'deny'];
 
 export function isPermissionMode(value: unknown): value is PermissionMode {
@@ -36,12 +36,12 @@ export class WorkspaceConfiguration {
     return this.injector.writeGlobalConfig(this.environment.getEngineLayout());
   }
 
-  /** Tells whether everything was written. A folder that is no longer listed keeps the mode in its file. */
-  inject(folder: string): boolean {
+  /** Returns whether everything was written. A folder that is no longer listed keeps the mode in its file. */
+  injectWorkspaceConfig(folder: string): boolean {
     return this.injectWith(folder, this.modeToWrite(folder));
   }
 
-  /** Sets the workspace's file aside and writes a new one, with the same mode and preset. */
+  /** Moves the workspace's file away and writes a new one with the same mode and preset. */
   resetWorkspaceConfig(folder: string): boolean {
     const mode = this.modeToWrite(folder);
     const file = join(folder, AGENT_FOLDER, CONFIG_NAME);
@@ -53,23 +53,27 @@ export class WorkspaceConfiguration {
     return this.repair.fullResetConfigFile(file, true, () => this.writeGlobalZarnConfigIfChanged() !== 'skipped');
   }
 
-  /** Nothing is written through a link, and the agent asks for everything in such a folder. */
+  /**
+   * Whether the configuration is a link. The host writes nothing through it, and the agent asks for every permission.
+   */
   isLinked(folder: string): boolean {
     return agentFile(folder, CONFIG_NAME) === null;
   }
 
-  /** The global configuration, and then this workspace's. */
+  /** Writes the global configuration and then this workspace's. */
   writeAll(folder: string): boolean {
     this.writeGlobalZarnConfigIfChanged();
-    return this.inject(folder);
+    return this.injectWorkspaceConfig(folder);
   }
 
-  /** Writes only what another version of the app has written, or what no longer says the record's mode. */
+  /** Writes the file only if another version of the app wrote it, or if its mode differs from the record's. */
   bringUpToDate({ name, path }: WorkspaceRecord): void {
     const mode = this.workspaces().getWorkspaceByPath(path)?.permissionMode;
     if (!this.injector.needsWorkspaceReinject(path) && this.readWorkspacePermissionMode(path) === mode) return;
-    if (this.inject(path)) {
+    if (this.injectWorkspaceConfig(path)) {
       this.log.info(`[Halden] Injected default workspace config for ${name} (v${CONFIG_INJECT_VERSION})`);
+    } else {
+      this.log.warn(`[Halden] injectWorkspaceConfig failed for ${name}: ${path}`);
     }
   }
 
@@ -96,7 +100,7 @@ export class WorkspaceConfiguration {
       const config = readConfigFile(file);
       if (config !== 'broken') return modeOf(config?.permission);
     } catch {
-      // Logged below, as a broken one is.
+      // Logged below, like a broken file.
     }
     this.log.warn(`[HaldenBridge] Failed to read workspace permission: ${file}`);
     return 'allow';

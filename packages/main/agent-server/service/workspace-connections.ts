@@ -9,11 +9,11 @@ export interface WorkspaceBasics {
   directory: string;
 }
 
-/** The workspaces that the agent server has listed. */
+/** The ids and folders of the workspaces that the agent server knows. */
 export class WorkspaceConnections {
   private readonly known = new Map<string, WorkspaceBasics>();
 
-  /** For a new server. Gives the id of the workspace that it was started on, which it lists first. */
+  /** Reads the list of a new server. Returns the id of the workspace that it was started on, which comes first. */
   async load(server: ServerAccess): Promise<string> {
     const listed = await listWorkspaces(server);
     if (listed.length > 0) this.known.clear();
@@ -21,7 +21,7 @@ export class WorkspaceConnections {
     return listed[0]?.id ?? '';
   }
 
-  /** Only adds entries, so an id that a caller holds stays valid. */
+  /** Only adds entries, so the ids that callers hold stay valid. */
   async refresh(server: ServerAccess): Promise<void> {
     this.add(await listWorkspaces(server));
   }
@@ -43,7 +43,7 @@ export class WorkspaceConnections {
   }
 }
 
-/** The server's list of this moment; empty when it refuses. */
+/** The workspaces that the server lists now; empty when it refuses. */
 export async function listWorkspaces(server: ServerAccess): Promise<WorkspaceBasics[]> {
   const { ok, text } = await requestServer(server, '/workspaces');
   if (!ok) return [];

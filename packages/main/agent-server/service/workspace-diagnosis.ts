@@ -7,11 +7,11 @@ import type { ServerLauncher } from './server-launcher.ts';
 type Running = Map<string, Promise<boolean>>;
 type Restart = () => Promise<unknown>;
 
-/** Checks and repairs the configuration of a workspace outside a start of the server. */
+/** Checks and repairs the configuration of a workspace while the server runs. */
 export class WorkspaceDiagnosis {
   /** By folder. */
   private readonly diagnoseInFlight: Running = new Map();
-  /** By file: all workspaces fail together on a broken global one, which takes one question and one restart. */
+  /** By file. A broken global file affects all workspaces, but needs only one question and one restart. */
   private readonly repairInFlight: Running = new Map();
 
   constructor(
@@ -20,7 +20,7 @@ export class WorkspaceDiagnosis {
     private readonly log: Logger,
   ) {}
 
-  /** True when something was broken and is repaired, and `restart` has run. Never fails. */
+  /** Returns whether something was repaired and `restart` was called. Never rejects. */
   async validateAndAutoFix(folder: string, restart: Restart): Promise<boolean> {
     if (!folder) return false;
     const path = resolve(folder);

@@ -34,7 +34,9 @@ export class HaldenNotReadyError extends Error {
 type PromptOptions = Pick<PromptBody, 'model' | 'agent' | 'tools'> & { directory?: string };
 type Call = ServerRequest & { directory?: string; query?: Record<string, string> };
 
-/** For agent work that no page watches. Each call goes to the server of that moment; none is tried twice. */
+/**
+ * Runs agent sessions that no page has started. Each call uses the server that runs at that moment, and is not retried.
+ */
 export class SessionApiClient {
   constructor(
     private readonly service: { getServiceInfo(): ServerAccess | null },
@@ -58,7 +60,7 @@ export class SessionApiClient {
     return session as AgentSession;
   }
 
-  /** Resolves when the server has stored the prompt. The run goes on there. */
+  /** Resolves when the server has stored the prompt. The run continues there. */
   async sendPrompt(workspaceId: string, sessionId: string, text: string, options: PromptOptions = {}): Promise<void> {
     const server = this.server();
     const { directory, model, agent, tools } = options;
@@ -68,7 +70,7 @@ export class SessionApiClient {
     if (!response.ok) throw new Error(`发送 prompt 失败 (HTTP ${response.status}): ${quoted(response)}`);
   }
 
-  /** Null when the server knows no such session. */
+  /** Null when the server does not know the session. */
   async getSession(workspaceId: string, sessionId: string, directory?: string): Promise<AgentSession | null> {
     const response = await call(this.server(), route`/workspace/${workspaceId}/sessions/${sessionId}`, { directory });
     if (response.status === 404) return null;
@@ -95,8 +97,9 @@ export class SessionApiClient {
   }
 
   /**
-   * Sees a run that ended shortly before the call too: the server repeats that to a new listener.
-   * @param startRun Called once the events are being received, so that the end of its run cannot be missed.
+   * Waits for the end of a run. A run that ended just before the call counts too, because the server repeats that event
+   * to a new listener.
+   * @param startRun Called once events are being received, so that the end of its run cannot be missed.
    */
   async waitForSessionIdle(
     workspaceId: string,
@@ -125,7 +128,7 @@ export class SessionApiClient {
     return { idle: false, timedOut: true };
   }
 
-  /** Waits until the server has read an agent that was just written into the configuration. */
+  /** Waits until the server has loaded an agent that was just written into the configuration. */
   async ensureSessionAgent(workspaceId: string, directory: string, agentId: string): Promise<void> {
     const deadline = Date.now() + AGENT_WAIT_MS;
     for (;;) {
@@ -142,7 +145,7 @@ export class SessionApiClient {
     }
   }
 
-  /** Appends the rules that are not in force yet. The last match in a session's list wins. */
+  /** Appends the rules that do not apply yet. In a session's list, the last matching rule wins. */
   async ensureSessionResourcePermissions(
     workspaceId: string,
     sessionId: string,

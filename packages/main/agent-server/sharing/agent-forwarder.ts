@@ -30,7 +30,7 @@ interface Caller {
   deviceId: string | undefined;
 }
 
-/** They belong to one connection. Passed on, they could make the server read one request as two. */
+/** They describe one connection. If they were forwarded, the server could read one request as two. */
 const CONNECTION_HEADERS = [
   'connection',
   'expect',
@@ -42,15 +42,15 @@ const CONNECTION_HEADERS = [
   'transfer-encoding',
   'upgrade',
 ];
-/** Those that this host sets itself, and the one by which the agent server recognises it. */
+/** The headers that this host sets itself, and the one that identifies it to the agent server. */
 const OWN_HEADERS = ['authorization', 'host', 'accept-encoding', 'x-zarn-directory', 'x-halden-host-token'];
 const BODILESS_METHODS = ['GET', 'HEAD'];
 const SESSION_ROUTE = /^\/session\/([^/]+)\/[^/]/;
 const QUOTED_CHARACTERS = 200;
 
-/** Forwards a phone's requests to the agent server's own API of the shared workspace. */
+/** Forwards a phone's requests to the agent server's routes of the shared workspace. */
 export class AgentForwarder {
-  /** The event streams that are open. */
+  /** The number of open event streams. */
   activeConnections = 0;
 
   constructor(
@@ -69,10 +69,10 @@ export class AgentForwarder {
     const { path, address } = target;
     this.noteRun(method, path, connection.workspaceId, deviceId);
 
-    // A connection of its own: one from a pool may belong to a server that is gone.
+    // Opens a new connection, because a pooled one may belong to a server that has ended.
     const forwarded = httpRequest(address, { method, headers: headersFor(request, connection), agent: false });
     forwarded.on('error', (error) => {
-      // The rest of a body that nobody takes would hold up the phone's next request.
+      // Read the rest of the body, which would otherwise block the phone's next request.
       request.unpipe().resume();
       this.fail(response, error);
     });
@@ -82,18 +82,18 @@ export class AgentForwarder {
         return;
       }
       response.writeHead(answer.statusCode ?? 502, headersFrom(answer.headers));
-      // The head of an event stream must not wait for the first event.
+      // Send the headers of an event stream before its first event.
       response.flushHeaders();
       pipeline(answer, response, () => {});
     });
     if (headers.accept?.includes('text/event-stream')) this.countStream(response, deviceId);
-    // A phone that hangs up ends the request that was made for it.
+    // When the phone disconnects, the forwarded request ends too.
     response.once('close', () => forwarded.destroy());
     if (BODILESS_METHODS.includes(method)) forwarded.end();
     else request.pipe(forwarded);
   }
 
-  /** Any call that acts on a session may lead to a run, whose end its user is told of. */
+  /** Records a call that may start a run in a session, so that the phone can be notified of the run's end. */
   private noteRun(method: string, path: string, workspaceId: string, deviceId: string | undefined): void {
     const sessionId = percentDecoded(SESSION_ROUTE.exec(path)?.[1] ?? '');
     if (method === 'POST' && sessionId) this.runs.markRunStarted(workspaceId, sessionId, deviceId);
@@ -108,7 +108,7 @@ export class AgentForwarder {
     });
   }
 
-  /** The phone sees the sessions of the workspace's own folder alone, not those of folders inside it. */
+  /** The phone only sees the sessions of the workspace's own folder, not those of folders inside it. */
   private async answerSessionList(answer: IncomingMessage, response: ServerResponse, folder: string): Promise<void> {
     const body = await text(answer);
     const { 'content-length': _, ...headers } = headersFrom(answer.headers);
@@ -128,7 +128,7 @@ export class AgentForwarder {
   }
 
   private fail(response: ServerResponse, error: unknown): void {
-    // The phone has hung up, and the request was ended for that.
+    // The phone has disconnected, which ended the request.
     if (response.destroyed) return;
     this.log.warn('[MobileProxy] Proxy error:', messageOf(error));
     const message = `Failed to connect to halden-server: ${messageOf(error)}`;
@@ -136,12 +136,12 @@ export class AgentForwarder {
   }
 }
 
-/** Undefined when the path leads out of the workspace's routes. What was checked is also what is sent. */
+/** Undefined when the path leaves the workspace's routes. The returned address is the one that was checked. */
 function targetOf(url: string, connection: MobileProxyConnection): { path: string; address: URL } | undefined {
   const prefix = route`/w/${connection.workspaceId}/zarn`;
   const whole = connection.serverBaseUrl + prefix + url;
   if (!url.startsWith('/') || !URL.canParse(whole)) return undefined;
-  // Parsing resolves dot segments, also those that are percent-encoded or stand between backslashes.
+  // Parsing resolves "..", also when it is percent-encoded or written with backslashes.
   const address = new URL(whole);
   if (!address.pathname.startsWith(`${prefix}/`)) return undefined;
   return { path: address.pathname.slice(prefix.length), address };
@@ -169,7 +169,7 @@ function withoutHeaders(headers: IncomingHttpHeaders, names: string[]): Outgoing
   return Object.fromEntries(Object.entries(headers).filter(([name]) => !names.includes(name)));
 }
 
-/** Sessions name their folder plain or percent-encoded. */
+/** Sessions give their folder either plain or percent-encoded. */
 function isFolder(directory: string, folder: string): boolean {
   return directory !== '' && [directory, percentDecoded(directory)].includes(folder);
 }

@@ -2,7 +2,10 @@ import type { IncomingHttpHeaders } from 'node:http';
 import type { ConnectedDevice } from '@velmor/shared/actions/halden';
 import { percentDecoded } from '@velmor/shared/percent-decoding';
 
-/** Phones do not sign off. One counts as gone this long after its last request or event stream. */
+/**
+ * Phones do not report that they disconnect. One counts as disconnected this long after its last request or event
+ * stream.
+ */
 const GONE_AFTER_MS = 60_000;
 
 interface Device {
@@ -10,17 +13,17 @@ interface Device {
   deviceName?: string;
   connectedAt: number;
   lastActiveAt: number;
-  /** Its event streams that are open. */
+  /** The number of its open event streams. */
   sseRefCount: number;
 }
 
-/** The phones that work with one workspace. A phone says who it is in two headers, if it wants to. */
+/** The phones that use one workspace. A phone may identify itself in two headers. */
 export class ConnectedDevices {
   private readonly devices = new Map<string, Device>();
 
   constructor(private readonly now: () => number = Date.now) {}
 
-  /** Notes a request and gives its device's id. */
+  /** Records a request and returns the id of its device. */
   note(headers: IncomingHttpHeaders): string | undefined {
     const deviceId = headers['x-device-id'];
     if (typeof deviceId !== 'string' || deviceId === '') return undefined;
@@ -31,7 +34,7 @@ export class ConnectedDevices {
       known.lastActiveAt = this.now();
       known.deviceName = deviceName ?? known.deviceName;
     } else {
-      // Here too, so that a phone that invents ids does not fill the memory while nobody looks at the list.
+      // Clean up here too: a phone that sends a new id each time would otherwise fill the memory.
       this.forgetGone();
       const now = this.now();
       this.devices.set(deviceId, { deviceId, deviceName, connectedAt: now, lastActiveAt: now, sseRefCount: 0 });
@@ -39,7 +42,7 @@ export class ConnectedDevices {
     return deviceId;
   }
 
-  /** A device with an open stream stays on the list, however quiet it is. Returns the function that ends the stream. */
+  /** A device with an open stream stays on the list. Returns the function to call when the stream ends. */
   openStream(deviceId: string | undefined): () => void {
     const device = this.devices.get(deviceId ?? '');
     if (!device) return () => {};
@@ -50,7 +53,7 @@ export class ConnectedDevices {
     };
   }
 
-  /** In the order in which they first came. */
+  /** In the order of their first requests. */
   list(): ConnectedDevice[] {
     this.forgetGone();
     return [...this.devices.values()].map(({ deviceId, deviceName, connectedAt, lastActiveAt }) => ({

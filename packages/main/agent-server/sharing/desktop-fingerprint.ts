@@ -8,7 +8,7 @@ const QUERY_LIMIT_MS = 5000;
 interface Query {
   program: string;
   args: string[];
-  /** Finds the id in what the program prints. */
+  /** Extracts the id from the program's output. */
   id: RegExp;
 }
 
@@ -21,7 +21,7 @@ const QUERIES: Partial<Record<NodeJS.Platform, Query>> = {
   },
 };
 
-/** The system's own id of this machine, by which the registry tells two computers apart. */
+/** The system's own id of this machine. The registry uses it to tell two computers apart. */
 export async function desktopFingerprint(): Promise<string> {
   // A container may have none.
   return (await machineId().catch(() => '')) || hostname();

@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http';
 
-/** Answers a phone with JSON, unless its answer has begun. */
+/** Answers a phone with JSON, unless the response has already begun. */
 export function replyJson(response: ServerResponse, status: number, data: object): void {
   if (response.headersSent) return;
   const body = JSON.stringify(data);

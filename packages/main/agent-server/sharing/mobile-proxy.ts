@@ -17,8 +17,8 @@ export interface MobileProxyNeeds {
 }
 
 /**
- * The port through which phones work with one shared workspace. It is the only port of the program that the network
- * can reach: all but "/health" needs the token, and what is passed on stays below the workspace's agent routes.
+ * The HTTP server through which phones use one shared workspace. No other port of the program is reachable from the
+ * network. Every request but "/health" needs the token, and forwarded requests stay below the workspace's agent routes.
  */
 export class MobileProxy {
   private listening: { server: Server; port: number } | null = null;
@@ -35,7 +35,7 @@ export class MobileProxy {
     this.forwarder = new AgentForwarder(this.devices, needs.runs, needs.log);
   }
 
-  /** Gives the port, which the system chooses. */
+  /** Returns the port, which the system chooses. */
   async start(start: { connection: MobileProxyConnection; workspaceName: string }): Promise<number> {
     const { log } = this.needs;
     this.connection = start.connection;
@@ -62,7 +62,7 @@ export class MobileProxy {
     return port;
   }
 
-  /** Also ends the event streams that are open. */
+  /** Also closes the open event streams. */
   stop(): void {
     if (!this.listening) return;
     const { server } = this.listening;
@@ -72,14 +72,14 @@ export class MobileProxy {
     this.needs.log.info('[MobileProxy] Stopped');
   }
 
-  /** @public Without a connection, phones are told that the agent server is not there. */
+  /** @public Without a connection, phones get the answer that the agent server is not running. */
   updateConnection(connection: MobileProxyConnection | null): void {
     this.connection = connection;
     const target = connection ? `${connection.serverBaseUrl}/w/${connection.workspaceId}` : 'none';
     this.needs.log.info(`[MobileProxy] Connection updated: ${target}`);
   }
 
-  /** The old token is refused at once, and the event streams that were opened with it end. */
+  /** The old token is refused at once, and the event streams that use it are closed. */
   regenerateToken(): string {
     this.mobileToken = randomUUID();
     this.listening?.server.closeAllConnections();

@@ -20,7 +20,7 @@ export interface MobileRoutesNeeds {
 
 const MAX_BODY_BYTES = 64 * 1024;
 
-/** A choice that cannot be stored, with the code that the phone reads. */
+/** A model choice that is refused, with the error code for the phone. */
 class InvalidChoice extends Error {
   constructor(
     readonly code: string,
@@ -30,7 +30,7 @@ class InvalidChoice extends Error {
   }
 }
 
-/** What a phone asks of the host itself: which models there are, and which one the agent uses. */
+/** The routes that the host itself answers: the available models, and the one that the agent uses. */
 export class MobileRoutes {
   constructor(private readonly needs: MobileRoutesNeeds) {}
 
@@ -65,7 +65,7 @@ export class MobileRoutes {
     }
   }
 
-  /** Those with a stored key, and the user's own endpoints, which may need none. */
+  /** The providers with a stored key, and the user's own endpoints, which may need none. */
   private configuredProviderIds(): string[] {
     const { providers, secrets } = this.needs;
     const keys = Object.entries(secrets.getAllApiKeys()).flatMap(([id, key]) => (key ? id.toLowerCase() : []));
@@ -104,7 +104,7 @@ async function jsonBodyOf(request: IncomingMessage): Promise<unknown> {
   try {
     for await (const chunk of request) {
       size += chunk.length;
-      // The rest is still read: a phone that is cut off while it sends never sees the answer.
+      // Read the rest too: a phone whose connection is closed while it sends never gets the answer.
       if (size <= MAX_BODY_BYTES) chunks.push(chunk);
     }
     if (size > MAX_BODY_BYTES) throw new Error('The body is too large');

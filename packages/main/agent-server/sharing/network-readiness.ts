@@ -6,12 +6,12 @@ const PAUSE_MS = 1000;
 const PROBE_LIMIT_MS = 2000;
 const VALID_MS = 5000;
 
-/** Finds out whether a service can be reached before a connection to it is opened. */
+/** Checks whether a service can be reached before a connection to it is opened. */
 export class NetworkReadiness {
   private readonly probes = new Map<string, Promise<void>>();
   private readonly readyUntil = new Map<string, number>();
 
-  /** Rejects when the service has not answered three times. Callers that come meanwhile share the result. */
+  /** Rejects when the service has not answered three times. Calls during a check share its result. */
   waitForNetwork(address: string): Promise<void> {
     const { origin, hostname } = new URL(address.replace(/^ws/, 'http'));
     if ((this.readyUntil.get(origin) ?? 0) > Date.now()) return Promise.resolve();
@@ -20,7 +20,7 @@ export class NetworkReadiness {
     return probe;
   }
 
-  /** After a change of the network. */
+  /** Call it when the network has changed. */
   forget(): void {
     this.readyUntil.clear();
   }
@@ -39,13 +39,13 @@ export class NetworkReadiness {
   }
 }
 
-/** Any answer will do, whatever its status. */
+/** Any answer counts, whatever its status. */
 async function ask(origin: string): Promise<void> {
   await fetch(origin, { method: 'HEAD', redirect: 'manual', signal: AbortSignal.timeout(PROBE_LIMIT_MS) });
 }
 
 function reasonOf(error: unknown): string {
   if (error instanceof Error && error.name === 'TimeoutError') return `HTTPS probe timeout after ${PROBE_LIMIT_MS}ms`;
-  // The HTTP client hides the system's reason behind a "fetch failed".
+  // The HTTP client gives the system's error only as the cause of a "fetch failed".
   return messageOf(error instanceof Error && error.cause ? error.cause : error);
 }

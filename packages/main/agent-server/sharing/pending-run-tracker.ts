@@ -8,7 +8,7 @@ interface PendingRun {
   deviceId?: string;
 }
 
-/** Remembers the runs that phones have started, so that only their end leads to a notice. */
+/** Remembers the runs that phones have started, because only their end is reported to the phones. */
 export class PendingRunTracker {
   private readonly runs = new Map<string, PendingRun>();
   private sweeping: NodeJS.Timeout | undefined;
@@ -23,7 +23,7 @@ export class PendingRunTracker {
     this.log.info(`[PendingRunTracker] Marked ${key} (deviceId=${deviceId ?? 'unknown'})`);
   }
 
-  /** Gives the run and forgets it; null when the last run of the session was not started by a phone. */
+  /** Returns the run and forgets it. Null when no phone started the session's last run. */
   consume(workspaceId: string, sessionId: string): PendingRun | null {
     const key = keyOf(workspaceId, sessionId);
     const run = this.runs.get(key);

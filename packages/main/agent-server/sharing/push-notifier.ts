@@ -16,14 +16,14 @@ interface CompletedTask {
 
 const MIN_INTERVAL_MS = 10_000;
 
-/** Has the cloud tell the user's phones that a task has ended. */
+/** Asks the cloud to notify the user's phones that a task has ended. */
 export class PushNotifier {
-  /** When the last notice of each session went out. */
+  /** The time of each session's last notice. */
   private readonly notifiedAt = new Map<string, number>();
 
   constructor(private readonly needs: PushNotifierNeeds) {}
 
-  /** Never fails, and is not tried again. */
+  /** Never rejects, and does not retry. */
   async onTaskComplete({ taskId, workspaceId, sessionId }: CompletedTask): Promise<void> {
     const { registry, isRemoteAccessEnabled, log } = this.needs;
     if (!workspaceId || !sessionId) {

@@ -8,7 +8,7 @@ import { route } from '../service/server-request.ts';
 
 const API = '/api/v1/workspace-remote';
 const HEARTBEAT_LIMIT_MS = 60_000;
-/** The registry will not take this workspace, however often it is asked. */
+/** Statuses after which another attempt is useless. */
 const PERMANENT_STATUSES = [400, 403, 404, 405, 409, 410, 422];
 
 export interface Sharing {
@@ -23,7 +23,7 @@ export interface Sharing {
 
 export interface Registration {
   registrationId: string;
-  /** Carries the credential, so it must not be logged. */
+  /** Contains a credential, so it must not be logged. */
   relayWsUrl: string;
 }
 
@@ -43,7 +43,7 @@ export class PermanentRefusal extends Error {
   }
 }
 
-/** The cloud's registry of shared workspaces. Every call rejects when the registry refuses it. */
+/** The cloud's registry of shared workspaces. Every method rejects when the registry refuses. */
 export class RegistryClient {
   constructor(
     private readonly cloudApi: Pick<CloudApi, 'get' | 'post' | 'delete'>,
@@ -77,7 +77,7 @@ export class RegistryClient {
     await this.dataOf('Unregister', workspaceId, this.cloudApi.delete(API + route`/${workspaceId}`));
   }
 
-  /** Ends the remote sessions of the phones. */
+  /** Ends the phones' sessions with the cloud. */
   async revoke(workspaceId: string): Promise<void> {
     await this.dataOf('Revoke', workspaceId, this.cloudApi.post(API + route`/${workspaceId}/revoke`));
   }
@@ -88,7 +88,7 @@ export class RegistryClient {
     return Array.isArray(devices) ? devices : [];
   }
 
-  /** Has the cloud push a notice to the workspace's phones. */
+  /** Asks the cloud to push a notice to the workspace's phones. */
   async notifyEvent({ eventType = 'task_complete', ...notice }: Notice): Promise<{ pushed: number }> {
     const asking = this.cloudApi.post(`${API}/notify`, { ...notice, eventType });
     return { pushed: Number(fieldsOf(await this.dataOf('Notify', notice.workspaceId, asking)).pushed ?? 0) };

@@ -8,7 +8,7 @@ import type { Logger } from '../../core/base/host-logger.ts';
 import { firstText, jsonOf } from '../../core/base/json-texts.ts';
 
 interface RelayTarget {
-  /** Carries the credential, so it must not be logged. */
+  /** Contains a credential, so it must not be logged. */
   relayWsUrl: string;
   mobileProxyUrl: string;
   workspaceId: string;
@@ -35,17 +35,17 @@ interface Exchange {
 
 const CONNECT_LIMIT_MS = 10_000;
 const PING_INTERVAL_MS = 25_000;
-/** More than this waits to be sent only when the relay is slower than the phone proxy. */
+/** More data waits only when the relay is slower than the phone proxy. */
 const MAX_UNSENT_BYTES = 1024 * 1024;
 const UNSENT_CHECK_MS = 20;
-/** A whole response is one frame, and the relay takes none above 64 MiB. */
+/** A response is sent as one frame, and the relay accepts at most 64 MiB. */
 const LARGEST_BODY_BYTES = 47 * 1024 * 1024;
 const PASSED_HEADERS = ['content-type', 'content-length', 'cache-control', 'x-request-id'];
-/** They belong to the phone's own connection. */
+/** They describe the phone's own connection. */
 const CONNECTION_HEADERS =
   /^(?:host|connection|keep-alive|content-length|transfer-encoding|upgrade|expect|te|trailer)$/i;
 
-/** One WebSocket to the cloud's relay: carries out the phones' requests against the phone proxy. */
+/** The WebSocket to the cloud's relay. It sends the phones' requests to the phone proxy, and the answers back. */
 export class RelayClient extends EventEmitter<RelayEvents> {
   /** True from the relay's confirmation until the connection closes. */
   isConnected = false;
@@ -65,7 +65,7 @@ export class RelayClient extends EventEmitter<RelayEvents> {
   async start({ relayWsUrl, mobileProxyUrl, workspaceId, connectionGeneration }: RelayTarget): Promise<void> {
     this.context = `ws=${workspaceId} gen=${connectionGeneration}`;
     this.mobileProxyUrl = mobileProxyUrl;
-    // The client of all other requests, so that the user's proxy and its exceptions hold here too.
+    // This client also uses the user's proxy settings, like all other requests.
     const { WebSocket } = await import('undici');
     if (this.stopped) return;
     const socket = new WebSocket(relayWsUrl);
@@ -85,7 +85,7 @@ export class RelayClient extends EventEmitter<RelayEvents> {
         settle();
       });
       socket.addEventListener('message', ({ data }) => this.receive(String(data)));
-      // A "close" follows.
+      // A "close" event follows.
       socket.addEventListener('error', ({ error }) => {
         const reason = messageOf(error) || 'The connection broke';
         if (!this.stopped) this.log.error(`[RelayClient] event=ws_error ${this.context}`, reason);
@@ -97,7 +97,7 @@ export class RelayClient extends EventEmitter<RelayEvents> {
     });
   }
 
-  /** Nothing is heard of the client afterwards. */
+  /** Emits no event afterwards. */
   stop(): void {
     this.stopped = true;
     this.removeAllListeners();
@@ -205,7 +205,7 @@ export class RelayClient extends EventEmitter<RelayEvents> {
   private async passStream(answer: IncomingMessage, { id, deviceId, abort }: Exchange): Promise<void> {
     await this.send({ type: 'resp_head', id, deviceId, ...headOf(answer) });
     for await (const chunk of answer) {
-      // A relay that takes nothing more holds the stream up, in place of filling the memory.
+      // Waits while the relay accepts nothing more, so that the stream does not fill the memory.
       await this.send({ type: 'resp_chunk', id, deviceId, chunk: chunk.toString('base64') });
       if (abort.signal.aborted) return;
     }
@@ -217,14 +217,14 @@ export class RelayClient extends EventEmitter<RelayEvents> {
     let size = 0;
     for await (const chunk of answer) {
       size += chunk.length;
-      // The relay would close the connection of all phones.
+      // For a larger frame the relay would close the connection of all phones.
       if (size > LARGEST_BODY_BYTES) throw new Error('The response is too large for the relay');
       chunks.push(chunk);
     }
     await this.send({ type: 'resp', id, deviceId, ...headOf(answer), body: Buffer.concat(chunks).toString('base64') });
   }
 
-  /** Resolves when the relay has taken enough for the next frame. Without an open socket the frame is dropped. */
+  /** Resolves when the relay is ready for the next frame. Without an open socket the frame is dropped. */
   private async send(frame: Frame): Promise<void> {
     const { socket } = this;
     const isOpen = () => socket?.readyState === socket?.OPEN;
@@ -239,7 +239,7 @@ function frameOf(text: string): Frame | undefined {
   return isRecord(frame) && typeof frame.type === 'string' ? { ...frame, type: frame.type } : undefined;
 }
 
-/** A path such as "@other.host/x" would lead the request somewhere else. */
+/** Refuses a path such as "@other.host/x", which would change the host of the address. */
 function addressOf(mobileProxyUrl: string, path: unknown): URL {
   const text = firstText(path);
   const address = mobileProxyUrl + text;

@@ -17,17 +17,17 @@ const OFF: RemoteAccessStatus = {
   lastError: null,
 };
 
-/** The workspaces that are reachable through the cloud. */
+/** The workspaces that phones can reach through the cloud. */
 export class RemoteAccessManager {
   private readonly open = new Map<string, RemoteAccess>();
   private readonly closing = new Map<string, Promise<unknown>>();
 
   constructor(private readonly needs: RemoteAccessManagerNeeds) {}
 
-  /** Replaces the workspace's former connection. The status tells how far the new one has come. */
+  /** Replaces the workspace's previous connection, and returns the status of the new one. */
   async enable(workspaceId: string, config: RemoteAccessConfig): Promise<RemoteAccessStatus> {
     if (!this.needs.sessionToken()) throw new Error('用户未登录，无法启用远程访问');
-    // The former connection's last call to the registry would otherwise undo the new registration.
+    // Wait for the previous connection: its last call to the registry would undo the new registration.
     while (this.open.has(workspaceId) || this.closing.has(workspaceId)) await this.disable(workspaceId);
     const access = new RemoteAccess(workspaceId, config, this.needs);
     this.open.set(workspaceId, access);
@@ -36,7 +36,7 @@ export class RemoteAccessManager {
     return this.getStatus(workspaceId);
   }
 
-  /** The connection ends at once; resolves when the registry has been told. Never fails. */
+  /** Closes the connection at once. Resolves when the registry has been informed. Never rejects. */
   async disable(workspaceId: string): Promise<void> {
     const access = this.open.get(workspaceId);
     if (access) {

@@ -25,14 +25,14 @@ const MAX_RECONNECTS = 5;
 const FIRST_RECONNECT_MS = 3000;
 const RECOVERY_PROBE_MS = 60_000;
 const HEARTBEAT_INTERVAL_MS = 30_000;
-/** The relay no longer accepts the address that the registry gave us. */
+/** The relay no longer accepts the address that the registry returned. */
 const CREDENTIAL_VOID = 1008;
-/** Messages that do not tell the user what is wrong: `CloudApi` and `RegistryClient` use them when they have no better one. */
+/** Messages that do not explain the failure. `CloudApi` and `RegistryClient` use them when they have no better one. */
 const VAGUE_MESSAGES = ['未知错误', 'Register failed'];
 
 /**
- * Keeps one shared workspace reachable through the cloud: registers it, holds the relay connection, and connects again
- * after a loss. Every connection has a number (`sessionId`), so that nothing an earlier one reports has an effect.
+ * Keeps one shared workspace reachable through the cloud: registers it, holds the relay connection, and reconnects
+ * after a loss. Every connection has a number (`sessionId`), so that events of an earlier one are ignored.
  */
 export class RemoteAccess {
   private enabled = true;
@@ -60,7 +60,7 @@ export class RemoteAccess {
     private readonly needs: RemoteAccessNeeds,
   ) {}
 
-  /** The first attempt. Never fails: after a failure it goes on trying. */
+  /** Makes the first attempt. Never rejects: after a failure it keeps trying. */
   async open(): Promise<void> {
     try {
       await this.runConnectionAttempt();
@@ -74,15 +74,16 @@ export class RemoteAccess {
     }
   }
 
-  /** Ends the connection at once. Resolves when the registry has been told, or could not be. */
+  /** Closes the connection at once. Resolves when the registry was informed or could not be reached. */
   async close(): Promise<void> {
     this.enabled = false;
     clearTimeout(this.reconnectTimer);
     this.invalidateSession();
-    // A registration that is under way would otherwise stay behind.
+    // Wait for a registration in progress, which would otherwise remain.
     await this.registering?.catch(() => {});
     await this.registrationCleanupPromise;
-    // Another computer may share a workspace of the same id, and the registry would end its sharing.
+    // Skip this without a registration of our own: another computer may share a workspace with the same id, and the
+    // registry would end its sharing.
     if (!this.wasRegistered) return;
     await this.withdraw();
   }
@@ -93,7 +94,7 @@ export class RemoteAccess {
     return { enabled, status, connectedDevices: connectedMobiles.size, connectedDeviceList, lastError };
   }
 
-  /** @param force Also replaces a connection that seems to work. It stays when no new one can be made. */
+  /** @param force Also replaces a working connection. It is kept if no new one can be made. */
   async ensureConnected(force = false): Promise<void> {
     if (!this.enabled || (this.status === 'connected' && !force)) return;
     if (this.connectionAttemptPromise !== null) {
@@ -115,7 +116,7 @@ export class RemoteAccess {
     }
   }
 
-  /** For a changed network: the connection may be dead although nobody has closed it. */
+  /** Reconnects after a change of the network, when the connection may be dead without having been closed. */
   async forceReconnect(): Promise<void> {
     if (!this.enabled || this.permanentFailure) return;
     clearTimeout(this.reconnectTimer);
@@ -196,7 +197,7 @@ export class RemoteAccess {
     if (this.isCurrentSession(session)) this.startHeartbeat(session);
   }
 
-  /** Abandons the current connection, whose client is not heard any more. Gives the number of the next. */
+  /** Drops the current connection and ignores its client. Returns the number of the next connection. */
   private invalidateSession(): number {
     this.relayClient?.stop();
     this.relayClient = null;
@@ -319,7 +320,7 @@ export class RemoteAccess {
     this.reconnectTimer = setTimeout(() => void this.ensureConnected(true), RECOVERY_PROBE_MS);
   }
 
-  /** Only switching remote access on again, or a new agent server, leads to another try. */
+  /** After this, only switching remote access on again or a new agent server leads to another attempt. */
   private markPermanentFailure({ httpStatus, message }: PermanentRefusal): void {
     clearTimeout(this.reconnectTimer);
     this.permanentFailure = true;

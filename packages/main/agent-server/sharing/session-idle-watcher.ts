@@ -25,7 +25,7 @@ interface Watch {
 const FIRST_DELAY_MS = 3000;
 const LONGEST_DELAY_MS = 60_000;
 
-/** Waits in the shared workspaces for the end of runs that a phone has started. */
+/** Watches the shared workspaces for the end of runs that a phone has started. */
 export class SessionIdleWatcher {
   private readonly watches = new Map<string, Watch>();
 
@@ -77,7 +77,7 @@ export class SessionIdleWatcher {
     const decoder = new TextDecoder();
     for await (const chunk of body) {
       for (const { data } of blocks.take(decoder.decode(chunk, { stream: true }))) {
-        // Nearly all events are pieces of text. Parsing each would delay the phones' own streams.
+        // Nearly all events are pieces of text. Parsing every one would delay the phones' own streams.
         if (data.includes('session.idle')) this.take(workspaceId, data);
       }
     }

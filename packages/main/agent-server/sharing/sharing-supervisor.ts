@@ -22,7 +22,7 @@ export class SharingSupervisor {
     this.interval = undefined;
   }
 
-  /** Does nothing while a check runs, and right after the last one began. Never fails. */
+  /** Does nothing while a check runs, or shortly after the last one started. Never rejects. */
   async kick(reason: string): Promise<void> {
     const now = performance.now();
     if (this.checking || now - this.lastKickAt < this.throttleMs) return;

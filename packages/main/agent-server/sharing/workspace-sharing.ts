@@ -37,7 +37,7 @@ const RESTORE_PAUSE_MS = 1000;
  */
 export class WorkspaceSharing implements LifecycleListener {
   private readonly proxies = new Map<string, MobileProxy>();
-  /** The last operation on each workspace. They run one after another, so that the last one decides. */
+  /** The last operation on each workspace. They run one after another, so the last one decides. */
   private readonly turns = new Map<string, Promise<unknown>>();
   private readonly supervisor: SharingSupervisor;
 
@@ -49,7 +49,7 @@ export class WorkspaceSharing implements LifecycleListener {
     this.supervisor.start();
   }
 
-  /** Nothing is reachable from here on. Resolves when the cloud has been told. */
+  /** Closes every access at once. Resolves when the cloud has been informed. */
   onStop(): Promise<void> {
     this.supervisor.stop();
     for (const proxy of this.proxies.values()) proxy.stop();
@@ -57,12 +57,12 @@ export class WorkspaceSharing implements LifecycleListener {
     return this.needs.remoteAccess.disableAll();
   }
 
-  /** Gives the running proxy when there is one. */
+  /** Returns the running proxy if there is one. */
   enableMobileProxy(workspaceId: string): Promise<MobileProxyInfo> {
     return this.inTurn(workspaceId, () => this.startProxy(workspaceId));
   }
 
-  /** Ends remote access too, but does not keep the workspace from being shared again with the next agent server. */
+  /** Ends remote access too. The workspace is still shared again with the next agent server. */
   async disableMobileProxy(workspaceId: string): Promise<void> {
     const stop = () => {
       void this.needs.remoteAccess.disable(workspaceId);
@@ -98,14 +98,14 @@ export class WorkspaceSharing implements LifecycleListener {
     return this.inTurn(workspaceId, () => this.openRemoteAccess(workspaceId));
   }
 
-  /** Does not wait for the cloud: the user's phones are cut off at once. */
+  /** Does not wait for the cloud: the user's phones are disconnected at once. */
   async disableRemoteAccess(workspaceId: string): Promise<void> {
     const { settings, remoteAccess } = this.needs;
     const close = () => {
       settings.removeSharingWorkspaceId(workspaceId);
       void remoteAccess.disable(workspaceId);
     };
-    // Also ends a switch-on that is under way, and what that one has still done is undone after it.
+    // Runs twice: now, to cancel a switch-on in progress, and after it, to undo what it has still done.
     close();
     await this.inTurn(workspaceId, close);
   }
@@ -114,7 +114,7 @@ export class WorkspaceSharing implements LifecycleListener {
     return this.needs.remoteAccess.getStatus(workspaceId);
   }
 
-  /** Disconnects all phones, on the local network and through the cloud. They need the new token to connect again. */
+  /** Disconnects all phones, on the local network and through the cloud. They need the new token to reconnect. */
   revokeRemoteSessions(workspaceId: string): Promise<void> {
     return this.inTurn(workspaceId, async () => {
       const proxy = this.proxies.get(workspaceId);
@@ -129,11 +129,11 @@ export class WorkspaceSharing implements LifecycleListener {
     });
   }
 
-  /** After a start of the agent server. */
+  /** Shares the workspaces again after a start of the agent server. */
   async restoreSharingWorkspaces(): Promise<void> {
     const { service, settings, pages, isSignedIn, log } = this.needs;
     const ids = settings.loadSharingWorkspaceIds();
-    // The login starts the server anew, and sharing with it.
+    // The next login restarts the server, and that restores the sharing.
     if (ids.length === 0 || !isSignedIn()) return;
     log.info(`[HaldenService] Restoring sharing for ${ids.length} workspaces: ${ids.join(', ')}`);
     await service.refreshWorkspaceConnections();
@@ -141,7 +141,7 @@ export class WorkspaceSharing implements LifecycleListener {
     pages.broadcastToWindows('haldenSharingRestored', {});
   }
 
-  /** Brings back what should be shared, and ends the sharing of workspaces that are gone. */
+  /** Restores the sharing that has stopped, and ends that of workspaces that no longer exist. */
   async healthCheckSharingWorkspaces(reason: string): Promise<void> {
     const { service, globalSse, settings, isSignedIn, log } = this.needs;
     try {
@@ -152,7 +152,7 @@ export class WorkspaceSharing implements LifecycleListener {
     const ids = new Set([...settings.loadSharingWorkspaceIds(), ...this.proxies.keys()]);
     const server = service.getServiceInfo();
     if (ids.size === 0 || !server || !isSignedIn()) return;
-    // Without an answer no workspace counts as gone.
+    // Without a list from the server, no workspace counts as removed.
     const listed = await listWorkspaces(server).catch(() => []);
     for (const id of ids) {
       try {
@@ -178,7 +178,7 @@ export class WorkspaceSharing implements LifecycleListener {
     const { service, log } = this.needs;
     const server = service.getServiceInfo();
     for (let attempt = 1; attempt <= RESTORE_TRIES; attempt++) {
-      // The next server's start restores it.
+      // The start of the next server restores it.
       if (service.getServiceInfo()?.token !== server?.token) return;
       log.info(`[HaldenService] Restoring sharing for ${workspaceId} (${attempt}/${RESTORE_TRIES})`);
       try {
@@ -194,7 +194,7 @@ export class WorkspaceSharing implements LifecycleListener {
   private shareAgain(workspaceId: string): Promise<void> {
     const { settings, log } = this.needs;
     return this.inTurn(workspaceId, async () => {
-      // The user may have switched it off by now, or on again, and its phones must not lose their connections.
+      // The user may have switched it off meanwhile, or on again, and a restart would disconnect the phones.
       const isWanted = settings.loadSharingWorkspaceIds().includes(workspaceId);
       if (!isWanted || this.getRemoteAccessStatus(workspaceId).enabled) return;
       await this.startProxy(workspaceId);
@@ -220,7 +220,7 @@ export class WorkspaceSharing implements LifecycleListener {
     await proxy.start({ connection, workspaceName: workspace.name });
     const info = proxy.getInfo();
     if (!info || service.getServiceInfo()?.token !== clientToken) {
-      // The server has stopped in the meantime, and what was shared with it.
+      // The server has stopped meanwhile, and the sharing with it.
       proxy.stop();
       throw new Error('Halden service is not running');
     }
@@ -240,13 +240,13 @@ export class WorkspaceSharing implements LifecycleListener {
       directory: service.listWorkspaceBasics().find(({ id }) => id === workspaceId)?.directory ?? '',
       lanEndpoints: info.endpoints,
     });
-    // The agent server has stopped in the meantime.
+    // The agent server has stopped meanwhile.
     if (this.proxies.get(workspaceId) !== proxy) void remoteAccess.disable(workspaceId);
     else if (status.enabled) settings.addSharingWorkspaceId(workspaceId);
     return status;
   }
 
-  /** The registry hands the token to phones, so it must learn of a new one. */
+  /** Registers a new token, because the registry gives it to the phones. */
   private async registerAgain(workspaceId: string): Promise<void> {
     if (this.getRemoteAccessStatus(workspaceId).enabled) await this.openRemoteAccess(workspaceId);
   }

@@ -4,7 +4,7 @@ import type { MessagePart } from '@velmor/shared/agent-server/message';
 import type { SessionMessage } from '@velmor/shared/agent-server/session';
 import { taskMessagesOf } from './task-records.ts';
 
-/** The messages of a task that runs, as far as its events have told them, and what the pages know of them. */
+/** The messages of a running task, built from its events, and what the pages already know of them. */
 export class LiveTask {
   /** Why the run has failed. */
   error = '';
@@ -33,7 +33,7 @@ export class LiveTask {
     }
   }
 
-  /** The stored messages, each in the newer form that the events have given it. The caller brings them to the pages. */
+  /** Merges the stored messages with the newer ones from the events. The caller sends them to the pages. */
   merge(stored: SessionMessage[]): WorkTaskMessage[] {
     const storedIds = new Set(stored.map(({ info }) => info.id));
     const newer = [...this.messages.values()].filter(({ info }) => !storedIds.has(info.id));
@@ -43,7 +43,7 @@ export class LiveTask {
     return messages;
   }
 
-  /** What the pages do not know yet. */
+  /** Returns the changes that the pages do not know yet. */
   takeChanges(): WorkEvent[] {
     const { taskId } = this;
     const added: WorkTaskMessage[] = [];
@@ -67,7 +67,7 @@ export class LiveTask {
     return [...updates, { type: 'work:messagesAdded', taskId, messages: added }];
   }
 
-  /** An event of a message whose beginning was missed changes nothing: the stored message has it. */
+  /** Ignores events of a message whose beginning was missed: the stored message contains them. */
   private changeParts(messageId: string, change: (parts: MessagePart[]) => MessagePart[]): void {
     const message = this.messages.get(messageId);
     if (!message) return;
@@ -75,7 +75,7 @@ export class LiveTask {
     this.changed.add(messageId);
   }
 
-  /** Each part in the form that came last. From now on the message's events find it here. */
+  /** Takes the latest version of each part, and stores the result for the message's next events. */
   private newerOf(stored: SessionMessage): SessionMessage {
     const { info, parts = [] } = this.messages.get(stored.info.id) ?? {};
     const storedIds = new Set(stored.parts.map(({ id }) => id));

@@ -2,13 +2,15 @@ import type { WorkEvent, WorkTask } from '@velmor/shared/actions/work-task';
 import type { AgentEvent } from '@velmor/shared/agent-server/event';
 import type { RunOutcome, SessionMessage } from '@velmor/shared/agent-server/session';
 import type { Todo } from '@velmor/shared/agent-server/todo';
+import { fieldsOf } from '@velmor/shared/is-record';
 import type { Logger } from '../../core/base/host-logger.ts';
+import { firstText } from '../../core/base/json-texts.ts';
 import type { GlobalSSE } from '../events/global-sse.ts';
 import { LiveTask } from './live-task.ts';
 import type { TaskHistory } from './task-history.ts';
 import { taskMessagesOf } from './task-records.ts';
 
-/** A text that grows is sent this often, since each time the whole message travels. */
+/** A growing text is sent this often, because each update contains the whole message. */
 const TEXT_INTERVAL_MS = 60;
 
 export interface TaskEventNeeds {
@@ -21,10 +23,10 @@ export interface TaskEventNeeds {
   log: Logger;
 }
 
-/** Turns the events of the tasks' sessions into those that the task pages know. */
+/** Converts the events of the tasks' sessions into the events of the task pages. */
 export class TaskEvents {
   private readonly running = new Map<string, LiveTask>();
-  /** The tasks of sub-agents' sessions. */
+  /** The task of each sub-agent's session. */
   private readonly taskIdsByChild = new Map<string, string>();
   /** Task id → how many runs have begun or ended. */
   private readonly turns = new Map<string, number>();
@@ -32,13 +34,13 @@ export class TaskEvents {
 
   constructor(private readonly needs: TaskEventNeeds) {
     needs.stream.on('event', ({ payload }) => {
-      // The server and the host share these declarations.
+      // The server and the host share the type of the events.
       const event = payload as AgentEvent;
-      const sessionId = 'sessionID' in event.properties ? event.properties.sessionID : '';
+      const sessionId = firstText(fieldsOf(payload.properties).sessionID);
       if (needs.history.find(sessionId)) this.read(sessionId, event);
       else if (event.type === 'session.created') this.addChild(sessionId, event.properties.info.parentID);
     });
-    // The stream replays nothing, and a server that was killed has sent no event for the end of its runs.
+    // The stream replays nothing, and a killed server has sent no event for the end of its runs.
     needs.stream.on('connected', () => {
       for (const taskId of this.running.keys()) this.catchUp(taskId);
     });
@@ -53,17 +55,17 @@ export class TaskEvents {
     return this.turns.get(taskId) ?? 0;
   }
 
-  /** The task that a session is, or that has started it. */
+  /** The task that the session belongs to, directly or as a sub-agent. */
   taskIdOf(sessionId: string): string | undefined {
     return this.needs.history.find(sessionId) ? sessionId : this.taskIdsByChild.get(sessionId);
   }
 
-  /** The task's messages as the pages are to know them: what its events say next builds on these. */
+  /** The task's messages for the pages. Later events only send changes to these. */
   messagesOf(taskId: string, stored: SessionMessage[]) {
     return this.running.get(taskId)?.merge(stored) ?? stored.flatMap(taskMessagesOf);
   }
 
-  /** Called when the task's session is gone, whoever has deleted it. */
+  /** Call it when the task's session was deleted, whoever did it. */
   forget(taskId: string): void {
     const { history, tell } = this.needs;
     this.running.delete(taskId);
@@ -138,7 +140,7 @@ export class TaskEvents {
     }
   }
 
-  /** Replaces what the pages know of a task by what is stored. */
+  /** Sends the stored task to the pages, in place of what they know. */
   private catchUp(taskId: string): void {
     const { read, tell, log } = this.needs;
     const fresh = new LiveTask(taskId);

@@ -6,7 +6,7 @@ import { JsonDocument } from '../../core/storage/json-document.ts';
 
 interface StartedTask {
   workspaceId: string;
-  /** What the user asked for at first. */
+  /** The user's first prompt. */
   prompt: string;
 }
 
@@ -17,7 +17,9 @@ interface HistoryFile {
   workspaceDescriptions: Record<string, string>;
 }
 
-/** Which sessions were started as tasks, and the texts that neither the agent server nor the workspace list keeps. */
+/**
+ * Records which sessions were started as tasks, and texts that neither the agent server nor the workspace list stores.
+ */
 export class TaskHistory {
   private readonly document: JsonDocument<HistoryFile>;
   private loaded: HistoryFile | undefined;

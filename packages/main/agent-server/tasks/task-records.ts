@@ -27,7 +27,7 @@ function statusOf({ status, outcome }: AgentSession, waits: boolean): WorkTaskSt
   return outcome === 'interrupted' ? 'cancelled' : (outcome ?? 'completed');
 }
 
-/** One message of the agent becomes several: its texts and its tool calls, in their order. */
+/** Splits a message of the agent into its texts and tool calls, in their order. */
 export function taskMessagesOf({ info, parts }: SessionMessage): WorkTaskMessage[] {
   const timestamp = info.time.created;
   const shown = parts.filter(({ synthetic }) => !synthetic);
@@ -46,7 +46,7 @@ export function taskMessagesOf({ info, parts }: SessionMessage): WorkTaskMessage
     } else if (part.type === 'reasoning' && part.text) {
       messages.push({ id, role: 'assistant', content: '', thinkContent: part.text, timestamp });
     } else if (part.type === 'text' && part.text) {
-      // An answer stands below the reasoning that led to it.
+      // An answer joins the reasoning before it in one message.
       if (last?.role === 'assistant' && last.content === '') last.content = part.text;
       else messages.push({ id, role: 'assistant', content: part.text, timestamp });
     }
@@ -54,14 +54,16 @@ export function taskMessagesOf({ info, parts }: SessionMessage): WorkTaskMessage
   return messages;
 }
 
-/** The text as the user wrote it: a file's marker gives its name, and a tool server's nothing. */
+/**
+ * The text as the user wrote it. A file's marker is replaced by the file's name, and a tool server's marker is removed.
+ */
 function writtenTextOf(part: MessagePart): string[] {
   if (part.type !== 'text') return [];
   const segments = parseAttachmentMarkers(stripMcpMarkers(part.text));
   return [segments.map((segment) => (segment.kind === 'text' ? segment.text : segment.info.filename)).join('')];
 }
 
-/** What the call was about, and what came of it. */
+/** The subject of the call and its result. */
 function reportOf({ state }: ToolPart): string {
   const { command, filePath, path, url, pattern } = state.input;
   const subject = firstText(command, filePath, path, url, pattern);

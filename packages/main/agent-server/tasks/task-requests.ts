@@ -4,14 +4,14 @@ import type { AgentEvents } from '../events/agent-events.ts';
 
 export interface TaskRequestNeeds {
   events: Pick<AgentEvents, 'pendingPermissionStore' | 'pendingQuestionStore'>;
-  /** A sub-agent's session belongs to the task that has started it. */
+  /** Returns the task that a session, or a sub-agent's session, belongs to. */
   taskIdOf(sessionId: string): string | undefined;
   tell(event: WorkEvent): void;
-  /** Called when a task begins or ceases to wait for the user. */
+  /** Called when a task starts or stops waiting for the user. */
   onWaitingChanged(taskId: string): void;
 }
 
-/** The permissions and answers that tasks wait for. The pages get those of the one task that they show. */
+/** The permission requests and questions of tasks. The pages get those of the one task that they show. */
 export class TaskRequests {
   private openTaskId = '';
 
@@ -38,7 +38,7 @@ export class TaskRequests {
     return this.questions().find(({ question }) => question.id === requestId);
   }
 
-  /** The pages show this task from now on. */
+  /** Selects the task that the pages show. */
   open(taskId: string): void {
     this.openTaskId = taskId;
     this.tellOpen();

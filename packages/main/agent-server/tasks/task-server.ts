@@ -17,7 +17,7 @@ export interface TaskServerNeeds {
 export class TaskServer {
   constructor(private readonly needs: TaskServerNeeds) {}
 
-  /** Starts the server when none runs, and makes it know the workspace. */
+  /** Starts the server if none runs, and registers the workspace with it. */
   async prepare(workspace: WorkspaceRecord): Promise<ServerAccess> {
     const { service, registration } = this.needs;
     const server = (await service.waitForReady()) ?? (await service.start(workspace.path));
@@ -25,7 +25,7 @@ export class TaskServer {
     return server;
   }
 
-  /** The sessions that no other session has started. */
+  /** The sessions that were not started by another session. */
   async listSessions(workspace: WorkspaceRecord): Promise<AgentSession[]> {
     const { items } = fieldsOf(
       JSON.parse(await this.ask(workspace, route`/workspace/${workspace.id}/sessions?roots=true`)),
@@ -39,7 +39,7 @@ export class TaskServer {
     await this.ask(workspace, route`/w/${workspace.id}/zarn/session/${sessionId}/abort`, { body: {} });
   }
 
-  /** A session that is gone already is no failure. */
+  /** A session that no longer exists is no failure. */
   async deleteSession(workspace: WorkspaceRecord, sessionId: string): Promise<void> {
     const path = route`/workspace/${workspace.id}/sessions/${sessionId}`;
     await this.ask(workspace, path, { method: 'DELETE' }, 404);
@@ -72,7 +72,7 @@ export class TaskServer {
   }
 }
 
-/** The server's own words, without the JSON around them. */
+/** The server's message, without the JSON around it. */
 function messageIn(text: string): string {
   return firstText(fieldsOf(jsonOf(text)).message, text);
 }

@@ -15,7 +15,7 @@ import { TaskRequests } from './task-requests.ts';
 import type { TaskServer } from './task-server.ts';
 import type { TaskWorkspaces } from './task-workspaces.ts';
 
-/** As many as the session view reads. */
+/** The same limit as in the session view. */
 const MAX_MESSAGES = 300;
 
 export interface WorkTaskNeeds {
@@ -30,7 +30,7 @@ export interface WorkTaskNeeds {
   log: Logger;
 }
 
-/** The tasks of the task pages: agent sessions like any other, of which the host remembers the first prompt. */
+/** The tasks of the task pages. They are ordinary agent sessions, for which the host also stores the first prompt. */
 export class WorkTasks {
   private readonly live: TaskEvents;
   private readonly requests: TaskRequests;
@@ -44,7 +44,7 @@ export class WorkTasks {
       taskIdOf: (sessionId) => this.live.taskIdOf(sessionId),
       tell,
       onWaitingChanged: (taskId) => {
-        // The end of a run closes its requests too, and has told its own status.
+        // The end of a run also closes its requests, but it has already sent its own status.
         if (!this.live.isRunning(taskId)) return;
         const status = this.requests.isWaiting(taskId) ? 'pending' : 'running';
         tell({ type: 'work:taskUpdated', taskId, updates: { status } });
@@ -59,7 +59,7 @@ export class WorkTasks {
     await server.prepare(workspace);
     const title = shortTitle(prompt.trim().replace(/\s+/g, ' '));
     const { id } = await sessions.createSession(workspace.id, title, directory);
-    // Before the prompt, whose first events follow at once.
+    // Store it before the prompt is sent, because the first events follow at once.
     history.add(id, { workspaceId: workspace.id, prompt });
     try {
       await sessions.sendPrompt(workspace.id, id, prompt, { directory });
@@ -112,7 +112,7 @@ export class WorkTasks {
       .slice((page - 1) * pageSize, page * pageSize);
   }
 
-  /** For the page that shows the task from now on. */
+  /** Returns a task and selects it as the one that the pages show. */
   async open(taskId: string): Promise<WorkTask> {
     const task = await this.read(taskId);
     this.requests.open(taskId);
@@ -145,10 +145,10 @@ export class WorkTasks {
     const turn = this.live.turnOf(taskId);
     const { workspace, session } = await this.find(taskId);
     const stored: SessionMessage[] = await sessions.getSessionMessages(workspace.id, taskId, MAX_MESSAGES);
-    // The pages have been told of the new status already, and this one would replace it.
+    // A run has started or ended meanwhile. The pages already know the new status, which this answer would overwrite.
     if (this.live.turnOf(taskId) !== turn) return this.read(taskId);
     const task = taskOf(session, history.find(taskId)?.prompt ?? '', this.requests.isWaiting(taskId));
-    // In the same turn as the answer, so that no event comes between.
+    // Build the messages in the same turn as the answer, so that no event comes between.
     return { ...task, messages: this.live.messagesOf(taskId, stored) };
   }
 

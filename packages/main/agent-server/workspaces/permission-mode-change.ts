@@ -6,7 +6,7 @@ import type { HaldenService } from '../service/halden-service.ts';
 import type { WorkspaceConfiguration } from '../service/workspace-configuration.ts';
 import type { WorkspaceRegistration } from './workspace-registration.ts';
 
-/** What a mode answers by itself. Under the others, open requests go on waiting for the user. */
+/** The automatic answer of each mode to open requests. Under the other modes they keep waiting for the user. */
 const ANSWERS: Partial<Record<PermissionMode, PermissionResponse>> = { allow: 'always', deny: 'reject' };
 
 export interface ModeChangeNeeds {
@@ -17,7 +17,7 @@ export interface ModeChangeNeeds {
   log: Logger;
 }
 
-/** Puts into force the mode that a workspace's record has just got. */
+/** Applies the permission mode that was just stored in a workspace's record. */
 export async function reinjectWorkspacePermission(needs: ModeChangeNeeds, workspace: WorkspaceRecord): Promise<void> {
   const { service, events, configuration, log } = needs;
   try {
@@ -38,7 +38,8 @@ async function reloadEngine({ service, registration, log }: ModeChangeNeeds, wor
   try {
     const server = await service.waitForReady();
     if (!server) return false;
-    // A workspace that the server has not heard of yet is no reason to interrupt the runs of all the others.
+    // Register the workspace first: otherwise the reload fails, and the restart would interrupt the runs of all the
+    // others.
     await registration.registerWorkspaceWithService(server, workspace);
     await service.reloadWorkspaceEngine(id);
     log.info(`[HaldenService] Engine reloaded for workspace=${id} with permission mode="${permissionMode}"`);

@@ -7,18 +7,18 @@ import type { WorkspaceConfiguration } from '../service/workspace-configuration.
 
 export interface PresetInjectionNeeds {
   workspaces: () => Pick<WorkspaceState, 'updatePresetState'>;
-  configuration: Pick<WorkspaceConfiguration, 'inject'>;
+  configuration: Pick<WorkspaceConfiguration, 'injectWorkspaceConfig'>;
   presetRegistry: PresetRegistry;
   presetInjector: PresetInjector;
   log: Logger;
 }
 
-/** After a start: every workspace with a preset has its files, and its record knows their version. */
+/** After a start, writes the files of each workspace's preset and stores their version in its record. */
 export function injectPresets(needs: PresetInjectionNeeds, local: WorkspaceRecord[]): void {
   const { configuration, presetRegistry, presetInjector, log } = needs;
   for (const workspace of local.filter(hasPreset)) {
     const { name, path, preset } = workspace;
-    configuration.inject(path);
+    configuration.injectWorkspaceConfig(path);
     const shipped = presetRegistry.getPresetManifest(preset)?.version;
     if (shipped === undefined) continue;
     const installed = presetInjector.installedVersion(path, preset);

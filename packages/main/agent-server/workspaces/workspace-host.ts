@@ -15,7 +15,7 @@ type Body = Record<string, unknown>;
 export interface WorkspaceHostNeeds {
   workspaces: () => WorkspaceState;
   service: Pick<HaldenService, 'getServiceInfo' | 'start'>;
-  configuration: Pick<WorkspaceConfiguration, 'inject' | 'isLinked'>;
+  configuration: Pick<WorkspaceConfiguration, 'injectWorkspaceConfig' | 'isLinked'>;
   registration: Pick<WorkspaceRegistration, 'registerWorkspaceWithService' | 'forget'>;
   presetRegistry: Pick<PresetRegistry, 'listAvailablePresets'>;
   home: string;
@@ -94,8 +94,9 @@ function create({ workspaces, configuration }: WorkspaceHostNeeds, body: Body): 
   const wasListed = workspaces().getWorkspaceByPath(path) !== undefined;
   const result = workspaces().createWorkspace(path, name, preset, isPermissionMode(mode) ? mode : 'allow');
   const { id, permissionMode } = result.workspace;
-  if (configuration.inject(path) || permissionMode === 'allow' || configuration.isLinked(path)) return result;
-  // The folder's own configuration would stay in use, with any MCP servers and agents that it names.
+  if (configuration.injectWorkspaceConfig(path) || permissionMode === 'allow' || configuration.isLinked(path))
+    return result;
+  // The folder's own configuration would stay in use, with all MCP servers and agents that it names.
   if (!wasListed) workspaces().forget(id);
   throw new Error(`无法写入工作区配置: ${path}`);
 }
@@ -113,7 +114,7 @@ async function activate({ workspaces, service, configuration, registration }: Wo
   choose(workspaceId);
 
   try {
-    configuration.inject(path);
+    configuration.injectWorkspaceConfig(path);
     const running = service.getServiceInfo();
     const workspace = state.getWorkspace(workspaceId);
     if (running && workspace) await registration.registerWorkspaceWithService(running, workspace);

@@ -31,7 +31,7 @@ it('runs the follow-up steps in order after the registration, past one that fail
     checkAndPrompt: record('upgrade', forever),
   });
 
-  registration.onStart({ baseUrl: 'http://server', token: 't', hostToken: 'h' });
+  void registration.registerWorkspacesAfterStart({ baseUrl: 'http://server', token: 't', hostToken: 'h' });
   await until('the scheduler', () => ran.includes('scheduler'));
   expect(ran).toEqual(['register', 'presets', 'upgrade', 'refresh', 'sharing', 'scheduler']);
   expect(log.text).toContain('Preset injection loop failed');

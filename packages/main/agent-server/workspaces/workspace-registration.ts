@@ -7,7 +7,7 @@ import { requestServer, type ServerAccess } from '../service/server-request.ts';
 import type { LifecycleListener } from '../service/service-bus.ts';
 import type { WorkspaceConfiguration } from '../service/workspace-configuration.ts';
 
-/** Registration waits, so that a new server answers the user's first requests without delay. */
+/** Registration starts later, so that a new server answers the user's first requests without delay. */
 const HEAD_START_MS = 1500;
 const PAUSE_MS = 150;
 
@@ -18,7 +18,9 @@ export interface RegistrationNeeds {
   log: Logger;
 }
 
-/** The steps that follow the registration after every server start, in this order. Later subsystems provide them. */
+/**
+ * The steps that follow the registration after every start of the server, in this order. Other subsystems provide them.
+ */
 export interface RegistrationFollowUps {
   /** Gets the local workspaces. */
   injectPresets?(workspaces: WorkspaceRecord[]): unknown;
@@ -29,7 +31,7 @@ export interface RegistrationFollowUps {
   startScheduler?(): Promise<unknown>;
 }
 
-/** Tells every new agent server of the user's workspaces, in the background. */
+/** Registers the user's workspaces with every new agent server, in the background. */
 export class WorkspaceRegistration implements LifecycleListener {
   private readonly registeredIds = new Set<string>();
   private running = new AbortController();
@@ -41,12 +43,16 @@ export class WorkspaceRegistration implements LifecycleListener {
     this.followUps = { ...this.followUps, ...followUps };
   }
 
-  onStart(server: ServerAccess): void {
+  /** The service's hook after every start. */
+  async registerWorkspacesAfterStart(server: ServerAccess): Promise<void> {
     this.running = new AbortController();
     const { signal } = this.running;
-    this.registerWorkspacesAfterStart(server, signal).catch((error: unknown) => {
-      if (!signal.aborted) this.needs.log.warn('[HaldenService] postStartHook failed:', error);
-    });
+    try {
+      await this.registerAll(server, signal);
+    } catch (error) {
+      // The next server repeats all steps.
+      if (!signal.aborted) throw error;
+    }
   }
 
   onStop(): void {
@@ -54,7 +60,7 @@ export class WorkspaceRegistration implements LifecycleListener {
     this.registeredIds.clear();
   }
 
-  /** Tells whether the server knows the workspace now. Never fails. */
+  /** Returns whether the server now knows the workspace. Never rejects. */
   async registerWorkspaceWithService(server: ServerAccess, workspace: WorkspaceRecord): Promise<boolean> {
     const { log } = this.needs;
     const { signal } = this.running;
@@ -75,19 +81,22 @@ export class WorkspaceRegistration implements LifecycleListener {
     }
   }
 
-  /** A page has the server forget it too, so that it must be registered again when it comes back. */
+  /**
+   * Call it when a workspace leaves the list. A page removes it from the server too, so it must be registered again
+   * later.
+   */
   forget(id: string): void {
     this.registeredIds.delete(id);
   }
 
-  private async registerWorkspacesAfterStart(server: ServerAccess, signal: AbortSignal): Promise<void> {
+  private async registerAll(server: ServerAccess, signal: AbortSignal): Promise<void> {
     const { workspaces, configuration, log } = this.needs;
     await sleep(HEAD_START_MS, null, { signal });
     const all = workspaces().bootstrap().workspaces;
     const local = all.filter(isLocal);
     log.info(`[Halden] Registering ${all.length} workspaces (skip inject)...`);
     for (const workspace of local) {
-      // First, so that the server never uses a configuration that the folder came with.
+      // Update the file first, so that the server never uses a configuration that came with the folder.
       configuration.bringUpToDate(workspace);
       await this.registerWorkspaceWithService(server, workspace);
       await sleep(PAUSE_MS, null, { signal });
@@ -100,7 +109,6 @@ export class WorkspaceRegistration implements LifecycleListener {
     const { service, log } = this.needs;
     const { injectPresets, checkAndPrompt, restoreSharingWorkspaces, startScheduler } = this.followUps;
     const attempt = async (run: () => unknown, failure: string, level: 'warn' | 'error' = 'warn') => {
-      // The next server repeats all steps.
       if (signal.aborted) return;
       try {
         await run();

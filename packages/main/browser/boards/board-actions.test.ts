@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { ActionsOf } from '@velmor/shared/actions/action';
 import type { BoardActions, BoardOperation, BoardWriteResult } from '@velmor/shared/actions/board';
 import type { BoardActor, BoardDocument } from '@velmor/shared/board-document';
 import { describe, expect, test, vi } from 'vitest';
@@ -8,16 +9,17 @@ import { AWKWARD_NAMES, testFolder } from '../../core/testing/test-folder.ts';
 import { registerBoardActions } from './board-actions.ts';
 import { commitBoard, createEmptyBoard } from './board-document.ts';
 import { BoardService } from './board-service.ts';
+import { UnsavedBoards } from './unsaved-boards.ts';
 
 async function newBoard(name = 'plan.vboard') {
   const folder = testFolder();
   const path = join(folder, name);
   const actions = new ActionDispatcher();
   const log = { info: vi.fn(), warn: vi.fn(), error: vi.fn(), debug: vi.fn() };
-  registerBoardActions(actions, new BoardService(), log);
-  const ask = async (action: keyof BoardActions, params: object = {}) =>
+  registerBoardActions(actions, new BoardService(), new UnsavedBoards(() => {}), log);
+  const ask = async (action: ActionsOf<BoardActions, 'request'>, params: object = {}) =>
     (await actions.emitWithReturn(action, { path, ...params } as never))[0];
-  const data = async <Data = BoardWriteResult>(action: keyof BoardActions, params?: object) =>
+  const data = async <Data = BoardWriteResult>(action: ActionsOf<BoardActions, 'request'>, params?: object) =>
     (await ask(action, params))?.data as Data;
   const stored = (): BoardDocument => JSON.parse(readFileSync(path, 'utf8'));
   const next = () => ({ operationId: `op${stored().revision}`, baseRevision: stored().revision });

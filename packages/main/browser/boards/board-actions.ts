@@ -5,9 +5,15 @@ import type { Logger } from '../../core/base/host-logger.ts';
 import type { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
 import { BoardServiceError } from './board-errors.ts';
 import type { BoardService } from './board-service.ts';
+import type { UnsavedBoards } from './unsaved-boards.ts';
 
 /** The actions that begin with "board:". */
-export function registerBoardActions(actions: ActionDispatcher, boards: BoardService, log: Logger): void {
+export function registerBoardActions(
+  actions: ActionDispatcher,
+  boards: BoardService,
+  unsavedBoards: UnsavedBoards,
+  log: Logger,
+): void {
   async function answer<Data>(run: () => Promise<Data>): Promise<ActionResult<Data | BoardErrorPayload>> {
     try {
       return boardSuccess(await run());
@@ -33,6 +39,7 @@ export function registerBoardActions(actions: ActionDispatcher, boards: BoardSer
   actions.on('board:writeRecoverySnapshot', (params) =>
     answer(async () => ({ path: await boards.writeRecoverySnapshot(params.path, params.board) })),
   );
+  actions.on('board:setUnsaved', ({ params }) => unsavedBoards.setUnsaved(params.editorId, params.unsaved));
 }
 
 function boardSuccess<Data>(data: Data): ActionResult<Data> {

@@ -11,7 +11,7 @@ const RETRY_AFTER_MS = 300;
 /** A lock of this age was left by a writer that crashed. */
 const STALE_AFTER_MS = 15_000;
 
-/** For whoever looks into the file. Only its modification time decides whether it is stale. */
+/** For people who look into the file. Only its modification time decides whether it is stale. */
 interface BoardLockRecord {
   pid: number;
   createdAt: number;
@@ -58,7 +58,7 @@ function removeIfStale(lockPath: string): boolean {
     unlinkSync(lockPath);
     return true;
   } catch {
-    // Usually its holder has just released it. The next attempt tells.
+    // The other writer has probably just released the lock. The next attempt will show it.
     return false;
   }
 }

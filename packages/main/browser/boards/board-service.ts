@@ -101,7 +101,7 @@ export class BoardService {
     return { outputPath };
   }
 
-  /** Copies the file as it is, valid or not, and answers the copy's path. */
+  /** Copies the file unchanged, valid or not, and returns the copy's path. */
   async createRecoveryCopy(path: string): Promise<string> {
     const copy = recoveryPathOf(path);
     await copyFile(path, copy);

@@ -2,7 +2,7 @@ const MAX_NODES = 2000;
 const MAX_CHARACTERS = 80_000;
 const MAX_INDENT_LEVELS = 12;
 
-/** Only these get references. */
+/** Only elements with these roles get references. */
 const INTERACTIVE_ROLES = new Set([
   ...['button', 'checkbox', 'combobox', 'link', 'listbox', 'menuitem', 'option', 'radio', 'searchbox', 'slider'],
   ...['spinbutton', 'switch', 'tab', 'textbox', 'treeitem'],

@@ -33,7 +33,7 @@ interface PageOperation<Result> {
   operation(session: BrowserPageSession, signal: AbortSignal, tabKey: string): Promise<Result>;
 }
 
-/** Decides who may drive which tab and when. One instance serves all runtimes. */
+/** Decides which client may use which tab, and when. One instance serves all browser runtimes. */
 export class BrowserAutomationCoordinator {
   readonly leases: BrowserLeaseManager;
   readonly scheduler: BrowserOperationScheduler;

@@ -28,7 +28,7 @@ export class DebuggerLink {
     return this.state === 'closed';
   }
 
-  /** The caller names the result's type, which is the one that the protocol publishes for the method. */
+  /** The caller specifies the result's type, as the protocol defines it for the method. */
   async send<Result = unknown>(
     method: string,
     params: Record<string, unknown>,

@@ -7,11 +7,11 @@
  */
 export const AIM = `function (x, y) {
   const linesOf = (node) => [...node.getClientRects()].filter((line) => line.width && line.height && line.right > 0);
-  // A styled checkbox or radio button has no box of its own, and is clicked through its label.
+  // A styled checkbox or radio button may have no visible box. It is clicked through its label.
   const target = [this, ...(this.labels ?? [])].find((node) => linesOf(node).length > 0);
   if (!target) return { x, y, obstacle: 'has no visible box' };
   const [first, second] = linesOf(target);
-  // The centre of a link that is broken over two lines lies beside it.
+  // The centre of a link that is split over two lines may be outside the link.
   if (second || target !== this) [x, y] = [first.x + first.width / 2, first.y + first.height / 2];
   const hit = target.getRootNode().elementFromPoint(x, y);
   if (!hit) return { x, y, obstacle: 'has no visible box' };
@@ -59,7 +59,7 @@ export const FOCUS_AND_SELECT = `function (clear) {
   if (!field || (field === before && !this.contains(field))) return null;
   if (!field.matches(':read-write') && !field.editContext) return field.role === 'spinbutton' ? 'keys' : null;
   if (clear && 'value' in field) {
-    // Past a setter on the element itself, by which a framework tells its own changes from the user's.
+    // Call the prototype's setter: frameworks replace the element's own setter to recognise the user's changes.
     Reflect.set(Object.getPrototypeOf(field), 'value', '', field);
     field.dispatchEvent(new Event('input', { bubbles: true }));
   }

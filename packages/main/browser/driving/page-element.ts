@@ -25,7 +25,9 @@ export class PageElement {
     private readonly signal: AbortSignal,
   ) {}
 
-  /** Moves the mouse to the element, and after it when a resize or an animation moves it meanwhile. Gives the point. */
+  /**
+   * Moves the mouse to the element, and follows it if a resize or an animation moves it meanwhile. Returns the point.
+   */
   async moveMouseOver(): Promise<Point> {
     let point = await this.centre();
     for (let moves = 1; ; moves += 1) {

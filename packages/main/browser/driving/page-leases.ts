@@ -26,7 +26,7 @@ interface LeaseSettings {
   makeHandle?: () => string;
 }
 
-/** Hands out page handles: at most one for each tab, renewed by their use. */
+/** Creates page handles, at most one for each tab. Using a handle renews it. */
 export class BrowserLeaseManager {
   private readonly held = new Map<string, HeldLease>();
   private readonly lostListeners: ((lease: PageLease) => void)[] = [];
@@ -38,7 +38,7 @@ export class BrowserLeaseManager {
     this.settings = { leaseMs, now, makeHandle };
   }
 
-  /** Hears of every lease that ends without being released: it expired, or its client was replaced. */
+  /** Called for every lease that ends without being released, because it expired or its client was replaced. */
   onLost(listener: (lease: PageLease) => void): void {
     this.lostListeners.push(listener);
   }

@@ -21,7 +21,7 @@ export class PageRecords {
   readonly consoleEntries: ConsoleEntry[] = [];
   readonly networkEntries: NetworkEntry[] = [];
 
-  /** Takes any event of the debugger, and keeps those that belong in a record. */
+  /** Receives all events of the debugger, and stores those for the console and network records. */
   add(method: string, params: unknown): void {
     append(this.consoleEntries, consoleEntryOf(method, fieldsOf(params)), MAX_CONSOLE_ENTRIES);
     append(this.networkEntries, networkEntryOf(method, fieldsOf(params)), MAX_NETWORK_ENTRIES);

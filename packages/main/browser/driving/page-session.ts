@@ -19,7 +19,7 @@ export class BrowserPageSession {
   private references = new Map<string, ElementReference>();
 
   constructor(private readonly page: PageView) {
-    // The debugger tells of a new document in order with its answers. The view's event may come after its snapshot.
+    // The debugger reports a new document in order with its answers. The view's event may come after its snapshot.
     let isNavigationHandled = false;
     const subscriptions = [
       page.on('did-navigate', () => {
@@ -100,7 +100,7 @@ export class BrowserPageSession {
     await this.link.send('Input.dispatchMouseEvent', wheel, signal);
   }
 
-  /** The caller has checked that the agent may hand out these files. */
+  /** The caller has checked that the agent may upload these files. */
   async upload(ref: string, files: string[], signal: AbortSignal): Promise<void> {
     await this.elementOf(ref, signal).setFiles(files);
   }

@@ -39,7 +39,7 @@ test('an answer of the picker is cut to size, and one that names no visible elem
   }
 });
 
-test('only an HTML file whose real path lies in the workspace is editable', async () => {
+test('only an HTML file whose real path is in the workspace can be edited', async () => {
   const root = realpathSync(mkdtempSync(join(tmpdir(), 'editable-')));
   onTestFinished(() => rmSync(root, { recursive: true }));
   mkdirSync(join(root, 'work/folder.html'), { recursive: true });

@@ -1,6 +1,6 @@
 import { realpath, stat } from 'node:fs/promises';
-import { isAbsolute, relative } from 'node:path';
 import type { EditEligibility } from '@velmor/shared/page-editing';
+import { pathInside } from '../../core/base/path-inside.ts';
 import { isFileUrl, pathOfFileUrl } from '../tabs/local-file-check.ts';
 
 /** Only a local HTML file whose real path lies in the workspace can be edited. Never rejects. */
@@ -11,8 +11,7 @@ export async function checkEditEligibility(url: string, workspacePath?: string |
     const [filePath, folder] = await Promise.all([realpath(path), realpath(workspacePath)]);
     if (!(await stat(filePath)).isFile()) return { editable: false, reason: 'not-local-html' };
     // On Windows this ignores the letter case.
-    const way = relative(folder, filePath);
-    if (way.startsWith('..') || isAbsolute(way)) return { editable: false, reason: 'outside-workspace' };
+    if (pathInside(folder, filePath) === null) return { editable: false, reason: 'outside-workspace' };
     return { editable: true, filePath };
   } catch {
     return { editable: false, reason: 'unavailable' };

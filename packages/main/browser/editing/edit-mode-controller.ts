@@ -25,10 +25,10 @@ export interface EditRequest {
   webContents: EditedPage;
 }
 
-/** Edits workspace pages in their tabs. The document lives in the page; a session only knows the file behind it. */
+/** Edits workspace pages in their tabs. The document is in the page, and a session only stores the path of its file. */
 export class EditModeController {
   private readonly sessions = new Map<string, EditSession>();
-  /** For each key with work under way, the end of its last step. */
+  /** The end of the last step for each key with work in progress. */
   private readonly turns = new Map<string, Promise<unknown>>();
 
   eligibility(url: string, workspacePath: string): Promise<EditEligibility> {
@@ -68,7 +68,7 @@ export class EditModeController {
     });
   }
 
-  /** Writes the page's live document to its file. An automatic save does so only when the page has unsaved changes. */
+  /** Writes the page's live document to its file. An automatic save does so only if the page has unsaved changes. */
   save({ key, url, workspacePath, webContents }: EditRequest, manual = true): Promise<EditSaveResult> {
     return this.inTurn(key, async () => {
       const session = this.sessions.get(key);
@@ -128,7 +128,7 @@ export class EditModeController {
     await edit(webContents, 'removeElement', selector);
   }
 
-  /** Opening a session can take a reload. A save or a cancel that arrives meanwhile must not overtake it. */
+  /** Opening a session may need a reload. A save or a cancel that arrives meanwhile must wait for it. */
   private inTurn<Result>(key: string, step: () => Promise<Result>): Promise<Result> {
     const result = (this.turns.get(key) ?? Promise.resolve()).then(step);
     const end: Promise<unknown> = Promise.allSettled([result]).then(
@@ -170,7 +170,7 @@ async function writeDocument(page: EditedPage, session: EditSession, source: Buf
   const html = await callDocument(page, 'serializeDocument');
   try {
     if (typeof html !== 'string' || html === '') throw new Error('Failed to serialize HTML');
-    // It may be all that declares the file's encoding.
+    // The byte order mark may be the only declaration of the file's encoding.
     const text = source.toString('utf8', 0, 3) === BYTE_ORDER_MARK ? BYTE_ORDER_MARK + html : html;
     await replaceEditedFile(session, text);
     return sha256Hex(text);

@@ -6,9 +6,9 @@ import { EDIT_FAILURES } from '@velmor/shared/page-editing';
 import { sha256 } from '../../tools/hub/digest.ts';
 
 export interface EditSession {
-  /** With links resolved. */
+  /** The path with links resolved. */
   filePath: string;
-  /** Of the file as it was last read or written. */
+  /** The digest of the file when it was last read or written. */
   sourceHash: string;
 }
 

@@ -82,7 +82,7 @@ async function editing(content: string | Buffer) {
   };
 }
 
-test('picked text is typed over and saved with none of the marks, and the page hears neither click nor key', async () => {
+test('typing replaces the picked text, no marks are saved, and the page gets neither click nor key', async () => {
   const rest = `<p contenteditable="plaintext-only">own</p><p>see <a href="other.html">link</a></p>
 <script>heard = []; onclick = onkeydown = ({ type }) => heard.push(type)</script>`;
   const { file, view, ask, pick, click, type, press, saved, startPick } = await editing(
@@ -203,7 +203,7 @@ test.each([
     '<meta http-equiv="Content-Type" content="text/html; charset=gbk">',
     '<meta http-equiv="Content-Type" content="text/html; charset=utf-8">',
   ],
-])('a page with %s is saved as UTF-8 and says so', async (before, after) => {
+])('a page with %s is saved as UTF-8 and declares it', async (before, after) => {
   const chinese = Buffer.from('d6d0cec4', 'hex').toString('latin1');
   const { ask, pick, saved } = await editing(Buffer.from(documentOf(`<p>${chinese}</p>`, before), 'latin1'));
   await pick('p');

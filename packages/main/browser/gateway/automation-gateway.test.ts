@@ -110,7 +110,7 @@ test('closes a tab whose caller has gone before it was ready', async () => {
   await until('the tab to close', () => manager.tabCount() === 0);
 });
 
-test('a stop ends the calls under way, and the next start has a new token', async () => {
+test('a stop ends the running calls, and the next start has a new token', async () => {
   const { gateway, call, open, coordinator, token, log } = await setUp();
   const { pageHandle } = await open();
   const waiting = call('browser_wait_for', { pageHandle, urlContains: 'never', timeoutMs: 30_000 }).catch(() => 'cut');

@@ -50,7 +50,7 @@ export class BrowserAutomationGateway {
     this.running = null;
     if (!server) return;
     const closed = once(server.close(), 'close');
-    // Closing alone would wait for the calls under way, which last up to 30 seconds.
+    // Closing the server alone would wait for running calls, which can take 30 seconds.
     server.closeAllConnections();
     await closed;
   }

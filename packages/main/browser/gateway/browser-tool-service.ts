@@ -28,7 +28,7 @@ export interface BrowserToolContext {
   mcpClient: boolean;
   /** The gateway knows no sessions and never sets it. */
   sessionId?: string;
-  /** Aborted when the caller goes away. */
+  /** Aborted when the caller disconnects. */
   signal?: AbortSignal;
 }
 
@@ -37,7 +37,7 @@ interface HeldTab {
   tab: BrowserTabSummary;
 }
 
-/** Carries out the agent's browser tools. It keeps no state: leases are the coordinator's, tabs the runtimes'. */
+/** Runs the agent's browser tools. It has no state: the coordinator manages the leases, and the runtimes the tabs. */
 export class BrowserAutomationService {
   readonly leases: BrowserAutomationCoordinator['leases'];
   readonly scheduler: BrowserAutomationCoordinator['scheduler'];
@@ -147,7 +147,7 @@ export class BrowserAutomationService {
       if (!page) throw notReady('Browser tab was created but its webview is not ready');
       return this.hold(context, viewManager, created.tabId, page);
     } catch (error) {
-      // Nobody gets a handle for this tab. A failed creation has left none, and its error is the one thrown here.
+      // The tab gets no handle. If its creation has failed, that error is thrown here.
       creating.then((created) => created && viewManager.closeTab(created.tabId)).catch(() => undefined);
       throw error;
     }

@@ -11,7 +11,7 @@ export interface BrowserHeartbeatRequest {
   /** Page handles belong to the client that obtained them. */
   clientId: string;
   runtimeId?: string;
-  /** Of two clients of one runtime, the one that started later wins. */
+  /** If a runtime has two clients, the one that started later replaces the other. */
   clientStartedAt?: number;
 }
 

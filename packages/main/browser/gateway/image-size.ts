@@ -9,7 +9,7 @@ export function pngSize(image: Buffer): { width: number; height: number } {
   return { width: image.readUInt32BE(16), height: image.readUInt32BE(20) };
 }
 
-/** Walks the segments up to the frame header. */
+/** Reads the segments up to the frame header. */
 export function jpegSize(image: Buffer): { width: number; height: number } {
   let at = 2;
   while (at + 4 <= image.length) {

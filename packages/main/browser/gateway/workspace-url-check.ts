@@ -1,8 +1,9 @@
 import { realpath, stat } from 'node:fs/promises';
 import { isAbsolute, resolve } from 'node:path';
+import { pathInside } from '../../core/base/path-inside.ts';
 import { BrowserAutomationError, invalidRequest } from '../driving/automation-errors.ts';
 import { BLANK_URL } from '../tabs/browser-tab.ts';
-import { fileOutside, isInside, pathOfFileUrl } from '../tabs/local-file-check.ts';
+import { fileOutside, pathOfFileUrl } from '../tabs/local-file-check.ts';
 
 /** Fails unless the agent may open this address: a web page, the empty page, or a file of its workspace. */
 export async function checkAgentUrl(url: string, directory: string): Promise<void> {
@@ -17,7 +18,7 @@ export async function checkAgentUrl(url: string, directory: string): Promise<voi
   await checkWorkspaceFile(path, directory);
 }
 
-/** The real path of a regular file inside the workspace. A link that leads out of it is refused. */
+/** The real path of a regular file inside the workspace. Links to the outside are refused. */
 export async function checkWorkspaceFile(path: unknown, directory: string): Promise<string> {
   if (typeof path !== 'string' || !isAbsolute(path)) throw invalidRequest('Upload paths must be absolute');
   const folder = await realpath(directory).catch((cause: unknown) => {
@@ -25,7 +26,7 @@ export async function checkWorkspaceFile(path: unknown, directory: string): Prom
   });
   const file = await realFile(resolve(path));
   if (file === null) throw invalidRequest(`Local file is unavailable: ${resolve(path)}`);
-  if (!isInside(folder, file)) throw outsideWorkspace(file);
+  if (pathInside(folder, file) === null) throw outsideWorkspace(file);
   return file;
 }
 

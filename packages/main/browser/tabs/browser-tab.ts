@@ -20,7 +20,7 @@ export type TabEventSender = <Type extends BrowserEventType>(
 export class BrowserTabRecord {
   readonly id = randomUUID();
   webContents: PageView | null = null;
-  /** The view whose renderer has exited. A reload brings it back. */
+  /** The view whose renderer has exited. A reload restores it. */
   crashedPage: PageView | null = null;
   title = '';
   isLoading = false;
@@ -28,7 +28,10 @@ export class BrowserTabRecord {
   canGoForward = false;
   aiTaskDone = false;
   agentControlled = false;
-  /** The page may load local files only from the workspace: from an agent tab's creation until the agent lets go. */
+  /**
+   * Whether the page may load local files only from the workspace: from the creation of an agent's tab until the agent
+   * releases it.
+   */
   confined: boolean;
   /** The address that the user has asked for, while it loads. */
   typedUrl: string | null = null;

@@ -74,7 +74,7 @@ test('each session gets its own last tab back, and cannot touch those of another
   expect(manager.activateSession('a', 1)).toBe(fresh);
 });
 
-test('the first live page serves a tab and loads its address; after its end another may', async () => {
+test('the first live page gets a tab and loads its address, and another one may replace it after its end', async () => {
   const { manager, create, events } = setUp();
   const tabId = await create({ url: 'https://example.test/', isAiTab: true });
   const [first, second] = [testView(), testView()];

@@ -408,7 +408,7 @@ export class BrowserViewManager {
     return this.tabs.get(this.state.aiCurrentTabBySession.get(this.sessionKey(sessionId)) ?? '');
   }
 
-  /** The tab, unless it belongs to another session than the one that asks. */
+  /** The tab, unless it belongs to another session than the caller's. */
   private tabFor(tabId: string, sessionId: SessionArgument): BrowserTabRecord | null {
     const tab = this.tabs.get(tabId);
     return tab && (sessionId === undefined || tab.isOpenTo(sessionOf(sessionId))) ? tab : null;
@@ -430,7 +430,7 @@ export class BrowserViewManager {
   private async loadFirstAddress(tab: BrowserTabRecord, page: PageView, url: string): Promise<void> {
     await this.pages.prepare(tab, page);
     if (url === BLANK_URL) return;
-    // The empty document has replaced the address, and a failed load would not bring it back.
+    // The empty document has replaced the address, so a reload would not restore the failed page.
     tab.url = url;
     await this.surface.loadURL(tab.id, url).catch((error: unknown) => {
       this.log.warn(`[BrowserViewManager] loadURL(tab=${tab.id}) failed: ${messageOf(error)}`);
@@ -470,7 +470,7 @@ export class BrowserViewManager {
     if (visibleFlag) page?.setZoomFactor(interactionBlocked && lastBounds ? floatingZoomOf(lastBounds) : 1);
   }
 
-  /** The view of a session that is no longer shown must not move or hide the browser of the one that is. */
+  /** A session that is no longer shown must not move or hide the browser of the shown one. */
   private acceptSessionScopedRequest(sessionId: SessionArgument): boolean {
     const { hasActivatedSession, activeSessionId, activeTabId } = this.state;
     if (sessionId === undefined || !hasActivatedSession || sessionOf(sessionId) === activeSessionId) return true;
@@ -487,7 +487,7 @@ export class BrowserViewManager {
   };
 }
 
-/** What `destroyAllTabs` resets. */
+/** The state that `destroyAllTabs` resets. */
 function initialState() {
   return {
     activeTabId: null as string | null,
@@ -496,7 +496,7 @@ function initialState() {
     lastSessionActivationToken: -1,
     /** The tab that each session showed last. */
     activeTabBySession: new Map<string, string>(),
-    /** The tab that carries the agent's cursor. */
+    /** The tab that shows the agent's cursor. */
     aiCurrentTabId: null as string | null,
     aiCurrentTabBySession: new Map<string, string>(),
     lastBounds: null as Rectangle | null,

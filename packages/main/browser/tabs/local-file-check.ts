@@ -1,7 +1,8 @@
 import { realpathSync, statSync } from 'node:fs';
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { messageOf } from '../../core/base/error-message.ts';
+import { pathInside } from '../../core/base/path-inside.ts';
 
 /** Whether a tab can show this file. It may lie anywhere: only the agent is confined to its workspace. */
 export function checkLocalFilePath(file: string): { path: string } | { error: string } {
@@ -42,12 +43,7 @@ export function fileOutside(folder: string | undefined, url: string): string | n
   const path = pathOfFileUrl(url);
   if (path === null) return url;
   const real = realPathOf(path);
-  return folder !== undefined && isInside(realPathOf(folder), real) ? null : real;
-}
-
-export function isInside(folder: string, path: string): boolean {
-  const way = relative(folder, path);
-  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+  return folder !== undefined && pathInside(realPathOf(folder), real) !== null ? null : real;
 }
 
 /** Resolves the links in as much of the path as exists. */

@@ -13,7 +13,7 @@ export function normalizeRuntimeDirectory(directory: string, platform = process.
   return isWindows ? key.toLowerCase() : key;
 }
 
-/** The host and the tool server each derive the id from the folder, so neither has to tell the other. */
+/** The host and the tool server both derive the id from the folder, so they need not exchange it. */
 export function browserRuntimeId(directory: string, platform = process.platform): string {
   const key = normalizeRuntimeDirectory(directory, platform);
   if (!key) throw new Error('Browser runtime directory is required');

@@ -16,7 +16,7 @@ test.each([
   expect(browserRuntimeId(folder, platform)).toBe(id);
 });
 
-test('an activation hides the previous runtime and drops those that have been empty for 30 minutes', async () => {
+test('an activation hides the previous runtime and removes those that have been empty for 30 minutes', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const { registry, manager } = testBrowser('/with-tab');

@@ -40,7 +40,7 @@ export class BrowserRuntimeRegistry {
     return runtime;
   }
 
-  /** The user looks at this workspace now. The previous one's view is hidden, and its tabs stay. */
+  /** Shows this workspace's browser. The previous workspace's view is hidden, and its tabs stay. */
   activate(directory: string, workspaceId?: string | null): BrowserRuntime {
     this.pruneIdle();
     const runtime = this.ensure(directory, workspaceId);

@@ -1,6 +1,6 @@
 import type { BrowserTabRecord } from './browser-tab.ts';
 
-/** Of one runtime, over all its sessions. */
+/** The limit for one runtime with all its sessions. */
 export const MAX_TABS = 8;
 
 // Both functions take the tabs in creation order.

@@ -60,13 +60,13 @@ export class TabPages {
     coordinator.attachTab(runtimeId, tab.id, page);
   }
 
-  /** Takes a page that the main page has made for the tab. The first live one wins. */
+  /** Registers a page that the main page has created for the tab. Only the first live one is used. */
   register(tab: BrowserTabRecord, page: PageView): boolean {
     const { surface, log } = this.needs;
     if (surface.mode !== 'webview' || !surface.registerWebContents(tab.id, page)) return false;
     if (tab.page === page) return true;
     this.adopt(tab, page);
-    // A local page that the element has loaded by itself was not confined to the workspace.
+    // A local page that the element has loaded itself was not restricted to the workspace.
     const mustLoad = page.url === BLANK_URL || (tab.confined && isFileUrl(page.url));
     if (tab.url !== BLANK_URL && mustLoad) {
       const loading = page.loadUrl(tab.url).catch((error: unknown) => {

@@ -17,7 +17,7 @@ export class WebviewSurface implements TabSurface {
     return { webContents: null };
   }
 
-  /** The first live page of a tab wins. */
+  /** Only the first live page of a tab is used. */
   registerWebContents(tabId: string, page: PageView): boolean {
     if (!this.webContentsByTab.has(tabId) || !live(this.parentWindow) || page.isDestroyed()) return false;
     if ((this.getWebContents(tabId) ?? page) !== page) return false;

@@ -13,7 +13,7 @@ export type LogSink = Record<Level, (source: 'main', category: 'general', messag
 
 let sink: LogSink | null = null;
 
-/** From here on the host's log lines are kept. What was logged before is lost. */
+/** Starts storing the host's log lines. Earlier lines are lost. */
 export function publishLogManager(logManager: LogSink | null): void {
   sink = logManager;
 }
@@ -29,7 +29,7 @@ function write(level: Level, values: unknown[]): void {
   sink?.[level]('main', 'general', values.map(serializeLogValue).join(' '));
 }
 
-/** Connections and whole requests: huge, full of cycles, and they carry credentials. */
+/** Connections and whole requests are never logged: they are huge, contain cycles, and carry credentials. */
 const DROPPED_KEYS = new Set(['config', 'request', 'response', 'socket', 'agent', 'req', 'res']);
 
 /** The text of a logged value. It never throws: a log line must not break what it reports. */

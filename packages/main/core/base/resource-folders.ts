@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 
-/** The program as it lies on this machine. The desktop shell is one. */
+/** The installed program: its version and its folders. The desktop shell has these fields. */
 export interface Installation {
   readonly packaged: boolean;
   readonly version: string;

@@ -21,7 +21,9 @@ export type HandlerOf<Entry> =
 
 type AnyHandler = (argument: unknown) => unknown;
 
-/** Carries out what the pages ask of the host: the modules put their handlers here, under the names of the actions. */
+/**
+ * Runs the actions that the pages request. The modules register their handlers here, under the names of the actions.
+ */
 export class ActionDispatcher {
   private readonly handlers = new Map<string, AnyHandler[]>();
 
@@ -67,7 +69,7 @@ function eventOf({ page, window }: PageMessage): ActionEvent {
   return { page, window, reply: (action, params) => sendToPage(page, action, params) };
 }
 
-/** The name may be any text: one without handlers reaches nobody. */
+/** Reads a page's message. Any text is accepted as the name, because an unknown name has no handler. */
 function readActionMessage(data: unknown): { action: string; params: never } {
   const { action, params } = fieldsOf(data);
   return { action: String(action), params: params as never };

@@ -1,7 +1,7 @@
 import type { ActionResult } from '@velmor/shared/action-message';
 import { messageOf } from '../base/error-message.ts';
 
-/** A request that cannot be carried out as it stands. The message is for the page; the log does not hear of it. */
+/** Thrown for a request that is refused. The message is for the page, and is not logged. */
 export class Refusal extends Error {
   constructor(
     message: string,

@@ -3,7 +3,7 @@ import { fieldsOf } from '@velmor/shared/is-record';
 
 export type LocalHandler = (request: LocalRequest) => Promise<LocalResponse>;
 
-/** An endpoint's answer: a record with status 200, or one with a status of its own. */
+/** An endpoint's answer: a record, which gets the status 200, or a reply with its own status. */
 export class LocalReply {
   constructor(
     readonly status: number,
@@ -14,7 +14,7 @@ export class LocalReply {
 /** Endpoints of one host, by method and path: `'GET /bootstrap'`. */
 export type LocalRoutes = Record<`${'GET' | 'POST'} /${string}`, (request: LocalRequest) => unknown>;
 
-/** The small web server behind `app://`, for the pages alone. Each subject is a host of its own. */
+/** Answers the pages' requests to `app://`. Each subject has its own host name. */
 export class LocalAppInterface {
   private readonly hosts = new Map<string, LocalHandler>();
 
@@ -28,7 +28,7 @@ export class LocalAppInterface {
   }
 }
 
-/** A host that speaks JSON, failures included. */
+/** Creates a host that answers with JSON, also for failures. */
 export function jsonHost(routes: LocalRoutes): LocalHandler {
   const endpoints = new Map(Object.entries(routes));
   return async (request) => {

@@ -1,14 +1,15 @@
 import type { AppPage, ShellWindow, WindowSystem } from '@velmor/desktop-shell';
 import type { PageMessages } from '@velmor/shared/actions/host-actions';
+import { messageOf } from '../base/error-message.ts';
 import type { Logger } from '../base/host-logger.ts';
 
 type MessageName = keyof PageMessages;
 
-/** Brings the host's own messages to the pages. A page that is gone is skipped. */
+/** Sends the host's messages to the pages. A closed page is skipped. */
 export class PageAddressing {
   constructor(
     private readonly windows: Pick<WindowSystem, 'all'>,
-    /** The main window of this moment: the user may have closed one and opened another. */
+    /** The current main window, because the user may have closed one and opened another. */
     private readonly mainWindow: () => ShellWindow | null,
     private readonly log: Logger,
   ) {}
@@ -29,7 +30,10 @@ export class PageAddressing {
 
   /** For the frequent events of the agent's sessions: a page that is still loading asks for their state afterwards. */
   broadcastToLiveWindows<Name extends MessageName>(action: Name, params: PageMessages[Name]): void {
-    this.sendToEach((window) => isThere(window) && !window.page.isLoading() && window.page.isLive(), action, params);
+    const isWanted = (window: ShellWindow) => isThere(window) && !window.page.isLoading() && window.page.isLive();
+    this.sendToEach(isWanted, action, params, (error) =>
+      this.log.debug(`[RendererBridge] ${action} skipped: ${messageOf(error)}`),
+    );
   }
 
   private sendToEach<Name extends MessageName>(

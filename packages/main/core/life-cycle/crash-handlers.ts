@@ -4,7 +4,7 @@ import { fieldsOf } from '@velmor/shared/is-record';
 import type { Logger } from '../base/host-logger.ts';
 import type { LogManager } from '../log/log-manager.ts';
 
-/** Words of failures that pass by themselves once the network or the peer is back. */
+/** Texts in failures that end without help once the network or the server is available again. */
 const NETWORK_FAILURES = [
   'ENOTFOUND',
   'ENETUNREACH',
@@ -34,7 +34,7 @@ const UNHANDLED = {
   advice: '发生了一个未处理的异步错误，请重启应用。',
 };
 
-/** Errors that nobody caught are written down and shown; the program goes on. */
+/** Logs and shows errors that nothing has caught. The program continues. */
 export class CrashHandlers {
   constructor(
     private readonly logManager: Pick<LogManager, 'error'>,
@@ -58,7 +58,7 @@ export class CrashHandlers {
     try {
       this.dialogs.showError('程序异常', `${advice}\n\n${error.message}`);
     } catch {
-      // The crash itself stands in the log already, and an error raised here would come straight back.
+      // The crash is already in the log, and an error thrown here would be caught here again.
     }
   }
 }

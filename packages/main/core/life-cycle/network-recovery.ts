@@ -1,6 +1,6 @@
 import type { Logger } from '../base/host-logger.ts';
 
-/** Puts one connection, or the data it brings, in order again. The reason is for the log. */
+/** Restores one connection or its data. The reason is for the log. */
 export type RecoveryHandler = (reason: string) => unknown;
 
 /** One event often comes as several: wake-up and unlock, or every window that is online again. */
@@ -17,7 +17,7 @@ export class NetworkRecovery {
     private readonly now: () => number = Date.now,
   ) {}
 
-  /** One handler per name: a later one takes the place of the earlier, whose removal then does nothing. */
+  /** Each name has one handler: a later one replaces the earlier, and removing the earlier one then does nothing. */
   register(name: string, handler: RecoveryHandler): () => void {
     this.handlers.set(name, handler);
     return () => {
@@ -25,7 +25,7 @@ export class NetworkRecovery {
     };
   }
 
-  /** Joins a run that is under way; a call right after the last start does nothing. Never fails. */
+  /** Joins a recovery in progress. Does nothing shortly after the last start. Never rejects. */
   recover(reason: string): Promise<void> {
     if (this.running !== null) return this.running;
     const sinceStart = this.now() - this.lastStart;

@@ -2,7 +2,6 @@ import { EventEmitter } from 'node:events';
 import type { DesktopShell } from '@velmor/desktop-shell';
 import { expect, test, vi } from 'vitest';
 import { hostLogger } from '../base/host-logger.ts';
-import { ActionDispatcher } from '../channel/action-dispatcher.ts';
 import { NetworkRecovery } from './network-recovery.ts';
 import { PowerEvents } from './power-events.ts';
 
@@ -32,7 +31,7 @@ test('a connection wakes up although the recovery from the sleep before is still
     machine.on(name, listener);
     return () => {};
   };
-  power.wire({ on }, new ActionDispatcher());
+  power.wire({ on });
 
   for (const event of ['suspend', 'resume', 'suspend', 'resume']) machine.emit(event);
 

@@ -1,5 +1,4 @@
 import type { DesktopShell } from '@velmor/desktop-shell';
-import type { ActionDispatcher } from '../channel/action-dispatcher.ts';
 import type { NetworkRecovery } from './network-recovery.ts';
 
 /** A connection that is given up for the time the machine sleeps. */
@@ -8,7 +7,7 @@ export interface Sleeper {
   resume(): void;
 }
 
-/** Brings the host's connections back after sleep, and when a page finds the network again. */
+/** Restores the host's connections after the machine has slept. */
 export class PowerEvents {
   private readonly sleepers: Sleeper[] = [];
 
@@ -21,7 +20,7 @@ export class PowerEvents {
     this.sleepers.push(sleeper);
   }
 
-  wire(shell: Pick<DesktopShell, 'on'>, actions: ActionDispatcher): void {
+  wire(shell: Pick<DesktopShell, 'on'>): void {
     shell.on('suspend', () => {
       this.recordLifecycle('系统休眠');
       for (const sleeper of this.sleepers) sleeper.pause();
@@ -36,6 +35,5 @@ export class PowerEvents {
       this.recordLifecycle('屏幕解锁');
       return this.recovery.recover('powerMonitor:unlock');
     });
-    actions.on('network-online', () => this.recovery.recover('renderer:online'));
   }
 }

@@ -12,7 +12,7 @@ function setUp() {
   return { cleanup: new ProcessLifecycleCleanup(log), lines };
 }
 
-test('a service that hangs and steps that fail hold up nothing else', async () => {
+test('a service that hangs and steps that fail do not delay the others', async () => {
   const { cleanup, lines } = setUp();
   const fail = (message: string) => () => {
     throw new Error(message);

@@ -36,7 +36,7 @@ export class ProcessLifecycleCleanup {
     this.steps[stage].push({ name, run });
   }
 
-  /** How child processes that are still recorded die at once. It gives their number. */
+  /** Sets the function that kills all recorded child processes at once and returns their number. */
   setSidecarKiller(kill: () => number): void {
     this.sidecarKiller = kill;
   }
@@ -46,7 +46,7 @@ export class ProcessLifecycleCleanup {
     return this.sidecarKiller();
   }
 
-  /** Never fails. A call during a run joins it. */
+  /** Never rejects. A second call joins the first. */
   run({
     timeoutMs = SERVICE_STOP_LIMIT_MS,
     onStage,
@@ -89,7 +89,7 @@ export class ProcessLifecycleCleanup {
   }
 }
 
-/** Waits for a step, but not longer than the limit; the step itself may go on. Never fails. */
+/** Waits for a step up to the limit. The step itself may continue. Never rejects. */
 async function runStepWithTimeout(log: Logger, name: string, step: () => unknown, limitMs: number): Promise<void> {
   let timer: NodeJS.Timeout | undefined;
   const timeout = new Promise<void>((resolve) => {

@@ -5,7 +5,7 @@ import { messageOf } from '../base/error-message.ts';
 import type { Logger } from '../base/host-logger.ts';
 import type { ProcessLifecycleCleanup } from './process-lifecycle-cleanup.ts';
 
-/** An update that somebody has asked to install. */
+/** An update whose installation the user has requested. */
 export interface InstallRequest {
   source: string;
   /** ISO 8601. */
@@ -30,7 +30,7 @@ export class QuitHandlers {
     private readonly closeLog: () => void,
   ) {}
 
-  /** From here on windows may close, and crashed pages stay as they are. */
+  /** After this, windows may close and crashed pages are not reloaded. */
   isQuitting(): boolean {
     return this.quitting;
   }
@@ -56,7 +56,7 @@ export class QuitHandlers {
       this.closeLog();
     });
     this.shell.on('all-windows-closed', () => {
-      // Elsewhere the dock or the tray brings the program back.
+      // On other systems the dock or the tray shows the program again.
       if (process.platform !== 'darwin' && process.platform !== 'win32') this.shell.quit();
     });
     // SIGHUP arrives when the terminal that started the program is closed.
@@ -95,7 +95,7 @@ export class QuitHandlers {
     this.shell.exit(0);
   }
 
-  /** A signal leaves no time for the clean-up: whoever sent it may follow up with SIGKILL. */
+  /** A signal allows no clean-up, because the sender may soon send SIGKILL. */
   private onSignal(signal: NodeJS.Signals): void {
     if (this.signalled) return;
     this.signalled = true;
@@ -119,6 +119,6 @@ function printLine(text: string): void {
     // Written at once: the process ends in this same turn.
     writeSync(process.stdout.fd, `${text}\n`);
   } catch {
-    // Nobody reads the output any more.
+    // The terminal that read the output has been closed.
   }
 }

@@ -1,7 +1,7 @@
 /** What happens once the program may open windows, place by place. The main window comes first. */
 const PLACES = ['main-window', 'workspaces', 'local-interface', 'app-context', 'power-events', 'menus'] as const;
 
-/** What is slow, or takes the processor from the page, begins when the window shows its page. Nobody waits for it. */
+/** Slow steps start when the window shows its page. Nothing waits for them. */
 const BACKGROUND_PLACES = ['model-catalogue', 'agent-config-schema', 'agent-server', 'digital-employees'] as const;
 
 export type ReadyPlace = (typeof PLACES | typeof BACKGROUND_PLACES)[number];
@@ -19,7 +19,7 @@ export class ReadySequence {
   /** @param onFailure A step that fails does not take the later ones with it. */
   constructor(private readonly onFailure: (error: unknown) => void) {}
 
-  /** The only things that the main window waits for. They run while the shell starts, and catch their own failures. */
+  /** The only steps that the main window waits for. They run while the shell starts, and handle their own failures. */
   addPreparation(run: () => Promise<unknown>): void {
     this.preparations.push(run);
   }
@@ -38,7 +38,7 @@ export class ReadySequence {
     for (const place of PLACES) this.runStepsAt(place);
   }
 
-  /** Only the first call finds anything to do. */
+  /** Only the first call runs the steps. */
   runBackground(): void {
     for (const place of BACKGROUND_PLACES) this.runStepsAt(place);
   }

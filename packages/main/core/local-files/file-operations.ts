@@ -24,7 +24,7 @@ import { isRegularFile } from './regular-file.ts';
 const DEFAULT_PREVIEW_LENGTH = 500;
 const DEFAULT_MAX_RESULTS = 1000;
 
-/** The operations that can fail, each with the message for an error that has none of its own. */
+/** The operations that can fail, each with the message for an error without one. */
 const FALLBACKS = {
   read: 'Read failed',
   readBuffer: 'Read buffer failed',
@@ -175,7 +175,7 @@ async function whichAreFiles(paths: string[]): Promise<Record<string, boolean>> 
   return Object.fromEntries(await Promise.all(distinct.map(async (path) => [path, await isRegularFile(path)])));
 }
 
-/** Depth-first. A link to a folder is not entered, so a link loop cannot trap the walk. */
+/** Depth-first. Links to folders are not followed, so a link loop is harmless. */
 function searchNames(root: string, pattern: string, options?: { recursive?: boolean; maxResults?: number }): string[] {
   const maxResults = options?.maxResults ?? DEFAULT_MAX_RESULTS;
   const found: string[] = [];

@@ -77,7 +77,7 @@ export function registerLocalFileActions(actions: ActionDispatcher, { dialogs, s
   );
 }
 
-/** A request brings the params themselves; a sent action brings `{params, event}`. */
+/** A request passes the parameters directly, and a sent action passes `{params, event}`. */
 function pathOf(argument: unknown): string {
   const { path, params } = fieldsOf(argument);
   return firstText(path, fieldsOf(params).path);

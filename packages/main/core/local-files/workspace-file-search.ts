@@ -1,7 +1,7 @@
 import { type Dirent, readdirSync, type Stats, statSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { DirectoryItem } from '@velmor/shared/actions/local-file';
+import type { CatalogEntry } from '@velmor/shared/actions/local-file';
 
 const MAX_DEPTH = 20;
 const MAX_RESULTS = 50;
@@ -32,8 +32,8 @@ export async function searchWorkspaceFiles(root: string, query: string): Promise
 }
 
 /** Everything below a folder, each folder before its content. What cannot be read is left out. */
-export function listDirectoryTree(root: string): DirectoryItem[] {
-  return listDirectoryPaths(root).flatMap((path): DirectoryItem[] => {
+export function listDirectoryTree(root: string): CatalogEntry[] {
+  return listDirectoryPaths(root).flatMap((path): CatalogEntry[] => {
     const stats = statsOf(join(root, path));
     if (!stats) return [];
     const { size, mtimeMs } = stats;

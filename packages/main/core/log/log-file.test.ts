@@ -29,7 +29,7 @@ test('a full file and a new day each make room, and the oldest files go', async 
   expect(files.slice(1)).toEqual(['velmor-2026-01-01.log.gz', 'velmor-2026-01-02.log']);
 });
 
-test('a logged failure keeps its words and loses the request that it carries', () => {
+test('a logged error keeps its message and loses the request that it contains', () => {
   const error = Object.assign(new Error('refused'), { code: 401, request: { headers: { token: 'secret' } }, id: 7n });
   const text = serializeLogValue(Object.assign(error, { self: error }));
 

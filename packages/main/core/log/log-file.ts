@@ -52,7 +52,8 @@ export class LogFile {
       appendFileSync(join(this.folder, this.name), text);
       this.size += Buffer.byteLength(text);
     } catch {
-      // The disk is full or the folder cannot be created. There is nowhere to report that, and the program must go on.
+      // The disk is full or the folder cannot be created. The failure cannot be reported anywhere, and the program must
+      // continue.
     }
   }
 
@@ -96,7 +97,7 @@ export class LogFile {
     for (const name of surplus) await rm(join(this.folder, name), { force: true });
   }
 
-  /** From the oldest to the newest. */
+  /** Sorted from the oldest to the newest. */
   private async ownFiles(): Promise<string[]> {
     const names = await readdir(this.folder);
     return names.filter((name) => OWN_FILE.test(name)).sort();

@@ -8,7 +8,7 @@ const FLUSH_AFTER_MS = 1000;
 const FLUSH_AT_ENTRIES = 100;
 const DAY_MS = 24 * 60 * 60 * 1000;
 
-/** Where the agent program keeps logs of its own, below the user-data folder. It never deletes any. */
+/** The agent program's own log folders, below the user-data folder. The program never deletes these logs. */
 export const AGENT_LOG_FOLDERS = ['velmor-dev-data/xdg/data', 'zarn-config/xdg/data', 'xdg/data'].map((data) =>
   join('velmor-data', data, 'zarn/log'),
 );
@@ -64,7 +64,7 @@ export class LogManager {
   /** For the developer who puts a breakpoint here: nothing reaches the file. */
   debug(_source: string, _category: string, _message: string): void {}
 
-  /** As `debug`. */
+  /** The same as `debug`. */
   lifecycle(_event: string): void {}
 
   flush(): void {

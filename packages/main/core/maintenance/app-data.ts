@@ -1,4 +1,5 @@
-import { lstat, readdir, realpath, rm } from 'node:fs/promises';
+import { realpathSync, rmSync } from 'node:fs';
+import { lstat, readdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { CleanupEntry, CleanupResult } from '@velmor/shared/actions/app-data';
 import { fieldsOf } from '@velmor/shared/is-record';
@@ -56,6 +57,18 @@ export class AppData {
     return deleteEach(targets, (name) => this.remove(name));
   }
 
+  /** Deletes once more what a reset has deleted, for the last moment of the process. */
+  resetAgain(results: CleanupResult[]): void {
+    for (const { name, success } of results) {
+      try {
+        const path = success && this.pathOf(name);
+        if (path) rmSync(path, { recursive: true, force: true });
+      } catch {
+        // The log is closed by now.
+      }
+    }
+  }
+
   private async clearAgentCaches(): Promise<void> {
     for (const cache of AGENT_CACHES) await this.remove(cache);
     for (const logs of AGENT_LOG_FOLDERS) {
@@ -65,12 +78,17 @@ export class AppData {
   }
 
   private async remove(name: string): Promise<void> {
+    const path = this.pathOf(name);
+    if (path) await rm(path, { recursive: true, force: true });
+  }
+
+  /** Null when not even the entry's folder is there. */
+  private pathOf(name: string): string | null {
     const path = join(this.folder, name);
-    const parent = await realpath(dirname(path)).catch(ignoreMissing);
-    if (parent === undefined) return;
+    const parent = realPathOf(dirname(path));
     // `rm` deletes a link at or below the path without following it, but it does follow one among the parents.
-    if (parent !== join(await realpath(this.folder), dirname(name))) throw new Error(OUTSIDE);
-    await rm(path, { recursive: true, force: true });
+    if (parent && parent !== join(realpathSync(this.folder), dirname(name))) throw new Error(OUTSIDE);
+    return parent && path;
   }
 }
 
@@ -95,8 +113,16 @@ async function sizeOf(path: string): Promise<number> {
     const sizes = await Promise.all((await readdir(path)).map((name) => sizeOf(join(path, name))));
     return sizes.reduce((sum, size) => sum + size, 0);
   } catch {
-    // Unreadable, or deleted meanwhile: the size is only for display.
+    // The folder is unreadable or was deleted meanwhile. The size is only for display.
     return 0;
+  }
+}
+
+function realPathOf(path: string): string | null {
+  try {
+    return realpathSync(path);
+  } catch (error) {
+    return ignoreMissing(error) ?? null;
   }
 }
 

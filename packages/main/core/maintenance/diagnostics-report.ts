@@ -82,7 +82,7 @@ export async function collectDiagnostics(sources: DiagnosticsSources): Promise<D
   return report;
 }
 
-/** Takes the place of a report that could not be collected. */
+/** The text in place of a report that could not be created. */
 export function minimalReport(app: AppInfo, failure: unknown): DiagnosticsReport {
   return {
     collectedAt: new Date().toISOString(),

@@ -9,7 +9,7 @@ const QUIT_DELAY_MS = 500;
 
 interface CleanupNeeds {
   userDataFolder: string;
-  /** Stops the agent server and every other service for good. */
+  /** Stops the agent server and all other services, and refuses new starts. */
   stopServices(): Promise<void>;
   quit(): void;
   log: Logger;
@@ -24,6 +24,8 @@ export function registerCleanupActions(actions: ActionDispatcher, needs: Cleanup
     const results = await appData.reset(targets);
     // The page has no time left to show them.
     for (const { name, error } of results) if (error) log.error(`[AppCleanup] reset left ${name}:`, error);
+    // Pages and timers still run until the program ends, and may cause a file to be written again.
+    process.once('exit', () => appData.resetAgain(results));
     setTimeout(quit, QUIT_DELAY_MS);
     return results;
   }

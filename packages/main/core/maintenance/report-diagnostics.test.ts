@@ -40,7 +40,7 @@ function folderWith(files: Record<string, string | Buffer>): string {
   return folder;
 }
 
-it('packs the ends of the newest logs, and goes on after one that is too large or damaged', {
+it('packs the ends of the newest logs, and continues after one that is too large or damaged', {
   timeout: 60_000,
 }, async () => {
   const full = Array.from({ length: 100_000 }, (_, line) => `${line}`.padEnd(105, '.')).join('\n');
@@ -89,7 +89,7 @@ it('packs the ends of the newest logs, and goes on after one that is too large o
   expect(readdirSync(join(folder, 'temp'))).toEqual([]);
 });
 
-it('masks secrets in every entry, also one whose key lies before the cut, and in the minimal report', async () => {
+it('masks secrets in every entry, also if the name of a secret was cut off, and in the minimal report', async () => {
   const line = JSON.stringify({ message: JSON.stringify({ apiKey: 'PLANTED', path: 'C:\\Users\\PLANTED\\a' }) });
   const { entries, report } = await send(
     folderWith({

@@ -79,7 +79,7 @@ async function uploadDiagnosticsZip(archive: string, cloud: Cloud): Promise<Expo
   return { success: false, error: `文件上传失败(status=${status}): ${reason}` };
 }
 
-/** What support sees without opening the archive. */
+/** The text that support sees without opening the archive. */
 function remarkOf({ app, system, sidecars }: DiagnosticsReport, zarnAiVersion: string): string {
   const processor = fieldsOf([system.windowsProcessor].flat()[0]);
   return JSON.stringify({

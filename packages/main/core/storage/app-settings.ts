@@ -152,7 +152,7 @@ export class AppSettings {
     this.store.set('desktopName', name);
   }
 
-  /** The stored values as they are, for the settings page. Absent ones stay absent. */
+  /** The stored values without defaults, for the settings page. */
   loadAllSettings(): Record<string, unknown> {
     const stored = this.store.all();
     return Object.fromEntries(reportedKeys.filter((key) => key in stored).map((key) => [key, stored[key]]));

@@ -36,7 +36,7 @@ export class JsonDocument<Content> {
     }
   }
 
-  /** Fails when the disk does not take the file; the old one then stays as it is. */
+  /** Throws when the file cannot be written. The old file then remains unchanged. */
   write(content: Content): void {
     if (this.unreadable && existsSync(this.path)) this.keepUnreadableFile();
     this.unreadable = false;

@@ -16,7 +16,7 @@ function storeWithKey() {
   return { ...host, folder: host.userDataFolder };
 }
 
-test('keys and records come back after a restart, and stand in the clear nowhere', () => {
+test('keys and records are available after a restart, and no file contains them unencrypted', () => {
   const { secrets, settings, folder, log } = storeWithKey();
   secrets.setApiKey('xai', KEY);
   secrets.saveSecureObject('feishu', { secret: KEY });

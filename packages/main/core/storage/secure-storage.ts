@@ -45,7 +45,7 @@ export class SecureStorage {
     return this.read(`apiKey:${provider}`);
   }
 
-  /** Tells whether there was one. */
+  /** Returns whether there was one. */
   removeApiKey(provider: string): boolean {
     const removed = this.remove(`apiKey:${provider}`);
     if (removed) this.log.info(`[SecureStorage] Deleted API key for ${provider}`);

@@ -8,7 +8,7 @@ import type {
   WindowEvents,
 } from '@velmor/desktop-shell';
 
-/** A window without a screen, for tests of rules that only ask and tell it things. */
+/** A window without a screen, for tests that only call it and read its state. */
 export class TestWindow implements ShellWindow {
   readonly id = 1;
   readonly page = new TestPage();
@@ -29,7 +29,7 @@ export class TestWindow implements ShellWindow {
     return () => this.events.off(name, listener);
   }
 
-  /** Closes unless a listener holds it back, as a click on its close button does. */
+  /** Closes the window like a click on its close button, unless a listener prevents it. */
   close(): void {
     const event = preventable();
     this.events.emit('close', event);

@@ -6,7 +6,7 @@ import { messageOf } from '../base/error-message.ts';
 
 const MAX_REDIRECTS = 5;
 
-/** The HTTP client's own codes, and the system's words for the same failures. */
+/** The HTTP client's own error codes, and the system's codes for the same failures. */
 const USUAL_CODES: Partial<Record<string, string>> = {
   UND_ERR_SOCKET: 'socket hang up',
   UND_ERR_RES_CONTENT_LENGTH_MISMATCH: 'socket hang up',
@@ -47,7 +47,7 @@ export class UpdateSession implements UpdateNetwork {
 
   /** The updater decides by the code in the message whether a failure pauses the download or ends it. */
   private withCode(failure: unknown): Error {
-    // A name with several addresses fails with one error for each, and no message of its own.
+    // For a name with several addresses, the error contains one error for each and has no message.
     const error: unknown = failure instanceof AggregateError ? failure.errors[0] : failure;
     const message = messageOf(error);
     if (this.isProxyUnreachable(error)) return new Error(`ERR_PROXY_CONNECTION_FAILED: ${message}`);

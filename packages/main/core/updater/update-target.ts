@@ -11,7 +11,7 @@ export type UpdateTarget = (typeof updateChannels)[number];
 
 const PLATFORMS: Partial<Record<string, UpdateTarget['platform']>> = { darwin: 'mac', win32: 'win', linux: 'linux' };
 
-/** The feed of a system and processor. */
+/** Returns the update feed for an operating system and a processor. */
 export function resolveUpdateTarget(os: string = process.platform, arch: string = process.arch): UpdateTarget {
   if (arch !== 'x64' && arch !== 'arm64') throw new Error(`Unsupported update architecture: ${os}/${arch}`);
   const platform = PLATFORMS[os];

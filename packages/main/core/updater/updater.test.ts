@@ -109,7 +109,7 @@ it("leaves the menu's check to the main window, or shows it in the update window
   expect(bringForward).toHaveBeenCalledOnce();
 });
 
-it('tells an unreachable proxy from an unreachable server', async () => {
+it('distinguishes an unreachable proxy from an unreachable server', async () => {
   const server = createServer().listen(0, '127.0.0.1');
   await once(server, 'listening');
   const closed = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
@@ -122,7 +122,7 @@ it('tells an unreachable proxy from an unreachable server', async () => {
   await expect(read(closed)).rejects.toThrow(/^connect ECONNREFUSED/);
 });
 
-it('knows the feed of supported machines only', () => {
+it('has a feed for supported machines only', () => {
   expect(resolveUpdateTarget('win32', 'arm64').releasePath).toBe('release/win/arm64');
   expect(() => resolveUpdateTarget('linux', 'ia32')).toThrow('Unsupported update architecture: linux/ia32');
   expect(() => resolveUpdateTarget('aix', 'x64')).toThrow('Unsupported update platform: aix/x64');

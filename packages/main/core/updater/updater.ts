@@ -88,7 +88,7 @@ export class Updater {
     return this.startUpdateDownload();
   }
 
-  /** Ends the download for good. After a pause, the page would start it again when the network returns. */
+  /** Cancels the download. A paused download would be started again by the page when the network returns. */
   cancelUpdate(): Outcome {
     this.cancelUpdateDownload();
     this.endDownload();

@@ -35,7 +35,9 @@ export interface ClosePolicyNeeds {
 
 /** Decides what closing the main window and quitting mean while the agent works. */
 export class ClosePolicy {
-  /** The user has once agreed that the program goes on in the background while something waits for approval. */
+  /**
+   * Whether the user has already agreed that the program stays in the background while a request waits for approval.
+   */
   private backgroundAccepted = false;
   private closeBoxOpen = false;
   private quitBoxOpen = false;
@@ -48,7 +50,9 @@ export class ClosePolicy {
     this.activity = source;
   }
 
-  /** For every attempt to close the main window: it is hidden rather than closed while the program goes on. */
+  /**
+   * Called at every attempt to close the main window, which is only hidden while the program stays in the background.
+   */
   handleMainWindowClose(event: Preventable, window: ShellWindow): void {
     if (this.needs.isQuitting()) return;
     event.preventDefault();

@@ -11,7 +11,7 @@ export class DeepLinkRouter {
 
   constructor(private readonly deliver: (link: DeepLink) => void) {}
 
-  /** Tells whether the text was a link for this program. */
+  /** Returns whether the text was a link for this program. */
   handleUrl(text: string): boolean {
     const link = parseDeepLink(text);
     if (!link) return false;
@@ -45,7 +45,7 @@ export function parseDeepLink(text: string): DeepLink | null {
   return { url: url.href, path: '/open', query: Object.fromEntries(url.searchParams) };
 }
 
-/** Brings the main window forward and hands the link to its page, which may have to load first. */
+/** Shows the main window and passes the link to its page, which may have to load first. */
 export function showDeepLink(link: DeepLink, mainWindow: MainWindow, pages: PageAddressing): void {
   const { page } = mainWindow.bringForward();
   const send = () => pages.sendToMainWindow('deep-link', link);

@@ -24,7 +24,7 @@ function setUp(displays = [laptop]) {
     return window;
   };
   const mainWindow = new MainWindow({
-    // Of the shell, the window asks for nothing else.
+    // The window uses no other part of the shell.
     shell: {
       version: '1.2.3',
       paths: { userData },

@@ -35,7 +35,7 @@ test('a page that crashes after it has loaded is always reloaded', async () => {
   expect(window.page.reloads).toBe(4);
 });
 
-test('crashes in quick succession lead to one reload', async () => {
+test('several crashes in quick succession cause one reload', async () => {
   const { window, crash } = setUp();
   await crash('crashed', 100);
   await crash();

@@ -7,7 +7,7 @@ const RELOAD_DELAY_MS = 300;
 const CRASH_PERIOD_MS = 30_000;
 const MAX_RELOADS = 2;
 
-/** Logs what happens to a window's page, and loads it again when its process dies. */
+/** Logs the failures of a window's page, and reloads the page when its process dies. */
 export function recoverPage(window: ShellWindow, isQuitting: () => boolean, log: Logger): void {
   const { page } = window;
   let periodStart = Number.NEGATIVE_INFINITY;

@@ -67,7 +67,7 @@ export class TaskNotifier {
     endFlash?.();
   }
 
-  /** Attention is a courtesy: where the system refuses it, only the debug log says so. */
+  /** The notice is optional, so a refusal by the system is only logged at the debug level. */
   private attempt(what: string, action: () => void): void {
     try {
       action();

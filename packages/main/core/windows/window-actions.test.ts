@@ -78,7 +78,7 @@ test('the appearance settings keep only values that they know', async () => {
   expect((await actions.emitWithReturn('app:getCloseBehavior'))[0]?.data).toEqual({ behavior: 'tray' });
 });
 
-test('a stored zoom between two steps is shown as the nearest step and reported as it is', async () => {
+test('a stored zoom between two steps is shown as the nearest step, but reported unchanged', async () => {
   const { actions, settings } = setUp();
   settings.saveInterfaceZoomFactor(1.7);
   const [reply] = await actions.emitWithReturn('window:getZoomFactor');

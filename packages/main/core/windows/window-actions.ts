@@ -10,7 +10,7 @@ import { nearestZoomStep, zoomFactorsOf } from './window-zoom.ts';
 
 const MAIN_MINIMUM_SIZE = { width: 400, height: 600 };
 
-/** What pages ask of their own window, and of how the program looks and closes. */
+/** The actions for a page's own window, and for the program's theme, zoom and close behaviour. */
 export function registerWindowActions(
   actions: ActionDispatcher,
   settings: AppSettings,
@@ -76,7 +76,7 @@ function answer<Data>(read: () => Data): ActionResult<Data> {
   }
 }
 
-/** Keeps a value from a page, but only one of those that the setting knows. */
+/** Stores a value from a page if the setting allows it. */
 function store<Value extends string>(
   value: Value | undefined,
   known: readonly Value[],

@@ -10,7 +10,7 @@ test.for<[stored: number, ZoomCommand, step: number, pageZoom: number, contentFa
   [2.25, 'reset', 1, 1, 1],
   [1.3, 'in', 1.5, 1.5, 1],
   [Number.NaN, 'out', 0.9, 0.9, 1],
-])('from the stored zoom %d, "%s" leads to %d', ([stored, command, step, pageZoom, contentFactor]) => {
+])('from the stored zoom %d, "%s" results in %d', ([stored, command, step, pageZoom, contentFactor]) => {
   const window = new TestWindow();
   const persisted: number[] = [];
   applyStoredZoom(window, stored);
@@ -27,7 +27,7 @@ test.for<[stored: number, ZoomCommand]>([
   [2.25, 'in'],
   [0.75, 'out'],
   [1, 'reset'],
-])('at the zoom %d, "%s" changes nothing and tells nobody', ([stored, command]) => {
+])('at the zoom %d, "%s" changes nothing and sends no message', ([stored, command]) => {
   const window = new TestWindow();
   const persisted: number[] = [];
   applyStoredZoom(window, stored);

@@ -10,7 +10,7 @@ const zoomSteps: readonly number[] = [0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.65, 1
 /** Beyond this the shell's zoom leaves the layout too little room, so the page enlarges its own content instead. */
 const MAX_PAGE_ZOOM = 1.5;
 
-/** The step that each window was last set to. The page's own zoom cannot tell: it ends at `MAX_PAGE_ZOOM`. */
+/** The last step of each window. It cannot be read from the page, whose own zoom ends at `MAX_PAGE_ZOOM`. */
 const chosenSteps = new WeakMap<ShellWindow, number>();
 
 /** Between two steps equally near, the lower one. */
@@ -31,7 +31,7 @@ export function applyStoredZoom(window: ShellWindow, storedZoom: number): void {
   window.page.setZoomFactor(zoomFactorsOf(step).factor);
 }
 
-/** Moves a window one step and tells its page. Gives the step it shows afterwards, or nothing without a window. */
+/** Changes a window's zoom by one step and informs its page. Returns the new step, or nothing without a window. */
 export function stepZoom(
   window: ShellWindow | null,
   command: ZoomCommand,
@@ -50,14 +50,14 @@ export function stepZoom(
   return target;
 }
 
-/** The zoom command that a key stands for, or nothing when the page should get the key. */
+/** The zoom command of a key, or nothing when the page should get the key. */
 export function zoomCommandOf(
   key: Pick<KeyInput, 'key' | 'control' | 'meta' | 'alt'>,
   platform: NodeJS.Platform,
 ): ZoomCommand | undefined {
   const held = key.control || (platform === 'darwin' && key.meta);
   if (!held || key.alt) return undefined;
-  // The keys of the number pad carry the same texts.
+  // The keys of the number pad have the same names.
   if (key.key === '+' || key.key === '=') return 'in';
   if (key.key === '-' || key.key === '_') return 'out';
   return key.key === '0' ? 'reset' : undefined;

@@ -19,7 +19,9 @@ interface Needs {
   getWorkItemStore: () => WorkItemStore;
 }
 
-/** Checks what the parameters of an action name. Every refusal is an error with words for the user. */
+/**
+ * Checks the parameters of an action and finds the records that they name. Every refusal has a message for the user.
+ */
 export class ActionGuards {
   constructor(private readonly needs: Needs) {}
 

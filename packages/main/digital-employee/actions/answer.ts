@@ -4,8 +4,9 @@ import { trimmedText } from '../../core/base/json-texts.ts';
 import { Refusal, success } from '../../core/channel/action-results.ts';
 
 /**
- * The answer of an operation: what it gives is the data, what it throws the message, which the user reads.
- * @param failureCode For everything but a `Refusal`, which has a code of its own.
+ * Runs an operation and turns its outcome into the answer of an action: the result becomes `data`, the message of an
+ * error becomes `msg`, which the user reads.
+ * @param failureCode The code for every error but a `Refusal`, which has its own.
  */
 export async function answer<Data>(
   failureCode: 400 | 500,

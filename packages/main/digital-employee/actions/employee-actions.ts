@@ -28,7 +28,7 @@ export function registerEmployeeActions(actions: ActionDispatcher, needs: Needs)
     const { employees } = getWorkItemStore();
     const workspaces = workspaceIds.map((id) => guards.requireWorkspace(id));
     const workspaceCapabilities: EmployeeListing['workspaceCapabilities'] = {};
-    // Git is asked once for each folder, and the host waits for it.
+    // Each folder needs a synchronous git call. The pauses between them keep the event loop free.
     const slices = new TimeSlices();
     for (const workspace of workspaces) {
       employees.provisionWorkspace(workspace.id);
@@ -71,7 +71,7 @@ export function registerEmployeeActions(actions: ActionDispatcher, needs: Needs)
       try {
         await writeAgentProfile(item);
       } catch (error) {
-        // Every run writes it again.
+        // Not fatal: every run writes the profile again.
         log.warn('[DigitalEmployee] Agent profile sync deferred:', error);
       }
       return { item };

@@ -49,7 +49,10 @@ export function registerFeedbackActions(actions: ActionDispatcher, needs: Needs)
     }),
   );
 
-  /** What came from outside must not run at a click on "open". */
+  /**
+   * Opens a log with the system's program. An executable file is only shown in its folder, because it came from
+   * outside.
+   */
   async function openLog(path: string): Promise<void> {
     if (isExecutableFile(path)) return system.revealInFolder(path);
     const failure = await system.openPath(path);

@@ -25,7 +25,7 @@ function newActions() {
   };
   const { store } = emptyStore();
   const getWorkItemStore = () => store;
-  // Of a workspace's record, nothing else is read.
+  // The actions read no other field of a workspace's record.
   const getWorkspace = ((id: string) => workspaces[id]) as WorkspaceState['getWorkspace'];
   const guards = new ActionGuards({ workspaces: () => ({ getWorkspace }), getWorkItemStore });
   const actions = new ActionDispatcher();

@@ -17,15 +17,17 @@ interface Needs {
   getWorkItemStore: () => WorkItemStore;
 }
 
-/** Listing work items, and every change that runs nothing. */
+/** Lists work items, and changes them without starting a run. */
 export function registerWorkItemActions(actions: ActionDispatcher, { guards, getWorkItemStore }: Needs): void {
-  actions.on('digitalEmployee:listWorkItems', ({ workspaceId, status }) =>
+  actions.on('digitalEmployee:listWorkItems', ({ workspaceId, status, knownRevision }) =>
     answer(500, async () => {
       const [id] = requireTexts('workspaceId 不能为空', workspaceId);
       const store = getWorkItemStore();
       const slices = new TimeSlices();
       for (const _step of store.prepareList(id)) await slices.pause();
-      return { items: store.list(id, trimmedText(status) || undefined) };
+      const wanted = trimmedText(status);
+      if (wanted) return { items: store.list(id, wanted) };
+      return store.listChanges(id, typeof knownRevision === 'number' ? knownRevision : null);
     }),
   );
 
@@ -51,7 +53,7 @@ export function registerWorkItemActions(actions: ActionDispatcher, { guards, get
     }),
   );
 
-  /** For the history of an item, which is read without naming the workspace too. */
+  /** Finds the item whose history is requested. The caller may leave out the workspace. */
   function readableItem(workItemId: unknown, workspaceId: unknown, refusal: string): string {
     const [id] = requireTexts('workItemId 不能为空', workItemId);
     const item = getWorkItemStore().findById(id);
@@ -164,7 +166,7 @@ export function registerWorkItemActions(actions: ActionDispatcher, { guards, get
       const removal = await removeWorkItemWorktree(ended, () => void endedItem(id, workspaceId));
       const store = getWorkItemStore();
       const item = store.transaction(() => {
-        // Reopened meanwhile, the item may have another one.
+        // The item may have been reopened meanwhile, and then has another worktree.
         const { worktreePath } = guards.requireOwnedWorkItem(id, workspaceId).item;
         const cleaned = store.update(ended.id, { worktreePath: worktreePath === removal.path ? null : worktreePath });
         store.appendEvent({

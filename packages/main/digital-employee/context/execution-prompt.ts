@@ -22,14 +22,14 @@ export class ExecutionPrompts {
     this.snapshots = snapshots;
   }
 
-  /** Who works, and with which skills and knowledge. */
+  /** The part of a prompt that names the employee, its skills and its knowledge. */
   buildEmployeeSkillPrompt(item: WorkItem): string {
     return this.employeeBlock(this.contexts.workItemEmployeeContext(item));
   }
 
   /**
-   * The whole prompt of an execution. The settlement reads the answer by the section titles that the delivery template
-   * demands, and by "可复用能力" with its tags.
+   * The whole prompt of an execution. The settlement finds the results in the agent's answer by the section titles that
+   * the delivery template demands, and by "可复用能力" with its tags.
    */
   buildWorkItemPrompt(item: WorkItem, learnings: CapabilityLearning[]): string {
     const { id, type, sourceKey, title, description, executionNumber, sourceBranch, targetBranch, reopenReason } = item;
@@ -80,7 +80,7 @@ export class ExecutionPrompts {
   }
 }
 
-/** Where the log of the item's feedback lies; empty unless that very log was downloaded. @public */
+/** The line of a prompt that names the downloaded log of the item's feedback. Empty without such a log. @public */
 export function feedbackLogBlock({ detail }: WorkItem): string {
   const key = trimmedText(detail.fileKey);
   const path = trimmedText(detail.feedbackLogPath);
@@ -88,7 +88,7 @@ export function feedbackLogBlock({ detail }: WorkItem): string {
   return `反馈日志已缓存到：${path}。请优先读取并分析该日志（如为压缩包请先解压），结合日志定位问题；在最终摘要中说明日志证据。`;
 }
 
-/** What the project's systems said about the item. */
+/** The part of a prompt with what the project's own systems report about the item. */
 export function integrationContextBlock({ detail }: WorkItem): string {
   const found = detail.integrationContext;
   if (!Array.isArray(found) || found.length === 0) return '';

@@ -42,7 +42,7 @@ export function buildProjectExperienceSkill(learnings: CapabilityLearning[]): Pr
   };
 }
 
-/** What a prompt says about the learnings. "" without any. */
+/** The part of a prompt that names the learnings; empty without any. */
 export function learningPromptBlock(
   learnings: CapabilityLearning[],
   snapshots: Pick<SkillSnapshots, 'skillPromptBlock'>,

@@ -5,7 +5,7 @@ import type { EmployeeContexts } from './employee-context.ts';
 
 type Contexts = Pick<EmployeeContexts, 'workItemEmployeeContext'>;
 
-/** What verifies an item after its merge. */
+/** The command, or the job of an MCP server, that verifies an item after its merge. */
 export interface RegressionConfig {
   command: string;
   /** Relative to the project. */
@@ -14,12 +14,12 @@ export interface RegressionConfig {
   mcp?: McpJobBinding;
 }
 
-/** Whether a merged item has to pass a regression. One without a project folder cannot run any. */
+/** Whether a merged item has to pass a regression. Without a project folder there is none to run. */
 export function hasRegression(item: WorkItem, contexts: Contexts): boolean {
   return Boolean(item.workspacePathSnapshot) && regressionConfigFor(item, contexts) !== null;
 }
 
-/** The first that is set: the project's MCP job, the item's own command, the project's command. */
+/** The first of these that is set: the project's MCP job, the item's own command, the project's command. */
 export function regressionConfigFor(item: WorkItem, contexts: Contexts): RegressionConfig | null {
   const { config } = contexts.workItemEmployeeContext(item);
   const projectFolder = config.regressionWorkingDirectory || '.';

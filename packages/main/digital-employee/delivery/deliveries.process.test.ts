@@ -1,14 +1,14 @@
 import { rmSync } from 'node:fs';
 import type { SessionMessage } from '@velmor/shared/agent-server/session';
 import { expect, test, vi } from 'vitest';
+import { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
+import { repositoryWithOrigin } from '../merge-requests/testing/repository-with-origin.ts';
 import { createWorkItemWorktree } from '../project/git-worktrees.ts';
 import { emptyStore } from '../testing/empty-store.ts';
 import { hostedRequests } from '../testing/hosted-requests.ts';
 import { MergeRequestFollowUp } from './merge-request-follow-up.ts';
-import { MergeRequestProviders } from './merge-request-providers.ts';
 import { MergedRegression } from './merged-regression.ts';
 import { Settlement } from './settlement.ts';
-import { repositoryWithOrigin } from './testing/repository-with-origin.ts';
 
 const SESSION = 'ses_1';
 const SUMMARY = '问题：a\n根因：b\n解决方案：c\n验证结果：d\n可复用能力：无';
@@ -22,6 +22,7 @@ async function runningItem() {
   const { id } = store.create(input);
   store.createExecution(id, { targetBranch: 'main' });
   const { path, branch: branchName } = await createWorkItemWorktree(folder, id, 'A');
+  const inWorktree = (...args: string[]) => git('-C', path, ...args);
   const item = () => {
     const found = store.findById(id);
     if (!found) throw new Error('The item is gone');
@@ -49,7 +50,10 @@ async function runningItem() {
     item,
     requests,
     worktree: path,
-    commit: (file: string) => git('-C', path, 'commit', '--quiet', '--allow-empty', '--message', file),
+    /** Restores the worktree, as a continuation of the item does. */
+    restoreWorktree: () => createWorkItemWorktree(folder, id, 'A'),
+    inWorktree,
+    commit: (file: string) => inWorktree('commit', '--quiet', '--allow-empty', '--message', file),
     /** A run that ends with these words. */
     async run(lastWords: string) {
       answer = lastWords;
@@ -62,6 +66,7 @@ async function runningItem() {
       for (const request of await requests.open()) await requests.merge(request);
     },
     followUp: () => followUp.syncMergeRequests(),
+    retry: () => followUp.retryMergeRequest(id),
   };
 }
 
@@ -77,6 +82,35 @@ test('a question about a delivery changes nothing of its record', async () => {
 
   commit('more');
   expect((await run('解决方案：e')).detail.delivery).toMatchObject({ summary: 'e', sections: { solution: 'e' } });
+});
+
+test('a worktree that was deleted before the request was made is no dead end', async () => {
+  const { commit, run, followUp, worktree, restoreWorktree, item, requests } = await runningItem();
+  requests.service.state = 'down';
+  commit('fix');
+  expect((await run(SUMMARY)).status).toBe('MR_PENDING');
+  rmSync(worktree, { recursive: true });
+  await followUp();
+  expect(item()).toMatchObject({ status: 'BLOCKED', error: expect.stringContaining('任务 Worktree 已被删除') });
+
+  requests.service.state = 'normal';
+  await restoreWorktree();
+  expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
+});
+
+test('a branch to which somebody else has pushed goes back to the employee', async () => {
+  const { inWorktree, commit, run, retry, item, requests } = await runningItem();
+  requests.service.state = 'down';
+  commit('fix');
+  const { branchName } = await run(SUMMARY);
+  const theirs = requests.git('commit-tree', 'main^{tree}', '-p', 'main', '-m', 'From somebody else');
+  requests.git('update-ref', `refs/heads/${branchName}`, theirs);
+  requests.service.state = 'normal';
+  await expect(retry()).rejects.toThrow('有其他人的提交，无法推送');
+  expect(item().status).toBe('BLOCKED');
+
+  inWorktree('merge', '--quiet', `origin/${branchName}`);
+  expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
 });
 
 test('a merge is noticed after the worktree was deleted by hand', async () => {

@@ -11,8 +11,8 @@ import type {
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { fieldsOf, isRecord } from '@velmor/shared/is-record';
 import { jsonOf, textsOf } from '../../core/base/json-texts.ts';
+import { pathInside } from '../../core/base/path-inside.ts';
 import { deliveryTemplateFor } from '../project/delivery-templates.ts';
-import { pathInside } from '../project/path-inside.ts';
 
 const PRESENT_FILES = 'velmor-artifacts_present_files';
 

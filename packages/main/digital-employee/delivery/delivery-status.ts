@@ -5,7 +5,7 @@ import type { WorkItemStore } from '../store/work-item-store.ts';
 
 const ACCEPTANCE = { COMPLETED: 'passed', BLOCKED: 'blocked' } as const;
 
-/** Lets the delivery record follow the item. An item without one is left alone. */
+/** Updates the status in the item's delivery record, if it has one. */
 export function markDeliveryStatus(store: WorkItemStore, id: string, status: DeliveryStatus): void {
   const detail = store.findById(id)?.detail;
   if (!detail?.delivery) return;
@@ -19,7 +19,7 @@ export function markDeliveryStatus(store: WorkItemStore, id: string, status: Del
   store.update(id, { detail: { ...detail, delivery } });
 }
 
-/** An item is finished whether or not something can be learned from it. */
+/** Only logs a failure: an item is finished whether or not something can be learned from it. */
 export function captureLearningQuietly(
   learnings: Pick<CapabilityLearnings, 'captureCapabilityLearning'>,
   log: Logger,

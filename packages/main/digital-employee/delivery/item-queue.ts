@@ -8,7 +8,7 @@ export class ItemQueue {
 
   constructor(private readonly limit: number) {}
 
-  /** An item whose task waits or runs gets no second one; its promise is returned again. */
+  /** Returns the promise of the item's earlier task while that one waits or runs. */
   run(id: string, task: () => Promise<void>): Promise<void> {
     const known = this.tasks.get(id);
     if (known !== undefined) return known;

@@ -1,16 +1,15 @@
-import { existsSync } from 'node:fs';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { hasRegression } from '../context/regression-config.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
+import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
+import { type MergeRequestInfo, readRequestState } from '../merge-requests/merge-request-provider.ts';
+import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
 import { currentStateOf, subjectOf, type WorkItemPatch, type WorkItemStore } from '../store/work-item-store.ts';
 import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
 import { ItemQueue } from './item-queue.ts';
-import { mergeRequestFields } from './merge-request-fields.ts';
-import type { MergeRequestInfo } from './merge-request-provider.ts';
-import type { MergeRequestProviders } from './merge-request-providers.ts';
 import type { MergedRegression } from './merged-regression.ts';
 import type { Settlement } from './settlement.ts';
 
@@ -58,7 +57,8 @@ export class MergeRequestFollowUp {
     if (this.needs.inFlight.has(id)) return;
     await this.needs.settlement.settleWorkItem(id, item.rootSessionId ?? 'manual-retry');
     const settled = store.findById(id);
-    if (settled?.status === 'MR_PENDING' && settled.error) throw new Error(settled.error);
+    const isStopped = settled?.status === 'MR_PENDING' || settled?.status === 'BLOCKED';
+    if (isStopped && settled.error) throw new Error(settled.error);
   }
 
   private async createPendingRequest(id: string): Promise<void> {
@@ -75,7 +75,7 @@ export class MergeRequestFollowUp {
     try {
       item = this.underReview(id);
       if (!item) return;
-      const request = await mergeRequests.mergeRequestProviderFor(item).sync(withRepository(item));
+      const request = await readRequestState(mergeRequests.mergeRequestProviderFor(item), item);
       const current = this.underReview(id, item);
       if (request && current) this.follow(current, request);
     } catch (error) {
@@ -135,12 +135,6 @@ export class MergeRequestFollowUp {
     if (item?.status !== 'REVIEW_REQUIRED' || !item.mrUrl) return null;
     return before && before.currentExecutionId !== item.currentExecutionId ? null : item;
   }
-}
-
-/** Somebody may have deleted the worktree, which is not needed any more. The project has the same origin. */
-function withRepository(item: WorkItem): WorkItem {
-  const { worktreePath, workspacePathSnapshot } = item;
-  return worktreePath && !existsSync(worktreePath) ? { ...item, worktreePath: workspacePathSnapshot } : item;
 }
 
 /** Open requests are read every few seconds, and a write of an item is large. */

@@ -26,7 +26,7 @@ export class MergedRegression {
 
   /**
    * Never throws. Only one regression of an item runs at a time; a second request is dropped.
-   * @param sessionId Names who acted in the item's history.
+   * @param sessionId The actor in the item's history.
    */
   async runMergedRegression(id: string, sessionId: string): Promise<void> {
     if (this.inFlight.has(id)) return;
@@ -131,7 +131,7 @@ export class MergedRegression {
     if (regression === 'passed') captureLearningQuietly(this.needs.learnings, this.needs.log, id);
   }
 
-  /** The item after a wait; undefined when this regression no longer concerns it. */
+  /** The item, read again after a wait; undefined when this regression no longer concerns it. */
   private current(before: WorkItem): WorkItem | undefined {
     const item = this.store().findById(before.id);
     const isSame = item?.status === 'VERIFYING' && item.currentExecutionId === before.currentExecutionId;

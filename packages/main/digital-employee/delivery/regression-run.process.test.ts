@@ -4,8 +4,8 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { expect, test } from 'vitest';
 import { testFolder } from '../../core/testing/test-folder.ts';
+import { repositoryWithOrigin } from '../merge-requests/testing/repository-with-origin.ts';
 import { resolveRegressionDirectory, runLocalRegression, runRegressionCommand } from './regression-run.ts';
-import { repositoryWithOrigin } from './testing/repository-with-origin.ts';
 
 test('a regression runs on the target branch as it is hosted, and leaves nothing behind', async () => {
   const { folder, git, commit } = repositoryWithOrigin('gitlab.test');

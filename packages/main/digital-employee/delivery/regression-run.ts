@@ -2,10 +2,11 @@ import { existsSync, mkdirSync, realpathSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { RegressionResult } from '@velmor/shared/digital-employee/delivery';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { pathInside } from '../../core/base/path-inside.ts';
+import { killTree } from '../../tools/connectors/child-program.ts';
 import { sha256 } from '../../tools/hub/digest.ts';
 import type { RegressionConfig } from '../context/regression-config.ts';
-import { killTree, startCommand } from '../project/child-program.ts';
-import { pathInside } from '../project/path-inside.ts';
+import { startCommand } from '../project/project-command.ts';
 import { runGit } from '../project/run-git.ts';
 
 const TIME_LIMIT_MS = 600_000;

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import type { SessionMessage } from '@velmor/shared/agent-server/session';
 import type { DeliveryArtifact, DeliveryStatus } from '@velmor/shared/digital-employee/delivery';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
@@ -8,16 +9,21 @@ import type { EmployeeContexts } from '../context/employee-context.ts';
 import { executionDirectory } from '../context/execution-directory.ts';
 import { hasRegression } from '../context/regression-config.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
+import { describeMergeRequest } from '../merge-requests/merge-request-description.ts';
+import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
+import {
+  type MergeRequestInfo,
+  type MergeRequestProvider,
+  UndeliverableError,
+} from '../merge-requests/merge-request-provider.ts';
+import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
 import { classifyDelivery } from '../project/delivery-templates.ts';
 import { canonicalPath, isCommitOnHead, readWorktreeStatus } from '../project/git-worktrees.ts';
 import { runGit } from '../project/run-git.ts';
+import { StoreClosed } from '../store/store-access.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
 import { buildDeliveryRecord, collectDeliveryArtifacts } from './delivery-record.ts';
 import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
-import { describeMergeRequest } from './merge-request-description.ts';
-import { mergeRequestFields } from './merge-request-fields.ts';
-import type { MergeRequestInfo, MergeRequestProvider } from './merge-request-provider.ts';
-import type { MergeRequestProviders } from './merge-request-providers.ts';
 import type { MergedRegression } from './merged-regression.ts';
 import { type ParsedSummary, parseSummary, storedSummary, summaryDetail, summaryTextOf } from './summary-sections.ts';
 
@@ -65,7 +71,9 @@ export class Settlement {
       if (!item || !isSettling(item)) return;
       await this.settle(item, sessionId).catch((error) => this.recordFailure(item, sessionId, error));
     } catch (error) {
-      if (!(error instanceof SettlementStopped)) log.warn(`[DigitalEmployee] settlement failed item=${id}`, error);
+      // After a quit, the next start settles the item.
+      if (error instanceof SettlementStopped || error instanceof StoreClosed) return;
+      log.warn(`[DigitalEmployee] settlement failed item=${id}`, error);
     } finally {
       inFlight.delete(id);
     }
@@ -99,14 +107,17 @@ export class Settlement {
   }
 
   private async settleWorktree(item: WorkItem, worktreePath: string, outcome: Outcome): Promise<void> {
+    if (!existsSync(worktreePath)) {
+      throw new UndeliverableError(`任务 Worktree 已被删除：${worktreePath}。请继续执行，任务会在原分支上恢复`);
+    }
     const { branch, commit, topLevel, ...found } = await readWorktreeStatus(worktreePath);
     // Once a commit was accepted, files that a push hook or a later prompt leaves behind do not hold it back.
     const clean = found.clean || item.status === 'MR_PENDING';
     if (canonicalPath(topLevel) !== canonicalPath(worktreePath)) {
-      throw new Error(`Worktree 路径不匹配: expected=${worktreePath}, actual=${topLevel}`);
+      throw new UndeliverableError(`Worktree 路径不匹配: expected=${worktreePath}, actual=${topLevel}`);
     }
     if (branch !== item.branchName) {
-      throw new Error(`提交分支不匹配: expected=${item.branchName}, actual=${branch}`);
+      throw new UndeliverableError(`提交分支不匹配: expected=${item.branchName}, actual=${branch}`);
     }
     if (!commit) throw new Error('任务 Worktree 没有有效提交');
 
@@ -116,10 +127,11 @@ export class Settlement {
     if (delivery.kind === 'BLOCKED') {
       this.current(item);
       this.storeRecord(item.id, 'BLOCKED', outcome);
-      throw new Error(delivery.message);
+      throw new UndeliverableError(delivery.message);
     }
-    if (delivery.kind === 'REPORT') this.completeReport(item, outcome);
-    else await this.deliverCommit(item, worktreePath, commit, outcome);
+    if (delivery.kind === 'CODE') await this.deliverCommit(item, worktreePath, commit, outcome);
+    else if (item.status === 'SETTLING') this.completeReport(item, outcome);
+    else throw new UndeliverableError(`任务分支 ${branch} 已不包含待交付的提交`);
   }
 
   private completeReport(item: WorkItem, outcome: Outcome, mode: { executionMode?: 'workspace' } = {}): void {
@@ -273,7 +285,7 @@ export class Settlement {
     const item = this.current(before);
     const store = this.store();
     const message = messageOf(error);
-    const isPending = item.status === 'MR_PENDING';
+    const isPending = item.status === 'MR_PENDING' && !(error instanceof UndeliverableError);
     const eventType = isPending ? 'merge_request.retry_failed' : 'work_item.settlement_failed';
     store.transaction(() => {
       store.update(item.id, { error: message });

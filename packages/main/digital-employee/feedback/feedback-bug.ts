@@ -2,7 +2,7 @@ import type { WorkItemInput } from '@velmor/shared/digital-employee/work-item';
 import type { FeedbackItem } from './feedback-page.ts';
 
 const MAX_TITLE_CHARACTERS = 80;
-/** What the product reports by itself. */
+/** Reports that the product sends by itself. They need no work. */
 const NOISE = ['启动上报', '测试日志上报（不需处理）'];
 
 export function isFeedbackNoise({ content }: FeedbackItem): boolean {

@@ -2,16 +2,16 @@ import { readFile, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { firstText, jsonOf } from '../../core/base/json-texts.ts';
+import { pathInside } from '../../core/base/path-inside.ts';
 import { replaceFile } from '../../core/storage/atomic-write.ts';
 import { sha256 } from '../../tools/hub/digest.ts';
-import { pathInside } from '../project/path-inside.ts';
 
 const RECORD = 'cache.json';
 
 /** A downloaded log. */
 export interface FeedbackLogCacheEntry {
   fileKey: string;
-  /** Where it came from. The same key of another source is another log. */
+  /** The address of the log. The same key at another address is another log. */
   sourceUrl: string;
   filePath: string;
   downloadedAt: string;

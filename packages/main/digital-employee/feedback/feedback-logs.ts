@@ -24,7 +24,7 @@ interface Needs {
 }
 
 export interface FetchedFeedbackLog {
-  /** With the log in its detail. */
+  /** The item, with the path of the log in its detail. */
   item: WorkItem;
   entry: FeedbackLogCacheEntry;
   /** No download was needed. */
@@ -102,7 +102,7 @@ function feedbackLogDownloadUrl(fileKey: string, env: NodeJS.ProcessEnv = proces
 }
 
 function sourceOf(item: WorkItem, fileKey: string, root: string): LogSource {
-  // The integration as it was when the run began. Items without a run have none.
+  // The integration that the run has stored. Items without a run have none.
   const binding = item.detail.employeeContext?.config?.integrations?.feedback;
   if (!binding?.logTool) return { sourceKey: feedbackLogDownloadUrl(fileKey), root };
   const sourceKey = `mcp:${sha256(JSON.stringify(binding))}:${fileKey}`;
@@ -114,7 +114,7 @@ async function fetchIntoCache(
   fileKey: string,
   { sourceKey, root, binding }: LogSource,
 ): Promise<FeedbackLogCacheEntry> {
-  // A download that ended since the first look.
+  // Another download may have ended since the first look.
   const cached = await readFeedbackLogCache(fileKey, root, sourceKey);
   if (cached) return cached;
   const url = binding ? await addressFromTool(item, fileKey, binding) : sourceKey;

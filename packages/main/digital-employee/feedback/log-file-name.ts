@@ -27,7 +27,7 @@ function sanitizeLogFileName(name: string): string {
     .trim();
   // Windows drops dots and blanks at the end. ".." ends as nothing too.
   const kept = shortened(safe).replace(/[. ]+$/, '') || DEFAULT_NAME;
-  // That name belongs to the record of the cache.
+  // The cache keeps its own record under that name.
   return kept.toLowerCase() === 'cache.json' ? `log-${kept}` : kept;
 }
 

@@ -62,7 +62,7 @@ export class CapabilityLearnings {
     return store.findById(item.id) ?? item;
   }
 
-  /** Those that the item's next prompt carries, best first. */
+  /** The learnings for the item's next prompt, best first. */
   applicableLearnings(item: WorkItem, limit?: number): CapabilityLearning[] {
     const memory = this.employeeMemory(item);
     if (!memory.enabled) return [];
@@ -78,7 +78,7 @@ export class CapabilityLearnings {
     return learningPromptBlock(learnings, this.needs.snapshots);
   }
 
-  /** Remembers in the item what its last prompt carried. */
+  /** Stores in the item which learnings its last prompt carried. */
   recordLearningReferences(workItemId: string, learnings: CapabilityLearning[]): void {
     const store = this.needs.getWorkItemStore();
     const item = store.findById(workItemId);
@@ -88,7 +88,7 @@ export class CapabilityLearnings {
     store.update(workItemId, { detail: { ...item.detail, memoryReferences, experienceSkill } });
   }
 
-  /** Never fails: the prompt is on its way already. */
+  /** Never throws, because the prompt has already been sent. */
   countLearningUse(learnings: CapabilityLearning[]): void {
     try {
       this.needs.getWorkItemStore().learnings.markCapabilityLearningsUsed(learnings.map(({ id }) => id));

@@ -5,7 +5,7 @@ import { artifactFolder, artifactPatternRegex } from './artifact-pattern.ts';
 import { resolveInsideWorkspace } from './delivery-schemes.ts';
 
 const MAX_LEVELS = 20;
-/** File times come from a clock that some systems move only every 10 ms. */
+/** Some systems update the clock of file times only every 10 ms. */
 const FILE_CLOCK_LAG_MS = 20;
 
 /** Where the artifacts of a scheme appear. */
@@ -31,7 +31,7 @@ export async function findLatestArtifact(root: string, patterns: string[], since
   return latest?.path ?? null;
 }
 
-/** Does not look into what matches, nor into hidden folders. */
+/** Skips hidden folders and the content of matching folders. */
 async function* matchingPaths(root: string, patterns: string[]): AsyncGenerator<string> {
   const expressions = patterns.map(artifactPatternRegex);
   const known = new Set(patterns.map((pattern) => artifactBaseDirectory(root, pattern)));

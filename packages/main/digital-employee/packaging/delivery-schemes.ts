@@ -4,9 +4,9 @@ import type { DeliveryScheme } from '@velmor/shared/digital-employee/packaging';
 import { isRecord } from '@velmor/shared/is-record';
 import { messageOf } from '../../core/base/error-message.ts';
 import { textsOf, trimmedText } from '../../core/base/json-texts.ts';
+import { pathInside } from '../../core/base/path-inside.ts';
 import { replaceFile } from '../../core/storage/atomic-write.ts';
 import { isMissing } from '../../core/storage/json-document.ts';
-import { pathInside } from '../project/path-inside.ts';
 import { validateMcpJobBinding } from '../project/project-config.ts';
 import { literalPrefix } from './artifact-pattern.ts';
 
@@ -17,7 +17,7 @@ interface DeliveryConfig {
   schemes: DeliveryScheme[];
 }
 
-/** The schemes of a workspace; null when it has no file. Throws when the file is not as it must be. */
+/** The schemes of a workspace; null when it has no file. Throws when the file is invalid. */
 export function readDeliveryConfig(root: string): DeliveryScheme[] | null {
   let text: string;
   try {
@@ -29,7 +29,7 @@ export function readDeliveryConfig(root: string): DeliveryScheme[] | null {
   return checkSchemes(root, schemesIn(text));
 }
 
-/** Gives the schemes as they were saved. */
+/** Returns the schemes as they were saved. */
 export function saveDeliverySchemes(root: string, schemes: unknown[]): DeliveryScheme[] {
   const config: DeliveryConfig = { schemes: checkSchemes(root, schemes) };
   const path = join(root, DELIVERY_FILE);

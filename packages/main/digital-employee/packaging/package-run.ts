@@ -7,8 +7,8 @@ import type { McpJobBinding } from '@velmor/shared/digital-employee/project-conf
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { PageAddressing } from '../../core/channel/page-addressing.ts';
-import { startCommand } from '../project/child-program.ts';
 import { runMcpJob } from '../project/mcp-job.ts';
+import { startCommand } from '../project/project-command.ts';
 import { findLatestArtifact, schemeOutputDirectory } from './artifact-search.ts';
 import { readDeliveryConfig, requireDeliveryScheme, resolveInsideWorkspace } from './delivery-schemes.ts';
 import { linesOf, withLogLines } from './package-log.ts';

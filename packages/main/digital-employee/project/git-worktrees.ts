@@ -3,7 +3,7 @@ import { appendFileSync, existsSync, mkdirSync, readdirSync, realpathSync, rmSyn
 import { basename, dirname, join, resolve } from 'node:path';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { readIfPresent } from '../../agent-config/files/config-file.ts';
-import { pathInside } from './path-inside.ts';
+import { pathInside } from '../../core/base/path-inside.ts';
 import { runGit, withoutLineBreak } from './run-git.ts';
 
 const MAX_SLUG_LENGTH = 64;

@@ -17,13 +17,14 @@ const CLOSE_LIMIT_MS = 2000;
 
 interface ExchangeOptions {
   cwd: string | undefined;
-  /** For each of the steps. */
+  /** The limit of each step: connecting, finding the tool, calling it. */
   timeoutMs: number;
   readOnly: boolean;
 }
 
 /**
- * Null when the tool was to be read-only and does not say that it is.
+ * Connects to the server and calls one tool. Null when a read-only tool is required and this one does not declare
+ * itself so.
  * @param connection With the values of its environment references.
  */
 export async function requestTool(
@@ -35,7 +36,7 @@ export async function requestTool(
   const transport = transportOf(connection, cwd);
   const client = new Client(CLIENT);
   const limit = { timeout: timeoutMs };
-  // The library's own limit covers the wait for an answer, not that for a message to be taken.
+  // The library's own limit starts only once the server has accepted the message.
   const limited = <Result>(step: Promise<Result>) => untilAborted(step, AbortSignal.timeout(timeoutMs));
   try {
     await limited(client.connect(transport, limit));
@@ -43,7 +44,7 @@ export async function requestTool(
     const call = { method: 'tools/call', params: { name, arguments: parameters } };
     return await limited(client.request(call, CallToolResultSchema, limit));
   } finally {
-    // The outcome stands, whether or not the connection closes cleanly.
+    // The result counts, even if the connection does not close cleanly.
     await endSession(transport).catch(() => {});
     await transport.close().catch(() => {});
   }
@@ -65,7 +66,7 @@ async function endSession(transport: Transport): Promise<void> {
   await untilAborted(transport.terminateSession(), AbortSignal.timeout(CLOSE_LIMIT_MS));
 }
 
-/** Read without the library's schema, which refuses a whole server for one odd tool. */
+/** Reads the list without the library's schema, which would refuse all tools because of one invalid entry. */
 async function isReadOnly(client: Client, name: string, limit: RequestOptions): Promise<boolean> {
   let cursor: string | undefined;
   for (let page = 0; page < MAX_PAGES; page += 1) {

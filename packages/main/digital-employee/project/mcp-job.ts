@@ -19,9 +19,9 @@ const TIMED_OUT = 'MCP 作业等待超时，保留作业标识以便恢复';
 
 export interface McpJobOptions {
   cwd?: string;
-  /** By which the server recognises a job that it has started already. */
+  /** The key by which the server recognises a job that it has already started. */
   idempotencyKey: string;
-  /** The id of a job that was started earlier: it is asked about, not started again. */
+  /** The id of a job that was started earlier. It is only followed, not started again. */
   resumeId?: string;
   arguments: Record<string, unknown>;
   timeoutMs?: number;

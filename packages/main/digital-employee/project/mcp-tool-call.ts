@@ -13,15 +13,15 @@ export interface McpTool {
 export interface McpToolCallOptions {
   /** The working folder of a local server. */
   cwd?: string | null;
-  /** For connecting, for finding the tool and for the call, each. */
+  /** The limit of each step: connecting, finding the tool, calling it. */
   timeoutMs?: number;
   /** Refuses a tool that does not declare itself read-only. */
   readOnly?: boolean;
 }
 
 /**
- * Calls one tool of a project's MCP server over a connection of its own. Failures are in the user's words and hold
- * nothing that the server said, which may repeat a credential.
+ * Calls one tool of a project's MCP server over a connection of its own. Errors have a message for the user, and repeat
+ * nothing that the server said, because that may contain a credential.
  */
 export async function callMcpTool(
   { connection, tool }: McpTool,
@@ -31,7 +31,7 @@ export async function callMcpTool(
   const expanded = withVariables(connection);
   let result: CallToolResult | null;
   try {
-    // On first use, because it brings the MCP library.
+    // Loaded on first use, because it brings the MCP library.
     const { requestTool } = await import('./mcp-exchange.ts');
     result = await requestTool(expanded, tool, parameters, { cwd: cwd ?? undefined, timeoutMs, readOnly });
   } catch {

@@ -36,7 +36,7 @@ export function isDigitalEmployeeEnabled(projectPath?: string): boolean {
   return readProjectEmployeeConfig(projectPath).config.enabled;
 }
 
-/** Never fails: what the file has wrong becomes a warning, and the default takes its place. */
+/** Never throws: each invalid setting adds a warning and is replaced by its default. */
 export function readProjectEmployeeConfig(projectPath = process.cwd()): ProjectConfigReading {
   const configPath = join(resolve(projectPath), '.velmor', 'digital-employee.json');
   const defaults: ProjectEmployeeConfig = {
@@ -105,7 +105,7 @@ function configOf(stored: Record<string, unknown>, warnings: string[]): ProjectE
   };
 }
 
-/** Throws at the first fault, in the user's words. Each entry comes back with a connection of its own. */
+/** Throws at the first invalid entry, with a message for the user. Each returned entry has its own connection. */
 export function validateIntegrations(value: unknown): ProjectIntegrations | undefined {
   if (value === undefined) return undefined;
   const { connection, feedback, mergeRequest, regression, context, ...unknown } = objectOf(value, 'integrations');
@@ -197,7 +197,7 @@ function remoteAddress(value: unknown): string {
   return url.href;
 }
 
-/** Credentials never stand in the file, which is committed with the project. */
+/** The file is committed with the project, so it may only refer to credentials. */
 function environmentRefs(value: unknown): McpEnvironmentRefs {
   const entries = Object.entries(objectOf(value, 'MCP 环境引用'));
   if (entries.length > MAX_ENVIRONMENT_REFS) throw new Error('MCP 环境引用过多');

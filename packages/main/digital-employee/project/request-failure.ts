@@ -1,6 +1,6 @@
 /**
- * Why a `fetch` failed, for the user. The error's own words are left out, because some quote a header or an address
- * with its token.
+ * Explains to the user why a `fetch` failed. The error's own message is left out, because it may quote a header or an
+ * address with its token.
  */
 export function requestFailure(error: unknown, service: string, limitMs: number): string {
   const { name, cause } = error instanceof Error ? error : new Error();

@@ -1,5 +1,6 @@
-import { killTree, startProgram } from './child-program.ts';
+import { killTree, startProgram } from '../../tools/connectors/child-program.ts';
 import { hideCredentials } from './hide-credentials.ts';
+import { withToolFolders } from './program-environment.ts';
 
 interface ProgramOptions {
   cwd?: string;
@@ -25,7 +26,7 @@ const KEPT_COMPLAINT_CHARACTERS = 8000;
 export function runProgram(program: string, args: string[], options: ProgramOptions = {}): Promise<string> {
   const { cwd, env, input = '', timeoutMs = DEFAULT_TIMEOUT_MS, maxOutputBytes = DEFAULT_OUTPUT_BYTES } = options;
   return new Promise((resolve, reject) => {
-    const child = startProgram(program, args, { cwd, env: { ...process.env, ...env } });
+    const child = startProgram(program, args, { cwd, env: withToolFolders({ ...process.env, ...env }) });
     const name = `${program} ${args.find((each) => /^[a-z]/.test(each)) ?? ''}`.trimEnd();
     const output: Record<'stdout' | 'stderr', Buffer[]> = { stdout: [], stderr: [] };
     let size = 0;

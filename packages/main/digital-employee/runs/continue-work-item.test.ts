@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import type { WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
 import { expect, test, vi } from 'vitest';
 import { testFolder } from '../../core/testing/test-folder.ts';
-import type { MergeRequestInfo } from '../delivery/merge-request-provider.ts';
+import type { MergeRequestInfo } from '../merge-requests/merge-request-provider.ts';
 import { itemWithSession, SESSION } from '../testing/item-with-session.ts';
 import { WorkItemContinuation } from './continue-work-item.ts';
 import { RunPreparation } from './run-preparation.ts';

@@ -2,9 +2,10 @@ import { existsSync } from 'node:fs';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { hasRegression } from '../context/regression-config.ts';
-import { mergeRequestFields } from '../delivery/merge-request-fields.ts';
-import type { MergeRequestProviders } from '../delivery/merge-request-providers.ts';
 import type { MergedRegression } from '../delivery/merged-regression.ts';
+import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
+import { readRequestState } from '../merge-requests/merge-request-provider.ts';
+import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
 import { expectedWorktreeBinding, isGitRepositoryRoot, readWorktreeStatus } from '../project/git-worktrees.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 import { isSamePath, type RunPreparation, requireDirectory } from './run-preparation.ts';
@@ -27,7 +28,7 @@ interface RestartedRegression {
   session: { id: string; directory: string | null };
 }
 
-/** Goes on with a blocked item where it stopped. */
+/** Continues a blocked item where it stopped. */
 export class WorkItemContinuation {
   constructor(private readonly needs: Needs) {}
 
@@ -51,17 +52,20 @@ export class WorkItemContinuation {
     }
   }
 
-  /** Null when the item has no request that has ended. */
+  /**
+   * Runs the regression again when the item's merge request was merged. Null when the request is still open or there is
+   * none.
+   */
   private async retryRegression(blocked: WorkItem): Promise<RestartedRegression | null> {
     const { contexts, mergeRequests, regression, preparation } = this.needs;
     if (!blocked.mrUrl) return null;
-    const request = await mergeRequests.mergeRequestProviderFor(blocked).sync(blocked);
+    const request = await readRequestState(mergeRequests.mergeRequestProviderFor(blocked), blocked);
     if (request?.status !== 'merged' && request?.status !== 'closed') return null;
 
     const isDelivered = await this.isDelivered(blocked);
     const store = this.needs.getWorkItemStore();
     preparation.requireUnchanged(blocked);
-    // Stored before any refusal: the state is what lets the user reopen the item.
+    // Store the state before refusing: it is what lets the user reopen the item.
     const item = store.update(blocked.id, mergeRequestFields(request));
     if (request.status === 'closed') throw new Error('MR 已关闭，请重新开启任务');
     const { id, rootSessionId, worktreePath, detail } = item;
@@ -79,7 +83,7 @@ export class WorkItemContinuation {
     return { item: preparation.existing(id), session: { id: rootSessionId, directory: worktreePath } };
   }
 
-  /** False when a later run was cut off and has left work that is in no request. */
+  /** False when a later run was interrupted and left work that is in no merge request. */
   private async isDelivered({ id, worktreePath, latestCommitSha }: WorkItem): Promise<boolean> {
     const lastChange = this.needs.getWorkItemStore().findLastEvent(id, 'status.changed');
     if (lastChange?.payload.regression === 'failed' || !worktreePath || !existsSync(worktreePath)) return true;
@@ -100,7 +104,7 @@ export class WorkItemContinuation {
     const agent = await preparation.prepareAgent(id);
     const session =
       (await preparation.findSession(item, directory)) ?? (await preparation.createSession(item, directory, agent));
-    // A follow-up in the session may have been quicker.
+    // A follow-up prompt in the session may have restarted the item meanwhile.
     preparation.requireUnchanged(blocked);
     preparation.beginRun(id, session.id, { sessionId: session.id, resumed: true });
     await preparation.sendExecutionPrompt({ id, session, directory, agent }, 'resume', CONTINUATION);

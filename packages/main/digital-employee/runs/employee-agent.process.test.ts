@@ -7,7 +7,7 @@ import { until } from '@velmor/shared/testing/until';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { testFolder } from '../../core/testing/test-folder.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
-import { taskGround } from '../testing/task-ground.ts';
+import { employeeEnvironment } from '../testing/employee-environment.ts';
 import { startTestEngine } from '../testing/test-engine.ts';
 import { EmployeeAgents, writeEmployeeAgentProfile } from './employee-agent.ts';
 
@@ -129,8 +129,8 @@ test('at work, an agent reads its skills without a question and cannot change th
   git('init', '--quiet', '-b', 'main');
   git('-c', 'user.name=Test', '-c', 'user.email=test@example.com', 'commit', '--quiet', '--allow-empty', '-m', 'Begin');
   git('add', 'file');
-  const { model, workspaceId, ground } = await taskGround(project);
-  const { ask, stop } = startTestEngine(ground);
+  const { model, workspaceId, engineOptions } = await employeeEnvironment(project);
+  const { ask, stop } = startTestEngine(engineOptions);
   onTestFinished(stop);
 
   let filePath = '';

@@ -28,11 +28,11 @@ interface Needs {
   snapshotRoot: string;
 }
 
-/** Gets the agent ready that runs an item's session. */
+/** Prepares the agent that runs an item's session. */
 export class EmployeeAgents {
   constructor(private readonly needs: Needs) {}
 
-  /** Gives the agent's id and the rules for the item's session. A session that is there gets them at once. */
+  /** Returns the agent's id and the rules for the item's session. An existing session gets the rules at once. */
   async prepareEmployeeAgent(item: WorkItem): Promise<{ id: string; permission: PermissionRule[] }> {
     const { getWorkItemStore, contexts, sessions, configDir, snapshotRoot } = this.needs;
     const folder = executionDirectory(item);
@@ -53,7 +53,7 @@ export class EmployeeAgents {
   }
 }
 
-/** Puts an employee's agent into the global configuration, which is left alone when it holds that very entry. */
+/** Writes an employee's agent into the global configuration, unless the same entry is already there. */
 export function writeEmployeeAgentProfile({ id: employeeId, name, description }: EmployeeRecord, configDir: string) {
   const id = employeeAgentId(employeeId);
   const profile = {
@@ -83,12 +83,15 @@ export function writeEmployeeAgentProfile({ id: employeeId, name, description }:
   return { id, profile, file };
 }
 
-/** Empty for a folder without one. @public */
+/** Empty for a folder without a configuration. @public */
 export function readWorkspaceAgentConfig(folder: string): AgentConfigFile {
   return readEditableConfig(join(folder, AGENT_FOLDER, CONFIG_NAME)) ?? {};
 }
 
-/** The agent would prefer a project's own file of this name to the global entry. Only one that we wrote is deleted. */
+/**
+ * Deletes the agent file that an earlier version wrote into the project, which would override the global entry. A file
+ * that the user wrote is refused.
+ */
 async function removeOldAgentFile(folder: string, agentId: string): Promise<void> {
   const agents = join(folder, AGENT_FOLDER, 'agents');
   const file = join(agents, `${agentId}.md`);

@@ -1,7 +1,7 @@
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { executionDirectory } from '../context/execution-directory.ts';
-import type { MergeRequestProviders } from '../delivery/merge-request-providers.ts';
+import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
 import { callMcpTool } from '../project/mcp-tool-call.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 
@@ -17,7 +17,7 @@ interface Needs {
 export class IntegrationContext {
   constructor(private readonly needs: Needs) {}
 
-  /** Gives the item with what was read. */
+  /** Returns the item with what was read in its detail. */
   async readIntegrationContext(item: WorkItem): Promise<WorkItem> {
     const { getWorkItemStore, contexts, mergeRequests } = this.needs;
     const entries = contexts.workItemEmployeeContext(item).config.integrations?.context ?? [];

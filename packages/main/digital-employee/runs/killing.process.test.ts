@@ -11,23 +11,24 @@ import { expect, onTestFinished, test } from 'vitest';
 import type { Reply } from '../../../../platform/agent-server/testing/scripted-provider.ts';
 import type { ModelCall } from '../../../../platform/agent-server/testing/scripted-requests.ts';
 import { testFolder } from '../../core/testing/test-folder.ts';
-import { repositoryWithOrigin } from '../delivery/testing/repository-with-origin.ts';
+import { repositoryWithOrigin } from '../merge-requests/testing/repository-with-origin.ts';
 import { EmployeeDatabase } from '../store/connection.ts';
+import { employeeEnvironment } from '../testing/employee-environment.ts';
 import type { Command } from '../testing/engine-program.ts';
-import { type HostingMood, hostedRequests } from '../testing/hosted-requests.ts';
-import { taskGround } from '../testing/task-ground.ts';
-import type { EngineGround } from '../testing/test-engine.ts';
+import { type HostingState, hostedRequests } from '../testing/hosted-requests.ts';
+import type { EngineOptions } from '../testing/test-engine.ts';
 
-/** VELMOR_SEEDS="7 8 9" VELMOR_KILLS=25 tries others, and longer. */
+/** Set VELMOR_SEEDS="7 8 9" and VELMOR_KILLS=25 to run other seeds for longer. */
 const SEEDS = (process.env.VELMOR_SEEDS ?? '1 2').split(' ').map(Number);
 const KILLS = Number(process.env.VELMOR_KILLS ?? 10);
 const EVENTS_PER_KILL = 40;
 const STEPS_PER_KILL = 15;
 const ITEMS = 6;
-const LAST_ROUNDS = 60;
+/** Each round takes a second. A busy machine needs many. */
+const LAST_ROUNDS = 200;
 const FATES = ['sent', 'sent', 'failed', 'lost'] as const;
-/** Every other number means that it works well. */
-const MOODS: HostingMood[] = ['down', 'deaf'];
+/** The service gets one of these by a random index. For any other index it works normally. */
+const FAILING_STATES: HostingState[] = ['down', 'unanswered'];
 const SUMMARY = '问题：a\n根因：b\n解决方案：c\n验证结果：d\n可复用能力：无';
 
 /** Items that an idle event moved on although the run before it had not completed. */
@@ -56,7 +57,7 @@ test.each(SEEDS)(
     const chance = (percent: number) => random(100) < percent;
     const repository = repositoryWithOrigin('gitlab.test');
     const requests = await hostedRequests(repository.bare);
-    const { model, server, workspaceId, ground, database: file } = await taskGround(repository.folder);
+    const { model, server, workspaceId, engineOptions, database: file } = await employeeEnvironment(repository.folder);
     const verdict = join(testFolder(), 'verdict');
     writeFileSync(verdict, 'ok');
 
@@ -73,7 +74,7 @@ test.each(SEEDS)(
 
     const program = await bundledProgram();
     const environment = { ...process.env, ...requests.env };
-    let host = await startHost(program, ground, environment);
+    let host = await startHost(program, engineOptions, environment);
     const send = (command: Omit<Command, 'workspaceId'>) =>
       host.child.stdin?.write(`${JSON.stringify({ ...command, workspaceId })}\n`);
     const database = new EmployeeDatabase(file);
@@ -109,13 +110,13 @@ test.each(SEEDS)(
     }
 
     for (let kills = 0; kills < KILLS; kills++) {
-      // By what has happened, not by the clock: a slow machine must not only ever be killed while it starts.
+      // Counts events, not time: on a slow machine every kill would otherwise hit the start.
       const wanted = eventCount() + random(EVENTS_PER_KILL);
       for (let step = 0; step < STEPS_PER_KILL && eventCount() < wanted; step++) {
         for (const item of items()) if (chance(50)) await disturb(item);
         const [request] = await requests.open();
         if (request && chance(50)) await (chance(85) ? requests.merge(request) : requests.close(request));
-        requests.service.mood = MOODS[random(20)] ?? 'well';
+        requests.service.state = FAILING_STATES[random(20)] ?? 'normal';
         if (chance(3)) {
           await server.stop('SIGKILL');
           await server.start();
@@ -123,19 +124,19 @@ test.each(SEEDS)(
         await pause(random(500));
       }
       await host.kill();
-      host = await startHost(program, ground, environment);
+      host = await startHost(program, engineOptions, environment);
     }
 
-    // From here on everything works, and a user presses what is offered.
+    // From here on everything works, and a user presses the buttons that are shown.
     isHealthy = true;
-    requests.service.mood = 'well';
+    requests.service.state = 'normal';
     writeFileSync(verdict, 'ok');
     const isEnded = ({ status }: Row) => ['COMPLETED', 'MERGED', 'CLOSED', 'CANCELLED'].includes(status);
     for (let round = 0; round < LAST_ROUNDS && !items().every(isEnded); round++) {
       for (const request of await requests.open()) await requests.merge(request);
       for (const item of items()) {
         const offered = buttonsOf(item);
-        // The last one leads on when the first refuses.
+        // When the first button is refused, the last one continues the item.
         const button = round % 2 ? offered.at(-1) : offered[0];
         if (button && !isEnded(item)) send({ do: button, id: item.id });
       }
@@ -150,7 +151,7 @@ test.each(SEEDS)(
       const head = repository.git('-C', worktree, 'rev-parse', 'HEAD');
       const history = historyOf(database, id);
       expect([status, requests.isMerged(head), Boolean(url) || head === base], history).toEqual([status, true, true]);
-      // A follow-up that was cut off before it changed anything does not hold back what was merged.
+      // A follow-up that was interrupted before it changed anything does not count against the merged work.
       if (url) continue;
       const answer = await server.call('GET', `/workspace/${workspaceId}/sessions/${session}`);
       if (answer.status === 200) expect(answer.body.item.outcome, history).toBe('completed');
@@ -172,7 +173,7 @@ function buttonsOf({ status, root_session_id: session, mr_status: request }: Row
   return ['COMPLETED', 'MERGED', 'CLOSED', 'CANCELLED'].includes(status) ? ['reopen'] : [];
 }
 
-/** What led to a fault, for whoever reads the failed test. */
+/** The history of an item, for the message of a failed test. */
 function historyOf(database: EmployeeDatabase, id: string): string {
   const events = database
     .prepare(`SELECT created_at || ' ' || event_type || ' ' || coalesce(from_status, '') || ' > ' ||
@@ -192,11 +193,11 @@ async function bundledProgram(): Promise<string> {
   return file;
 }
 
-async function startHost(program: string, ground: EngineGround, env: NodeJS.ProcessEnv) {
-  const child: ChildProcess = spawn(process.execPath, [program, JSON.stringify(ground)], { env });
+async function startHost(program: string, engineOptions: EngineOptions, env: NodeJS.ProcessEnv) {
+  const child: ChildProcess = spawn(process.execPath, [program, JSON.stringify(engineOptions)], { env });
   onTestFinished(() => void child.kill('SIGKILL'));
   if (!child.stdout || !child.stderr) throw new Error('The host has no pipes');
-  // A command may be on its way when the host is killed.
+  // A command may be in the pipe when the host is killed.
   child.stdin?.on('error', () => {});
   const faults = text(child.stderr);
   await Promise.race([once(child.stdout, 'data'), faults.then((fault) => Promise.reject(new Error(fault)))]);

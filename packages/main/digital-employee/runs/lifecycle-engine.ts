@@ -16,7 +16,7 @@ interface Needs {
   log: Logger;
 }
 
-/** Moves work items on without the user: by the events of their sessions, at the start, and every 15 seconds. */
+/** Moves work items on without the user: at the events of their sessions, at the start, and every 15 seconds. */
 export class LifecycleEngine {
   private timer: NodeJS.Timeout | undefined;
 
@@ -32,7 +32,7 @@ export class LifecycleEngine {
     this.timer.unref();
   }
 
-  /** Runs that are under way go on. What they change then is found by the next start. */
+  /** Runs in progress continue. The next start finds what they have changed. */
   stop(): void {
     clearInterval(this.timer);
     this.timer = undefined;
@@ -51,7 +51,7 @@ export class LifecycleEngine {
     try {
       this.needs.events.handle(envelope);
     } catch (error) {
-      // Other readers of the stream come after this one.
+      // An exception would keep the stream's other listeners from getting the event.
       this.needs.log.warn('[DigitalEmployee] session event failed', error);
     }
   };

@@ -18,7 +18,7 @@ export interface Reopening {
   reason: string;
   sourceBranch: string;
   targetBranch: string;
-  /** "reuse" goes on with the branch of the last execution, and with its worktree when that is there. */
+  /** "reuse" continues on the branch of the last execution, and in its worktree if that still exists. */
   branchMode: string;
 }
 
@@ -27,7 +27,7 @@ interface Reused {
   worktreePath: string | null;
 }
 
-/** Gives an ended item a new execution and starts it. */
+/** Opens a new execution for an ended item and starts it. */
 export class WorkItemReopening {
   constructor(private readonly needs: Needs) {}
 
@@ -101,7 +101,7 @@ export class WorkItemReopening {
   }
 }
 
-/** A blocked item whose request has ended can go on in no other way. */
+/** Counts a blocked item whose merge request has ended, because it can only be reopened. */
 function isEnded({ status, mrStatus }: WorkItem): boolean {
   return ENDED.includes(status) || (status === 'BLOCKED' && (mrStatus === 'merged' || mrStatus === 'closed'));
 }

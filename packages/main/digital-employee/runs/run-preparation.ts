@@ -17,7 +17,7 @@ import type { EmployeeAgents } from './employee-agent.ts';
 import type { EmployeeSkillInstall } from './employee-skill-install.ts';
 import type { IntegrationContext } from './integration-context.ts';
 
-/** An item that has not run, or not to its end. */
+/** The statuses of an item that has not run, or whose run was not completed. */
 export const STARTABLE: readonly WorkItemStatus[] = ['NEW', 'READY', 'BLOCKED'];
 
 interface Needs {
@@ -64,7 +64,7 @@ export class RunPreparation {
     return this.store().employees.requireAssignment(employeeId, item.workspaceId);
   }
 
-  /** Refuses what its employee or its project no longer allows. */
+  /** Throws when the item's employee or project no longer allows a run. */
   requirePermission(item: WorkItem): void {
     this.requireAssignment(item);
     if (!isEnabledFor(item)) throw new Error('当前项目已停用数字员工');
@@ -74,7 +74,7 @@ export class RunPreparation {
     await this.needs.skills.ensureEmployeeSkillsInstalled(this.requireAssignment(item));
   }
 
-  /** Reads the item again after a wait. Refuses when it is no longer what the user acted on. */
+  /** Reads the item again after a wait. Throws when it has changed since the user's action. */
   requireUnchanged(before: WorkItem, allowed: readonly WorkItemStatus[] = [before.status]): WorkItem {
     const item = this.store().findById(before.id);
     const isSameRun = item?.currentExecutionId === before.currentExecutionId;
@@ -83,7 +83,7 @@ export class RunPreparation {
     return item;
   }
 
-  /** Freezes what the employee is now. */
+  /** Builds the context that the execution will store. */
   buildContext(item: WorkItem, gitRepository: boolean): EmployeeContextSnapshot {
     const employee = this.requireAssignment(item);
     return this.needs.contexts.buildEmployeeContext(item.workspacePathSnapshot, employee, item.workspaceId, {
@@ -109,7 +109,7 @@ export class RunPreparation {
     return createWorkItemWorktree(workspacePathSnapshot, id, sourceKey, { executionNumber, sourceBranch, ...reused });
   }
 
-  /** Stores where the item runs, after a check that it is the item's own place. */
+  /** Stores where the item runs. Throws when that is not the item's own worktree and branch. */
   async recordPlace(item: WorkItem, { directory, branch }: ExecutionPlace): Promise<ExecutionPlace> {
     const store = this.store();
     if (branch === null) {
@@ -121,7 +121,7 @@ export class RunPreparation {
     const status = await readWorktreeStatus(directory);
     assertWorktreeBinding({ ...item, worktreePath: directory, branchName: branch }, status.topLevel, status.branch);
     const { detail } = this.existing(item.id);
-    // A run that goes on is still measured by what its first part began with.
+    // A continued run is still compared with the commit from which its first part started.
     const baseCommitSha = (item.rootSessionId && detail.baseCommitSha) || status.commit;
     store.transaction(() => {
       store.update(item.id, {
@@ -149,7 +149,7 @@ export class RunPreparation {
     return this.needs.sessions.createSession(item.workspaceId, title, directory, 'digital-employee', permission);
   }
 
-  /** In one transaction: an item that has a session but is not running could not be started again. */
+  /** Uses one transaction: an item with a session that is not running could not be started again. */
   beginRun(id: string, sessionId: string, payload: Record<string, unknown>): void {
     const store = this.store();
     store.transaction(() => {
@@ -158,7 +158,7 @@ export class RunPreparation {
     });
   }
 
-  /** Reads what the prompt needs from outside and sends it. A failure blocks the item, whose run has begun. */
+  /** Collects what the prompt needs and sends it. A failure blocks the item, because its run has already begun. */
   async sendExecutionPrompt(run: BegunRun, phase: string, addition = ''): Promise<void> {
     try {
       await this.send(run, addition);
@@ -167,7 +167,7 @@ export class RunPreparation {
       const message = messageOf(error);
       const store = this.store();
       const item = store.findById(id);
-      // An item that is further on has had its run in spite of the failure.
+      // An item with a later status has been run in spite of the failure.
       if (item?.status === 'RUNNING' && item.rootSessionId === session.id) {
         store.transaction(() => {
           store.update(id, { error: message });
@@ -178,7 +178,7 @@ export class RunPreparation {
     }
   }
 
-  /** For a failure before the run has begun. An item that was reopened meanwhile has nothing to do with it. */
+  /** Records a failure from before the run. An item that was reopened meanwhile is left alone. */
   recordError(before: WorkItem, error: unknown): void {
     const item = this.store().findById(before.id);
     const isSameRun = !before.currentExecutionId || before.currentExecutionId === item?.currentExecutionId;

@@ -5,10 +5,10 @@ import { until } from '@velmor/shared/testing/until';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Script } from '../../../../platform/agent-server/testing/scripted-provider.ts';
 import { testFolder } from '../../core/testing/test-folder.ts';
-import { repositoryWithOrigin } from '../delivery/testing/repository-with-origin.ts';
+import { repositoryWithOrigin } from '../merge-requests/testing/repository-with-origin.ts';
 import { AnsweringMcpServer } from '../testing/answering-mcp-server.ts';
+import { employeeEnvironment } from '../testing/employee-environment.ts';
 import { hostedRequests } from '../testing/hosted-requests.ts';
-import { taskGround } from '../testing/task-ground.ts';
 import { startTestEngine } from '../testing/test-engine.ts';
 
 const SUMMARY = '问题：a\n根因：b\n解决方案：c\n验证结果：d\n可复用能力：[工具] 先看日志';
@@ -18,8 +18,8 @@ const bash = (command: string): Script => [{ call: 'bash', input: { command } }]
 const commit = (file: string) => bash(`echo > ${file} && git add --all && git commit --quiet -m ${file}`);
 
 async function employeeAtWork(folder: string) {
-  const { model, server, workspaceId, ground } = await taskGround(folder);
-  const { ask, tick, sessions, listenAgain, stop } = startTestEngine(ground);
+  const { model, server, workspaceId, engineOptions } = await employeeEnvironment(folder);
+  const { ask, tick, sessions, listenAgain, stop } = startTestEngine(engineOptions);
   onTestFinished(stop);
   const item = async (id: string): Promise<WorkItem> => {
     const { data } = await ask('digitalEmployee:getWorkItem', { id });
@@ -172,7 +172,7 @@ test('a commit waits for its merge request, even when its session is gone and it
   const { repository, requests } = await hostedProject();
   const at = await employeeAtWork(repository.folder);
   const id = await at.create();
-  requests.service.mood = 'down';
+  requests.service.state = 'down';
   at.model.reply(commit('one.txt'), SUMMARY);
   await at.start(id);
   const { error } = await until('the first failure', async () => {
@@ -188,7 +188,7 @@ test('a commit waits for its merge request, even when its session is gone and it
   const { worktreePath, rootSessionId } = await at.item(id);
   writeFileSync(join(worktreePath ?? '', 'left-by-a-hook.txt'), '');
   await at.server.ok('DELETE', `/workspace/${at.workspaceId}/sessions/${rootSessionId}`);
-  requests.service.mood = 'well';
+  requests.service.state = 'normal';
   expect(await retry()).toMatchObject({ code: 0, data: { item: { status: 'REVIEW_REQUIRED', error: null } } });
   expect(await at.item(id)).toMatchObject({ detail: { solution: 'c', delivery: { summary: 'c' } } });
 
@@ -203,6 +203,26 @@ test('a commit waits for its merge request, even when its session is gone and it
   const reopening = { id, workspaceId: at.workspaceId, reason: 'Again', ...branches };
   expect(await at.ask('digitalEmployee:reopenWorkItem', reopening)).toMatchObject({ code: 0 });
   expect(await at.reaches(id, 'REVIEW_REQUIRED')).toMatchObject({ executionNumber: 2, mrStatus: 'open' });
+});
+
+test('an item whose worktree was deleted goes on in a new one, and keeps its open request', async () => {
+  const { repository, requests } = await hostedProject();
+  const at = await employeeAtWork(repository.folder);
+  const id = await at.create();
+  at.model.reply(commit('one.txt'), SUMMARY);
+  await at.start(id);
+  const { worktreePath, rootSessionId, mrUrl } = await at.reaches(id, 'REVIEW_REQUIRED');
+  const sessionId = rootSessionId ?? '';
+  await at.ask('digitalEmployee:prepareSessionFollowUp', { workspaceId: at.workspaceId, sessionId });
+  await at.ask('digitalEmployee:failSessionFollowUp', { id, sessionId, message: 'offline' });
+  rmSync(worktreePath ?? '', { recursive: true });
+
+  at.model.reply(commit('two.txt'), SUMMARY);
+  expect(await at.continue(id)).toMatchObject({ code: 0 });
+  const { latestCommitSha, branchName, ...item } = await at.reaches(id, 'REVIEW_REQUIRED');
+  expect(item).toMatchObject({ worktreePath, mrUrl, error: null });
+  expect(requests.git('rev-parse', `refs/heads/${branchName}`)).toBe(latestCommitSha);
+  expect(existsSync(join(worktreePath ?? '', 'one.txt'))).toBe(true);
 });
 
 test('a tick during a slow read of the context does not settle the former run', async () => {

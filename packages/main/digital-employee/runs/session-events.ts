@@ -18,7 +18,9 @@ import {
   statusTypeOf,
 } from './session-state.ts';
 
-/** A piece of streamed text. Up to thirty a second come for each run, and each write to the database waits for the disk. */
+/**
+ * A piece of streamed text. Each run sends up to thirty a second, and every write to the database waits for the disk.
+ */
 const TEXT_PIECE = 'message.part.delta';
 
 interface Needs {
@@ -28,7 +30,7 @@ interface Needs {
   log: Logger;
 }
 
-/** Records what happens in the sessions of work items, and moves the items on. */
+/** Records the events of the work items' sessions, and changes the items' statuses. */
 export class SessionEvents {
   constructor(private readonly needs: Needs) {}
 
@@ -87,13 +89,13 @@ export class SessionEvents {
     store.setStatus(item.id, 'RUNNING', 'system', sessionId, reason);
   }
 
-  /** Every run ends with an idle event; only one that completed has a result to deliver. */
+  /** Every run ends with an idle event, but only a completed run has a result to deliver. */
   private endRun(item: WorkItem, sessionId: string, outcome: unknown): void {
     const { settlement, log } = this.needs;
     const store = this.needs.getWorkItemStore();
     const message = failureOfRun(outcome);
     if (message) {
-      // The error event came first and said more.
+      // An error event has already given a more precise reason.
       const isExplained = item.status === 'BLOCKED' && item.error;
       if (!isExplained) this.block(item, sessionId, message, { trigger: 'session.idle', message });
       return;
@@ -101,11 +103,11 @@ export class SessionEvents {
     log.info(`[DigitalEmployee] session idle, settling work item=${item.id} session=${sessionId}`);
     store.update(item.id, { error: null });
     store.setStatus(item.id, 'SETTLING', 'system', sessionId, { trigger: 'session.idle' });
-    // After the surrounding transaction.
+    // Wait until the surrounding transaction has ended.
     queueMicrotask(() => void settlement.settleWorkItem(item.id, sessionId));
   }
 
-  /** For a server whose idle events do not say how the run ended. */
+  /** Asks the agent server how the run ended, when the idle event does not say it. */
   private async askForOutcome(before: WorkItem, sessionId: string): Promise<void> {
     try {
       const { sessions } = this.needs;

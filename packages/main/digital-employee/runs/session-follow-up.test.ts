@@ -1,7 +1,7 @@
 import type { DeliveryRecord } from '@velmor/shared/digital-employee/delivery';
 import type { WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
 import { expect, test, vi } from 'vitest';
-import type { MergeRequestInfo } from '../delivery/merge-request-provider.ts';
+import type { MergeRequestInfo } from '../merge-requests/merge-request-provider.ts';
 import { itemWithSession, SESSION } from '../testing/item-with-session.ts';
 import { SessionFollowUps } from './session-follow-up.ts';
 

@@ -6,11 +6,11 @@ import { executionDirectory } from '../context/execution-directory.ts';
 import { type ExecutionPrompts, integrationContextBlock } from '../context/execution-prompt.ts';
 import { hasRegression } from '../context/regression-config.ts';
 import { captureLearningQuietly, markDeliveryStatus } from '../delivery/delivery-status.ts';
-import { mergeRequestFields } from '../delivery/merge-request-fields.ts';
-import type { MergeRequestInfo } from '../delivery/merge-request-provider.ts';
-import type { MergeRequestProviders } from '../delivery/merge-request-providers.ts';
 import type { MergedRegression } from '../delivery/merged-regression.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
+import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
+import type { MergeRequestInfo } from '../merge-requests/merge-request-provider.ts';
+import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
 import { assertWorktreeBinding, readWorktreeStatus } from '../project/git-worktrees.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 import { canTransition } from '../store/work-item-transitions.ts';
@@ -20,7 +20,7 @@ import type { RunPreparation } from './run-preparation.ts';
 
 const ENDED: readonly WorkItemStatus[] = ['MERGED', 'CLOSED', 'CANCELLED'];
 const IN_DELIVERY: readonly WorkItemStatus[] = ['SETTLING', 'MR_PENDING', 'VERIFYING'];
-/** A prompt into the session of such an item takes its delivery back. */
+/** A prompt into the session of an item with one of these statuses withdraws its delivery. */
 const DELIVERED: readonly WorkItemStatus[] = ['REVIEW_REQUIRED', 'BLOCKED', 'COMPLETED'];
 
 const CHANGED = '任务状态已变化，请刷新后重试';
@@ -44,7 +44,7 @@ interface Needs {
 
 type SessionWorkItem = WorkItem & { executionAgent: ExecutionAgent };
 
-/** What the page needs for a prompt that the user writes into a session. */
+/** What a page needs to send the user's prompt into a session. */
 interface FollowUp {
   item: SessionWorkItem | null;
   /** For the prompt's system text. */
@@ -77,7 +77,7 @@ export class SessionFollowUps {
     return { item, learningContext: blocks.join('\n'), agent: item.executionAgent.id };
   }
 
-  /** Gives the item, running and ready for the prompt; null when the session belongs to none. */
+  /** Sets the session's item to running, ready for the prompt. Null when the session belongs to no item. */
   async prepareFollowUpItem(workspaceId: string, sessionId: string): Promise<WorkItem | null> {
     const { integrationContext, agents } = this.needs;
     const found = this.needs.getWorkItemStore().findBySessionId(sessionId);
@@ -97,7 +97,7 @@ export class SessionFollowUps {
     return this.beginRun(this.current(found, sessionId), sessionId);
   }
 
-  /** For a prompt that the page could not send. A late report does not stop an item that has moved on. */
+  /** Records that the page could not send the prompt. A late report does not stop an item that has changed since. */
   blockFailedFollowUp(id: string, sessionId: string, message: string): WorkItem | null {
     const store = this.needs.getWorkItemStore();
     const item = store.findById(id);
@@ -108,13 +108,16 @@ export class SessionFollowUps {
     });
   }
 
-  /** A merged or closed request takes no more commits. Its state is stored, and ends the item if it can. */
+  /**
+   * Throws when the item's merge request has ended, because it takes no more commits. Its state is stored, and ends the
+   * item if possible.
+   */
   private async refuseEndedRequest(found: WorkItem, sessionId: string): Promise<void> {
     const { mergeRequests, regression } = this.needs;
     const store = this.needs.getWorkItemStore();
     const request = await mergeRequests.mergeRequestProviderFor(found).sync(found);
     if (!request) return;
-    // Reopened in the meantime, the item would get the request of its former execution.
+    // If the item was reopened meanwhile, it must not get the request of its earlier execution.
     if (store.findById(found.id)?.rootSessionId !== sessionId) throw new Error(CHANGED);
     const item = store.update(found.id, mergeRequestFields(request));
     if (request.status !== 'merged' && request.status !== 'closed') return;
@@ -126,13 +129,13 @@ export class SessionFollowUps {
     );
   }
 
-  /** Tells whether a regression has to follow. */
+  /** Ends the item with its merge request if possible. Returns whether a regression has to follow. */
   private endWithRequest(item: WorkItem, { id, url, status }: MergeRequestInfo, sessionId: string): boolean {
     const { contexts, learnings, log } = this.needs;
     const store = this.needs.getWorkItemStore();
     const target = status === 'merged' ? 'MERGED' : 'CLOSED';
     if (item.status === target || !canTransition(item.status, target)) return false;
-    // It has a newer commit, which the ended request may lack. Its delivery finds that out.
+    // The item has a newer commit, which the ended request may lack. Its delivery checks that.
     if (item.status === 'MR_PENDING') return false;
     const isVerified = target === 'MERGED' && hasRegression(item, contexts);
     store.transaction(() => {
@@ -147,7 +150,7 @@ export class SessionFollowUps {
     return isVerified;
   }
 
-  /** The item after a wait, in which it may have begun to deliver. */
+  /** The item, read again after a wait. Throws when its delivery has begun meanwhile. */
   private current(before: WorkItem, sessionId: string): WorkItem {
     const item = this.needs.getWorkItemStore().findById(before.id);
     if (item?.rootSessionId !== sessionId) throw new Error(CHANGED);
@@ -180,7 +183,7 @@ export class SessionFollowUps {
 
 async function assertPlace(item: WorkItem): Promise<void> {
   const directory = executionDirectory(item);
-  // Without its worktree, the item's folder would be the user's own checkout.
+  // Without its worktree, the item would run in the user's own checkout.
   const isCleanedUp = item.detail.executionMode === 'worktree' && !item.worktreePath;
   if (!directory || !existsSync(directory) || isCleanedUp) throw new Error(MISSING_FOLDER);
   if (!item.worktreePath || !item.branchName) return;

@@ -21,21 +21,21 @@ interface Needs {
   log: Logger;
 }
 
-/** Asks the agent server how the runs ended whose events nobody has heard. */
+/** Asks the agent server how runs ended whose events the host has missed. */
 export class SessionRecovery {
   private readonly reads = new ItemQueue(ITEMS_AT_ONCE);
   private readonly settlements = new ItemQueue(ITEMS_AT_ONCE);
 
   constructor(private readonly needs: Needs) {}
 
-  /** Completes when every item that waits for a session was looked at. Nothing changes while the server is down. */
+  /** Completes when every item that waits for a session has been checked. Changes nothing while the server is down. */
   async recoverActiveSessions(): Promise<void> {
     const store = this.needs.getWorkItemStore();
     const ids = [...store.listIdsByStatus('RUNNING'), ...store.listIdsByStatus('SETTLING')];
     await Promise.all(ids.map((id) => this.reads.run(id, () => this.recover(id))));
   }
 
-  /** Does not wait for the end. After a long absence there may be many. */
+  /** Does not wait for the settlement: after a long pause there may be many. */
   startSettlement(id: string, sessionId: string): void {
     void this.settlements.run(id, () => this.needs.settlement.settleWorkItem(id, sessionId));
   }
@@ -61,7 +61,7 @@ export class SessionRecovery {
       return;
     }
     const activity = sessionActivityState(session);
-    // The host ended before it could send the first prompt: nothing would ever happen in this session.
+    // The host ended before it sent the first prompt, so this session will never run.
     const isAbandoned = activity === 'unknown' && !('status' in session);
     if (activity !== 'idle' && !isAbandoned) return;
 
@@ -78,7 +78,7 @@ export class SessionRecovery {
     this.startSettlement(id, sessionId);
   }
 
-  /** The item, unless it waits for nothing or its prompt may still be on its way. */
+  /** The item, unless it does not wait for a session or its prompt may still be on the way. */
   private findDue(id: string): WorkItem | null {
     const item = this.needs.getWorkItemStore().findById(id);
     if (!item || !isWaitingForSession(item) || !executionDirectory(item)) return null;

@@ -9,7 +9,7 @@ const ENDED_WITHOUT_RESULT = new Map<unknown, string>([
   ['interrupted', '关联 Session 执行已中断'],
 ]);
 
-/** A session as the agent server describes it. Without a status it has never run. */
+/** Reads whether a session runs. A session without a status has never run. */
 export function sessionActivityState(session: unknown): 'busy' | 'idle' | 'unknown' {
   if (!isRecord(session)) return 'unknown';
   const type = isRecord(session.status) ? session.status.type : session.status;
@@ -26,7 +26,7 @@ export function failureOfRun(outcome: unknown): string | undefined {
 
 export function sessionErrorMessage(payload: Record<string, unknown>): string | undefined {
   const error = fieldsOf(fieldsOf(payload.properties).error);
-  // Its own words are for the log; the pages have a text of their own for it too.
+  // The server's own message is for the log. The pages have a text for this case.
   if (error.name === 'MessageAbortedError') return failureOfRun('interrupted');
   return trimmedText(fieldsOf(error.data).message) || trimmedText(error.message) || undefined;
 }

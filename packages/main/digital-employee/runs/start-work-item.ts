@@ -21,11 +21,11 @@ interface Needs {
   preparing: PreparingItems;
 }
 
-/** The first run of an execution. */
+/** Starts the first run of an execution. */
 export class WorkItemStart {
   constructor(private readonly needs: Needs) {}
 
-  /** @param expectedDirectory The folder that the caller takes the run to use; another one is refused. */
+  /** @param expectedDirectory The folder in which the caller expects the run. Any other is refused. */
   async startWorkItemExecution(id: string, expectedDirectory?: string): Promise<StartedRun> {
     const { preparation, preparing } = this.needs;
     const { startingWorkItems, reopeningWorkItems } = preparing;
@@ -43,7 +43,7 @@ export class WorkItemStart {
     try {
       return await this.start(item, expectedDirectory);
     } catch (error) {
-      // What was created stays: the next start goes on with it.
+      // Keep what was created: the next start continues with it.
       preparation.recordError(item, error);
       throw error;
     } finally {

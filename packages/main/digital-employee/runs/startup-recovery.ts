@@ -23,7 +23,7 @@ interface Needs {
   log: Logger;
 }
 
-/** Takes up what the last host process has left unfinished. */
+/** Completes what the last host process left unfinished. */
 export class StartupRecovery {
   private readonly slices = new TimeSlices();
 
@@ -48,7 +48,7 @@ export class StartupRecovery {
     await this.inGroups(store.findUnlearned(), (id) => captureLearningQuietly(learnings, log, id));
   }
 
-  /** A blocked item says why. */
+  /** Gives a blocked item without a reason the one that its session reported. */
   private restoreError({ id, error }: WorkItem): void {
     if (error) return;
     const store = this.needs.getWorkItemStore();
@@ -56,7 +56,7 @@ export class StartupRecovery {
     if (event) store.update(id, { error: sessionErrorMessage(event.payload) ?? '关联 Session 执行失败' });
   }
 
-  /** The host ended between the end of the run and its settlement. */
+  /** Settles an item whose run had ended when the host was stopped. */
   private async settleFinishedRun(item: WorkItem): Promise<void> {
     const { recovery, log } = this.needs;
     const { id, rootSessionId } = item;
@@ -79,7 +79,7 @@ export class StartupRecovery {
     recovery.startSettlement(id, rootSessionId);
   }
 
-  /** Null also when the server is not there; the user can then continue the item. */
+  /** Null also when the server cannot be reached. The user can then continue the item. */
   private sessionOf(item: WorkItem, sessionId: string): Promise<AgentSession | null> {
     return this.needs.sessions.getSession(item.workspaceId, sessionId, executionDirectory(item)).catch(() => null);
   }
@@ -94,7 +94,7 @@ export class StartupRecovery {
     }
   }
 
-  /** One item after another, as it is when its turn comes. */
+  /** Handles one item after another, and reads each one again when its turn comes. */
   private async forEach(statuses: WorkItemStatus[], step: (item: WorkItem) => void | Promise<void>): Promise<void> {
     const store = this.needs.getWorkItemStore();
     for (const id of statuses.flatMap((status) => store.listIdsByStatus(status))) {

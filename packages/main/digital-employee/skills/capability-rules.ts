@@ -10,8 +10,8 @@ const SKILL_ID = /^(global:)?[a-z0-9]+(-[a-z0-9]+)*$/;
 export const DEFAULT_MEMORY: EmployeeMemory = { enabled: true, limit: 5 };
 
 /**
- * Turns what a user configured for an employee into the form that is stored, with the role's defaults for what is absent.
- * @param isAvailable Whether a skill can be used now. Absent: every well-formed id will do.
+ * Normalises the capabilities that a user configured for an employee. Missing ones get the role's defaults.
+ * @param isAvailable Whether a skill can be used now. Without it, every well-formed id is accepted.
  */
 export function normalizeCapabilities(
   capabilities: unknown,
@@ -85,7 +85,7 @@ function checkedKnowledge(knowledge: unknown): Record<string, string[]> {
 
 function isKnowledgePath(path: unknown): path is string {
   if (typeof path !== 'string' || path.length > MAX_PATH_LENGTH || /[\r\n\0]/.test(path)) return false;
-  // Judged as it will be stored: blanks must not hide an absolute path, which a later reading would refuse.
+  // Check the path as it will be stored: leading blanks could hide an absolute path.
   const stored = path.trim();
   return /\.(md|txt)$/i.test(stored) && !/^([/\\]|[a-z]:)/i.test(stored) && !stored.split(/[/\\]/).includes('..');
 }

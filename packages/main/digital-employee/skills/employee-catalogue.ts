@@ -35,11 +35,11 @@ interface CapabilityCatalog {
   limits: { skillsPerEmployee: number };
 }
 
-/** The skills that employees can have on this machine, and the rules of what one employee may have. */
+/** The skills that employees can use on this machine, and the rules for the capabilities of one employee. */
 export class EmployeeCatalogue {
   constructor(private readonly globalSkillRoots: () => string[]) {}
 
-  /** Of two skills with one name, the one in the earlier folder counts. A broken skill is left out. */
+  /** When two folders have a skill of the same name, the earlier folder counts. A broken skill is left out. */
   listInstalledGlobalSkills(): InstalledGlobalSkill[] {
     const skills = new Map<string, InstalledGlobalSkill>();
     for (const root of this.globalSkillRoots()) {
@@ -67,7 +67,7 @@ export class EmployeeCatalogue {
   listCatalogSkills(): CatalogSkill[] {
     const installed = this.listInstalledGlobalSkills();
     const official = [...officialSkills.values()]
-      // A workflow brings its own skill.
+      // The skill of a workflow is added with the workflow, so it is not offered by itself.
       .filter(({ id }) => !listWorkflows().some(({ skill }) => skill === id))
       .map(({ id, name, description }): CatalogSkill => {
         const found = installed.find((skill) => skill.name === id);
@@ -101,7 +101,7 @@ export class EmployeeCatalogue {
     return normalizeCapabilities(capabilities, roleId, checkInstalled ? isAvailable : undefined);
   }
 
-  /** Reads no other skill, because feedback and imports build the context of many items in a row. */
+  /** Reads only this skill, because feedback and imports build the context of many items in a row. */
   private findInstalled(id: string): InstalledGlobalSkill | undefined {
     const name = officialSkills.has(id) ? id : /^global:(.+)/.exec(id)?.[1];
     if (name === undefined) return undefined;
@@ -113,7 +113,7 @@ export class EmployeeCatalogue {
   }
 }
 
-/** Sorted. A folder that is missing or cannot be read has none. */
+/** Sorted. Empty for a folder that is missing or cannot be read. */
 export function namesIn(folder: string): string[] {
   try {
     return readdirSync(folder).sort();

@@ -11,7 +11,7 @@ export const MAX_ENTRY_BYTES = 64 * 1024;
 
 export type PackagedSkill = SkillSnapshot & { package: SkillPackage };
 
-/** Reads a skill's folder whole. A fault is thrown in the user's words. */
+/** Reads all files of a skill's folder. Throws with a message for the user. */
 export function readSkillPackage(
   folder: string,
   overrides: Partial<Pick<SkillSnapshot, 'id' | 'name' | 'version'>> = {},
@@ -38,7 +38,7 @@ export function readSkillPackage(
   };
 }
 
-/** Depends on the order of the files. */
+/** The hash depends on the order of the files. */
 export function skillPackageHash(files: readonly SkillPackageFile[]): string {
   return sha256(JSON.stringify(files.map(({ path, base64, executable }) => ({ path, base64, executable }))));
 }

@@ -9,8 +9,8 @@ const SHOWN_DESCRIPTION_LENGTH = 512;
 const PRIVATE_FOLDER = { recursive: true, mode: 0o700 } as const;
 
 /**
- * Read-only copies of skills, outside of all projects, each in a folder that is named after its content. They are
- * compared with their packages at every use, since whatever runs as the user can change them.
+ * Read-only copies of skills outside all projects. Each lies in a folder that is named after its content. Every use
+ * compares the copy with its package, because any program of the user can change it.
  */
 export class SkillSnapshots {
   /** @param root The folder of all copies, which `skillSnapshotRoot` names. */
@@ -27,7 +27,7 @@ export class SkillSnapshots {
     ].join('\n');
   }
 
-  /** Gives the path of the copy's "SKILL.md". */
+  /** Returns the path of the copy's "SKILL.md". */
   materializeSkillSnapshot(skill: Pick<SkillSnapshot, 'package'>): string {
     const content = verified(skill.package);
     const folder = join(this.root, `${content.name}-${content.hash}`);
@@ -43,7 +43,7 @@ export class SkillSnapshots {
         const path = join(staging, file.path);
         mkdirSync(dirname(path), PRIVATE_FOLDER);
         writeFileSync(path, Buffer.from(file.base64, 'base64'), { flag: 'wx' });
-        // Not through the option above, from which the process's umask takes bits.
+        // `chmod`, because the process's umask would remove bits from the mode of `writeFileSync`.
         chmodSync(path, file.executable ? 0o500 : 0o400);
       }
       rmSync(folder, { recursive: true, force: true });
@@ -54,7 +54,7 @@ export class SkillSnapshots {
   }
 }
 
-/** Packages come back from the database, and their paths are written to. */
+/** Checks a package before it is written to disk: it comes from the database. */
 function verified(content: SkillPackage | undefined): SkillPackage {
   const isWhole =
     content !== undefined &&
@@ -77,7 +77,7 @@ function isIntact(folder: string, files: SkillPackageFile[]): boolean {
     const found = filesBelow(folder);
     return found.length === files.length && files.every((file) => found.includes(file.path) && isSame(folder, file));
   } catch {
-    // Missing, or changed in a way that cannot even be read.
+    // A file is missing, or the folder was changed so that it cannot be read.
     return false;
   }
 }

@@ -26,7 +26,7 @@ export class EmployeeDatabase {
     this.connection.exec(sql);
   }
 
-  /** Prepares each text once, so pass constant texts only. */
+  /** Caches each prepared text, so pass constant texts only. */
   prepare(sql: string): Statement {
     const known = this.statements.get(sql);
     if (known) return known;
@@ -35,7 +35,7 @@ export class EmployeeDatabase {
     return statement;
   }
 
-  /** All of it or nothing. Inside another transaction the work belongs to that one. */
+  /** Commits all of the work or none. A nested call joins the outer transaction. */
   transaction<Result>(work: () => Result): Result {
     if (this.connection.isTransaction) return work();
     this.exec('BEGIN IMMEDIATE');

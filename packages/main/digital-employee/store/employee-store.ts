@@ -16,7 +16,7 @@ export class EmployeeStore {
     private readonly catalogue: Pick<EmployeeCatalogue, 'normalizeCapabilities'>,
   ) {}
 
-  /** A workspace gets the default employee only when it is first seen: the user may have removed them since. */
+  /** Binds the default employee to a workspace that is seen for the first time. Later the user may have removed it. */
   provisionWorkspace(workspaceId: string): void {
     this.database.transaction(() => {
       insertDefaultEmployee(this.database);
@@ -64,7 +64,7 @@ export class EmployeeStore {
     });
   }
 
-  /** The employee, if it may work in the workspace and has the role that the project asks for. */
+  /** Returns the employee. Throws unless it may work in the workspace and has the role that the project requires. */
   requireAssignment(employeeId: string, workspaceId: string, roleId?: string | null): EmployeeRecord {
     this.provisionWorkspace(workspaceId);
     const employee = this.existing(employeeId);
@@ -111,7 +111,7 @@ export class EmployeeStore {
   }
 }
 
-/** The fields come from a page as they are. */
+/** Checks the fields, which come from a page. */
 function checkedInput(input: Record<keyof EmployeeInput, unknown> | EmployeeInput, fixedRole?: string) {
   const { name, description, enabled, roleId, workspaceIds } = input;
   const nameLength = typeof name === 'string' ? name.trim().length : 0;

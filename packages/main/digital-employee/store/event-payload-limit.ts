@@ -2,7 +2,7 @@ import { fieldsOf, isRecord } from '@velmor/shared/is-record';
 
 const LONGEST_PAYLOAD_BYTES = 16_384;
 
-/** The events of a streamed answer: many a second, and of no use once the answer is there. */
+/** The events of a streamed answer. There are many a second, and they are useless once the answer is complete. */
 export const highFrequencyEventTypes: readonly string[] = [
   'session.updated',
   'session.delta',
@@ -11,7 +11,7 @@ export const highFrequencyEventTypes: readonly string[] = [
   'message.part.delta',
 ];
 
-/** What of an event's payload is stored: all of it, or a summary. */
+/** Returns the part of an event's payload to store: all of it, or a summary. */
 export function limitEventPayload(eventType: string, payload: Record<string, unknown>): Record<string, unknown> {
   if (highFrequencyEventTypes.includes(eventType)) return { summarized: true, ...summaryOf(eventType, payload) };
   let text: string;
@@ -25,7 +25,7 @@ export function limitEventPayload(eventType: string, payload: Record<string, unk
   return { truncated: true, originalBytes, ...summaryOf(eventType, payload) };
 }
 
-/** Earlier versions stored longer payloads. These are not sent to the pages. */
+/** Earlier versions stored longer payloads, which are not sent to the pages. */
 export function readEventPayload(text: string): Record<string, unknown> {
   if (text.length > LONGEST_PAYLOAD_BYTES) return { truncated: true, originalBytes: text.length };
   try {

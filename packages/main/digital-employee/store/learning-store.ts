@@ -15,8 +15,8 @@ const DEFAULT_LIMIT = 5;
 const MAX_LIMIT = 20;
 
 /**
- * Of the learnings with one content, which decides: a rejected one blocks the content for good, and otherwise the one
- * with most revisions counts.
+ * Which of several learnings with the same content decides: a rejected one blocks the content for good, otherwise the
+ * one with the most revisions counts.
  */
 const DECISIVE_FIRST = "ORDER BY status = 'rejected' DESC, version DESC, updated_at DESC, id";
 
@@ -26,7 +26,9 @@ type NewLearning = Pick<
 > &
   Pick<CapabilityLearning, 'sourceWorkItemId' | 'sourceExecutionId'> & { evidence?: Record<string, unknown> };
 
-/** What employees have learned in their projects. A learning never leaves its employee and workspace. */
+/**
+ * What employees have learned in their projects. A learning is used only by the same employee in the same workspace.
+ */
 export class LearningStore {
   constructor(private readonly database: EmployeeDatabase) {}
 
@@ -119,7 +121,7 @@ export class LearningStore {
     return { ...learning, status, reviewedAt: now, updatedAt: now };
   }
 
-  /** Keeps the old content in the history, and the status. */
+  /** Replaces the content. The old one is kept in the history, and the status stays. */
   reviseCapabilityLearning(id: string, workspaceId: string, content: string): CapabilityLearning {
     const learning = this.existing(id, workspaceId, '项目经验不存在');
     const revised = content.trim();
@@ -134,7 +136,7 @@ export class LearningStore {
     return { ...learning, content: revised, version: learning.version + 1, history, updatedAt: now };
   }
 
-  /** The item is worked on again: what it taught may no longer hold. */
+  /** Rejects what was learned from an item that is worked on again, because it may no longer hold. */
   invalidateTaskLearnings(workItemId: string): void {
     this.database
       .prepare(`UPDATE digital_employee_capability_learnings SET status = 'rejected', updated_at = ?
@@ -156,7 +158,7 @@ export class LearningStore {
     });
   }
 
-  /** @param failure The words for a learning that the workspace does not have. */
+  /** @param failure The error message when the workspace has no such learning. */
   private existing(id: string, workspaceId: string, failure: string): CapabilityLearning {
     const row = this.database
       .prepare('SELECT * FROM digital_employee_capability_learnings WHERE id = ? AND workspace_id = ?')

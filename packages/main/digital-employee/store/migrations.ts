@@ -5,7 +5,10 @@ import { DEFAULT_ROLE_ID, defaultRole } from '../skills/role-catalogue.ts';
 import { cnbHost } from './cnb-host.ts';
 import type { EmployeeDatabase } from './connection.ts';
 
-/** Runs at every opening. Columns that a later version added stand here too, so a migration adds only what is missing. */
+/**
+ * Runs each time the file is opened. It also contains the columns of later versions, so a migration adds only what is
+ * missing.
+ */
 const BASE_SCHEMA = `
 CREATE TABLE IF NOT EXISTS digital_employee_schema_migrations (version INTEGER PRIMARY KEY, applied_at TEXT NOT NULL);
 CREATE TABLE IF NOT EXISTS work_items (
@@ -211,9 +214,9 @@ const MIGRATIONS: ((database: EmployeeDatabase) => void)[] = [
 ];
 
 /**
- * Brings a file of any version to the current schema. Each step and its record are one transaction, so a kill at any
- * moment leaves a file that the next start goes on with.
- * @param upTo Tests stop earlier to get a file of an old version.
+ * Brings a file of any version to the current schema. Each step and its record are one transaction, so after a kill the
+ * next start continues with the next step.
+ * @param upTo Stops at this version. Tests use it to create old files.
  */
 export function migrate(database: EmployeeDatabase, upTo = MIGRATIONS.length): void {
   database.transaction(() => database.exec(BASE_SCHEMA));
@@ -240,7 +243,10 @@ export function insertDefaultEmployee(database: EmployeeDatabase): void {
     .run(DEFAULT_ROLE_ID, id, name, description, now, now);
 }
 
-/** Earlier programs were killed between adding a column and recording the version, so the table is always asked. */
+/**
+ * Checks the table first: an earlier program may have been killed after it added the column and before it recorded
+ * that.
+ */
 function addColumn(database: EmployeeDatabase, table: string, column: string, definition: string): void {
   const columns = database.prepare(`SELECT name FROM pragma_table_info('${table}')`).all();
   if (columns.some(({ name }) => name === column)) return;
@@ -255,7 +261,7 @@ function correctPullRequestLinks(database: EmployeeDatabase): void {
     .run(origin, origin);
 }
 
-/** Items that ran before there were executions get the one that they show. */
+/** Creates the first execution of items that ran before executions were stored. */
 function createFirstExecutions(database: EmployeeDatabase): void {
   const started = database
     .prepare(`SELECT id FROM work_items WHERE current_execution_id IS NULL AND (
@@ -264,7 +270,7 @@ function createFirstExecutions(database: EmployeeDatabase): void {
     .all();
   for (const { id = null } of started) {
     const { baseCommitSha } = detailOf(database, id);
-    // An earlier program may have been killed after this row.
+    // An earlier program may have been killed after it inserted this row.
     database
       .prepare(`INSERT INTO work_item_executions (id, work_item_id, execution_number, status, root_session_id,
           worktree_path, branch_name, base_commit_sha, latest_commit_sha, mr_id, mr_url, mr_status, pipeline_status,
@@ -296,7 +302,7 @@ function assignRecordedEmployees(database: EmployeeDatabase): void {
   }
 }
 
-/** One item at a time: a detail can hold whole skill packages. */
+/** Reads one item at a time, because a detail can hold whole skill packages. */
 function detailOf(database: EmployeeDatabase, id: string | number | null): Record<string, unknown> {
   const row = database.prepare('SELECT detail_json FROM work_items WHERE id = ?').get(id);
   return fieldsOf(jsonOf(String(row?.detail_json)));

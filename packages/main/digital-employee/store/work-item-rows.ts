@@ -11,7 +11,7 @@ import { DEFAULT_ROLE_ID } from '../skills/role-catalogue.ts';
 import type { Row } from './connection.ts';
 import { readEventPayload } from './event-payload-limit.ts';
 
-/** The row of an item, with what the row of its current execution adds when it was joined. */
+/** Converts the row of an item, which may be joined with the row of its current execution. */
 export function workItemOf(row: Row): WorkItem {
   return {
     ...runStateOf(row),

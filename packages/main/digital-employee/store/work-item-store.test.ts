@@ -217,6 +217,29 @@ test('a listing follows every change', () => {
   expect(listed()).toEqual([]);
 });
 
+test('a reader that names the last revision gets only what has changed, and ends with the same list', () => {
+  const { store, create } = testStore();
+  const [kept, changed, deleted] = ['A', 'B', 'C'].map((sourceKey) => create({ sourceKey }).id);
+  const first = store.listChanges('ws_1', null);
+  expect(first).toEqual({ items: store.list('ws_1'), revision: first.revision });
+  const known = first.revision ?? 0;
+  expect(store.listChanges('ws_1', known)).toEqual({ items: [], removedIds: [], revision: known });
+
+  store.update(String(changed), { title: 'Changed' });
+  store.archive(String(deleted));
+  const added = create({ sourceKey: 'D' }).id;
+  create({ workspaceId: 'ws_2' });
+  const later = store.listChanges('ws_1', known);
+  expect(later.items.map(({ id }) => id).sort()).toEqual([changed, added].sort());
+  expect(later.removedIds).toEqual([deleted]);
+  expect(store.listChanges('ws_1', later.revision ?? 0).items).toEqual([]);
+  expect(store.list('ws_1').map(({ id }) => id)).toContain(kept);
+
+  // The revision is older than the first list of the workspace.
+  expect(store.listChanges('ws_2', known)).toMatchObject({ items: [{ workspaceId: 'ws_2' }] });
+  expect(store.listChanges('ws_2', known).removedIds).toBeUndefined();
+});
+
 test('a listing that is read in steps shows what changes in between, newest first', () => {
   const { store, create } = testStore();
   const created = Array.from({ length: 60 }, (_, index) => create({ sourceKey: `${index}` }).id);

@@ -6,6 +6,7 @@ import type {
   WorkItemEvent,
   WorkItemExecution,
   WorkItemInput,
+  WorkItemListing,
   WorkItemStatus,
 } from '@velmor/shared/digital-employee/work-item';
 import { messageOf } from '../../core/base/error-message.ts';
@@ -167,10 +168,19 @@ export class WorkItemStore {
    * left out: never change such an item, and never write its detail back.
    */
   list(workspaceId: string, status?: string): WorkItem[] {
-    const listed = this.listedIn(workspaceId);
-    this.readListed(listed, unreadOf(listed));
+    const listed = this.readAllListed(workspaceId);
     const items = [...listed.values()].filter((item) => item !== null).sort(newestFirst);
     return status ? items.filter((item) => item.status === status) : items;
+  }
+
+  /** The changes of the list since the caller's last read, in no particular order. */
+  listChanges(workspaceId: string, knownRevision: number | null): WorkItemListing {
+    const listed = this.readAllListed(workspaceId);
+    const { revision } = this.listed;
+    const changed = knownRevision === null ? null : this.listed.changedSince(workspaceId, knownRevision);
+    if (!changed) return { items: this.list(workspaceId), revision };
+    const items = changed.map((id) => listed.get(id)).filter((item) => !!item);
+    return { items, removedIds: changed.filter((id) => !listed.has(id)), revision };
   }
 
   /**
@@ -666,6 +676,12 @@ export class WorkItemStore {
     const known = this.listed.get(workspaceId);
     if (known) return known;
     return this.listed.set(workspaceId, this.idsOf('SELECT rowid FROM work_items WHERE workspace_id = ?', workspaceId));
+  }
+
+  private readAllListed(workspaceId: string): Map<string, WorkItem | null> {
+    const listed = this.listedIn(workspaceId);
+    this.readListed(listed, unreadOf(listed));
+    return listed;
   }
 
   private readListed(listed: Map<string, WorkItem | null>, ids: string[]): void {

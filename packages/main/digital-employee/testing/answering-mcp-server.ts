@@ -26,7 +26,7 @@ export class AnsweringMcpServer {
     this.answer(answers);
   }
 
-  /** Forgets the calls so far. Each tool gives its answers one after another, and then the last one again. */
+  /** Clears the recorded calls. Each tool returns its answers one after another, and then repeats the last one. */
   answer(answers: Record<string, unknown[]>): void {
     writeFileSync(this.answersFile, JSON.stringify(answers));
     writeFileSync(this.callsFile, '');

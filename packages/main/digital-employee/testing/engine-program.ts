@@ -1,29 +1,29 @@
 import { createInterface } from 'node:readline';
-import { type EngineGround, startTestEngine } from './test-engine.ts';
+import { type EngineOptions, startTestEngine } from './test-engine.ts';
 
-// A host process that has nothing but the engine. It prints "ready" and carries out the commands of its standard input,
-// one JSON text a line, several at a time. A refused command is nothing special; any other fault ends the process.
+// A host process that contains only the engine. It prints "ready" and runs the commands from its standard input, one
+// JSON text a line, several at a time. Commands may be refused; any other error ends the process.
 
 export interface Command {
   do: 'create' | 'start' | 'continue' | 'reopen' | 'retry' | 'tick' | 'follow-up';
   workspaceId: string;
-  /** The item; for a new one its key. */
+  /** The id of the item. For a new item, its key. */
   id: string;
   regressionCommand?: string;
   /** For a follow-up. */
   sessionId?: string;
-  /** What happens to a prepared follow-up: the page sends it, reports a failure, or is gone. */
+  /** What the page does with a prepared follow-up: it sends the prompt, reports a failure, or has been closed. */
   fate?: 'sent' | 'failed' | 'lost';
 }
 
-/** Ticks leave a running item alone for a minute, in which its prompt may still be on the way. */
+/** The clock runs ahead by this time, because a tick ignores a running item for its first minute. */
 const LATER_MS = 120_000;
 
-const ground: EngineGround = JSON.parse(process.argv[2] ?? '');
+const engineOptions: EngineOptions = JSON.parse(process.argv[2] ?? '');
 let promptsUnderWay = 0;
 const realTime = Date.now;
 Date.now = () => realTime() + (promptsUnderWay > 0 ? 0 : LATER_MS);
-const { ask, sessions, tick } = startTestEngine(ground);
+const { ask, sessions, tick } = startTestEngine(engineOptions);
 process.stdout.write('ready\n');
 
 createInterface(process.stdin).on('line', (line) => void carryOut(JSON.parse(line)));
@@ -56,7 +56,7 @@ async function carryOut(command: Command): Promise<unknown> {
   }
 }
 
-/** As the page does it. */
+/** Does what a page does for a follow-up prompt. */
 async function followUp(workspaceId: string, sessionId: string, fate: Command['fate']): Promise<void> {
   const { data } = await ask('digitalEmployee:prepareSessionFollowUp', { workspaceId, sessionId });
   if (!data?.item || fate === 'lost') return;

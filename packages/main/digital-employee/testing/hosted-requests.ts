@@ -19,19 +19,19 @@ interface HostedRequest {
   head: { ref: string };
 }
 
-/** How the service behaves for the host: "deaf" carries the request out and breaks the line before the answer. */
-export type HostingMood = 'well' | 'down' | 'deaf';
+/** How the service behaves: "unanswered" carries a request out, but breaks the connection before the answer. */
+export type HostingState = 'normal' | 'down' | 'unanswered';
 
 /** The merge requests of a repository as its reviewers see them, on the local code-hosting service. */
 export async function hostedRequests(bare: string) {
   const cloud = await RunningCloud.start();
   const base = `${cloud.origin}/api/v4`;
-  const service = { mood: 'well' as HostingMood, created: [] as { branch: string; commit: string }[] };
+  const service = { state: 'normal' as HostingState, created: [] as { branch: string; commit: string }[] };
   const git = (...args: string[]) =>
     execFileSync('git', ['-C', bare, ...args], { encoding: 'utf8', env: { ...process.env, ...IDENTITY } }).trim();
 
   const proxy = createServer(async (request, response) => {
-    if (service.mood === 'down') return void response.writeHead(503).end();
+    if (service.state === 'down') return void response.writeHead(503).end();
     const body = request.method === 'POST' ? await text(request) : undefined;
     const headers = { 'PRIVATE-TOKEN': 'token', 'Content-Type': 'application/json' };
     const answer = await fetch(base + request.url, { method: request.method, headers, body });
@@ -39,7 +39,7 @@ export async function hostedRequests(bare: string) {
       const { source_branch: branch } = JSON.parse(body);
       service.created.push({ branch, commit: git('rev-parse', `refs/heads/${branch}`) });
     }
-    if (service.mood === 'deaf') return void response.destroy();
+    if (service.state === 'unanswered') return void response.destroy();
     response.writeHead(answer.status, { 'Content-Type': 'application/json' }).end(await answer.text());
   }).listen(0, '127.0.0.1');
   await once(proxy, 'listening');

@@ -5,8 +5,8 @@ import type { ServerAccess } from '../../agent-server/service/server-request.ts'
 import { SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
 import { createEngine, type EngineNeeds } from '../engine.ts';
 
-export interface EngineGround {
-  /** The one workspace, whatever id it is asked for by. */
+export interface EngineOptions {
+  /** The folder of every workspace, whatever its id. */
   folder: string;
   paths: EngineNeeds['paths'];
   /** The folder of the agent's global configuration. */
@@ -18,8 +18,10 @@ const silent = () => {};
 const log = { info: silent, debug: silent, warn: silent, error: silent };
 const settings = { loadSelectedModel: () => ({ provider: 'scripted', model: 'scripted/model', displayName: '' }) };
 
-/** Starts the engine beside a running agent server, as the host does. Without a hub: the skills must be installed. */
-export function startTestEngine({ folder, paths, configDir, access }: EngineGround) {
+/**
+ * Starts the engine beside a running agent server, as the host does. It has no hub, so the skills must be installed.
+ */
+export function startTestEngine({ folder, paths, configDir, access }: EngineOptions) {
   const sessions = new SessionApiClient({ getServiceInfo: () => access }, settings);
   const globalSse = new GlobalSSE(log);
   const workspace = (id: string) => ({ id, path: folder, workspaceType: 'local' });
@@ -29,7 +31,7 @@ export function startTestEngine({ folder, paths, configDir, access }: EngineGrou
     sessions,
     globalSse,
     log,
-    // Of a workspace's record, nothing else is read.
+    // The engine reads no other field of a workspace's record.
     workspaces: () => ({ getWorkspace: workspace }) as unknown as ReturnType<EngineNeeds['workspaces']>,
     ...({} as Pick<EngineNeeds, 'hub' | 'skillManager' | 'pages' | 'system'>),
   });
@@ -46,9 +48,9 @@ export function startTestEngine({ folder, paths, configDir, access }: EngineGrou
       if (!reply) throw new Error(`${name} has no handler`);
       return reply as DigitalEmployeeActions[Name]['reply'];
     },
-    /** What the engine does every 15 seconds. */
+    /** Runs what the engine does every 15 seconds. */
     tick: () => Promise.all([engine.recovery.recoverActiveSessions(), engine.requestFollowUp.syncMergeRequests()]),
-    /** As the host does when it has started the agent server again. */
+    /** Reconnects the event stream, as the host does after it has restarted the agent server. */
     async listenAgain(): Promise<void> {
       globalSse.reconnect();
       await globalSse.settled();

@@ -1,8 +1,8 @@
-import { type ChildProcess, spawn } from 'node:child_process';
-import { accessSync, constants, realpathSync } from 'node:fs';
+import { constants, realpathSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
+import { mayAccess } from '../../agent-config/office/office-machine.ts';
 import type { Environment } from '../../agent-config/programs/sidecar-env.ts';
-import { sendSignal, taskkill } from '../../agent-server/process/process-queries.ts';
+import { killTree, startProgram } from './child-program.ts';
 
 export interface CliOptions {
   cwd: string;
@@ -14,9 +14,7 @@ export interface CliOptions {
 }
 
 const DEFAULT_TIMEOUT_MS = 30_000;
-const TASKKILL_LIMIT_MS = 3000;
 const KEPT_OUTPUT_CHARACTERS = 64_000;
-const PIPE_DRAIN_MS = 1000;
 const CANCELLED = '已取消连接';
 
 /** Runs a program to its end and gives its output. A failure never quotes the output, which may hold secrets. */
@@ -24,11 +22,10 @@ export function runCliProcess(command: string, args: string[], options: CliOptio
   const { cwd, env, signal, timeoutMs = DEFAULT_TIMEOUT_MS, onOutput } = options;
   return new Promise((resolve, reject) => {
     if (signal?.aborted) throw new Error(CANCELLED);
-    const detached = process.platform !== 'win32';
-    const child = spawn(command, args, { cwd, env, detached, windowsHide: true, stdio: ['ignore', 'pipe', 'pipe'] });
+    const child = startProgram(command, args, { cwd, env, stdio: ['ignore', 'pipe', 'pipe'] });
     let output = '';
     for (const stream of [child.stdout, child.stderr]) {
-      stream.setEncoding('utf8').on('data', (text: string) => {
+      stream?.setEncoding('utf8').on('data', (text: string) => {
         output = (output + text).slice(-KEPT_OUTPUT_CHARACTERS);
         onOutput?.(output);
       });
@@ -41,16 +38,11 @@ export function runCliProcess(command: string, args: string[], options: CliOptio
       kill();
     }, timeoutMs);
     signal?.addEventListener('abort', kill);
-    // In its own group the program would outlive the host.
-    process.once('exit', kill);
 
     child.on('error', () => reject(new Error('无法启动 CLI，请检查 Node.js 和 npm 是否已安装')));
-    // A browser that the program has opened may hold its pipes for hours.
-    child.on('exit', () => setTimeout(() => closePipes(child), PIPE_DRAIN_MS).unref());
     child.on('close', (status) => {
       clearTimeout(timer);
       signal?.removeEventListener('abort', kill);
-      process.off('exit', kill);
       if (signal?.aborted) reject(new Error(CANCELLED));
       else if (timedOut) reject(new Error('操作超时，请检查网络或重新授权'));
       else if (status !== 0) reject(new Error(failureText(output)));
@@ -65,24 +57,10 @@ export function findExecutableOnPath(name: string, env: Environment): string {
     .split(delimiter)
     .filter(Boolean)
     .map((folder) => join(folder, name))
-    .find(isExecutable);
+    // On Windows this only tests that the file exists.
+    .find((path) => mayAccess(path, constants.X_OK));
   if (!found) throw new Error('请先安装 Node.js 20 或以上版本（包含 npm），然后重试连接');
   return realpathSync(found);
-}
-
-function killTree(child: ChildProcess): void {
-  if (child.pid === undefined) return;
-  const killed =
-    process.platform === 'win32' ? taskkill(child.pid, TASKKILL_LIMIT_MS) : sendSignal(-child.pid, 'SIGKILL');
-  if (!killed) child.kill('SIGKILL');
-}
-
-function closePipes({ stdout, stderr }: ChildProcess): void {
-  // After one more turn of the event loop, which reads what is still in them.
-  setImmediate(() => {
-    stdout?.destroy();
-    stderr?.destroy();
-  });
 }
 
 function failureText(output: string): string {
@@ -91,14 +69,4 @@ function failureText(output: string): string {
     return 'CLI 无法访问本机凭证存储，请检查钥匙串权限（Linux 需要 libsecret）后重试';
   }
   return 'CLI 执行失败，请检查网络、飞书应用权限及回调地址后重试';
-}
-
-/** On Windows this only tests that the file exists. */
-function isExecutable(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK);
-    return true;
-  } catch {
-    return false;
-  }
 }

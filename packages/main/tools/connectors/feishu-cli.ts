@@ -16,7 +16,10 @@ const MIN_NODE_VERSION = 20;
 const INSTALL_LIMIT_MS = 240_000;
 const LOGIN_LIMIT_MS = 90_000;
 export const FEISHU_REQUEST_LIMIT_MS = 30_000;
-/** Lies in the install folder until npm has finished, which may unpack the CLI long before its dependencies. */
+/**
+ * This file is in the install folder until npm has finished, because the CLI may be unpacked long before its
+ * dependencies.
+ */
 const UNFINISHED_MARK = '.installing';
 const ACCOUNT_HOSTS = 'accounts.feishu.cn,accounts.larksuite.com';
 
@@ -25,7 +28,7 @@ export class FeishuCli {
   constructor(
     private readonly configDir: string,
     private readonly node: string,
-    /** What `buildMcpRuntimeEnv` gives. */
+    /** The result of `buildMcpRuntimeEnv`. */
     private readonly env: Environment,
     private readonly signal?: AbortSignal,
   ) {}

@@ -127,7 +127,7 @@ it('kills a program at its time limit, and does not wait for a child that keeps 
   expect(process.kill(child)).toBe(true);
 });
 
-it('takes only the valid login of its own application', () => {
+it('accepts only the valid login of its own application', () => {
   const output = '📱 App ID: cli_a\nAccessToken Expired: true\n📱 App ID: cli_ab\nAccessToken Expired: false';
   expect(['cli_a', 'cli_ab'].map((appId) => whoamiShowsLogin(output, appId))).toEqual([false, true]);
 });

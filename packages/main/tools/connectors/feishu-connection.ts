@@ -157,7 +157,7 @@ export class FeishuConnection {
     return appId ? { cli: new FeishuCli(configDir, textsOf(command)[0] ?? '', env), appId } : undefined;
   }
 
-  /** Tells whether sessions now see the stored credentials. Running sessions are never cut off for it. */
+  /** Returns whether sessions now use the stored credentials. Running sessions are never interrupted for it. */
   private async refreshAgentServer(): Promise<boolean> {
     const { service, log } = this.needs;
     if (!service.isRunning()) return true;

@@ -7,40 +7,46 @@ import { validateCronExpression } from './cron-expression.ts';
 import type { CronScheduler } from './cron-scheduler.ts';
 import { cronTemplates, findCronTemplate, renderCronTemplate } from './cron-templates.ts';
 
-export function registerCronActions(actions: ActionDispatcher, scheduler: CronScheduler, log: Logger): void {
+export function registerCronActions(
+  actions: ActionDispatcher,
+  getCronScheduler: () => CronScheduler,
+  log: Logger,
+): void {
   const answer = <Data>(operation: string, run: () => Promise<Data>) =>
     resultOf(run, `${operation} failed`, (error) => log.error(`[CronBridge] ${operation} error:`, error));
 
   actions.on('cron:listJobs', (params) =>
-    answer('listJobs', async () => ({ items: await scheduler.listJobs(workspaceOf(params)) })),
+    answer('listJobs', async () => ({ items: await getCronScheduler().listJobs(workspaceOf(params)) })),
   );
   actions.on('cron:createJob', (params) =>
     answer('createJob', async () => {
       const workspaceId = workspaceOf(params);
       if (!isRecord(params.input)) throw new Refusal('input 不能为空');
-      return { job: await scheduler.createJob(workspaceId, params.input) };
+      return { job: await getCronScheduler().createJob(workspaceId, params.input) };
     }),
   );
   actions.on('cron:updateJob', (params) =>
-    answer('updateJob', async () => ({ job: await scheduler.updateJob(...addressOf(params), fieldsOf(params.patch)) })),
+    answer('updateJob', async () => ({
+      job: await getCronScheduler().updateJob(...addressOf(params), fieldsOf(params.patch)),
+    })),
   );
   actions.on('cron:deleteJob', (params) =>
     answer('deleteJob', async () => {
-      await scheduler.deleteJob(...addressOf(params));
+      await getCronScheduler().deleteJob(...addressOf(params));
       return { ok: true };
     }),
   );
   actions.on('cron:toggleJob', (params) =>
     answer('toggleJob', async () => ({
-      job: await scheduler.toggleJob(...addressOf(params), Boolean(params.enabled)),
+      job: await getCronScheduler().toggleJob(...addressOf(params), Boolean(params.enabled)),
     })),
   );
   actions.on('cron:runNow', (params) =>
-    answer('runNow', async () => ({ sessionId: await scheduler.runNow(...addressOf(params)) })),
+    answer('runNow', async () => ({ sessionId: await getCronScheduler().runNow(...addressOf(params)) })),
   );
   actions.on('cron:listRuns', (params) =>
     answer('listRuns', async () => ({
-      items: await scheduler.listRuns(...addressOf(params), params.limit ?? undefined),
+      items: await getCronScheduler().listRuns(...addressOf(params), params.limit ?? undefined),
     })),
   );
 

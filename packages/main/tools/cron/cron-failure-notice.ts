@@ -13,7 +13,7 @@ export interface NoticeNeeds {
   log: Logger;
 }
 
-/** Tells a user who is in another program that a job has failed. */
+/** Notifies a user who works in another program that a job has failed. */
 export function notifyCronFailure(
   { shell, taskNotifier, log }: NoticeNeeds,
   job: { name: string },

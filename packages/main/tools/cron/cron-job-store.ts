@@ -6,7 +6,7 @@ import type { Logger } from '../../core/base/host-logger.ts';
 import { jsonStems, schedulerPath, withFieldTypes, writeSchedulerFile } from './scheduler-files.ts';
 
 const MAX_SLUG_LENGTH = 60;
-/** As the name of a run folder, these would lead to another folder. */
+/** As the name of a run folder, these would refer to another folder. */
 const UNUSABLE_SLUGS = ['', '.', '..'];
 
 const FIELD_TYPES = {
@@ -91,7 +91,7 @@ export class CronJobStore {
     }
   }
 
-  /** The slug is the file's name. The one inside the file may come from anybody and is never used as a path. */
+  /** The slug is the file's name. The slug inside the file is not trusted, and never used as a path. */
   private readJob(folder: string, slug: string): CronJob | undefined {
     const file = `${slug}.json`;
     try {

@@ -36,7 +36,7 @@ export class CronRunner {
 
   constructor(private readonly needs: RunnerNeeds) {}
 
-  /** Resolves to the session's id as soon as it exists. The run goes on in the background. */
+  /** Resolves to the session's id as soon as it exists. The run continues in the background. */
   async startRun(directory: string, job: CronJob): Promise<string> {
     const { history, pages, log } = this.needs;
     const sessionId = await this.createSession(directory, job);

@@ -44,7 +44,7 @@ const storedJob = (id: string, fields: object = {}) => ({
 });
 
 describe('a run', () => {
-  test('starts at its time as a session, and is recorded without undoing what the user changed meanwhile', async () => {
+  test("starts at its time as a session, and is recorded without reverting the user's changes", async () => {
     const { scheduler, agent, seen, a } = setUp();
     agent.finish = () => new Promise((resolve) => setTimeout(resolve, MINUTE, true));
     const { id } = await scheduler.createJob('a', DAILY);
@@ -91,7 +91,7 @@ describe('a run', () => {
     expect(await scheduler.listJobs('a')).toMatchObject([{ enabled: false }]);
   });
 
-  test('has a file of its own also within one millisecond, and the newest 50 are kept', async () => {
+  test('has its own file, even if two start in the same millisecond, and the newest 50 are kept', async () => {
     const { scheduler, a } = setUp();
     const { id } = await scheduler.createJob('a', DAILY);
     await Promise.all(Array.from({ length: 51 }, () => scheduler.runNow('a', id)));
@@ -101,7 +101,7 @@ describe('a run', () => {
     expect((await scheduler.listRuns('a', id, 99)).at(-1)?.sessionId).toBe('ses_2');
   });
 
-  test('that a dead process left is failed at the next start, while one of this process goes on', async () => {
+  test('that a dead process has left is marked as failed at the next start, unlike one of this process', async () => {
     const dead = setUp();
     dead.agent.finish = () => new Promise(() => {});
     const { id } = await dead.scheduler.createJob('a', DAILY);
@@ -222,7 +222,7 @@ describe('workspaces', () => {
     expect(await scheduler.runNow('a', 'guess')).toBe('');
   });
 
-  test("a cloned folder's slugs and links lead to no file outside", async () => {
+  test("a cloned folder's slugs and links cannot refer to a file outside", async () => {
     const { scheduler, a, b } = setUp();
     writeFiles(a, {
       'keep.json': 'mine',
@@ -281,7 +281,7 @@ describe('the actions', () => {
   async function withActions() {
     const { scheduler, log, ...rest } = setUp();
     const actions = new ActionDispatcher();
-    registerCronActions(actions, scheduler, log);
+    registerCronActions(actions, () => scheduler, log);
     const job = await scheduler.createJob('a', { ...DAILY, description: '说明', automationProposalId: 'p1' });
     const call = async (action: string, params: object) =>
       (

@@ -27,7 +27,7 @@ export interface SchedulerNeeds extends Pick<RunnerNeeds, 'sessions' | 'pages' |
   log: Logger;
 }
 
-/** Keeps the scheduled jobs of all workspaces, and fires those that are switched on. */
+/** Manages the scheduled jobs of all workspaces, and starts those that are switched on. */
 export class CronScheduler {
   private readonly handles = new CronTimetable();
   private readonly registered = new Set<string>();

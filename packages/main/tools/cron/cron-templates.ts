@@ -82,7 +82,7 @@ export function findCronTemplate(id: string): CronTemplate | undefined {
   return cronTemplates.find((template) => template.id === id);
 }
 
-/** A placeholder without a field stays as it is written. */
+/** A placeholder without a field remains in the text. */
 export function renderCronTemplate(template: CronTemplate, fields: Record<string, unknown>) {
   const render = (text: string) =>
     text.replace(/\{\{(\w+)\}\}/g, (placeholder, word: string) => {

@@ -14,31 +14,38 @@ export function registerCron(
   { workspaces }: AgentConfigServices,
   { service, registration }: AgentServerServices,
 ): void {
-  const scheduler = new CronScheduler({
-    service,
-    sessions: new SessionApiClient(service, settings),
-    isListed: (id) => workspaces().getWorkspace(id) !== undefined,
-    consentStore: new KeyValueStore(shell.paths.userData, 'job-consents', log),
-    pages,
-    notifyFailure: (job, text) => notifyCronFailure({ shell, taskNotifier, log }, job, text),
-    pause: sleep,
-    log,
-  });
-  registerCronActions(actions, scheduler, log);
+  let scheduler: CronScheduler | undefined;
+  /** The only scheduler of the process. */
+  const getCronScheduler = () => {
+    scheduler ??= new CronScheduler({
+      service,
+      sessions: new SessionApiClient(service, settings),
+      isListed: (id) => workspaces().getWorkspace(id) !== undefined,
+      consentStore: new KeyValueStore(shell.paths.userData, 'job-consents', log),
+      pages,
+      notifyFailure: (job, text) => notifyCronFailure({ shell, taskNotifier, log }, job, text),
+      pause: sleep,
+      log,
+    });
+    return scheduler;
+  };
+  registerCronActions(actions, getCronScheduler, log);
   registration.addFollowUps({
     startScheduler() {
       log.info('[CronBridge] 启动定时任务调度器');
-      return scheduler.start().catch((error) => {
-        log.error('[CronBridge] scheduler.start failed:', error);
-        throw error;
-      });
+      return getCronScheduler()
+        .start()
+        .catch((error) => {
+          log.error('[CronBridge] scheduler.start failed:', error);
+          throw error;
+        });
     },
   });
   ready.add('workspaces', () =>
     workspaces().addListListener({
-      onAdded: ({ id, path }) => scheduler.addWorkspace(id, path),
-      onRemoved: (id) => scheduler.unregisterWorkspace(id),
+      onAdded: ({ id, path }) => getCronScheduler().addWorkspace(id, path),
+      onRemoved: (id) => getCronScheduler().unregisterWorkspace(id),
     }),
   );
-  cleanup.addServiceStop('cronScheduler.stop', () => scheduler.stop());
+  cleanup.addServiceStop('cronScheduler.stop', () => getCronScheduler().stop());
 }

@@ -18,7 +18,7 @@ export function jsonStems(folder: string): string[] {
 }
 
 export function writeSchedulerFile(directory: string, segments: string[], record: object): void {
-  // Writing makes missing folders, and must not bring back a workspace that the user has deleted.
+  // Writing creates missing folders, but must not restore a workspace that the user has deleted.
   if (!existsSync(directory)) throw new Error(`工作区不存在: ${directory}`);
   replaceFile(schedulerPath(directory, ...segments), JSON.stringify(record, null, 2));
 }

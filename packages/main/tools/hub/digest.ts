@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 
-/** In lower-case hex. */
+/** As lower-case hexadecimal digits. */
 export function sha256(content: Uint8Array | string): string {
   return createHash('sha256').update(content).digest('hex');
 }

@@ -67,7 +67,7 @@ test('takes the key from the variable, else from the first key file that exists'
   expect(() => ostrelApiKey(installation(folder), env)).toThrow('技能市场未配置 API Key，请联系管理员');
 });
 
-test('sends the filter and the key, and shares identical requests while they are under way', async () => {
+test('sends the filter and the key, and shares identical requests while they run', async () => {
   const { hub, requests } = await hubWith({ body: { items: [{ slug: 'a' }, null], nextCursor: '' } });
   const filter = { keyword: '周 报', labels: ['x', 'y', 'x', 'x', 'x', 'x'] };
   const [first, second] = await Promise.all([hub.listOstrelSkills(filter), hub.listOstrelSkills(filter)]);
@@ -104,7 +104,7 @@ test.each<[Reply, pauses: number[], msg: string]>([
   expect(requests).toHaveLength(expectedPauses.length + 1);
 });
 
-test('gives up on a hub that does not answer, and on a body above the limit', async () => {
+test('stops waiting for a hub that does not answer, and refuses a body above the limit', async () => {
   const silent = await hubWith('hang');
   const timedOut = await silent.hub.ostrelRequest({ url: '/mcps', timeout: 20 }).catch(ostrelError);
   expect([timedOut, silent.pauses]).toEqual([{ code: -1, data: null, msg: '技能市场响应超时，请稍后重试' }, [1000]]);

@@ -56,7 +56,10 @@ export class OstrelClient {
     this.transport = new HubTransport(installation, env, wait);
   }
 
-  /** The body and headers of a 2xx answer. `ostrelError` puts what it throws into the user's words. */
+  /**
+   * Returns body and headers of a 2xx answer. `ostrelError` turns an exception of this method into a message for the
+   * user.
+   */
   ostrelRequest(request: OstrelRequest & { responseType: 'bytes' }): Promise<OstrelResponse<Buffer>>;
   ostrelRequest(request: OstrelRequest): Promise<OstrelResponse<unknown>>;
   ostrelRequest(request: OstrelRequest): Promise<OstrelResponse<unknown>> {

@@ -31,7 +31,7 @@ export class HubConnectionError extends Error {
   }
 }
 
-/** Any failure of a hub call in the words that the user reads. */
+/** Turns any failure of a hub request into a message for the user. */
 export function ostrelError(failure: unknown): OstrelResult<never> {
   if (failure instanceof HubStatusError) {
     return { code: -1, msg: statusText(failure), data: null, httpStatus: failure.status };

@@ -29,7 +29,7 @@ export interface OstrelRequest extends HubSource {
 
 export interface OstrelResponse<Data> {
   data: Data;
-  /** By their lower-case names. */
+  /** The keys are lower-case names. */
   headers: Record<string, string | undefined>;
 }
 

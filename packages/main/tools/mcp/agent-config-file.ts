@@ -32,7 +32,10 @@ export function workspaceAgentDir(workspacePath: unknown): string {
   return dir;
 }
 
-/** The folder whose configuration holds an entry: the workspace's own for the scope "workspace", else the global one. */
+/**
+ * The folder of the configuration that contains an entry: the workspace's for the scope "workspace", else the global
+ * one.
+ */
 export function mcpSourceDir(configDir: string, workspacePath: string, scope: unknown): string {
   return scope === 'workspace' ? workspaceAgentDir(workspacePath) : configDir;
 }
@@ -48,7 +51,7 @@ export function upsertMcpEntry(dir: string, name: string, entry: object): void {
   writeAgentConfigAtomic(dir, file, { ...document, $schema, mcp: { ...mcp, [name]: entry } });
 }
 
-/** Tells whether there was such an entry. Without one, nothing is written. */
+/** Returns whether the entry existed. Otherwise nothing is written. */
 export function removeMcpEntry(dir: string, name: string): boolean {
   const { file, document, mcp } = readMcpSection(dir);
   if (!Object.hasOwn(mcp, name)) return false;
@@ -69,7 +72,7 @@ export function readGlobalMcpEntry(configDir: string, name: string): StoredMcpEn
   return entry;
 }
 
-/** Changes an entry that must still be there: one that the user removed meanwhile does not come back. */
+/** Changes an entry only if it still exists, so that an entry that the user has removed meanwhile is not restored. */
 export function replaceGlobalMcpEntry(configDir: string, name: string, entry: object): void {
   const { file, document, mcp } = readMcpSection(configDir);
   if (!Object.hasOwn(mcp, name)) throw new Error(NO_SUCH_ENTRY);

@@ -93,7 +93,7 @@ export class McpCredentialInputs {
     this.save(entries);
   }
 
-  /** The variables for the agent. An entry that now leads to another server gets empty values. */
+  /** The variables for the agent. They are empty for an entry that now uses another server. */
   mcpInputEnv(): TextMap {
     const env: TextMap = {};
     for (const stored of Object.values(this.load())) {

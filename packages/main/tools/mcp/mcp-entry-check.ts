@@ -28,7 +28,7 @@ export function validateMcpConfig(name: unknown, entry: unknown): McpValidation 
   return fault(`无效的 type "${entry.type}"`, 'type 必须是 "local" (本地进程) 或 "remote" (HTTP/SSE 远程服务)');
 }
 
-/** Refuses a faulty entry in the words that the user reads. */
+/** Throws for an invalid entry, with a message for the user. */
 export function assertValidMcpConfig(name: unknown, entry: unknown, onFault?: (error: string) => void): void {
   const check = validateMcpConfig(name, entry);
   if (check.valid) return;

@@ -50,13 +50,13 @@ it.each([
   ['look', { command: ['/no/such/program'] }, 'MCP 连接失败，请检查配置或授权状态'],
   ['look', { environment: { A: '{env:NOT_SET}' } }, 'MCP 环境变量缺失：NOT_SET'],
   ['look', { environment: { A: '{env:1-x}' } }, 'MCP 环境变量缺失：A'],
-])('words the failure of %s with %j', async (tool, changes, text) => {
+])('describes the failure of %s with %j', async (tool, changes, text) => {
   await expect(callMcpServerTool('a', { ...localEntry(pidFile()), ...changes }, tool, {}, PATIENT)).rejects.toThrow(
     text,
   );
 });
 
-it('gives up on a server that never answers', async () => {
+it('stops waiting for a server that never answers', async () => {
   const silent = { type: 'local', command: [process.execPath, '-e', 'process.stdin.resume()'] };
   await expect(inspectMcpServer('a', silent, { timeoutMs: 200 })).rejects.toThrow('MCP 连接超时，请检查服务后重试');
 });
@@ -82,7 +82,7 @@ it.each([
 });
 
 it.each(['/mcp', '/sse'])(
-  'reaches a remote server at %s and tells a wrong key from a missing sign-in',
+  'reaches a remote server at %s, and distinguishes a wrong key from a missing sign-in',
   async (path) => {
     const remote = await remoteServer();
     remote.wantedToken = 'right';

@@ -1,4 +1,5 @@
-// The host's own short-lived connections to MCP servers. Import this file on first use: it brings the MCP library.
+// The host's own short connections to MCP servers. Import this file only when it is needed, because it loads the MCP
+// library.
 import { UnauthorizedError } from '@modelcontextprotocol/sdk/client/auth.js';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { SseError } from '@modelcontextprotocol/sdk/client/sse.js';
@@ -15,9 +16,9 @@ import { untilAborted } from './until-aborted.ts';
 export interface McpCallOptions {
   /** The working folder of a local server. */
   cwd?: string;
-  /** What `buildMcpRuntimeEnv` gives. */
+  /** The result of `buildMcpRuntimeEnv`. */
   zarnEnv?: Environment;
-  /** For the whole exchange. */
+  /** The limit for the whole exchange. */
   timeoutMs?: number;
   signal?: AbortSignal;
 }
@@ -98,7 +99,7 @@ async function withMcpClient<Result>(
     const client = await untilAborted(connect().catch(connectOverSse), ended);
     return await untilAborted(step(client, limit), ended);
   } catch (error) {
-    // The server's own words are not passed on: they may repeat a credential, and callers log failures.
+    // The server's own message is left out, because it may contain a credential and callers log failures.
     if (signal?.aborted) throw new Error(CANCELLED);
     throw new Error(ended.aborted ? 'MCP 连接超时，请检查服务后重试' : failureText(error, entry));
   } finally {

@@ -13,7 +13,7 @@ import { hasExpired, listMcpOAuthCredentials } from './mcp-oauth-store.ts';
 
 const TASKKILL_LIMIT_MS = 3000;
 
-/** A transport that has not started yet. A fault of the entry is thrown in the user's words. */
+/** Creates a transport that has not started yet. Throws for an invalid entry, with a message for the user. */
 export async function createMcpTransport(
   name: string,
   entry: StoredMcpEntry,
@@ -51,12 +51,15 @@ function localTransport({ command, environment }: StoredMcpEntry, cwd: string | 
   });
 }
 
-/** A redirect would carry the headers to an address that the user has never seen. */
+/** A redirect would send the headers to an address that the user has never seen. */
 export function fetchWithoutRedirects(address: string | URL, init?: RequestInit): Promise<Response> {
   return fetch(address, { ...init, redirect: 'error' });
 }
 
-/** The library ends only its direct child. A server started through `npx` or a shell would live on. */
+/**
+ * The library ends only its direct child process. A server that was started through `npx` or a shell would keep
+ * running.
+ */
 export class ProcessTreeTransport extends StdioClientTransport {
   private closing: Promise<void> | undefined;
 

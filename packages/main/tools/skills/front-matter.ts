@@ -3,9 +3,9 @@ export interface SkillFrontMatter {
   /** The line "---" with its line end. */
   opening: string;
   block: string;
-  /** From the line end before the closing "---" on. */
+  /** Everything from the line break before the closing "---". */
   rest: string;
-  /** What follows the closing line. */
+  /** Everything after the closing line. */
   body: string;
 }
 

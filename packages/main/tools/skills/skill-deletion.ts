@@ -3,7 +3,7 @@ import { dirname, join, resolve } from 'node:path';
 import { isTaken } from '../../agent-config/files/agent-folder.ts';
 import { withSlashes, workspaceSkillsFolder } from './skill-folders.ts';
 
-/** A skill lies directly in a skills folder, or in a group there. */
+/** A skill's folder is directly in a skills folder, or in a group there. */
 const SKILL_FILE_PATH = /\/skills\/([^/]+\/){1,2}SKILL\.md$/i;
 
 export function deleteGlobalSkill(skillsFolder: string, name: string): Promise<void> {
@@ -27,7 +27,7 @@ async function deleteNamedSkill(skillsFolder: string, name: string, notFound: st
   await deleteFolder(join(skillsFolder, name), notFound);
 }
 
-/** Of a skill that is a link, only the link goes. */
+/** If the skill is a link, only the link is deleted. */
 async function deleteFolder(folder: string, notFound: string): Promise<void> {
   if (!isTaken(folder)) throw new Error(notFound);
   await rm(folder, { recursive: true, force: true });

@@ -139,7 +139,7 @@ test('puts back the old version of a skill when the program died between the two
   expect(readFileSync(join(skills, 'notes/SKILL.md'), 'utf8')).toBe('notes/SKILL.md');
 });
 
-test('deletes skills, and nothing that a name, a path or a link leads to outside', async () => {
+test('deletes skills, but nothing outside that a name, a path or a link refers to', async () => {
   const folder = testFolder([
     'skills/a/SKILL.md',
     'skills/group/b/SKILL.md',

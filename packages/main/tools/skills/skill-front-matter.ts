@@ -63,6 +63,6 @@ function repair(path: string, content: string): void {
     if (!existsSync(join(dirname(path), INSTALL_MARKER_FILE)) && lstatSync(path).isFile())
       writeIfChanged(path, content);
   } catch {
-    // A read-only skill is shown under its heading all the same.
+    // A read-only skill is still shown under its heading.
   }
 }

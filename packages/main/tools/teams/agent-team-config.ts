@@ -18,7 +18,7 @@ const LEAD_ROLE = [
 ];
 const SKILL_ACCESS = { read: 'allow', external_directory: 'allow', edit: 'deny', write: 'deny' } as const;
 
-/** Puts a verified team's agents into the global configuration, beside those that are there. */
+/** Adds a verified team's agents to the global configuration. */
 export function writeTeamAgentsConfig(record: AgentTeamRecord, configDirectory: string): void {
   const file = join(configDirectory, CONFIG_NAME);
   if (isLink(configDirectory)) throw new Error('Agent 配置目录不能是符号链接');

@@ -48,7 +48,7 @@ interface NamedAgent {
   definition: TeamAgent;
 }
 
-/** Brings a version of a team from the hub into the cache, and verifies it there. A changed copy is replaced. */
+/** Downloads a version of a team from the hub into the cache and verifies it there. A changed copy is replaced. */
 export class AgentTeamInstaller {
   private readonly installations = new Map<string, Promise<AgentTeamRecord>>();
   private readonly resolver: AgentTeamResolver;
@@ -61,7 +61,7 @@ export class AgentTeamInstaller {
     this.resolver = new AgentTeamResolver(market);
   }
 
-  /** Joins an identical install that is under way. */
+  /** Joins an identical installation in progress. */
   install(slug: string, version = 'latest', source?: Source): Promise<AgentTeamRecord> {
     const identity = JSON.stringify({ slug, version, source });
     const installation =

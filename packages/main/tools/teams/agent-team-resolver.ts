@@ -131,7 +131,7 @@ export class AgentTeamResolver {
   }
 }
 
-/** The hub's words for a failure. An answer that succeeded with the wrong content has none. */
+/** The hub's message for a failure. A successful answer with invalid content has none. */
 export function reasonOf({ code, msg }: OstrelResult<unknown>, fallback: string): string {
   return (code !== 0 && msg) || fallback;
 }

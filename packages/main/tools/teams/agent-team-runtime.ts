@@ -10,7 +10,7 @@ import { isSameJson } from './package-rules.ts';
 const MCP_SETUP_TIMEOUT_MS = 75_000;
 const MCP_STATUS_TIMEOUT_MS = 15_000;
 
-/** What a team needs of the agent server. */
+/** The functions of the agent server that a team needs. */
 export interface AgentTeamRuntime {
   /**
    * Gives the workspace this MCP entry, connected. One of that name is never switched on, and is overwritten only when

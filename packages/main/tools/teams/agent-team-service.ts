@@ -126,7 +126,7 @@ export class AgentTeamService {
         if (!JSON.stringify(carried).includes(AGENT_DIR)) return [];
         return [resolvePackageMcpCommand(carried, folder, workspacePath, this.needs.scriptRuntime)];
       } catch {
-        // That version carries no such server, or its copy is damaged.
+        // This version does not contain such a server, or its copy is damaged.
         return [];
       }
     });

@@ -4,7 +4,7 @@ import { isLink, writeAgentConfigAtomic } from '../mcp/agent-config-file.ts';
 
 // The files of the team cache. None is read or written through a symbolic link.
 
-/** Looks at the path itself and at every folder above it. */
+/** Checks the path itself and every folder above it. */
 export function hasLinkOnPath(path: string): boolean {
   const absolute = resolve(path);
   const parent = dirname(absolute);

@@ -16,7 +16,7 @@ const RUNTIME = '{node}';
 export const AGENT_DIR = '{agentDir}';
 const WORKSPACE_DIR = '{workspaceDir}';
 
-/** The entry of an MCP configuration that a team package carries. */
+/** The MCP configuration entry in a team package. */
 export function checkPackageMcpConfig(text: string, slug: string): StoredMcpEntry {
   const { mcp } = exactFields(parseConfig(text), ['mcp']);
   const given = exactFields(mcp, [slug])[slug];

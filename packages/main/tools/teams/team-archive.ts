@@ -43,7 +43,7 @@ interface CentralHeader {
   packedSize: number;
   size: number;
   localOffset: number;
-  /** Where the next header begins. */
+  /** The position of the next header. */
   end: number;
 }
 

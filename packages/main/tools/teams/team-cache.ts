@@ -90,7 +90,7 @@ export function writeNewFile(path: string, content: Buffer): void {
   writeFileSync(path, content, { flag: 'wx', mode: 0o600 });
 }
 
-/** Throws when any file of an installed version is not the one that was downloaded. */
+/** Throws when a file of an installed version differs from the downloaded one. */
 export async function verifyTeam(record: AgentTeamRecord): Promise<void> {
   const folder = refuseLinks(record.cacheDirectory);
   if (record.packageFormat === 'zip') {

@@ -67,7 +67,7 @@ describe('a team package', () => {
     (path) => expect(() => checkPackagePath(path)).toThrow(`不安全路径：${path}`),
   );
 
-  test('gives the same files or a refusal, whichever byte of its archive is changed, cut or added', () => {
+  test('returns the same files or refuses the archive, whichever byte is changed, removed or added', () => {
     const { zip } = teamPackage();
     const sound = readTeamZip(zip);
     const changed = [...zip].map((byte, at) => Buffer.from(zip).fill(byte ^ 0xff, at, at + 1));
@@ -146,7 +146,7 @@ describe('a packaged MCP server', () => {
     [{ timeout: 0 }, 'MCP timeout 无效'],
   ])('is refused for %j', (changes, reason) => expect(() => check({ ...local, ...changes })).toThrow(reason));
 
-  test('runs only scripts of its own verified skills', () => {
+  test('runs only scripts from its own verified skills', () => {
     const folder = testFolder(['team/skills/aa/run.mjs', 'team/agents/lead.md', 'outside.mjs']);
     const agentDir = join(folder, 'team');
     symlinkSync(join(folder, 'outside.mjs'), join(agentDir, 'skills/link.mjs'));

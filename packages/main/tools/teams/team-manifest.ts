@@ -33,7 +33,7 @@ export interface PackageMcp {
   slug: string;
   version: string;
   required: boolean;
-  /** Set when the package carries the configuration itself. */
+  /** Set when the package contains the configuration itself. */
   path?: string;
 }
 
@@ -50,7 +50,7 @@ export interface TeamPackageManifest {
   files: HubFileEntry[];
 }
 
-/** Checks a manifest by itself and against the paths that the package holds. */
+/** Checks a manifest, and compares it with the paths in the package. */
 export function readTeamManifest(text: string, packagePaths: ReadonlySet<string>): TeamPackageManifest {
   const fields = exactFields(parseManifest(text), MANIFEST_KEYS);
   const { schemaVersion, kind, slug, version, profile, entryAgentId } = fields;
@@ -128,7 +128,7 @@ function readDependencies(list: unknown): PackageMcp[] {
   return mcps;
 }
 
-/** Every file is referred to, and every reference leads to a file. */
+/** Checks that every file is referenced, and every reference has a file. */
 function checkReferences({ agents, dependencies, files }: TeamPackageManifest, packagePaths: ReadonlySet<string>) {
   const mcpPaths = dependencies.flatMap(({ path }) => path ?? []);
   const entries = agents.map(({ entry }) => entry);

@@ -15,7 +15,7 @@ import {
 
 export const MAX_ENTRIES = 128;
 export const MAX_UNPACKED_BYTES = 2 * 1024 * 1024;
-/** An archive that holds nothing but its end record. */
+/** An archive that contains only its end record. */
 export const END_RECORD_BYTES = 22;
 
 const MAX_FILE_BYTES = 256 * 1024;

@@ -43,7 +43,7 @@ export function verifyTeamPackage(files: PackageFiles, record: AgentTeamVersion,
   return manifest;
 }
 
-/** The same for a package that lies unpacked in the cache. */
+/** The same for a package that is unpacked in the cache. */
 export function verifyCachedTeamPackage(folder: string, record: AgentTeamVersion, slug: string): TeamPackageManifest {
   const listed = checkTeamVersionRecord(record, slug);
   demand(!hasLinkOnPath(folder), '受管路径不能包含符号链接');
@@ -60,7 +60,7 @@ function packageText(files: PackageFiles, path: string): string {
   return decodePackageText(packageFile(files, path), path);
 }
 
-/** The record names exactly the MCP servers that the package does not carry, each pinned to its version. */
+/** The record lists exactly the MCP servers that are missing in the package, each with its pinned version. */
 function checkHubDependencies(manifest: TeamPackageManifest, { dependencies }: AgentTeamVersion): void {
   const expected = manifest.dependencies
     .filter(({ path }) => !path)

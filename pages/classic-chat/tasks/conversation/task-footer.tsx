@@ -14,7 +14,7 @@ import { useWorkTaskStore } from '../use-work-task-store.ts';
 const BOX =
   'flex h-13 items-center gap-2 rounded-16 border border-line-2 bg-surface pr-2.5 pl-4 shadow-composer dark:bg-surface-2';
 
-/** Below the messages: the request that the task waits for, the way to stop it, or the field for more. */
+/** The area below the messages. It shows the request that the task waits for, the stop button, or the input field. */
 export function TaskFooter({ task: { id, status }, error }: { task: WorkTask; error: string | null }) {
   const { permission, question } = useWorkTaskStore(({ pendingPermission, pendingQuestion }) => ({
     permission: pendingPermission?.taskId === id ? pendingPermission : null,
@@ -43,7 +43,7 @@ export function TaskFooter({ task: { id, status }, error }: { task: WorkTask; er
   );
 }
 
-/** The host has said why as a toast. The card stays, so that the user can answer again. */
+/** Rejects, so that the card stays and the user can answer again. The host's message is already shown as a toast. */
 const refused = (taken: boolean) => {
   if (!taken) throw new Error('The host did not take the answer');
 };
@@ -99,7 +99,7 @@ function FollowUpBox({ field }: BoxProps) {
   async function send() {
     if (!canSend) return;
     await sendFollowUp(text.trim());
-    // What could not be sent stays, to be sent again.
+    // Keep a text that could not be sent.
     if (workTaskStore.getState().error === null) setText('');
   }
 

@@ -3,7 +3,7 @@ import { useTranslation } from '../../../shell/base/translation.ts';
 const DOTS = [0, 1, 2];
 const DELAY_S = 0.15;
 
-/** The task runs, and its next message is on the way. */
+/** Shown while the task runs and its next message has not arrived. */
 export function ThinkingDots() {
   const { t } = useTranslation();
   return (

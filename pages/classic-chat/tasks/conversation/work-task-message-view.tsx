@@ -13,12 +13,12 @@ import { isFreshMessage, REVEAL_INTERVAL_MS, typewriterReveal } from '../../mode
 
 interface MessageViewProps {
   message: WorkTaskMessage;
-  /** The last of the whole task. */
+  /** Whether this is the last message of the task. */
   isLast: boolean;
   isRunning: boolean;
 }
 
-/** Only the message that changes is drawn again while an answer streams. */
+/** Memoised, so that only the changed message renders while an answer streams. */
 export const WorkTaskMessageView = memo(function WorkTaskMessageView(props: MessageViewProps) {
   const { message, isLast, isRunning } = props;
   const { t } = useTranslation();
@@ -80,7 +80,7 @@ function TimeOfDay({ time }: { time: number }) {
   return <time className="text-cap text-ink-3 tabular-nums">{formatTimeOfDay(time)}</time>;
 }
 
-/** The part of a fresh text that has been typed so far; the whole of any other. */
+/** The part of a new text that has been typed out so far. Other texts are shown completely. */
 function useTypewriter(text: string, fresh: boolean): string {
   const [shown, setShown] = useState(fresh ? 0 : text.length);
   const typing = fresh && shown < text.length;
@@ -133,7 +133,7 @@ function WorkThinkBlock({ content, isStreaming }: { content: string; isStreaming
   );
 }
 
-/** A line that opens to its text. Without a text it is only a line. */
+/** A line that can be expanded to show its text. Without a text it is just a line. */
 function Foldable({ className, header, content }: { className: string; header: ReactNode; content: string }) {
   const [open, setOpen] = useState(false);
   return (

@@ -19,7 +19,7 @@ import { TaskFooter } from './task-footer.tsx';
 import { ThinkingDots } from './thinking-dots.tsx';
 import { WorkTaskMessageView } from './work-task-message-view.tsx';
 
-/** One task: its messages, what it waits for, and the field for more. */
+/** One task: its messages, its open request, and the input field. */
 export function WorkTaskPage() {
   const { t } = useTranslation();
   const { id = '' } = useParams();
@@ -41,7 +41,7 @@ export function WorkTaskPage() {
     };
   }, [id, loadTaskById]);
 
-  // The task was deleted, or a choice in the sidebar has closed it.
+  // The task was deleted, or closed by a choice in the sidebar.
   const isGone = loaded && !task && !error;
   useEffect(() => {
     if (isGone) void navigate('/work/home', { replace: true });
@@ -98,11 +98,11 @@ function OpenTask({ task, error }: { task: WorkTask; error: string | null }) {
   );
 }
 
-/** What the user wrote, and below it what the agent did and said. */
+/** A message of the user, with the agent's messages below it. */
 function Turn({ messages, isLast, isRunning }: { messages: WorkTaskMessage[]; isLast: boolean; isRunning: boolean }) {
   const last = messages.at(-1);
   const view = (message: WorkTaskMessage) => (
-    // Only the last turn moves: a long task that opens would set hundreds of messages in motion.
+    // Only the last turn is animated: a long task would otherwise animate hundreds of messages when it opens.
     <div
       key={message.id}
       className={cn('flex flex-col gap-3', isLast && RISES_IN)}

@@ -63,7 +63,7 @@ export function ApiKeysTab() {
   );
 }
 
-/** Only the first load shows the spinner: later the rows stay, and with them the keyboard's focus. */
+/** Show the spinner only during the first load. Later the rows stay, and so does the keyboard focus. */
 function useKeyList() {
   const [list, setList] = useState<KeyList>();
   const reload = useCallback(async () => {
@@ -84,7 +84,7 @@ async function loadKeyList(): Promise<KeyList> {
 interface ProviderKeyRowProps {
   provider: ModelProvider;
   status: ApiKeyStatus | undefined;
-  /** The model in use, when it is one of this provider. */
+  /** The selected model, if it belongs to this provider. */
   selectedModelId: string | undefined;
   onChanged(message: string): Promise<void>;
 }

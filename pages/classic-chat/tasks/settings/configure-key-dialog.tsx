@@ -16,7 +16,7 @@ interface ConfigureKeyDialogProps {
   onSaved(message: string): Promise<void>;
 }
 
-/** Takes a provider's key and, with it, the model to use. */
+/** Asks for a provider's key and the model to use. */
 export function ConfigureKeyDialog({ provider, onClose, onSaved }: ConfigureKeyDialogProps) {
   const { t } = useTranslation();
   const { id, name, models } = provider;
@@ -26,7 +26,7 @@ export function ConfigureKeyDialog({ provider, onClose, onSaved }: ConfigureKeyD
   const [saving, setSaving] = useState(false);
   const key = typed.trim();
 
-  /** Gives the text for the user; none when the key was not stored. */
+  /** Stores the key and the model. Returns the message for the user, or none when the key was not stored. */
   async function store(): Promise<{ saved?: string; warning?: string }> {
     if (!(await workSettingsClient.saveApiKey(id, key))) return {};
     const model = models.find((each) => each.id === modelId);

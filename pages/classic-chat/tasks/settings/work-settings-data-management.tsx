@@ -8,7 +8,7 @@ import { useTranslation } from '../../../shell/base/translation.ts';
 import { Badge } from '../../../shell/kit/badge.tsx';
 import { CenteredSpinner } from '../../../shell/kit/centered-spinner.tsx';
 
-/** The data management of the account settings as a page, with the same questions. */
+/** The data management of the account settings as a page of its own. */
 export function WorkSettingsDataManagement() {
   const { t } = useTranslation();
   const { inventory, caches, reload } = useInventory();

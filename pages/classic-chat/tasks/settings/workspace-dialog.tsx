@@ -12,7 +12,7 @@ import { workTaskApi } from '../../model/task-api.ts';
 import { workspaceName } from '../../model/task-rules.ts';
 
 interface WorkspaceDialogProps {
-  /** The one to edit; without it a new one is made. */
+  /** The workspace to edit. Without it, the dialog creates one. */
   workspace: WorkTaskWorkspace | undefined;
   onClose(): void;
   onChanged(): Promise<void>;

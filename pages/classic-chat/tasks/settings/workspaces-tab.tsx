@@ -6,6 +6,7 @@ import { messageOf } from '../../../shell/base/error-message.ts';
 import { i18n, useTranslation } from '../../../shell/base/translation.ts';
 import { Badge } from '../../../shell/kit/badge.tsx';
 import { Button } from '../../../shell/kit/button.tsx';
+import { useConfirm } from '../../../shell/kit/confirm.tsx';
 import { EmptyState } from '../../../shell/kit/empty-state.tsx';
 import { IconButton } from '../../../shell/kit/icon-button.tsx';
 import { PlusIcon } from '../../../shell/kit/icons.tsx';
@@ -14,7 +15,6 @@ import { useHalden } from '../../../shell/state/halden-context.ts';
 import { workTaskApi } from '../../model/task-api.ts';
 import { workspaceName } from '../../model/task-rules.ts';
 import { workTaskStore } from '../../model/task-store.ts';
-import { DeleteWorkspaceQuestion } from './delete-workspace-question.tsx';
 import { WorkspaceDialog } from './workspace-dialog.tsx';
 
 /** The folders that tasks work in. */
@@ -96,9 +96,18 @@ interface WorkspaceCardProps {
 
 function WorkspaceCard({ workspace, onEdit, onChanged }: WorkspaceCardProps) {
   const { t } = useTranslation();
-  const [asking, setAsking] = useState(false);
+  const confirm = useConfirm();
   const { id, path, description, isDefault } = workspace;
   const name = workspaceName(workspace, t);
+
+  const askToRemove = () =>
+    confirm({
+      danger: true,
+      title: t('common.confirm'),
+      details: <RemovalQuestion name={name} />,
+      confirmText: t('common.delete'),
+      onConfirm: remove,
+    });
 
   async function remove() {
     try {
@@ -134,11 +143,26 @@ function WorkspaceCard({ workspace, onEdit, onChanged }: WorkspaceCardProps) {
         <Pencil />
       </IconButton>
       {!isDefault && (
-        <IconButton size={28} title={t('common.delete')} onClick={() => setAsking(true)}>
+        <IconButton size={28} title={t('common.delete')} onClick={askToRemove}>
           <Trash2 />
         </IconButton>
       )}
-      {asking && <DeleteWorkspaceQuestion name={name} onConfirm={remove} onClose={() => setAsking(false)} />}
     </section>
+  );
+}
+
+function RemovalQuestion({ name }: { name: string }) {
+  const { t } = useTranslation();
+  // The text marks the name's place by tags. The name itself is put in as text, whatever it holds.
+  const [before, , after] = t('work.workspace.deleteConfirm', { name: '' }).split(/<\/?strong>/);
+  return (
+    <>
+      <p className="text-ink-2 wrap-anywhere">
+        {before}
+        <strong className="font-semibold text-ink-1">{name}</strong>
+        {after}
+      </p>
+      <p className="mt-2 text-ink-3 text-row">{t('work.workspace.deleteNote')}</p>
+    </>
   );
 }

@@ -13,11 +13,11 @@ interface WorkTaskRowProps {
   task: WorkTask;
   index: number;
   selected: boolean;
-  /** Keeps its identity. */
+  /** Must keep its identity. */
   onOpen(id: string): void;
 }
 
-/** Only the row of the task that changes is drawn again while an answer streams. */
+/** Memoised, so that only the row of the changed task renders while an answer streams. */
 export const WorkTaskRow = memo(function WorkTaskRow({ task, index, selected, onOpen }: WorkTaskRowProps) {
   const { t } = useTranslation();
   const deleteTask = useWorkTaskStore((store) => store.deleteTask);

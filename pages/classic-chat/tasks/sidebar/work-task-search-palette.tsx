@@ -121,7 +121,7 @@ function TaskResult(props: { id: string; task: WorkTask; selected: boolean; onOp
       id={id}
       type="button"
       role="option"
-      // The field keeps the focus, and has the keys.
+      // The search field keeps the focus and handles the keys.
       tabIndex={-1}
       aria-selected={selected}
       className={cn(

@@ -15,9 +15,9 @@ import { WorkTaskSearchPalette } from './work-task-search-palette.tsx';
 
 interface WorkTaskSidebarProps {
   hidden: boolean;
-  /** Lies over the page instead of taking room from it. */
+  /** The sidebar covers the page instead of taking space from it. */
   floating: boolean;
-  /** Called when an entry has opened a page. */
+  /** Called after an entry has opened a page. */
   onOpened(): void;
 }
 
@@ -52,7 +52,7 @@ export function WorkTaskSidebar({ hidden, floating, onOpened }: WorkTaskSidebarP
           floating && 'absolute inset-y-0 left-0 z-20 max-w-full shadow-floating',
         )}
       >
-        {/* The button at its left belongs to the layout, since it also opens the sidebar again. */}
+        {/* The button on the left belongs to the layout, because it also opens the closed sidebar. */}
         <div
           className={cn(
             'drag flex h-14 shrink-0 items-center gap-1 pr-2',
@@ -106,7 +106,7 @@ export function WorkTaskSidebar({ hidden, floating, onOpened }: WorkTaskSidebarP
 
 const ALL = 'all';
 
-/** Which workspace's tasks the list shows. */
+/** Selects the workspace whose tasks are listed. */
 function WorkspaceFilter() {
   const { t } = useTranslation();
   const { workspaces, activeId, setActive } = useWorkTaskStore((store) => ({

@@ -30,7 +30,7 @@ interface Label extends Point {
   angle: number;
 }
 
-/** In screen direction: Y points down. */
+/** In screen coordinates: Y points down. */
 export interface CadDrawing {
   lines: Point[][];
   labels: Label[];

@@ -22,13 +22,13 @@ const UNICODE = '001F';
 const ANSI = '001E';
 const BINARY = '0102';
 
-/** Values of a fixed size stand in one stream, as records after a header. */
+/** Values of a fixed size are stored together in one stream, as records after a header. */
 const FIXED_HEADER_BYTES = 32;
 const FIXED_RECORD_BYTES = 16;
 const SUBMIT_TIME_TAG = 0x00390040;
 const MS_FROM_1601_TO_1970 = 11_644_473_600_000;
 
-/** What is used of the library's untyped container. */
+/** The fields of the library's untyped container that are used here. */
 interface CompoundFile {
   FullPaths: string[];
   FileIndex: { content?: ArrayLike<number> }[];
@@ -72,7 +72,7 @@ function submitTimeOf(records = new Uint8Array()): Date | undefined {
   const view = new DataView(records.buffer);
   for (let at = FIXED_HEADER_BYTES; at + FIXED_RECORD_BYTES <= records.length; at += FIXED_RECORD_BYTES) {
     if (view.getUint32(at, true) !== SUBMIT_TIME_TAG) continue;
-    // In units of 100 nanoseconds.
+    // The value counts units of 100 nanoseconds.
     return new Date(Number(view.getBigUint64(at + 8, true) / 10_000n) - MS_FROM_1601_TO_1970);
   }
   return undefined;

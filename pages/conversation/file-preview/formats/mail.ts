@@ -11,7 +11,7 @@ export interface Mail {
 
 interface MailAttachment {
   name: string;
-  /** What a "cid:" address in the HTML names. */
+  /** A part of the mail to which a "cid:" address in the HTML refers. */
   contentId: string;
   content: Blob;
 }

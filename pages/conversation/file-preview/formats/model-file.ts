@@ -31,7 +31,7 @@ export async function parseModel(bytes: Uint8Array<ArrayBuffer>, extension: stri
   }
   const embeddedOnly = new LoadingManager().setURLModifier((address) => {
     if (/^(?:data|blob):/i.test(address)) return address;
-    // The loader goes on without a texture that fails, but not without a buffer.
+    // The loader continues without a missing texture, but not without a buffer.
     if (/\.(?:png|jpe?g|webp|avif)$/i.test(address)) return 'data:,';
     throw new PreviewFailure('unsupported');
   });

@@ -25,7 +25,7 @@ export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideD
     parts[name] = new TextEncoder().encode(change(textOf(name)));
   };
 
-  // Some generators list parts that they never write, and the library gives up at the first one.
+  // Some generators list parts that they never write, and the library fails at the first of them.
   rewrite(CONTENT_TYPES, (xml) =>
     xml.replace(/<Override [^>]*?PartName="\/([^"]+)"[^>]*\/>/g, (listed, name: string) => (parts[name] ? listed : '')),
   );

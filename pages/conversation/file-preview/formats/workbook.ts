@@ -6,11 +6,11 @@ import { decodeText } from './text-encoding.ts';
 const MAX_ROWS = 5000;
 const MAX_COLUMNS = 100;
 const NUMBER = /^[-+]?[\d,.]+%?$/;
-/** One more row than is shown tells that the sheet goes on. */
+/** One more row than is shown, to detect that the sheet continues. */
 const OPTIONS = { dense: true, sheetRows: MAX_ROWS + 1, cellHTML: false, sheetStubs: true };
 
 interface SheetCell {
-  /** As the cell's format shows it. */
+  /** The value as the cell's format shows it. */
   text: string;
   numeric?: boolean;
   rowSpan?: number;

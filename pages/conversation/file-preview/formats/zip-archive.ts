@@ -1,7 +1,7 @@
 import { PreviewFailure } from './preview-failure.ts';
 import { decodeText } from './text-encoding.ts';
 
-/** For all that is unpacked from one archive. */
+/** The limit for all unpacked data of one archive. */
 const MAX_UNPACKED_BYTES = 256 * 1024 * 1024;
 
 const END_SIGNATURE = 0x06054b50;

@@ -19,7 +19,7 @@ interface ZoomAreaProps {
   children(scale: number): ReactNode;
 }
 
-/** Fits pages or a picture into the pane, and lets the user zoom from there. The content scrolls by itself. */
+/** Fits pages or a picture into the pane, and lets the user zoom. The content scrolls in its own area. */
 export function ZoomArea({ width, height, maxFit = 1, children }: ZoomAreaProps) {
   const { t } = useTranslation();
   const area = useRef<HTMLDivElement>(null);

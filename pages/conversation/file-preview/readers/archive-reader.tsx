@@ -9,7 +9,7 @@ import type { PreviewSource } from '../preview-source.ts';
 
 const ROWS_PER_STEP = 200;
 
-/** Only lists: nothing is unpacked. */
+/** Shows the list of files. Nothing is unpacked. */
 export async function read(source: PreviewSource) {
   const { entries, unpackedSize } = new ZipArchive(await source.bytes());
   if (entries.length === 0) throw new PreviewFailure('blank');

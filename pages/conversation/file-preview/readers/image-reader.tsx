@@ -6,7 +6,8 @@ export async function read(source: PreviewSource) {
   const image = new Image();
   await new Promise((resolve, reject) => {
     image.onload = resolve;
-    // The element does not say why it failed. Reading the file tells a missing or empty one from a damaged one.
+    // The element does not report why it failed. Reading the file distinguishes a missing or empty file from a damaged
+    // one.
     image.onerror = () => source.head(1).then(() => reject(new Error('The picture cannot be decoded')), reject);
     image.src = source.address;
   });

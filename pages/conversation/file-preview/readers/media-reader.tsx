@@ -17,10 +17,10 @@ export async function read(source: PreviewSource) {
   return <MediaPlayer source={source} />;
 }
 
-/** The browser streams the file by byte ranges. Only its metadata tells whether it has a picture. */
+/** The browser loads the file in byte ranges. Only the metadata shows whether it contains a picture. */
 function MediaPlayer({ source }: { source: PreviewSource }) {
   const [soundOnly, setSoundOnly] = useState(false);
-  // Reading the file tells one that has gone, or a web address that cannot be reached, from a damaged one.
+  // Reading the file distinguishes a missing file or an unreachable address from a damaged file.
   const explainFailure = (error: MediaError | null) =>
     source.head(1).then(() => source.fail(error?.message), source.fail);
   const player = { src: source.address, controls: true, controlsList: 'nodownload', 'aria-label': source.name };

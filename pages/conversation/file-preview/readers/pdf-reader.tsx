@@ -45,7 +45,7 @@ function PdfPages({ pdf, firstSize, scale }: { pdf: PDFDocumentProxy; firstSize:
 interface PdfPageProps {
   pdf: PDFDocumentProxy;
   number: number;
-  /** Stands for the page's size until the page has been read. */
+  /** The assumed size of a page until the page has been read. */
   firstSize: Size;
   scale: number;
   drawnScale: number;

@@ -5,7 +5,7 @@ export function lineText(state: StateBlock, line: number): string {
   return state.src.slice((state.bMarks[line] ?? 0) + (state.tShift[line] ?? 0), state.eMarks[line]);
 }
 
-/** Whether the line lies outside the list item or blockquote that is being parsed. */
+/** Whether the line is outside the list item or blockquote that is being parsed. */
 export function leavesContainer(state: StateBlock, line: number): boolean {
   return !state.isEmpty(line) && (state.sCount[line] ?? 0) < state.blkIndent;
 }

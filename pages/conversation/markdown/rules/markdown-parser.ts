@@ -12,10 +12,13 @@ import { unfinishedText } from './unfinished-text.ts';
 const FILE_SCHEME = /^\s*file:/i;
 const FORMULA_OPENER = /^(\$\$|\\\[)/m;
 const LINE_START = /(?<=\n|\r(?!\n))/;
-/** The growing block can still become part of the one before it, as "2" does when it turns into the list item "2.". */
+/** The growing block can still merge with the previous one: "2" does when it becomes the list item "2.". */
 const UNSETTLED_BLOCKS = 2;
 
-/** Raw HTML stays off, and every rule escapes what it takes from the source: the result goes into the page as it is. */
+/**
+ * Raw HTML is off, and every rule must escape what it takes from the source, because the result is inserted into the
+ * page.
+ */
 const markdownParser = new MarkdownIt({ html: false, linkify: true, breaks: true })
   .use(links)
   .use(pipeTables)

@@ -60,7 +60,7 @@ function alignmentOf(delimiter = ''): string {
 /** The source of each cell. A pipe inside code, a formula, a link, a picture or emphasis does not end a cell. */
 function splitTableRow(parser: MarkdownIt, row: string, columnCount: number): string[] {
   const pieces = piecesOf(row);
-  // A row that fits the table without cutting a code span is taken as it is: "| $5 | $10 |" holds two prices, not a formula.
+  // A row with the right number of cells is not changed: "| $5 | $10 |" contains two prices and no formula.
   const fits = pieces.length === columnCount && pieces.every((piece) => piece.split('`').length % 2 === 1);
   if (fits || !INLINE_MARKUP.test(row)) return pieces;
 

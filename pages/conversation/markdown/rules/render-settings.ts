@@ -1,7 +1,7 @@
 import type { Env } from 'markdown-it';
 import type { WorkspaceSkill } from '../../model/workspace-skill.ts';
 
-/** What one render of a view tells the rules. */
+/** The settings of one render for the rules. */
 export interface MarkdownRenderSettings {
   streaming: boolean;
   inline: boolean;

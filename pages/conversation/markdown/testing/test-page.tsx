@@ -1,4 +1,4 @@
-/* A page with nothing but one markdown view, which tests/testing/markdown-page.ts drives in a real browser. */
+/* A page with one Markdown view, which tests/testing/markdown-page.ts controls in a real browser. */
 import type { ComponentProps } from 'react';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';

@@ -105,7 +105,7 @@ function useAuthorization({ target, onSuccess, onClose }: McpAuthDialogProps) {
   const [state, setState] = useState<{ phase: Phase; error?: string }>({ phase: 'running' });
   const [saved, setSaved] = useState(false);
   const connect = useStableCallback(onSuccess);
-  /** Set while the host waits for the browser. Whoever clears it drops the host's answer. */
+  /** Set while the host waits for the browser. If it is cleared, the host's answer is ignored. */
   const asking = useRef(false);
 
   /** A saved authorisation survives a failed connection: a retry does not send the user to the browser again. */

@@ -22,7 +22,7 @@ interface McpCredentialsDialogProps {
   onClose(): void;
 }
 
-/** What the host has stored in this dialog so far. */
+/** The values that the host has stored since the dialog opened. */
 type Stored = 'nothing' | 'saved' | 'cleared';
 
 /** Asks for the values of an entry's "{env:NAME}" references, has the host store and apply them, and connects. */

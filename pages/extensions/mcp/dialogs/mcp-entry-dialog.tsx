@@ -18,7 +18,7 @@ interface McpEntryDialogProps {
   onClose(): void;
 }
 
-/** A refusal carries a suggestion, which takes time to read. */
+/** The message of a refusal contains a suggestion, which takes time to read. */
 const FAILURE_TOAST_SECONDS = 6;
 
 const EXTRA_EXAMPLE = `{

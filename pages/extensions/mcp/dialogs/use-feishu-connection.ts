@@ -7,7 +7,10 @@ import { useWorkWhileOpen } from './mcp-dialog.tsx';
 
 const POLL_INTERVAL_MS = 750;
 
-/** The host connects in one long request. Its progress is polled meanwhile. The first run starts by itself. */
+/**
+ * Connects through one long request of the host, and polls its progress meanwhile. The first attempt starts
+ * automatically.
+ */
 export function useFeishuConnection(name: string, onSuccess: () => Promise<void>) {
   const { t } = useTranslation();
   const [state, setState] = useState<FeishuCliState>({ phase: 'checking', message: t('halden.mcp.feishu.preparing') });

@@ -42,7 +42,7 @@ interface DetailDialogProps {
   onClose(): void;
 }
 
-/** For an authorised server: what to ask it first. */
+/** The dialog of an authorised server, with suggestions for the first prompt. */
 export function DetailDialog({ name, quickPrompts, onTry, onUnbind, onClose }: DetailDialogProps) {
   const { t } = useTranslation();
   return (

@@ -130,7 +130,7 @@ const MarketRow = memo(function MarketRow({ item, installed, installing, onOpen 
   );
 });
 
-/** Covers the last rows without taking room, and reports when one of them comes into view. */
+/** An invisible element over the last rows. It reports when one of them becomes visible. */
 function WhenReached({ onReached }: { onReached(): void }) {
   const marker = useRef<HTMLDivElement>(null);
   const report = useEffectEvent(onReached);

@@ -24,7 +24,7 @@ export function PageDialog({ mcps, marketItems }: { mcps: GlobalMcps; marketItem
   }
 
   function tryPrompt(prompt?: string): void {
-    // The editor of the new session must exist before it is told its text.
+    // The editor of the new session must exist before it can receive the text.
     flushSync(() => gotoSession(null));
     if (prompt) dispatchWindowEvent('composer:prefill', prompt);
   }

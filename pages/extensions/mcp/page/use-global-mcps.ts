@@ -106,7 +106,7 @@ export function useGlobalMcps(onAdded: () => void) {
     if (!cli) await disconnectEverywhere(name);
   }
 
-  /** An open connection would go on using the token that it has. */
+  /** An open connection would continue to use its old token. */
   async function disconnectEverywhere(name: string): Promise<void> {
     const { client: server, workspaces } = halden.getState();
     const local = workspaces.filter(({ workspaceType }) => workspaceType !== 'remote');

@@ -18,7 +18,7 @@ export type McpMarket = ReturnType<typeof useMcpMarket>;
 export function useMcpMarket() {
   const [state, setState] = useState<MarketState>({ items: [], loading: true, error: '' });
 
-  /** Without a cursor, the first page replaces the list. */
+  /** Without a cursor, the first page is loaded and replaces the list. */
   const load = useCallback(async (cursor?: string) => {
     setState((old) => ({ ...old, loading: true, error: '' }));
     try {

@@ -12,6 +12,8 @@ interface McpConfigEditorProps {
   text: string;
   /** The whole content, once after a burst of typing. A new `text` is not reported. */
   onChange(text: string): void;
+  /** The language of the text. It is always coloured as a script, which also works for JSON. */
+  codeType?: string;
   className?: string;
 }
 

@@ -40,7 +40,7 @@ export function McpMarketCard({ mcp, onInstall, onRemove }: McpMarketCardProps) 
 }
 
 interface MarketPillButtonProps {
-  /** Without it the pill has the page's colours inverted. */
+  /** Without this, the badge has the page's colours inverted. */
   type?: 'secondary';
   className?: string;
   onClick?(): void;

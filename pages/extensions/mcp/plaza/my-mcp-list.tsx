@@ -59,6 +59,7 @@ function McpSettingsDialog({ onClose }: { onClose(): void }) {
       <p className="mt-4 mb-1.5 text-ink-2 text-row">{t('mcp.configContent')}</p>
       <McpConfigEditor
         label={t('mcp.configContent')}
+        codeType="json"
         text={JSON.stringify(mcpSetting, null, 2)}
         // Not the text itself: a configuration holds keys.
         onChange={(text) => rendererLogger.info(`[McpMarket] configuration edited (${text.length} characters)`)}

@@ -11,7 +11,7 @@ import { useMcpWorkspace } from '../entries/use-mcp-workspace.ts';
 
 interface RequiredConnectionsProps {
   required: RequiredTeamMcp[];
-  /** What the workspace has loaded. */
+  /** The servers that the workspace has loaded. */
   items: McpServerInfo[];
   loading: boolean;
   reload(): Promise<unknown>;

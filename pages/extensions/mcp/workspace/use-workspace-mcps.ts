@@ -15,7 +15,7 @@ import { useLoadedMcps } from './use-loaded-mcps.ts';
 
 type OpenDialog = { kind: 'entry'; form: McpForm } | { kind: 'auth' | 'credentials'; target: McpInputTarget };
 
-/** What the workspace's MCP panel shows and does. */
+/** The state and the actions of the workspace's MCP panel. */
 export function useWorkspaceMcps() {
   const { t } = useTranslation();
   const { client, workspaceId, workspacePath } = useMcpWorkspace();

@@ -41,7 +41,7 @@ export function formatLastRunTime(ms?: number): string {
   return ms ? dayjs(ms).format('YYYY/MM/DD HH:mm') : '-';
 }
 
-/** The job's output path, or else the one that its prompt names. */
+/** The job's output path, else the path in its prompt. */
 export function outputOfJob({ outputPath, prompt }: Pick<CronJob, 'outputPath' | 'prompt'>): string {
   return outputPath || /输出[：:]\s*([^\s,，]+)/.exec(prompt)?.[1] || '-';
 }

@@ -55,7 +55,9 @@ export const mcpClient = {
   updateMyMcp: (params: { mcpId: string; status: boolean }) => callHost('updateMcp', params),
 };
 
-/** The data of a successful reply. A refusal is thrown in the host's words, or as `fallback` when it has none. */
+/**
+ * The data of a successful reply. For a refusal, throws an error with the host's message, or `fallback` without one.
+ */
 export async function dataOf<Reply extends ActionResult<unknown>>(
   request: Promise<Reply>,
   fallback = '',

@@ -8,7 +8,7 @@ export interface McpForm {
   type: 'local' | 'remote';
   command: string;
   url: string;
-  /** JSON of every key that has no field of its own. */
+  /** JSON with all keys that have no field in the form. */
   extra: string;
 }
 
@@ -30,7 +30,7 @@ export function formOfEntry(name: string, config: StoredMcpEntry): McpForm {
   };
 }
 
-/** Throws in the user's words. Whether the extra keys are valid is for the host to judge. */
+/** Throws with a message for the user. The host checks whether the extra keys are valid. */
 export function buildMcpConfig(type: McpForm['type'], command: string, url: string, extra: string): StoredMcpEntry {
   const parsed = extra.trim() ? parseJson(extra, i18n.t('halden.mcp.form.badJson')) : {};
   if (!isRecord(parsed)) throw new Error(i18n.t('halden.mcp.form.notAnObject'));
@@ -40,7 +40,7 @@ export function buildMcpConfig(type: McpForm['type'], command: string, url: stri
   return { type, url: url.trim(), ...others };
 }
 
-/** A JSON array, or words as a shell would split them, except that a Windows path needs no doubled backslashes. */
+/** A JSON array, or words that are split as in a shell. The backslashes of a Windows path need not be doubled. */
 export function splitLaunchCommand(text: string): string[] {
   const line = text.trim();
   if (line.startsWith('[')) return commandOfJson(line);

@@ -29,7 +29,7 @@ describe('the entry form', () => {
     expect(() => splitLaunchCommand(text)).toThrow(message);
   });
 
-  it('gives back the entry that it was filled from, and lets the fields win over the extra keys', () => {
+  it('returns the entry that it was filled from, and a field overrides an extra key', () => {
     const entry = { type: 'local', command: ['a b', '"c"'], environment: { K: 'v' }, enabled: false };
     const { type, command, url, extra } = formOfEntry('x', entry);
     expect(buildMcpConfig(type, command, url, extra)).toEqual(entry);

@@ -1,7 +1,7 @@
 import type { HubPaging, HubSkillFilter, HubSource } from '@velmor/shared/hub';
 import { callHost, SILENT } from '../../../shell/host/page-bridge.ts';
 
-// The silent calls are those whose callers show the failure in a toast of their own.
+// The silent calls are for callers that show a failure in their own toast.
 
 export function requestSkillMarketList(params: HubSkillFilter = {}) {
   return callHost('getSkillMarketList', params);

@@ -12,7 +12,7 @@ export function normalizeArtifactPath(path: string): string {
   return share + text.replace(/\/+/g, '/').replace(/\/$/, '');
 }
 
-/** Relative to the root; "" for the root itself; a path outside of it stays as it is. */
+/** The path relative to the root, "" for the root itself. A path outside is returned unchanged. */
 export function workspaceRelativePath(path: string, root: string): string {
   return relativeToRoot(path, root) ?? path;
 }
@@ -46,7 +46,7 @@ export function resolveArtifactPath(path: string, root: string, allowAbsolute = 
   return isAbsolutePath(resolved) && pathCompareKey(resolved).startsWith(`${pathCompareKey(root)}/`) ? resolved : null;
 }
 
-/** Also drops a leading "./". */
+/** Also removes a leading "./". */
 function withForwardSlashes(path: string): string {
   return path.replaceAll('\\', '/').replace(/^\.\//, '');
 }

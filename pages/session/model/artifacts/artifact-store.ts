@@ -64,7 +64,7 @@ export const artifactStore = {
       .sort(compareStoredArtifacts);
   },
 
-  /** Leaves the per-message list as it is. */
+  /** Does not change the lists by message. */
   removeByPath(sessionId: string, path: string): void {
     const { sessions } = getState();
     const list = sessions[sessionId] ?? [];

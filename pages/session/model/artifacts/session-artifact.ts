@@ -4,7 +4,7 @@ export type ArtifactSource = 'present-files' | 'user-created' | 'file-change-fal
 
 /** A file that a session produced or showed to the user. */
 export interface SessionArtifact {
-  /** Relative to the workspace root when the file lies inside it, else absolute. */
+  /** Relative to the workspace root for a file inside it, else absolute. */
   path: string;
   kind: ArtifactKind;
   /** The file was handed to the user as a result. */
@@ -18,7 +18,7 @@ export interface SessionArtifact {
   presentationIndex?: number;
   source: ArtifactSource;
   mime: string;
-  /** In bytes, 0 when unknown. */
+  /** The size in bytes; 0 if it is unknown. */
   size: number;
   content: string;
   truncated: boolean;

@@ -14,7 +14,7 @@ interface McpClient {
   listMcpToolIds(workspaceId: string, server: string, directory?: string): Promise<unknown>;
 }
 
-/** Where a prompt goes and who is to answer it. */
+/** The session that a prompt is sent to, and the model and agent that answer it. */
 export interface PromptTarget {
   client: McpClient | null;
   workspaceId: string | null;

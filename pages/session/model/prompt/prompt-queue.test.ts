@@ -101,7 +101,7 @@ it('waits for the edit of the first prompt, and sends what it left', () => {
   expect(sent).toEqual(['one']);
 });
 
-it('names a prompt without words by its chips, and keeps the chips through an edit and a move', () => {
+it('names a prompt without text by its chips, and keeps the chips during an edit and a move', () => {
   const { queue, waiting } = queued('   ');
   const file: EditorPart = { type: 'file', path: '/w/a/b.md' };
   const mcp: EditorPart = { type: 'mcp', name: 'db' };

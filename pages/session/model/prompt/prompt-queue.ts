@@ -12,7 +12,7 @@ export interface QueuedAttachment {
 /** A prompt that waits for the end of its session's run. */
 export interface PromptQueueItem {
   id: string;
-  /** What the queue's panel shows for it. */
+  /** The text for the prompt in the queue's panel. */
   text: string;
   editorParts: EditorPart[];
   attachments?: QueuedAttachment[];
@@ -32,7 +32,7 @@ interface RunState {
   due: boolean;
   /** The user stopped the run: its end sends nothing. */
   suppressed: boolean;
-  /** A send was refused: nothing goes out by itself until the user acts. */
+  /** A prompt was refused, so nothing is sent automatically until the user acts. */
   held: boolean;
 }
 
@@ -187,7 +187,7 @@ function referencesOf(parts: readonly EditorPart[]): string {
     .join(' ');
 }
 
-/** The new text takes the place of the first text part, and the other text parts go. Chips stay in their order. */
+/** The new text replaces the first text part, and the other text parts are removed. Chips keep their order. */
 function withText(item: PromptQueueItem, text: string): PromptQueueItem {
   if (text.trim() === item.text) return item;
   const position = Math.max(

@@ -7,7 +7,7 @@ interface SkillDisplay {
   descriptionZh?: string;
 }
 
-/** Adds the display names and Chinese descriptions that the skill files hold. Without them a skill stays as it is. */
+/** Adds the display names and Chinese descriptions from the skill files. A skill without them is not changed. */
 export async function enrichSkillDisplayMetadata<Skill extends SkillDisplay & { path?: string }>(
   skills: readonly Skill[],
 ): Promise<(Skill & SkillDisplay)[]> {

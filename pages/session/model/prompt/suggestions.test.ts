@@ -13,7 +13,7 @@ it('offers recent files first, then matches in the name, each path once', () => 
   ]);
 });
 
-it('offers the three capabilities picked last first, as far as they are available', () => {
+it('offers the three most recently used capabilities first, if they are available', () => {
   localStorage.setItem('key', '{broken');
   for (const name of 'ABCDB') rememberCapability('key', name);
   expect(localStorage.getItem('key')).toBe('["B","D","C"]');

@@ -17,7 +17,7 @@ export interface SlashCommand {
   description?: string;
 }
 
-/** The paths that contain the query: recent files first, then those that have it in their name, then the rest. */
+/** The paths that contain the query: recent files first, then those with the query in their name, then the rest. */
 export function rankMentions(query: string, recentFiles: readonly string[], found: readonly string[]): MentionItem[] {
   const wanted = query.toLowerCase();
   const rank = ({ value, recent }: MentionItem) =>

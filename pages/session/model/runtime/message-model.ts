@@ -7,7 +7,7 @@ import type { Todo } from '@velmor/shared/agent-server/todo';
 
 export interface SessionMessage {
   readonly info: MessageInfo;
-  /** In the order in which the parts entered the message. */
+  /** In the order in which the parts were added. */
   readonly parts: readonly MessagePart[];
 }
 
@@ -78,7 +78,7 @@ export interface ToolPart extends PartBase {
   state?: ToolState;
 }
 
-/** Views judge by the fields, not by `status`: an `error` means failed, an `output` means done. */
+/** Views check the fields and not `status`: with an `error` the call has failed, with an `output` it is complete. */
 export interface ToolState {
   status?: 'pending' | 'running' | 'completed' | 'error' | 'input-streaming' | 'input-available';
   input?: unknown;

@@ -8,7 +8,7 @@ export type UpdateRequests<Request> = (
   update: (requests: RequestsBySession<Request>) => RequestsBySession<Request>,
 ) => void;
 
-/** What the runtime uses of the agent-server context. */
+/** The part of the agent server's context that the runtime uses. */
 export interface RuntimeInputs {
   client: AgentServerClient | null;
   workspaces: readonly Workspace[];

@@ -3,6 +3,7 @@ import type { PermissionResponse } from '@velmor/shared/agent-server/permission'
 import type { PromptBody } from '@velmor/shared/agent-server/prompt';
 import type { AgentSession } from '@velmor/shared/agent-server/session';
 import type { Todo } from '@velmor/shared/agent-server/todo';
+import type { ExecutionAgent, WorkItem } from '@velmor/shared/digital-employee/work-item';
 import type { MessagePart, RunTiming, SessionMessage, SessionStatus } from './message-model.ts';
 
 /** What the views show of the selected session. A value keeps its identity until it changes. */
@@ -46,17 +47,10 @@ export const EMPTY_STATE: RuntimeState = {
 };
 
 /** The fields of a digital employee's work item that the session area reads. */
-export interface SessionWorkItem {
-  id: string;
-  workspaceId: string;
-  sourceKey: string;
-  status: string;
-  branchName?: string | null;
-  worktreePath?: string | null;
-  mrId?: string | number | null;
-  mrUrl?: string | null;
-  executionAgent?: { id: string; name: string } | null;
-}
+export type SessionWorkItem = Pick<
+  WorkItem,
+  'id' | 'workspaceId' | 'sourceKey' | 'status' | 'branchName' | 'worktreePath' | 'mrId' | 'mrUrl'
+> & { executionAgent: ExecutionAgent };
 
 /** The offer to restart the engine after three empty runs, with the prompt to send again. */
 export interface CorruptedRecovery {
@@ -85,6 +79,6 @@ export interface RuntimeOperations {
   clearCorruptedRecovery(): void;
   /** Reloads the snapshot. Never rejects. */
   refresh(): Promise<void>;
-  /** Never rejects: the message comes back when the server refuses. */
+  /** Never rejects. If the server refuses, the message is restored. */
   deleteMessage(messageId: string): Promise<void>;
 }

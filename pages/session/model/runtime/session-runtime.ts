@@ -12,7 +12,7 @@ interface InputSource {
   subscribe(listener: () => void): () => void;
 }
 
-/** Follows whichever session is selected, from `start` until the function that it returns is called. */
+/** Follows the selected session, from `start` until the returned function is called. */
 export class SessionRuntime {
   private readonly services: RuntimeServices;
   private readonly listeners = new Set<() => void>();

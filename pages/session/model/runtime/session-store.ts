@@ -7,7 +7,7 @@ import { EMPTY_STATE, type RuntimeState } from './runtime-state.ts';
 
 const FLUSH_DELAY_MS = 16;
 
-/** What a snapshot replaces. */
+/** The parts of the state that a snapshot replaces. */
 export interface SessionContent extends Pick<RuntimeState, 'session' | 'todos'> {
   conversation: Conversation;
 }

@@ -89,7 +89,7 @@ describe('reloading the open session', () => {
     expect(session.posted('reconcile-session').at(-1)).toEqual({ directory: '/work', sessionId: 'A', running: false });
   });
 
-  it('does not repeat text whose events arrive after the snapshot that holds it', async () => {
+  it('does not repeat text whose events arrive after a snapshot that already contains it', async () => {
     const session = await openSession(streaming('One two three'));
     await session.emit('message.part.updated', { part: textPart('a', 'One') });
     for (const delta of [' two', ' three', ' two', ' two']) await session.delta('a', delta);
@@ -137,7 +137,7 @@ describe('the subscription', () => {
     expect([operations, session.listeners.size]).toEqual([['subscribe', 'unsubscribe', 'subscribe'], 1]);
   });
 
-  it('is tried again after growing pauses, and the snapshot is shown meanwhile', async () => {
+  it('is retried after growing pauses, and the snapshot is shown until then', async () => {
     const session = scriptedRuntime();
     const times: number[] = [];
     session.fetch.mockImplementation(async (url) => {
@@ -151,7 +151,7 @@ describe('the subscription', () => {
     expect(pauses).toEqual([250, 500, 1000, 2000, 4000, 5000, 5000]);
   });
 
-  it('reloads once after reconnects of its own session', async () => {
+  it('reloads once after several reconnects of its own session', async () => {
     const session = await openSession();
     for (const sessionIDs of [['B'], ['A'], ['A', 'B']]) session.push('sessionEventsReconnected', { sessionIDs });
     await settle(2000);

@@ -26,7 +26,7 @@ export class SnapshotLoader {
     private readonly results: TurnResults,
   ) {}
 
-  /** Takes the place of a load that is under way. Never rejects. */
+  /** Replaces a load in progress. Never rejects. */
   async refresh(): Promise<void> {
     const { store } = this;
     this.cancel();

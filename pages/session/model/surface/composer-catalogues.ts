@@ -41,7 +41,7 @@ export async function listAgents({ client, workspaceId, directory }: CatalogueSc
     }));
 }
 
-/** None when the server cannot say. */
+/** Empty when the server does not know. */
 export async function listCommands({ client, workspaceId }: CatalogueScope) {
   if (!client || !workspaceId) return [];
   const { items } = await client.listCommands(workspaceId, 'workspace').catch(() => ({ items: [] }));
@@ -63,7 +63,7 @@ export async function listMcps({ client, workspaceId, directory }: CatalogueScop
   if (!client || !workspaceId) return [];
   const [{ items }, live] = await Promise.all([
     client.listMcp(workspaceId),
-    // Without the live status, the one in the list counts.
+    // Without a live status, use the one in the list.
     client.listMcpStatus(workspaceId, directory).catch(() => null),
   ]);
   return items.map(({ name, config, status }) => {

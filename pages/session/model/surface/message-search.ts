@@ -4,9 +4,9 @@ import type { MessagePart, SessionMessage } from '../runtime/message-model.ts';
 export interface SearchMatch {
   messageId: string;
   partId: string;
-  /** In the part's searchable text. */
+  /** The position in the part's searchable text. */
   offset: number;
-  /** The message whose id the conversation's element carries: of an assistant turn, only the first has one. */
+  /** The id on the conversation's element. For an assistant turn, only the first message has one. */
   anchorId: string;
 }
 

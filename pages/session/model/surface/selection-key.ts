@@ -1,4 +1,4 @@
-/** Names a selection. Work that began under one key drops its result when the key has changed meanwhile. */
+/** Identifies a selection. Work that started under one key drops its result if the key has changed. */
 export function selectionKey(selection: { selectedWsId: string; selectedSessionId: string | null }): string {
   return `${selection.selectedWsId}::${selection.selectedSessionId ?? ''}`;
 }

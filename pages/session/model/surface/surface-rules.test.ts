@@ -31,10 +31,13 @@ test('the user’s questions are listed without markers and skill mentions', () 
   const file = formatAttachmentMarker({ path: 'file:///a.txt', filename: 'a.txt', mime: 'text/plain' });
   const texts = [`Read${file}it${formatMcpMarker('db')}`, '/weekly for May', '/weekly', file];
   const messages = texts.map((text) => message('u', 'user', text));
+  const [cutByFile, rest] = [message('u', 'user', file), message('u', 'user', ' and sum it up')];
+  messages.push({ ...cutByFile, parts: [...cutByFile.parts, ...rest.parts] });
   expect(userQuestionsOf(messages, [{ name: 'weekly' }], '(empty)').map(({ text }) => text)).toEqual([
     'Read it',
     'for May',
     '/weekly',
     '(empty)',
+    'and sum it up',
   ]);
 });

@@ -1,8 +1,7 @@
-import { parseAttachmentMarkers } from '@velmor/shared/attachment-marker';
-import { stripMcpMarkers } from '@velmor/shared/mcp-marker';
 import { stripClosedThinkBlocks } from '../../../conversation/model/think-blocks.ts';
+import { wordsOfPrompt } from '../prompt/session-title.ts';
 import { firstSkillMention } from '../prompt/skill-mentions.ts';
-import type { SessionMessage, TextPart } from '../runtime/message-model.ts';
+import type { SessionMessage } from '../runtime/message-model.ts';
 
 export interface UserQuestion {
   messageId: string;
@@ -11,17 +10,15 @@ export interface UserQuestion {
   index: number;
 }
 
-/** The user's messages as plain words, without markers and skill mentions. */
+/** The texts of the user's messages, without markers and skill mentions. */
 export function userQuestionsOf(
   userMessages: readonly SessionMessage[],
   skills: readonly { name: string }[],
   emptyText: string,
 ): UserQuestion[] {
   return userMessages.map(({ info, parts }, position) => {
-    const first = parts.find((part): part is TextPart => part.type === 'text' && part.text.trim() !== '');
-    const segments = parseAttachmentMarkers(stripMcpMarkers(first?.text ?? ''));
-    const words = segments.flatMap((segment) => (segment.kind === 'text' ? segment.text : [])).join(' ');
-    const text = stripClosedThinkBlocks(words).trim();
+    const texts = parts.flatMap((part) => (part.type === 'text' && !part.synthetic && !part.ignored ? part.text : []));
+    const text = stripClosedThinkBlocks(wordsOfPrompt(texts)).trim();
     return {
       messageId: info.id,
       text: firstSkillMention(text, skills)?.text || text || emptyText,

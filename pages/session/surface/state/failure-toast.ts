@@ -3,7 +3,7 @@ import { messageOf } from '../../../shell/base/error-message.ts';
 import { i18n } from '../../../shell/base/translation.ts';
 import { toast } from '../../../shell/kit/toast.ts';
 
-/** Reports a failed action of the user in the failure's own words, or in ours when those would not help. */
+/** Shows why an action of the user failed: the failure's own message, or ours if that would not help. */
 export function showFailure(
   error: unknown,
   fallback: 'session.sendFailed' | 'session.stopFailed' | 'session.engineRestartFailed',

@@ -9,7 +9,7 @@ import { isPageMadeMessage } from '../../model/runtime/messages/message-cards.ts
 import type { RuntimeState } from '../../model/runtime/runtime-state.ts';
 import type { Selection } from './use-selection.ts';
 
-/** Forks the open session at a message, after asking. The view that holds it must end with the selection. */
+/** Forks the open session at a message, after a question. Use it in a view that unmounts when the selection changes. */
 export function useMessageFork(selection: Selection, { messages, status }: RuntimeState) {
   const { client, workspaceId, sessionId } = selection;
   const { t } = useTranslation();

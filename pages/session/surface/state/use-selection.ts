@@ -31,7 +31,7 @@ export function useSelection() {
       ...selected,
       /** A session that the agent started for a part of its task. The user only reads it. */
       readOnlyChild: selected.hasParent && !isUserFork(selected.workspaceId, selected.sessionId ?? ''),
-      /** For work that continues after a wait: whether this is still what the user looks at. */
+      /** Whether the selection is still the same. Check this when work continues after a wait. */
       isCurrent: () => selectionKey(store.getState()) === selected.key,
     }),
     [selected, store],

@@ -75,7 +75,7 @@ export function useSessionCreation(selection: Selection, setup: PromptSetup) {
     setup.recordUsedFiles(parts);
 
     const draftReplaced = draft !== null && !team.finish(draft);
-    // A user who has gone elsewhere meanwhile stays there.
+    // Do not switch if the user has selected something else meanwhile.
     if (!draftReplaced && selectionKey(halden.getState()) === startKey) setSelectedSessionId(session.id);
     void refreshWorkspaceSessions(workspaceId);
     return true;
@@ -90,7 +90,7 @@ export function useSessionCreation(selection: Selection, setup: PromptSetup) {
     try {
       return await create(selection.client, parts, workspaceId);
     } catch (error) {
-      // The user has deleted the empty session meanwhile.
+      // The user may have deleted the empty session meanwhile.
       if (error instanceof ApiError && error.status === 404) unposted.current = null;
       showFailure(error, 'session.sendFailed');
       return false;
@@ -142,7 +142,7 @@ function useTeamDraft({ workspaceId, sessionId }: Selection) {
           }
         : undefined,
 
-    /** Resolves to null when MCP servers are missing; `connectionIssue` then says so. */
+    /** Resolves to null when MCP servers are missing, which `connectionIssue` then contains. */
     async summon(wanted: AgentTeamDraft): Promise<NewSession | null> {
       setIssue(null);
       if (summoned.current?.draft === wanted) return summoned.current.session;
@@ -157,7 +157,7 @@ function useTeamDraft({ workspaceId, sessionId }: Selection) {
       return null;
     },
 
-    /** Drops the draft whose prompt was posted. Returns false when the user has chosen another team meanwhile. */
+    /** Removes the draft whose prompt was posted. Returns false when the user has chosen another team meanwhile. */
     finish(used: AgentTeamDraft): boolean {
       summoned.current = null;
       if (latestDraft.current && latestDraft.current !== used) return false;

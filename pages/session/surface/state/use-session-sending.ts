@@ -14,7 +14,7 @@ const LOGGED_CHARACTERS = 20;
 
 export type SessionSending = ReturnType<typeof useSessionSending>;
 
-/** Sending, queueing and stopping in the open session. The queues of all sessions live as long as this hook. */
+/** Sends, queues and stops in the open session. The queues of all sessions exist as long as this hook. */
 export function useSessionSending(
   selection: Selection,
   runtime: SessionRuntimeResult,

@@ -22,7 +22,7 @@ export function useSidePanel({ sessionId, workspaceId, workingDir }: Selection, 
 
   return {
     panel,
-    /** What the session view needs of it. */
+    /** The part of the side panel that the session view needs. */
     controls: {
       open: panel.open,
       toggle: panel.toggle,

@@ -14,7 +14,7 @@ import { useLayout } from '../../state/layout-state.tsx';
 import { ModeSwitch } from './mode-switch.tsx';
 import { SidebarResizeHandle } from './sidebar-resize-handle.tsx';
 
-/** The frame's left column. In a narrow window it lies over the content instead of taking room from it. */
+/** The frame's left column. In a narrow window it covers the content instead of taking space from it. */
 export function AppSidebar() {
   const { t } = useTranslation();
   const { appMode, smallScreen, sideOpen, sidebarWidth } = useLayout();

@@ -82,7 +82,7 @@ function WorkArea({ visible }: { visible: boolean }) {
           onClose={pages.closeExtensionsPage}
         />
       )}
-      {pages.automationsPageOpen && <AutomationsPage />}
+      {pages.automationsPageOpen && <AutomationsPage onClose={pages.closeAutomationsPage} />}
       <SettingsDialog />
     </>
   );

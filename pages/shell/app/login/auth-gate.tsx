@@ -7,7 +7,7 @@ import { PageLoading } from '../../kit/page-loading.tsx';
 import { useLoginOpen } from '../../state/user-provider.tsx';
 import { LoginView } from './login-view.tsx';
 
-/** Nothing of the program shows before somebody is signed in. */
+/** Hides the program until somebody is signed in. */
 export function AuthGate({ children }: { children: ReactNode }) {
   const { userLoading, isVisitor } = useLoginOpen();
 

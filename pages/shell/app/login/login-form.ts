@@ -43,10 +43,10 @@ export function useLoginForm() {
     if (!mayAsk()) return;
     if (code.value.length !== CODE_LENGTH) return code.refuse(t('login.invalidCode'));
     const answer = await accountClient.verifyCode({ phone: phone.value, code: code.value }, SILENT);
-    // Without an answer of the service, nothing speaks against the code.
+    // Without an answer from the service, the code may still be valid.
     if (answer.code === NO_ANSWER) return showHudToast(loginFailureText(answer));
     if (answer.code !== 0) return code.refuse(loginFailureText(answer));
-    // Only the host knows whether the answer signed somebody in, so the page shows what the host holds.
+    // Only the host knows whether the answer has signed the user in, so the page reads the host's state.
     if (!(await updateUserInfo())) showHudToast(t('login.serviceUnavailable'));
   });
 
@@ -86,7 +86,7 @@ function useField() {
   };
 }
 
-/** Runs a request to the host, and tells whether it is under way. */
+/** Runs a request to the host, and returns whether it is running. */
 function useRequest(name: string, request: () => Promise<void>) {
   const { t } = useTranslation();
   const [running, setRunning] = useState(false);

@@ -4,7 +4,7 @@ import { login } from '../../catalogues/zh/login.ts';
 
 export const CODE_LENGTH = 6;
 
-/** The account service speaks Chinese only. These of its refusals we have in the user's language too. */
+/** The account service answers only in Chinese. These refusals have translated texts. */
 const KNOWN_REFUSALS = ['wrongCode', 'tooOften', 'invalidPhone'] as const;
 
 /** A mobile number of mainland China, without its "+86". */
@@ -12,7 +12,7 @@ export function isMobilePhone(phone: string): boolean {
   return /^1[3-9]\d{9}$/.test(phone);
 }
 
-/** What to tell the user of a failure. An answer that never came has no words of its own. */
+/** The message of a failure. A request without an answer has none. */
 export function loginFailureText({ msg, httpStatus }: CloudResult): string {
   if (httpStatus !== undefined) return i18n.t('login.serviceUnavailable');
   if (!msg) return i18n.t('login.noNetwork');

@@ -5,7 +5,7 @@ import { AgentServiceKeeper } from './agent-service-keeper.ts';
 const running = () => success({ baseUrl: 'http://127.0.0.1:1' });
 const pass = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000);
 
-/** The first start succeeds; `answer` serves all later ones. */
+/** The first start succeeds. `answer` handles all later ones. */
 async function startKeeper(answer: (keeper: AgentServiceKeeper) => unknown) {
   vi.useFakeTimers({ now: 0 });
   const seen = { askedAtSeconds: [] as number[], failure: null as string | null };
@@ -53,7 +53,7 @@ test.each<[string, (keeper: AgentServiceKeeper) => unknown, string]>([
   expect(toasts()).toEqual([]);
 });
 
-test('a server that dies only now and then is back at once every time', async () => {
+test('a server that dies only now and then is restarted at once every time', async () => {
   const { keeper, seen } = await startKeeper(running);
   for (let death = 0; death < 8; death++) {
     await pass(60);
@@ -63,7 +63,7 @@ test('a server that dies only now and then is back at once every time', async ()
   expect(seen).toEqual({ askedAtSeconds: [0, 60, 120, 180, 240, 300, 360, 420, 480], failure: null });
 });
 
-test('after giving up, a server that somebody else has started gets all attempts again', async () => {
+test('after the last failure, a server that another page has started gets all attempts again', async () => {
   const { keeper, seen } = await startKeeper(() => failure('No port'));
   keeper.serverLost();
   await pass(100);

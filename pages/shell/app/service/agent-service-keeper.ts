@@ -3,7 +3,7 @@ import { callHost, SILENT } from '../../host/page-bridge.ts';
 import { ensureHaldenStarted } from '../../host/workspace-host-client.ts';
 
 const RETRY_DELAYS_MS = [0, 1000, 2000, 4000, 8000, 16_000];
-/** A server that dies sooner than this after its start has not really come back. */
+/** A server that dies within this time after its start counts as a failed attempt. */
 const STEADY_AFTER_MS = 30_000;
 
 interface KeeperListener {
@@ -38,7 +38,7 @@ export class AgentServiceKeeper {
     this.enter('stopped');
   }
 
-  /** The attempt that is under way is the last one. */
+  /** Makes the running attempt the last one. */
   stopRetrying(): void {
     if (this.phase === 'asking') this.retries = RETRY_DELAYS_MS.length;
   }
@@ -49,7 +49,7 @@ export class AgentServiceKeeper {
     else if (this.phase === 'running') this.backOff(new Error());
   }
 
-  /** The host has announced a running server, whoever asked for it. */
+  /** The host has announced a running server, whoever has requested it. */
   serverAnnounced(): void {
     this.lostWhileAsking = false;
     if (this.phase === 'stopped') this.retries = 0;
@@ -101,7 +101,7 @@ export class AgentServiceKeeper {
   }
 }
 
-/** Without a toast for each attempt. */
+/** Shows no toast for each attempt. */
 async function requestSilently(): Promise<ServiceConnectionInfo | null> {
   const { code, data, msg } = await callHost('halden:ensureStarted', {}, SILENT);
   if (code !== 0) throw new Error(msg);

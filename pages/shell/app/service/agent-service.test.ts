@@ -60,7 +60,7 @@ async function signIn({
   };
 }
 
-test("one start per sign-in brings the host's selection with its sessions, and later loads disturb nothing", async () => {
+test('one start per sign-in loads the selection and its sessions, and later loads do not change it', async () => {
   const { host, service, state } = await signIn();
   expect(state()).toMatchObject({ status: 'ready', selectedWsId: 'b', initialSessionsLoaded: true });
   service.follow({ signedIn: true, inWorkMode: false });
@@ -177,7 +177,7 @@ test('a preset upgrade stays open for its result only after "upgrade"', async ()
   expect(host.got('halden:presetUpgradeResolve')).toHaveLength(2);
 });
 
-test('an automatic repair that removed nothing shows no notice, but the MCP page hears of it', async () => {
+test('an automatic repair that removed nothing shows no notice, but the MCP page is informed', async () => {
   const { service } = await signIn();
   const heard = vi.fn();
   onTestFinished(onWindowEvent('halden:mcp-pending-changed', heard));

@@ -52,7 +52,7 @@ export class AgentService {
   private signedIn = false;
   private inWorkMode = false;
   private started = false;
-  /** Grows at every sign-out, so that a start that was waiting meanwhile drops its outcome. */
+  /** Increases at every sign-out, so that a start that was still waiting ignores its result. */
   private generation = 0;
   private readonly workspacesWithLoadedSessions = new Set<string>();
 
@@ -73,7 +73,7 @@ export class AgentService {
     this.loadSelectedSessions();
   }
 
-  /** Listens to the host and the window. Returns the function that ends this and everything that is under way. */
+  /** Listens to the host and the window. Returns the function that stops this and all running work. */
   listen(): () => void {
     const refreshSelected = () => {
       if (this.inWorkMode) void this.sessions.refresh(this.store.getState().selectedWsId);
@@ -136,7 +136,7 @@ export class AgentService {
         this.keeper.serverAnnounced();
         this.connect(info);
         rendererLogger.info('[HaldenContext] Service info refreshed from broadcast');
-        // The same server with another active workspace: the list may have changed all the same.
+        // The same server with another active workspace. The list may still have changed.
         if (before.status === 'ready' && before.client === this.store.getState().client) this.loader.startReloads();
       },
       workspaceSessionsListChanged: ({ directory }) => this.refreshSessionsIn(directory),
@@ -193,7 +193,7 @@ export class AgentService {
     this.store.setState(IDLE_STATE);
   }
 
-  /** Runs after every change of the state, also after those that it makes itself. */
+  /** Runs after every change of the state, also after its own changes. */
   private react(state: HaldenState, previous: HaldenState): void {
     const changed = (...keys: (keyof HaldenState)[]) => keys.some((key) => state[key] !== previous[key]);
     const { status, client, workspaces, selectedWsId } = state;

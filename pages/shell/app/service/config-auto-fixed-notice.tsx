@@ -2,7 +2,7 @@ import { Modal } from 'antd';
 import { TriangleAlert } from 'lucide-react';
 import { useTranslation } from '../../base/translation.ts';
 import { Button } from '../../kit/button.tsx';
-import { DialogActions } from '../../kit/dialog.tsx';
+import { DialogActions, OPEN_IN_PLACE } from '../../kit/dialog.tsx';
 import type { ConfigAutoFixedInfo } from './config-prompts.ts';
 
 interface ConfigAutoFixedNoticeProps {
@@ -48,7 +48,8 @@ export function ConfigAutoFixedNotice({ info, onClose, onView }: ConfigAutoFixed
       footer={null}
       closable={false}
       mask={{ closable: false, blur: false }}
-      classNames={{ wrapper: 'no-drag' }}
+      {...OPEN_IN_PLACE}
+      classNames={{ ...OPEN_IN_PLACE.classNames, wrapper: 'no-drag' }}
       onCancel={onClose}
     >
       <p className="text-ink-2">{t('halden.mcp.autofixedDescription', { count: rows.length, entity })}</p>

@@ -7,7 +7,7 @@ import type {
 import { fieldsOf } from '@velmor/shared/is-record';
 import { i18n } from '../../base/translation.ts';
 
-/** The entries that the host took out of a configuration file by itself. */
+/** The entries that the host has automatically removed from a configuration file. */
 export interface ConfigAutoFixedInfo {
   workspacePath: string;
   filePath: string;
@@ -48,7 +48,7 @@ export function autoFixedInfoOf({
   };
 }
 
-/** Tells the user what a recovery did to the file. */
+/** Informs the user about the changes of a recovery. */
 export function recoveryText({ kind, detail }: ConfigRecoveredAction): string {
   const recovered = (parts: string) => i18n.t('configRecovery.recoveredWithParts', { parts });
   if (kind === 'full-reset') return recovered(i18n.t('configRecovery.resetToDefault'));

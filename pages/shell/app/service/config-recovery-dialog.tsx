@@ -16,7 +16,7 @@ interface ConfigRecoveryDialogProps {
   onResolve(requestId: string, choice: ConfigRecoveryChoice): void;
 }
 
-/** Asks how to go on with a configuration that keeps the agent server from starting. Only a choice closes it. */
+/** Asks how to repair a configuration that prevents the start of the agent server. Only a choice closes the dialog. */
 export function ConfigRecoveryDialog({ request, onResolve }: ConfigRecoveryDialogProps) {
   const { t, i18n } = useTranslation();
   const [fileOpened, setFileOpened] = useState(false);

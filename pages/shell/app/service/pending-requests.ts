@@ -37,7 +37,7 @@ export class PendingRequests<Entry, Request extends { id: string }> {
     const { signal } = this.refreshing;
     const entries = await this.fetchEntries(`?directory=${encodeURIComponent(directory)}`, 'by-directory fetch');
     if (signal.aborted) return;
-    // Reversed, so that the first entry of a session is the one that the map keeps.
+    // Reversed, because the map keeps the last entry of a session, which must be the first in the list.
     for (const [sessionId, request] of new Map(entries.map(this.readEntry).reverse())) this.set(sessionId, request);
   }
 

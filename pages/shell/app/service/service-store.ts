@@ -25,7 +25,7 @@ export const IDLE_STATE: HaldenState = {
   presetUpgradeResult: null,
 };
 
-/** A setter in the manner of `useState`. A value that is the current one notifies nobody. */
+/** A setter like that of `useState`. Setting the current value again notifies no listener. */
 export function setterOf<Key extends keyof HaldenState>(store: ServiceStore, key: Key) {
   return (update: SetStateAction<HaldenState[Key]>): void => {
     const current: HaldenState[Key] = store.getState()[key];

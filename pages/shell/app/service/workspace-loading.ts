@@ -27,7 +27,7 @@ export class WorkspaceLoader {
     this.store.setState({ selectedWsId: id });
   };
 
-  /** Resolves to true when it published a list. A new load aborts the one under way. */
+  /** Resolves to true when a list was published. A new load aborts the running one. */
   readonly load = async (): Promise<boolean> => {
     const { client } = this.store.getState();
     if (!client) return false;
@@ -92,7 +92,7 @@ export class WorkspaceLoader {
   }
 }
 
-/** Without the host's records the server's items are shown as they are. */
+/** Without the host's records, the server's items are shown unchanged. */
 async function readHostState(): Promise<{ workspaces: ListedWorkspace[]; selectedId: string }> {
   try {
     return await fetchWorkspaceBootstrap();

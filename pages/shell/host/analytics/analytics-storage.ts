@@ -12,7 +12,7 @@ export function getAnalyticsDeviceId(): string {
     if (stored && stored.length <= MAX_DEVICE_ID_LENGTH) return stored;
     localStorage.setItem(DEVICE_ID_KEY, fresh);
   } catch {
-    // Without storage the device gets a new id each time.
+    // Without storage, the device gets a new id each time.
   }
   return fresh;
 }

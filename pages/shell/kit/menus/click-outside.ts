@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useEffectEvent } from 'react';
 
 type ElementRef = RefObject<Element | null>;
 
-/** Reports a pointer press that lies neither in the element nor in the anchor that opened it. */
+/** Reports a pointer press outside the element and the anchor that opened it. */
 export function useClickOutside(
   elementRef: ElementRef,
   anchorRef: ElementRef | null,

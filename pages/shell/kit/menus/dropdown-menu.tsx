@@ -13,7 +13,7 @@ interface DropdownMenuProps<Item extends DropdownItem> {
   items: Item[];
   onItemClick(item: Item): void;
   overlayClassName?: string;
-  /** Without it the menu keeps its own state. */
+  /** Without this, the menu manages its own state. */
   open?: boolean;
   onOpenChange?(open: boolean): void;
   /** The button that opens the menu. */
@@ -47,7 +47,7 @@ export function DropdownMenu<Item extends DropdownItem>(props: DropdownMenuProps
           // The kit reports no click on a disabled item.
           label: item.disabled ? <span onPointerUp={() => setOpen(false)}>{item.label}</span> : item.label,
           onClick: ({ domEvent }) => {
-            // Else the Enter that chose the item would go on to whatever the item gives the focus to.
+            // Otherwise the Enter key that chose the item would also reach the element that the item focuses.
             domEvent.preventDefault();
             onItemClick(item);
           },

@@ -8,7 +8,7 @@ export const ROW_SCROLLER = cn(
   '[&::-webkit-scrollbar-thumb]:bg-clip-padding [&:hover::-webkit-scrollbar-thumb]:bg-line-2',
 );
 
-/** A row of the sidebar. Its parts lie side by side, so that no button contains another. */
+/** A row of the sidebar. Its parts are siblings, so that no button contains another. */
 export function ListRow({ selected = false, className, ...props }: ComponentProps<'div'> & { selected?: boolean }) {
   return (
     <div

@@ -6,7 +6,7 @@ import { i18n } from '../../../shell/base/translation.ts';
 import { fileOpsClient } from '../../../shell/host/file-ops-client.ts';
 import { callHost, SILENT } from '../../../shell/host/page-bridge.ts';
 
-/** Some file systems keep times in steps of two seconds, so a second write may leave a recent time as it is. */
+/** Some file systems store times in steps of two seconds, so a second write may not change a recent time. */
 const SETTLED_AFTER_MS = 3000;
 
 /** A request that the host refused. `payload` is the answer's data: for a board action, a `BoardErrorPayload`. */
@@ -27,7 +27,7 @@ export const boardClient = {
     return { ...board, extensions: { ...board.extensions, webpages: board.extensions.webpages ?? [] } };
   },
 
-  /** A text that changes whenever the file does, or null when the file has changed too recently to tell. */
+  /** A text that changes with every change of the file. Null when the file has changed too recently to be sure. */
   async fileStamp(path: string): Promise<string | null> {
     const { size, modified } = dataOf(await fileOpsClient.info(path, SILENT));
     return Date.now() - Date.parse(modified) > SETTLED_AFTER_MS ? `${size}:${modified}` : null;
@@ -58,7 +58,7 @@ export function optionalDataOf<Data>({ code, data, msg }: ActionResult<Data>, fa
 export function dataOf<Data>(result: ActionResult<Data | null>): Exclude<Data, BoardErrorPayload> {
   const data = optionalDataOf(result);
   if (data === null || data === undefined) throw new BoardRequestError(result.msg, data);
-  // Only a failure carries an error payload.
+  // Only a failure has an error payload.
   return data as Exclude<Data, BoardErrorPayload>;
 }
 

@@ -7,7 +7,7 @@ export type BoardLinkTarget =
   | { kind: 'url'; url: string }
   | { kind: 'path'; path: string; displayPath: string };
 
-/** Tells "notes.md" from "example.org". */
+/** Distinguishes "notes.md" from "example.org". */
 const linkFileExtensions = new Set(
   `css csv doc docx excalidraw gif htm html ico jpeg jpg js json jsx md markdown mjs pdf png ppt pptx scss svg text ts
   tsx txt vboard webp xls xlsx xml yaml yml zip`.split(/\s+/),

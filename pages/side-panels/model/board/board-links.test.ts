@@ -8,7 +8,7 @@ import { handleLinkOpen } from './board-links.ts';
 const LEFT_TO_CANVAS = 'left to the canvas';
 const REFUSED = 'HTML 路径无效或超出当前工作区';
 
-/** What was opened, else the message. */
+/** What was opened, else the shown message. */
 async function outcomeOf(element: object, webpages: BoardWebpage[] = []) {
   installTestHost({ 'fileOps:exists': (params) => success(!String(fieldsOf(params).filePath).includes('gone')) });
   const outcomes: unknown[] = [];

@@ -1,7 +1,7 @@
 import type { BoardDocument, CanvasElement, CanvasFile } from '@velmor/shared/board-document';
 import { fieldsOf, isRecord } from '@velmor/shared/is-record';
 
-/** What the canvas holds, or is to hold. */
+/** The content of the canvas, current or wanted. */
 export interface CanvasContent {
   elements: readonly CanvasElement[];
   appState: object;
@@ -58,7 +58,9 @@ export function inertElement<Element extends { type: string }>(element: Element)
   return element.type === 'iframe' ? { ...element, type: 'embeddable' } : element;
 }
 
-/** The scene of a newer revision, with only those settings that it changed: the user's view and pen stay as they are. */
+/**
+ * The scene of a newer revision, with only those settings that it has changed, so that the user's view and pen stay.
+ */
 export function sceneUpdate(shown: BoardDocument, newer: BoardDocument): CanvasContent {
   const scene = boardScene(newer);
   const before = shown.canvas.document.appState;

@@ -1,4 +1,6 @@
+import { fieldsOf } from '@velmor/shared/is-record';
 import { expect, test, vi } from 'vitest';
+import { eventHub } from '../../../shell/host/event-hub.ts';
 import { lateAnswer, success, toasts } from '../../../shell/testing/test-host.ts';
 import { boardScene } from './board-scene.ts';
 import { idsOf, openTestBoard, refusal, shape, testBoard } from './testing/test-board.ts';
@@ -112,6 +114,27 @@ test('a stroke drawn while the copy is written is not thrown away, and leaving k
   await session.close();
   expect([disk.snapshots.at(-1), idsOf(disk.board)]).toEqual([['mine', 'late'], ['agent']]);
   expect(toasts()).toEqual(['本地修改已保存在恢复副本：/work/copy.vboard']);
+});
+
+test('the end of the program waits until the last edits are stored, or are in a copy', async () => {
+  const { disk, host, draw } = await openTestBoard();
+  const waits = () => host.got('board:setUnsaved').map((params) => fieldsOf(params).unsaved);
+  draw('a');
+  draw('b');
+  expect(waits()).toEqual([true]);
+  void eventHub.emit('board:saveNow', undefined);
+  await pass(0);
+  expect([idsOf(disk.board), waits()]).toEqual([
+    ['a', 'b'],
+    [true, false],
+  ]);
+
+  draw('c');
+  disk.board = testBoard(9, ['agent']);
+  void eventHub.emit('board:saveNow', undefined);
+  await pass(0);
+  expect([disk.snapshots, idsOf(disk.board)]).toEqual([[['a', 'b', 'c']], ['agent']]);
+  expect(waits()).toEqual([true, false, true, false]);
 });
 
 test('a busy board is tried again by itself, a full disk at the next request', async () => {

@@ -4,6 +4,8 @@ import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../../shell/base/error-message.ts';
 import { showHudToast } from '../../../shell/base/hud-toast.ts';
 import { i18n } from '../../../shell/base/translation.ts';
+import { eventHub } from '../../../shell/host/event-hub.ts';
+import { sendToHost } from '../../../shell/host/page-bridge.ts';
 import { BoardAutosaveScheduler } from './board-autosave.ts';
 import { BoardRequestError, boardClient } from './board-client.ts';
 import { boardFingerprint, buildPendingBoard, type CanvasContent, sceneUpdate } from './board-scene.ts';
@@ -41,6 +43,7 @@ export class BoardSession {
   }));
   readonly scheduler = new BoardAutosaveScheduler(() => void this.saveBoard());
 
+  private readonly editorId = crypto.randomUUID();
   private canvas: BoardCanvasHandle | null = null;
   /** The canvas's content while it has edits that are not stored. */
   private unsaved: CanvasContent | null = null;
@@ -65,16 +68,18 @@ export class BoardSession {
 
   open(): void {
     this.pollTimer = setInterval(() => void this.poll(), POLL_INTERVAL_MS);
+    eventHub.on('board:saveNow', this.saveBeforeQuit);
     void this.loadBoard();
   }
 
-  /** Saves one last time. No notice can be shown any more, so edits that cannot be saved go to a recovery copy. */
+  /**
+   * Saves one last time. Notices can no longer be shown, so edits that cannot be saved are written to a recovery copy.
+   */
   async close(): Promise<void> {
     clearInterval(this.pollTimer);
     this.pollTimer = undefined;
-    this.scheduler.cancel();
-    await this.saveAll();
-    await this.keepCopy();
+    eventHub.off('board:saveNow', this.saveBeforeQuit);
+    await this.saveOrKeepCopy();
   }
 
   /** The page may be gone before any answer arrives, so edits whose save is likely to fail go straight to a copy. */
@@ -96,7 +101,7 @@ export class BoardSession {
     }
   }
 
-  /** Changes count from here on. */
+  /** Starts counting changes. */
   attachCanvas(canvas: BoardCanvasHandle): void {
     this.canvas = canvas;
     this.rememberContent(canvas);
@@ -109,13 +114,14 @@ export class BoardSession {
     const fingerprint = boardFingerprint(content.elements, content.files);
     if (fingerprint === this.lastFingerprint) return;
     this.lastFingerprint = fingerprint;
+    if (!this.unsaved) this.tellUnsaved(true);
     this.unsaved = content;
     this.editGeneration += 1;
     if (this.view.getState().status !== 'dirty') this.view.setState({ status: 'dirty' });
     this.scheduleSave();
   }
 
-  /** Joins a save that is under way. Answers the stored board, or null when the save failed. */
+  /** Joins a running save. Returns the stored board, or null when the save failed. */
   saveBoard(): Promise<BoardDocument | null> {
     if (this.inflightSave !== null) return this.inflightSave;
     const pendingBoard = this.pendingBoard();
@@ -126,7 +132,7 @@ export class BoardSession {
     return this.inflightSave;
   }
 
-  /** Like `saveBoard`, but also stores the edits that a save under way does not hold. */
+  /** Like `saveBoard`, but also stores the edits that a running save does not contain. */
   async saveAll(): Promise<BoardDocument | null> {
     await this.inflightSave;
     return this.saveBoard();
@@ -147,6 +153,22 @@ export class BoardSession {
     } catch (error) {
       this.showConflict(messageOf(error));
     }
+  }
+
+  private readonly saveBeforeQuit = (): void => {
+    if (this.unsaved) void this.saveOrKeepCopy();
+  };
+
+  private async saveOrKeepCopy(): Promise<void> {
+    this.scheduler.cancel();
+    await this.saveAll();
+    await this.keepCopy();
+    if (this.unsaved) this.tellUnsaved(false);
+  }
+
+  /** The host waits for these edits when the program is about to end. */
+  private tellUnsaved(unsaved: boolean): void {
+    sendToHost('board:setUnsaved', { editorId: this.editorId, unsaved });
   }
 
   private pendingBoard(): BoardDocument | null {
@@ -213,7 +235,7 @@ export class BoardSession {
       const stamp = await boardClient.fileStamp(this.path);
       if (stamp !== null && stamp === this.polledStamp) return;
       const board = await boardClient.read(this.path);
-      // After a save in between, the answer may be that very save. The next poll tells.
+      // If a save came in between, the answer may be from that save. The next poll will show it.
       if (this.pollTimer === undefined || this.inflightSave || this.baseBoard !== base) return;
       this.polledStamp = stamp;
       if (!isNewer(board, this.pendingExternalBoard ?? base)) return;
@@ -239,6 +261,7 @@ export class BoardSession {
   }
 
   private markSaved(baseBoard: BoardDocument): void {
+    if (this.unsaved) this.tellUnsaved(false);
     this.unsaved = null;
     this.lastSaveFailed = false;
     this.pendingExternalBoard = null;

@@ -17,7 +17,9 @@ interface SessionMoment {
 
 const LOGGED_HANDLE_CHARACTERS = 6;
 
-/** Follows the open session's turns: tells the host when a browser task starts and ends, and which tabs are its. */
+/**
+ * Follows the open session's turns. Tells the host when a browser task starts and ends, and which tabs belong to it.
+ */
 export class AgentBrowsing {
   readonly values = createStore(() => ({
     /** The session in which the agent drives the active tab right now. */
@@ -29,7 +31,7 @@ export class AgentBrowsing {
   private sessionId: string | null = null;
   private taskStarted = false;
   private wasBusy = false;
-  /** Set from a send until its prompt is in the conversation; until then the last turn is still the previous one. */
+  /** Set from a send until its prompt is in the conversation. Until then, the last turn is the previous one. */
   private sendMarker: { sessionId: string; previousUserMessageId: string | null } | null = null;
   private readonly boundHandles = new Set<string>();
   /** The number of messages when a handle was refused. It is tried again with the next message, not with each token. */
@@ -95,7 +97,7 @@ export class AgentBrowsing {
     try {
       const { code, msg } = await callHost('browser:bindHandleToSession', { ...scope, pageHandle }, SILENT);
       if (code === 0) return;
-      // Whoever has the whole handle can drive the page.
+      // The whole handle must not be logged, because it gives control over the page.
       const facts = { workspaceId, sessionId, pageHandle: pageHandle.slice(-LOGGED_HANDLE_CHARACTERS), code, msg };
       rendererLogger.warn('[BrowserSurface] page handle binding rejected', facts);
     } catch (error) {

@@ -10,7 +10,7 @@ const LOAD_FAILURES = [
   ['certificate', /ERR_CERT_/i],
 ] as const;
 
-/** What a text in the address field stands for: a local file, an address, or a web search. */
+/** What a text in the address field means: a local file, an address, or a web search. */
 export function destinationOf(text: string): { path: string } | { url: string } {
   if (isAbsolutePath(text)) return { path: text };
   if (/^(?:https?|file):\/\//i.test(text) || text.startsWith('about:')) return { url: text };

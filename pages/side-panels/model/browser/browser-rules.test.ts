@@ -26,7 +26,7 @@ test.each([
   expect(destinationOf(text)).toEqual(destination);
 });
 
-test('load errors are told apart in any letter case and behind a prefix', () => {
+test('load errors are recognised in any letter case and after a prefix', () => {
   const errors = ['net::err_cert_date_invalid', 'ERR_CONNECTION_TIMED_OUT', 'ERR_NETWORK_CHANGED', 'Load failed (-2)'];
   expect(errors.map(classifyLoadError)).toEqual(['certificate', 'timeout', 'offline', 'generic']);
 });

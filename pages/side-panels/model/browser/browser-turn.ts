@@ -25,7 +25,7 @@ export function lastTurnUsedBrowserTool(messages: readonly SessionMessage[]): bo
   return lastTurnBrowserCalls(messages).length > 0;
 }
 
-/** In the order in which they were first named. */
+/** In the order of their first mention. */
 export function lastTurnBrowserPageHandles(messages: readonly SessionMessage[]): string[] {
   return [...new Set(lastTurnBrowserCalls(messages).flatMap((part) => [...handlesOf(part)]))];
 }

@@ -4,10 +4,10 @@ import type { PanelTab } from './panel-tabs.ts';
 
 export type KnownTab = Pick<PanelTab, 'id' | 'runtimeId' | 'sessionId'>;
 
-/** By runtime key and tab id. */
+/** The tabs by runtime key and tab id. */
 export type KnownTabs = ReadonlyMap<string, KnownTab>;
 
-/** @param fallbackKey Stands for the runtime of a tab that names none. */
+/** @param fallbackKey The runtime key for a tab without one. */
 export function tabKeyOf(tab: Pick<KnownTab, 'id' | 'runtimeId'>, fallbackKey: string): string {
   return `${runtimeKeyOf(tab, fallbackKey)}:${tab.id}`;
 }

@@ -91,7 +91,7 @@ test('a failure that can pass keeps edit mode on, however often the user tries t
   expect(view().editError).toBeNull();
 });
 
-test('a failed first pick is told once, and the second press of the toggle leaves', async () => {
+test('a failed first pick is reported once, and the second click on the toggle ends the edit mode', async () => {
   const { mode, answers, view } = await editing(failure('EACCES'));
   answers.AutoSaveHtml = () => failure(EDIT_FAILURES.sessionExpired);
   await vi.advanceTimersByTimeAsync(1000);

@@ -16,7 +16,7 @@ interface EditView {
   editError: string | null;
 }
 
-/** What the work panel shows at the moment. */
+/** The part of the work panel's state that edit mode needs. */
 export interface EditSurroundings {
   scope: PanelScope;
   browserVisible: boolean;
@@ -25,7 +25,7 @@ export interface EditSurroundings {
 }
 
 interface ExitOptions {
-  /** Without a last save. */
+  /** Ends without a last save. */
   discard?: boolean;
   notifyMain?: boolean;
 }
@@ -113,7 +113,7 @@ export class EditMode {
     return true;
   }
 
-  /** When nothing can be saved any more, the first press says so and the second gives the edits up. */
+  /** When saving is no longer possible, the first click says so and the second discards the edits. */
   async exitByToggle(): Promise<void> {
     const { context } = this;
     if (!context || (await this.exitEditMode({ discard: context.cannotSave && context.exitRefused }))) return;
@@ -139,7 +139,7 @@ export class EditMode {
 
   dispose(): void {
     const { context } = this;
-    if (context && this.endEditContext(context)) void cancelPicker(context);
+    if (context && this.endEditContext(context, false)) void cancelPicker(context);
   }
 
   private async pickNextElement(context: EditContext): Promise<void> {
@@ -158,7 +158,7 @@ export class EditMode {
     }
   }
 
-  /** A save that is under way may have read the page before the last letters, so another one follows it. */
+  /** A running save may have read the page before the last letters, so another save follows it. */
   private async saveAll(context: EditContext): Promise<boolean> {
     await Promise.all([context.queue, context.pendingSave]);
     // A refused exit is explained even when the user has seen its reason before.
@@ -196,7 +196,7 @@ export class EditMode {
     }
     if (this.context !== context) return false;
     if (editError !== this.view.getState().editError) this.view.setState({ editError });
-    // Without a target there is no edit panel to show it.
+    // Without a target, there is no edit panel that could show the message.
     if (!this.view.getState().target && editError !== context.announcedError) {
       context.announcedError = editError;
       showHudToast(editError);
@@ -204,11 +204,12 @@ export class EditMode {
     return false;
   }
 
-  private endEditContext(context: EditContext): boolean {
+  /** `resetView` is false for a view that is being closed anyway. */
+  private endEditContext(context: EditContext, resetView = true): boolean {
     if (this.context !== context) return false;
     clearInterval(context.timer);
     this.context = null;
-    this.view.setState(OFF);
+    if (resetView) this.view.setState(OFF);
     return true;
   }
 }

@@ -78,7 +78,7 @@ export function letterSpacingValue(percent: number, { size }: Typography): strin
   return `${within((percent / 100) * size, SPACING_PX.least, SPACING_PX.most).toFixed(2)}px`;
 }
 
-/** As "#rrggbb", without any alpha part. */
+/** Formatted as "#rrggbb", without the alpha part. */
 export function hexColourOf(colour: string, fallback: string): string {
   if (/^#[\da-f]{6}$/i.test(colour)) return colour.toLowerCase();
   const parts = /^rgba?\(\s*(\d+)\s*,\s*(\d+)\s*,\s*(\d+)\s*[,)]/i.exec(colour)?.slice(1);

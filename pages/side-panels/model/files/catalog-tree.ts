@@ -25,7 +25,7 @@ export function buildCatalogTree(paths: readonly string[]): CatalogNode {
   return draft.root;
 }
 
-/** A new tree. A directory is copied once, however many of the changes lie in it. */
+/** Returns a new tree. Each directory is copied only once, whatever the number of changes in it. */
 export function applyFileChanges(tree: CatalogNode, events: readonly FileChangeEvent[]): CatalogNode {
   const draft = new TreeDraft(tree);
   for (const { type, path, toPath } of events) {

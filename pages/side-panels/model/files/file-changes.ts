@@ -4,7 +4,9 @@ import type { FileChangeEvent } from './catalog-tree.ts';
 /** A command may write a thousand files at once. The changes of this span are drawn together. */
 const CHANGE_BATCH_MS = 50;
 
-/** Hears of the files that the agent writes and deletes. Returns the function that ends the subscription. */
+/**
+ * Calls the listener for the files that the agent writes and deletes. Returns the function that ends the subscription.
+ */
 export function onFileChanges(workspaceId: string, onBatch: (changes: FileChangeEvent[]) => void): () => void {
   const batch: FileChangeEvent[] = [];
   let timer: number | undefined;

@@ -39,7 +39,7 @@ test('a change keeps the nodes beside its path', () => {
   expect(next.children?.get('a')).not.toBe(tree.children?.get('a'));
 });
 
-test('rows list directories first; a filter opens all that lead to a match', () => {
+test('rows list directories first, and a filter expands all parents of a match', () => {
   const tree = treeOf('b.md', 'A.md', 'src/main.ts', 'lib/deep/SRC.txt', 'lib/other.txt');
   const rows = (filter: string, ...open: string[]) =>
     visibleRows(tree, { filter, openPaths: new Set(open), ignored: EMPTY_MATCHER }).map(({ node }) => node.path);

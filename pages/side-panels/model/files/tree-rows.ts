@@ -16,7 +16,7 @@ interface TreeView {
 }
 
 const collator = new Intl.Collator();
-/** A changed directory is a new node, so an entry lives exactly as long as it is right. */
+/** A changed directory is a new node, so a cached entry is valid as long as its node exists. */
 const sortedByNode = new WeakMap<CatalogNode, CatalogNode[]>();
 
 /** The rows that the tree shows, from top to bottom. */

@@ -20,11 +20,11 @@ export function writeSearchHistory(account: string | null, history: string[]): v
     if (history.length === 0) localStorage.removeItem(storageKey(account));
     else localStorage.setItem(storageKey(account), JSON.stringify(history));
   } catch {
-    // The history then lasts as long as the dialog.
+    // The history is then lost when the dialog closes.
   }
 }
 
-/** The history with `query` in front. It replaces an entry that differs only in letter case. */
+/** Puts `query` at the front of the history. An entry that differs only in case is replaced. */
 export function withQuery(history: string[], query: string): string[] {
   if (query === '' || query === history[0]) return history;
   return [query, ...history.filter((entry) => entry.toLowerCase() !== query.toLowerCase())].slice(0, MAX_ENTRIES);

@@ -20,7 +20,7 @@ const clientWith = (
 const idsFound = async (client: SearchClient, workspace = local('a')) =>
   (await searchWorkspaceSessions(client, workspace, ' REPORT ', signal)).map(({ sessionId }) => sessionId);
 
-test("follows the cursor, and finds only the user's own sessions", async () => {
+test("loads all pages, and finds only the user's own sessions", async () => {
   const first = [
     session('one'),
     session('child', { parentID: 'one' }),
@@ -37,12 +37,12 @@ test("follows the cursor, and finds only the user's own sessions", async () => {
 test.each([
   [{ data: null }, 'Invalid session search response'],
   [{ data: [], cursor: { next: 'same' } }, 'Session search cursor did not advance'],
-])('the answer %o fails the workspace', async (answer, message) => {
+])('the answer %o makes the search of the workspace fail', async (answer, message) => {
   await expect(idsFound(clientWith(() => answer))).rejects.toThrow(message);
 });
 
 test.each(['local', 'remote'] as const)(
-  'a %s workspace without native search is searched by its list',
+  'a %s workspace whose server has no search is searched by its list',
   async (type) => {
     const items = [session('own'), session('bound', { directory: '/b' }), session('foreign', { directory: '/b' })];
     const native = vi.fn(() => Promise.reject(new ApiError(404, 'not_found', 'Not found')));
@@ -55,7 +55,7 @@ test.each(['local', 'remote'] as const)(
   },
 );
 
-test('searches two workspaces at a time, and keeps the hits of those that did not fail', async () => {
+test('two workspaces are searched at a time, and a failure keeps the hits of the others', async () => {
   const inFlight = { now: 0, most: 0 };
   const client = clientWith(async (workspaceId) => {
     inFlight.most = Math.max(inFlight.most, ++inFlight.now);

@@ -18,18 +18,18 @@ export interface SessionSearchHit {
 }
 
 export interface SearchProgress {
-  /** The newest first, whichever workspace answered first. */
+  /** Newest first, in whichever order the workspaces answer. */
   hits: SessionSearchHit[];
   pending: number;
   failed: number;
 }
 
 const WORKERS = 2;
-/** Sorting and drawing after every workspace would hold up the requests for the next ones. */
+/** Reports are limited, because sorting and rendering after every workspace would delay the next requests. */
 const REPORT_INTERVAL_MS = 250;
 const NO_NATIVE_SEARCH_STATUSES = [404, 405];
 
-/** Searches the workspaces in their order. Reports now and then and at the end, but never after an abort. */
+/** Searches the workspaces in their order. Reports from time to time and at the end, but never after an abort. */
 export async function searchAllWorkspaces(
   client: SearchClient,
   workspaces: Workspace[],
@@ -89,14 +89,14 @@ export async function searchWorkspaceSessions(
   return [...hits.values()];
 }
 
-/** Groups come in the order of their first hits. Hits of a workspace that is not in the list are dropped. */
+/** The groups are in the order of their first hits. Hits of a workspace that is not in the list are left out. */
 export function groupHits(hits: SessionSearchHit[], workspaces: Workspace[]) {
   const groupById = new Map(workspaces.map((workspace) => [workspace.id, { workspace, hits: [] as typeof hits }]));
   for (const hit of hits) groupById.get(hit.workspaceId)?.hits.push(hit);
   return [...new Set(hits.map(({ workspaceId }) => workspaceId))].flatMap((id) => groupById.get(id) ?? []);
 }
 
-/** Null when the server has no such route. */
+/** Null when the server does not have this route. */
 async function searchNatively(client: SearchClient, workspaceId: string, search: string, signal: AbortSignal) {
   const sessions: AgentSession[] = [];
   const seenCursors = new Set<string>();

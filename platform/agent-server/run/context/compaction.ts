@@ -15,7 +15,7 @@ const MAX_DETAIL_BYTES = 2000;
 /** A result is not shortened below this to make a request fit. */
 const MIN_SHORTENED_BYTES = 500;
 
-/** Their results are the user's decisions and the instructions, which a second call cannot bring back. */
+/** Their results contain the user's decisions and instructions, which another call could not restore. */
 const KEPT_TOOLS = new Set(['question', 'skill', 'task'].map(nameForModel));
 
 const REMOVED_OUTPUT = '[Old output removed to save space. Call the tool again if you need it.]';
@@ -75,7 +75,7 @@ export function keptResults(earlier: readonly string[], entries: readonly Entry[
   return all.filter((text) => fitting.includes(text));
 }
 
-/** For a step that is too large by itself: cuts the middle out of its longest results and inputs until it fits. */
+/** Shortens a step that is too large alone: removes the middle of its longest results and inputs until it fits. */
 export function shortenedToFit(request: ModelRequest, maxBytes: number): ModelRequest {
   // Decisions and instructions are cut only when cutting everything else is not enough.
   const others = withShorterCalls(request, maxBytes, ({ name }) => !KEPT_TOOLS.has(name));

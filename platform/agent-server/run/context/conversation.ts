@@ -84,7 +84,7 @@ export class Conversation {
       ...(task ? [this.userMessage(task)] : []),
       ...entries.map(({ message }) => message),
     ];
-    // On a retry after an abort or the output limit, the conversation ends with an answer, which providers refuse.
+    // After an abort or the output limit, the conversation ends with an answer. Providers refuse that on a retry.
     return messages.flatMap((message, index) =>
       message.role === 'assistant' && message.calls.length === 0 && messages[index + 1]?.role !== 'user'
         ? [message, noteMessage('Your answer broke off. Go on from where it stopped.')]

@@ -77,7 +77,7 @@ test.each([
   LONG_TASK_TIMEOUT_MS,
 );
 
-test('a step that overflows by itself is shortened, its skill last, and the limit is remembered', async () => {
+test('a single step that is too large is shortened, its skill last, and the limit is remembered', async () => {
   const skill = 'Always sign. '.repeat(1000).trim();
   const files = { big: `${'x'.repeat(1023)}\n`.repeat(30), '.zarn/skills/rules/SKILL.md': skill };
   const agent = await startAgent({ files });

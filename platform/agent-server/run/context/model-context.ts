@@ -14,7 +14,9 @@ import {
 } from './compaction.ts';
 import { Conversation } from './conversation.ts';
 
-/** Shares of the model's context: how much a request may fill, and how much of that stays as it is when it is too much. */
+/**
+ * Shares of the model's context: how much a request may fill, and how much of it stays unchanged when it is too large.
+ */
 const USABLE_SHARE = 0.9;
 const NEWEST_SHARE = 0.3;
 /** Pruning must get a request below this share. Otherwise it would repeat every few steps and defeat the prompt cache. */
@@ -29,7 +31,7 @@ const BYTES_PER_TOKEN = { assumed: 3.3, least: 1.5, most: 6 };
 
 type Frame = Omit<ModelRequest, 'messages'>;
 
-/** Keeps the requests of a run within the model's context. The stored messages stay as they are. */
+/** Limits the requests of a run to the model's context. The stored messages are not changed. */
 export class ModelContext {
   private readonly conversation: Conversation;
   /** Set by an overflow in this run. It becomes the model's limit once a request within it has been accepted. */

@@ -35,7 +35,7 @@ function contentOf(scope: RunScope, part: MessagePart, trusted: boolean): Conten
   if (part.type === 'file') return attachmentOf(scope, part, trusted);
   if (part.type === 'agent') return { text: appNote(`Use the subagent tool with the agent "${part.name}" for this.`) };
   if (part.type !== 'text') return { text: '' };
-  // Markers stand directly beside words and beside each other.
+  // Markers may be directly next to words and to each other.
   const text = part.text.replace(ATTACHMENT_MARKER, (_, url: string) => ` ${pathOf(decoded(url))} `);
   return { text: withCommandBody(scope, text.replace(MCP_MARKER, '').trim()) };
 }
@@ -85,7 +85,7 @@ function bytesOfDataUrl(url: string): Buffer {
   return /;base64$/i.test(url.slice(0, comma)) ? Buffer.from(data, 'base64') : Buffer.from(decoded(data));
 }
 
-/** A drive letter stands behind a slash of its own in a URL. */
+/** In a URL, a drive letter follows an additional slash. */
 function pathOf(url: string): string {
   return decoded(url.replace(/^(app)?file:\/\//i, '')).replace(/^\/(?=[a-z]:\/)/i, '');
 }

@@ -13,7 +13,7 @@ function chooseMode({ server }: AgentActivity, rules: object | undefined): void 
   writeTestFile(join(dirname(server.globalFile), 'workspace-permissions.json'), { [server.workspace]: rules });
 }
 
-test('without ".zarn" the mode holds for a sub-agent in another working folder, until full access is chosen', async () => {
+test('without ".zarn" the mode also applies to a sub-agent elsewhere, until full access is chosen', async () => {
   const first = await startAgent({ permission: SMART, files: { 'inner/.zarn/zarn.jsonc': { permission: 'allow' } } });
   const { provider, server, events } = first;
   const session = await server.createSession({}, { headers: { 'x-zarn-directory': first.path('inner') } });

@@ -10,7 +10,7 @@ export class PermissionPolicy {
     private readonly ceiling?: PermissionPolicy,
   ) {}
 
-  /** The same rules for a sub-agent: the stricter of its own verdict and its caller's holds. */
+  /** The rules for a sub-agent: the stricter result of its own rules and its caller's applies. */
   within(caller: PermissionPolicy): PermissionPolicy {
     return new PermissionPolicy(this.rules, caller);
   }
@@ -31,7 +31,7 @@ export class PermissionPolicy {
     return STRICTNESS[limit] > STRICTNESS[verdict] ? limit : verdict;
   }
 
-  /** Whether no use of a tool could get through. Each pattern, taken as a text, stands for what it matches. */
+  /** Whether the rules refuse every use of a tool. Each pattern is tested as a text, in place of what it matches. */
   deniesAll(permission: string): boolean {
     const rules = [...this.rulesFor(permission), ...(this.ceiling?.rulesFor(permission) ?? [])];
     const samples = ['*', ...rules.map(({ pattern }) => pattern)];

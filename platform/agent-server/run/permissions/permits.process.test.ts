@@ -11,7 +11,7 @@ const bash = (command: string) => ({ call: 'bash', input: { command } });
 const read = (filePath: string) => ({ call: 'read', input: { filePath } });
 const write = (filePath: string) => ({ call: 'write', input: { filePath, content: 'new' } });
 
-test('every way out of the folder is asked for, under the name of the place it leads to', async () => {
+test('every access outside the folder needs a permission, which names the real path', async () => {
   const agent = await startAgent({ permission: { external_directory: 'ask' } });
   for (const name of ['../user/key', '../workspace-next/key']) agent.write(name, PRIVATE);
   const links = { file: '../user/key', folder: '../user', dangling: '../user/planted', chained: 'dangling' };
@@ -37,7 +37,7 @@ test('every way out of the folder is asked for, under the name of the place it l
   expect([agent.read('../user/key'), existsSync(agent.path('../user/planted'))]).toEqual([PRIVATE, false]);
 });
 
-test('a maze of links neither stalls the server nor leads out unasked', async () => {
+test('a maze of links can neither block the server nor lead outside without a permission', async () => {
   const agent = await startAgent({ permission: { external_directory: 'deny' } });
   agent.write('../user/key', PRIVATE);
   symlinkSync('../user/key', agent.path('key'));

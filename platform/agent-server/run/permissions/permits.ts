@@ -10,7 +10,7 @@ interface Step {
   action: PermissionAction;
 }
 
-/** Resolves when the rules or the user allow it, and rejects with words for the model when not. */
+/** Resolves when the rules or the user allow the call. Rejects with a message for the model otherwise. */
 export function permit(
   scope: RunScope,
   permission: string,
@@ -20,7 +20,10 @@ export function permit(
   return pass(scope, [{ permission, subject, metadata, action: scope.policy.judge(permission, [subject]) }]);
 }
 
-/** For tools that work on a file: a place outside the run's folder is judged as such first, then by the tool's own key. */
+/**
+ * For tools that use a file. A path outside the run's folder is checked as such first, and then with the tool's own
+ * key.
+ */
 export async function permitFile(scope: RunScope, permission: string, given: string): Promise<Place> {
   const place = locate(scope, given);
   await pass(scope, [...stepOutside(scope, place), stepAt(scope, permission, place)]);
@@ -38,7 +41,7 @@ export async function permitSearch(scope: RunScope, permission: string, pattern:
   return requireUnmoved(place);
 }
 
-/** For a command, whose working folder may lie outside the run's folder. */
+/** For a command, whose working folder may be outside the run's folder. */
 export async function permitCommand(scope: RunScope, command: string, folder = '.'): Promise<Place> {
   const place = locate(scope, folder);
   const action = scope.policy.judge('bash', [command]);
@@ -65,7 +68,7 @@ export function locate({ folder, folders }: RunScope, given: string): Place {
 function stepOutside(scope: RunScope, { path, real }: Place): Step[] {
   const { run } = scope.folder;
   if (wayInside(realPathOf(run), real) !== undefined) return [];
-  // A link that looks like a file of the folder is shown and judged as what it is.
+  // A link that looks like a file of the folder is shown and checked with its real path.
   const shown = wayInside(run, path) === undefined ? path : real;
   return [stepAt(scope, 'external_directory', { path: shown, real })];
 }
@@ -90,7 +93,7 @@ async function pass(scope: RunScope, steps: Step[]): Promise<void> {
   scope.signal.throwIfAborted();
 }
 
-/** The user may take minutes, and a command in the background can turn a folder into a link meanwhile. */
+/** Check again: the user may take minutes, and a command in the background can replace a folder by a link meanwhile. */
 function requireUnmoved(place: Place): Place {
   if (realPathOf(place.path) !== place.real) throw new Error(`${place.path} leads somewhere else now; call again`);
   return place;

@@ -6,7 +6,7 @@ import { realPathOf } from '../../files/confinement.ts';
 export interface Place {
   /** Absolute, as the user knows it. */
   path: string;
-  /** With all links followed. This is what was judged, so this is what is opened. */
+  /** The path with all links followed. The rules check this path, and the tool must open it. */
   real: string;
 }
 

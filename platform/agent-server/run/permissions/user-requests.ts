@@ -21,7 +21,7 @@ interface Open<Reply> {
   settle(reply: Reply): void;
 }
 
-/** What runs wait to hear from the user, and the permissions that were given for good. */
+/** The open questions and permission requests of the runs, and the permissions that are always given. */
 export class UserRequests {
   private readonly permissions = new Map<string, Open<PermissionResponse>>();
   private readonly questions = new Map<string, Open<Answers> & { request: QuestionRequest }>();

@@ -165,7 +165,7 @@ function isThinking({ type }: z.infer<typeof Block>): boolean {
   return type === 'thinking' || type === 'redacted_thinking';
 }
 
-/** A text block of nothing but blanks is refused. */
+/** The provider refuses a text block that contains only blanks. */
 function blocksOf(text: string, images: readonly Image[]): object[] {
   const pictures = images.map((image) => ({
     type: 'image',

@@ -46,7 +46,7 @@ export async function askModel(
   try {
     return await new ModelCall(endpoint, signal).answer({ ...request, temperature }, emit);
   } catch (error) {
-    // Many reasoning models refuse any temperature, and only their error says so.
+    // Many reasoning models refuse any temperature, and only their error message says so.
     if (temperature === undefined || !refusesTemperature(error)) throw error;
     traits.refusesTemperature = true;
     return new ModelCall(endpoint, signal).answer({ ...request, temperature: undefined }, emit);
@@ -84,12 +84,12 @@ class ModelCall {
       const texts = this.textsOf(body.iterator({ destroyOnReturn: false }));
       if (statusCode >= 300) throw providerFailure(await beginningOf(texts), statusCode);
       const finish = await readStream(texts, this.protocol.reader(emit));
-      // Read to its end, the connection serves the next step and saves it a handshake. Nothing else hangs on that.
+      // Read the response to its end, so that the next step can use the connection again. A failure does not matter.
       body.dump({ limit: MAX_ERROR_CHARACTERS, signal: AbortSignal.timeout(LAST_BYTES_MS) }).catch(() => undefined);
       return finish;
     } catch (error) {
       this.stopper.abort();
-      // An address may carry a name and a password.
+      // The address may contain a user name and a password.
       if (error instanceof RunFailure) error.details.metadata = { url: this.url.replace(/\/\/[^/]*@/, '//') };
       throw error;
     } finally {

@@ -9,7 +9,7 @@ export interface ModelEndpoint {
   traits: ModelTraits;
 }
 
-/** A question to a model, in no provider's words yet. */
+/** A request to a model, in a form that is independent of the provider. */
 export interface ModelRequest {
   system: string;
   tools: readonly ToolOffer[];

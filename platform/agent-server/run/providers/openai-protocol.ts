@@ -11,7 +11,7 @@ import type {
 import { appNote } from './model-protocol.ts';
 import { eventOf, providerFailure } from './provider-failure.ts';
 
-/** Chat completions, as most providers and the model servers for one's own machine speak them. */
+/** The chat-completions protocol of most providers and of local model servers. */
 export const openAiProtocol: ModelProtocol = {
   path: '/chat/completions',
   headers: (apiKey): Record<string, string> => (apiKey ? { authorization: `Bearer ${apiKey}` } : {}),

@@ -16,7 +16,7 @@ const OVERFLOW = [
   /(上下文|输入|prompt).{0,12}(超长|过长|超过|超出)/i,
 ];
 
-/** An error in the middle of a stream has no status of its own, and the pages decide by one whether to try again. */
+/** An error in the middle of a stream has no status, but the pages need one to decide whether to retry. */
 const STATUS_OF_TYPE = new Map([
   ['authentication_error', 401],
   ['rate_limit_error', 429],
@@ -27,14 +27,14 @@ const STATUS_OF_TYPE = new Map([
 
 const Detail = z.object({ message: z.string(), type: z.unknown().optional(), code: z.unknown().optional() });
 
-/** The forms in which providers wrap their words. */
+/** The fields in which providers put their error messages. */
 const Report = z.union([
   z.object({ error: Detail }).transform(({ error }) => error),
   z.object({ error: z.string() }).transform(({ error }): z.infer<typeof Detail> => ({ message: error })),
   Detail,
 ]);
 
-/** A provider's "no", in its own words. `status` is that of the HTTP answer, when it came as one. */
+/** A provider's refusal with its own message. `status` is that of the HTTP response, if it was one. */
 export function providerFailure(body: string, status?: number): RunFailure {
   const report = Report.safeParse(jsonOf(body)).data;
   const message = report?.message || body.trim() || `The provider answered with status ${status}`;

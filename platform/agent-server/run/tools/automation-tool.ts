@@ -34,7 +34,7 @@ export const automationTool = defineTool({
   },
 });
 
-/** The pages draw no card for a schedule that lacks something, so the model is told here. */
+/** The pages show no card for an incomplete schedule, so the model gets the error here. */
 function scheduleOf(wanted: z.infer<typeof Schedule>): object {
   const { kind, minute = 0, daysOfWeek, startHour = 0, endHour = 24 } = wanted;
   const needed = (field: keyof typeof wanted) => {

@@ -6,12 +6,12 @@ import { SCRIPTED_KEY } from '../../testing/scripted-provider.ts';
 
 const bash = (command: string, more = {}) => ({ call: 'bash', input: { command, ...more } });
 
-/** Three processes that do not listen to SIGTERM, one of them in a group of its own. */
+/** Three processes that ignore SIGTERM, one of them in another process group. */
 const STUBBORN =
   'trap "" TERM; sleep 600 & echo $! >> pids; set -m; sleep 600 & echo $! >> pids; echo $$ >> pids; wait';
 const IN_BACKGROUND = 'sleep 600 & echo $! >> pids';
 
-test('what a command prints comes back bounded and readable, with the way it ended', async () => {
+test('the output of a command is limited and readable, and includes how the command ended', async () => {
   const agent = await startAgent();
   const [flood = '', ...others] = await agent.results(
     bash('echo first; yes 你好 | head -n 30000000; echo last; exit 2'),

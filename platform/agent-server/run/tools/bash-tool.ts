@@ -56,7 +56,7 @@ async function runCommand(scope: RunScope, call: ToolCall, command: string, cwd:
     try {
       call.showProgress({ output: cutMiddle(scope.withoutSecrets(output.text()), MAX_LIVE_BYTES) });
     } catch (error) {
-      // Thrown from a timer it would end the server, and the command may be the one that frees disk space.
+      // An exception in a timer would end the server. And this command may be the one that frees disk space.
       scope.log.warn('run', `The output of a running command was not stored: ${wordsOf(error)}`);
     }
   };

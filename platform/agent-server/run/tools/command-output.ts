@@ -17,7 +17,7 @@ export class CommandOutput {
     if (this.tail.length > 2 * KEPT_CHARACTERS) this.tail = this.tail.slice(-KEPT_CHARACTERS);
   }
 
-  /** Without colours and control characters. */
+  /** Removes colours and control characters. */
   text(): string {
     const lines = stripVTControlCharacters(this.head + this.tail)
       .replace(UNREADABLE, '\uFFFD')

@@ -24,7 +24,7 @@ interface Program {
 
 type Cut = 'timeout' | 'aborted' | 'enough';
 
-/** How it ended by itself, or why it was ended. */
+/** How the program ended, or why it was killed. */
 export type ProgramEnd = { code: number | null; signal: string | null } | Cut;
 
 /**
@@ -53,7 +53,7 @@ export async function runProgram(scope: RunScope, program: Program): Promise<Pro
     watch.signal.addEventListener('abort', () => clearTimeout(timer));
     signal.addEventListener('abort', () => resolve('aborted'), { signal: watch.signal });
     for (const stream of ['stdout', 'stderr'] as const) {
-      // Read on after the end as well: a server in the background would stall on a full pipe.
+      // Continue to read after the end, because a server in the background would block on a full pipe.
       child[stream].on('data', (chunk: Buffer) => {
         if (!watch.signal.aborted && program.onOutput(decoders[stream].write(chunk), stream)) resolve('enough');
       });
@@ -71,7 +71,7 @@ export async function runProgram(scope: RunScope, program: Program): Promise<Pro
 }
 
 async function endTree(group: number, closed: Promise<unknown>): Promise<void> {
-  // Descendants in groups of their own can be found only while their parents live.
+  // Descendants in other groups can only be found while their parents exist.
   const before = listProcesses();
   signalTree(group, 'SIGTERM', before);
   await atMost(ENDING_MS, closed);

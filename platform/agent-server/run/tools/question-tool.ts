@@ -13,7 +13,7 @@ const Question = z.object({
 export const questionTool = defineTool({
   name: 'question',
   permission: 'question',
-  // Nobody is there to answer in a scheduled run.
+  // In a scheduled run there is no user who could answer.
   isOffered: ({ store, sessionID, parent }) => store.session(parent?.sessionID ?? sessionID)?.source !== 'cron',
   description:
     'Asks the user and waits for the answers. Use it when you cannot go on without a decision that is theirs, ' +

@@ -38,7 +38,7 @@ export const subAgentTool = defineTool({
   },
 });
 
-/** Hidden ones are among them: they are not listed, but whoever is told their name may call them. */
+/** Includes hidden agents. They are not listed, but a model that knows their name may call them. */
 export function subAgentsOf({ configuration, policy }: RunScope): AgentDefinition[] {
   return [...configuration.agents.values()].filter(
     ({ name, mode }) => mode !== 'primary' && policy.judge('task', [name]) !== 'deny',

@@ -20,7 +20,7 @@ export class ToolCall {
   readonly partID = newId('prt');
   readonly id: string;
   readonly tool: string;
-  /** For the model only. */
+  /** Pictures that only the model gets. */
   images: readonly Image[] = [];
 
   private written = '';
@@ -79,7 +79,7 @@ export class ToolCall {
     if (this.state.status === 'pending' || this.state.status === 'running') this.publish(this.errorState(reason));
   }
 
-  /** For the tool while it runs: the short text that stands for the call. */
+  /** Sets the short text that describes the call while it runs. */
   showTitle(title: string): void {
     this.publish({ ...this.state, title: cutEnd(title, MAX_TITLE_CHARACTERS) });
   }

@@ -8,7 +8,7 @@ import type { ToolCall } from './tool-call.ts';
 export const MAX_OUTPUT_BYTES = 32 * 1024;
 
 export interface Tool {
-  /** As it stands in a part; see `nameForModel`. */
+  /** The name in the parts of messages; see `nameForModel`. */
   name: string;
   description: string;
   inputSchema: Record<string, unknown>;
@@ -21,7 +21,10 @@ export interface Tool {
   /** MCP servers may have come or gone after a call. */
   changesServers?: true;
   isOffered?(scope: RunScope): boolean;
-  /** Asks for its own permission, ends soon after an abort, and rejects with words from which the model can learn. */
+  /**
+   * Runs the tool. It must ask for its permission itself, end soon after an abort, and reject with a message for the
+   * model.
+   */
   run(input: Record<string, unknown>, scope: RunScope, call: ToolCall): Promise<ToolResult>;
 }
 
@@ -36,7 +39,7 @@ interface ToolDefinition<Shape extends z.ZodObject> extends Omit<Tool, 'inputSch
   run(input: z.output<Shape>, scope: RunScope, call: ToolCall): Promise<ToolResult>;
 }
 
-/** One shape tells the model what to send and checks what it sent. */
+/** One schema describes the parameters to the model and checks them. */
 export function defineTool<Shape extends z.ZodObject>({ input: shape, run, ...tool }: ToolDefinition<Shape>): Tool {
   const { $schema: _, ...inputSchema } = z.toJSONSchema(shape, { io: 'input' });
   return {

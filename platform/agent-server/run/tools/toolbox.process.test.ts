@@ -37,7 +37,7 @@ test('a question waits for its answer or its dismissal', async () => {
   expect(await results).toEqual(['Which?\nAnswer: A, B', failure('dismissed')]);
 });
 
-test('sub-agents work side by side in sessions of their own, and their changes belong to the turn above', async () => {
+test("sub-agents run in parallel in their own sessions, and their changes belong to the caller's turn", async () => {
   const agents = { seer: { mode: 'subagent', hidden: true, model: 'scripted/other', prompt: 'You see.' } };
   const agent = await startAgent({ configuration: { agent: agents } });
   const { provider, server } = agent;
@@ -67,7 +67,7 @@ test('sub-agents work side by side in sessions of their own, and their changes b
   ]);
 });
 
-test('the list of steps is told and kept, and a skill is listed and loaded', async () => {
+test('the list of steps is published and stored, and a skill is listed and loaded', async () => {
   const skill = '---\nname: report\ndescription: Writes reports\n---\nBegin with the result.';
   const agent = await startAgent({ files: { '.zarn/skills/report/SKILL.md': skill } });
   const todos = [{ id: '1', content: 'Look', status: 'pending' }];
@@ -81,7 +81,7 @@ test('the list of steps is told and kept, and a skill is listed and loaded', asy
   expect(loaded).toContain(`${agent.path('.zarn/skills/report')}\n\n${skill}`);
 });
 
-test('a web page comes as text, and each address of a redirect is judged', async () => {
+test('a web page is returned as text, and each address of a redirect is checked', async () => {
   const page =
     '<title>T</title><script>a<b</script><h2>Head</h2><ul><li>1 &lt; 2 &#x597d;<li><a href="/x">link</a></ul>';
   const origin = await serve(({ url = '' }, response) => {
@@ -137,7 +137,7 @@ test.each([
   expect(await agent.results({ call: 'webfetch', input: { url: 'http://127.0.0.2:2/' } })).toEqual([result]);
 });
 
-test('a proposal has what its card needs, or the model is told what is missing', async () => {
+test('a proposal contains what its card needs, or the model is told what is missing', async () => {
   const agent = await startAgent({ variables: { TZ: 'Asia/Shanghai' } });
   const propose = (schedule: object) => ({
     call: 'automation_propose',

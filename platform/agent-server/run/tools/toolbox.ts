@@ -62,7 +62,7 @@ export class Toolbox {
     }));
   }
 
-  /** Resolves when nothing runs any more. After an abort, calls that have not begun stay as they are. */
+  /** Resolves when no call runs any more. After an abort, calls that have not started are not changed. */
   async run(calls: readonly ToolCall[], finish: Finish): Promise<void> {
     for (const group of this.groupsOf(calls)) {
       if (this.scope.signal.aborted) return;
@@ -82,7 +82,7 @@ export class Toolbox {
     return tool.isOffered?.(this.scope) ?? true;
   }
 
-  /** A call that changes something stands alone, so "edit, then run the tests" in one message means what it says. */
+  /** A call that changes something runs alone, so that "edit, then run the tests" in one message works as written. */
   private groupsOf(calls: readonly ToolCall[]): ToolCall[][] {
     const isConcurrent = (call: ToolCall) => this.tools.get(call.tool)?.concurrent;
     const groups: ToolCall[][] = [];

@@ -24,7 +24,7 @@ export const webFetchTool = defineTool({
     call.showTitle(given);
     let url = webAddress(given);
     for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects += 1) {
-      // Each address is judged: an allowed page could send us on to one inside the user's network.
+      // Check every address, because an allowed page could redirect to one inside the user's network.
       await permit(scope, 'webfetch', url, { url });
       const { response, body } = await download(url, scope.signal);
       const location = response.status >= 300 && response.status < 400 && response.headers.get('location');
@@ -42,7 +42,8 @@ function webAddress(text: string, base?: string): string {
 }
 
 async function download(url: string, signal: AbortSignal): Promise<{ response: Response; body: Buffer }> {
-  // A timer of our own: a time-out signal that only `AbortSignal.any` holds may be collected before it fires.
+  // Uses a timer, because a time-out signal that only `AbortSignal.any` refers to may be garbage-collected before it
+  // fires.
   const limit = new AbortController();
   const timer = setTimeout(() => limit.abort(new Error(`${url} timed out after ${TIMEOUT_MS / 1000} s`)), TIMEOUT_MS);
   try {
@@ -78,7 +79,7 @@ function decode(body: Buffer, contentType: string): string {
   try {
     return new TextDecoder(charset).decode(body);
   } catch {
-    // An encoding that nobody knows.
+    // The encoding is unknown.
     return body.toString();
   }
 }

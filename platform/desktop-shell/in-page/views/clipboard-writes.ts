@@ -1,7 +1,7 @@
 /* Runs among the scripts of a view's foreign documents. */
 import { CLIPBOARD_EVENT } from '../../views/view-calls.ts';
 
-/** The asynchronous clipboard raises no event, so the shell's script would not hear of a page's "copy" button. */
+/** The asynchronous clipboard sends no event, so the shell's script would not notice a page's "copy" button. */
 export function announceClipboardWrites(): void {
   if (!isSecureContext) return;
   const announce = (text: string) => dispatchEvent(new CustomEvent(CLIPBOARD_EVENT, { detail: text }));

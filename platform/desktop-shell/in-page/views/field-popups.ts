@@ -26,7 +26,7 @@ export class FieldPopups {
     this.element.append(twin);
     // Forces a layout, without which the date picker opens in the window's corner.
     twin.getBoundingClientRect();
-    // Without a recent act of the user the browser refuses, and the page has then opened its field by itself.
+    // Without a recent user action the browser refuses this, and the page has then opened its field itself.
     if (navigator.userActivation.isActive) twin.showPicker();
   }
 

@@ -11,7 +11,7 @@ import { afterPage } from '../no-browser.ts';
 type Field = HTMLInputElement | HTMLSelectElement;
 
 const OPEN_FIELD = 'select:open, input:open';
-/** As many as the browser itself would list. */
+/** The same number that the browser itself would list. */
 const MAX_SUGGESTIONS = 512;
 
 let reportedField: Field | null = null;
@@ -23,12 +23,12 @@ export function start(): void {
   reportVideos();
 }
 
-/** For the host: the field of the last report. */
+/** Called by the host. Returns the field of the last report. */
 export function field(): Field | null {
   return reportedField;
 }
 
-/** For the host: the user has chosen for that field. */
+/** Called by the host when the user has made a choice for that field. */
 export function choose({ value, final }: FieldChoice): void {
   if (!reportedField) return;
   if (reportedField instanceof HTMLSelectElement) reportedField.selectedIndex = Number(value);
@@ -41,7 +41,9 @@ function report(message: FrameReport): void {
   Reflect.get(globalThis, FRAME_BINDING)(JSON.stringify(message));
 }
 
-/** No event tells that a field has opened its pop-up, so the document is checked after every input that can open one. */
+/**
+ * There is no event for an opened pop-up of a field, so the document is checked after every input that can open one.
+ */
 function reportPopups(): void {
   let known: Field | null = null;
   const check = () => {
@@ -102,7 +104,7 @@ function reportSuggestions(): void {
   addEventListener('keydown', (event) => event.key === 'ArrowDown' && offer(event), true);
 }
 
-/** The views' browser has a clipboard of its own, which is not the user's. */
+/** The views' browser has a separate clipboard, which is not the user's. */
 function reportCopies(): void {
   const copied = (text: string) => text && report({ copied: text });
   for (const type of ['copy', 'cut'] as const) {
@@ -113,7 +115,7 @@ function reportCopies(): void {
   addEventListener(CLIPBOARD_EVENT, (event) => event instanceof CustomEvent && copied(String(event.detail)), true);
 }
 
-/** A video that somebody watches needs every frame. A silent one without controls is decoration. */
+/** A video that the user watches needs every frame. A silent video without controls is decoration. */
 function reportVideos(): void {
   const onProgress = ({ target }: Event) => {
     if (target instanceof HTMLVideoElement && (target.controls || !target.muted)) report({ playing: true });

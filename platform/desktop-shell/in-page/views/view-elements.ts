@@ -7,7 +7,7 @@ const ABOVE_EVERYTHING = '2147483647';
 
 type ShownViews = Map<number, { element: HTMLElement; surface: ViewSurface }>;
 
-/** Lets a page show views: those that the host lays over it and, with `mayEmbed`, its own `<page-view>` elements. */
+/** Lets a page show views: those that the host places over it and, with `mayEmbed`, its own `<page-view>` elements. */
 export function installViews(link: HostLink, mayEmbed: boolean): void {
   const shown: ShownViews = new Map();
   link.on('viewReady', (id) => {

@@ -1,4 +1,4 @@
-/* What the shell asks the foreign page of a view. */
+/* The functions that the shell calls in the foreign page of a view. */
 
 /** How long a frame in another process may take to pass the focus on. */
 const FOCUS_WAIT_MS = 3000;

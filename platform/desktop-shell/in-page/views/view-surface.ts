@@ -7,7 +7,7 @@ import { FieldPopups } from './field-popups.ts';
 import { focusNeighbour } from './tab-order.ts';
 import surfaceStyle from './view-surface.css?raw';
 
-/** Nothing tells a page when an element's inherited visibility changes. */
+/** There is no event for a change of an element's inherited visibility. */
 const VISIBILITY_LOOK_MS = 50;
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
 /** The code of every key that an input method takes for itself. */
@@ -16,7 +16,7 @@ const INPUT_METHOD_KEY = 229;
 /** Shows the picture of a view inside an element, and sends back what the user does there. */
 export class ViewSurface {
   private readonly canvas = draw('canvas');
-  /** Holds the keyboard for the view: input methods and the clipboard speak only to a text field. */
+  /** Receives the keyboard input for the view, because input methods and the clipboard only work with a text field. */
   private readonly keyboard = draw('textarea', {
     ariaLabel: document.documentElement.lang.startsWith('en') ? 'Web page' : '网页',
   });
@@ -26,6 +26,8 @@ export class ViewSurface {
   private release: Promise<unknown> = Promise.resolve();
   private stopped = false;
   private askingForCursor = false;
+  /** How many copies from the view have not reached the clipboard yet. */
+  private copiesUnderWay = 0;
 
   constructor(
     private readonly element: HTMLElement,
@@ -59,18 +61,18 @@ export class ViewSurface {
   }
 
   async apply(effect: ViewEffect): Promise<void> {
-    // The user has gone elsewhere meanwhile.
-    if (!this.element.matches(':focus-within')) return;
+    // Copy the text even if the user has moved the focus elsewhere meanwhile.
+    if (!this.element.matches(':focus-within') && !('copied' in effect && this.copiesUnderWay > 0)) return;
     if ('leave' in effect) focusNeighbour(this.element, effect.leave);
-    else if ('copied' in effect) await navigator.clipboard.writeText(effect.copied);
+    else if ('copied' in effect) await this.followCopy(navigator.clipboard.writeText(effect.copied));
     else {
-      // A pop-up takes the mouse, and the view would never hear that the button came up.
+      // A pop-up takes over the mouse, so the view would not get the release of the button.
       await this.release;
       this.popups.show(effect.popup, effect.at);
     }
   }
 
-  /** Asks for the next picture only when the last is drawn and somebody can see it. */
+  /** Requests the next picture only when the last one is drawn and the view is visible. */
   private async drawPictures(): Promise<void> {
     while (!this.stopped) {
       if (!this.isSeen()) {
@@ -157,11 +159,26 @@ export class ViewSurface {
     });
   }
 
-  /** What the page then copies comes back as an effect. Pasted text arrives as typed text. */
+  /** The text that the page then copies is returned as an effect. Pasted text is sent as typed text. */
   private forwardClipboard(): void {
-    const forward = ({ type }: ClipboardEvent) => this.send({ key: { type: 'rawKeyDown', commands: [type] } });
-    this.keyboard.oncopy = forward;
-    this.keyboard.oncut = forward;
+    const { keyboard, link, id } = this;
+    keyboard.oncopy = () => this.followCopy(link.ask('copyInView', { id, command: 'copy' }));
+    keyboard.oncut = () => this.followCopy(link.ask('copyInView', { id, command: 'cut' }));
+    keyboard.onpaste = (event) => {
+      if (this.copiesUnderWay === 0) return;
+      // The clipboard still holds an older text. The view's own browser has the new one already.
+      event.preventDefault();
+      this.send({ key: { type: 'rawKeyDown', commands: ['pasteAndMatchStyle'] } });
+    };
+  }
+
+  private async followCopy(copying: Promise<unknown>): Promise<void> {
+    this.copiesUnderWay += 1;
+    try {
+      await copying;
+    } finally {
+      this.copiesUnderWay -= 1;
+    }
   }
 
   private async followCursor({ offsetX: x, offsetY: y }: MouseEvent): Promise<void> {

@@ -5,8 +5,8 @@ import { AgentEvents } from '../../../../packages/main/agent-server/events/agent
 import { wireAgentEvents } from '../../../../packages/main/agent-server/events/event-wiring.ts';
 
 /**
- * The host's real event stream and stores, connected to page code in the same process. The host's messages keep their
- * order but come late by `lag()` milliseconds, and so do the page's requests and their answers.
+ * The host's real event stream and stores, connected to page code in the same process. Messages of the host keep their
+ * order, but are delayed by `lag()` milliseconds, and so are the page's requests and their answers.
  */
 export function installLaggingHost(lag: () => number): AgentEvents {
   const log = { debug() {}, info() {}, warn() {}, error() {} };

@@ -3,7 +3,7 @@ import { until } from '../../../../../shared/testing/until.ts';
 
 const MiB = 1024 * 1024;
 
-/** An event stream of 256 MiB, written as fast as its reader takes it. */
+/** An event stream of 256 MiB, written as fast as the client reads it. */
 export class LargeStream {
   static readonly TOTAL = 256 * MiB;
   sent = 0;
@@ -20,7 +20,7 @@ export class LargeStream {
     write();
   }
 
-  /** Resolves when the stream has begun and nothing more is taken. */
+  /** Resolves when the stream has started and the client accepts no more data. */
   async heldUp(): Promise<void> {
     await until('the stream to begin', () => this.sent > 0);
     let before = -1;

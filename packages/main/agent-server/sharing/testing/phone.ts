@@ -15,7 +15,7 @@ export class Phone {
     private readonly token: string,
   ) {}
 
-  /** Resolves with the head of the answer. Whoever asks reads the body, or destroys it. */
+  /** Resolves when the response headers have arrived. The caller reads the body, or destroys it. */
   async open(path: string, { method = 'GET', headers, body }: Call = {}): Promise<IncomingMessage> {
     const sent = request({
       port: this.port,
@@ -25,7 +25,7 @@ export class Phone {
       agent: false,
     });
     const [answer] = await once(sent.end(body), 'response');
-    // A connection that is cut off later is what some tests wait for; whoever reads the body learns of it too.
+    // Some tests close a connection on purpose. Whoever reads the body gets that error too.
     for (const side of [sent, answer]) side.on('error', () => {});
     return answer;
   }
@@ -35,20 +35,20 @@ export class Phone {
     return { status: answer.statusCode, headers: answer.headers, text: await text(answer) };
   }
 
-  /** The body of a call that must succeed. */
+  /** The body of a request that must succeed. */
   async get<Body>(path: string): Promise<Body> {
     const answer = await this.ask(path);
     if (answer.status !== 200) throw new Error(`${path}: ${answer.status} ${answer.text}`);
     return JSON.parse(answer.text);
   }
 
-  /** An event stream that has begun. */
+  /** An event stream that has started. */
   stream(headers?: OutgoingHttpHeaders): Promise<IncomingMessage> {
     return this.open('/event', { headers: { Accept: 'text/event-stream', ...headers } });
   }
 }
 
-/** Resolves when the answer has ended or was cut off. */
+/** Resolves when the response has ended or was cut off. */
 export function ended(answer: IncomingMessage): Promise<void> {
   return new Promise((resolve) => answer.resume().once('close', resolve));
 }

@@ -141,7 +141,7 @@ function arrowsAt(board: BoardDocument, element: CanvasElement): CanvasElement[]
   return liveElements(board).filter((each) => Object.values(endsOf(each)).includes(element.id));
 }
 
-/** The id of a label stands for its owner, as the model is never shown labels on their own. */
+/** The id of a label is replaced by that of its owner, because the model never sees labels separately. */
 function requireLive(board: BoardDocument, id: string): CanvasElement {
   const element = findElement(board, id);
   if (!element || element.isDeleted) throw new Error(`element not found: ${id}. Call read_board for the current ids`);

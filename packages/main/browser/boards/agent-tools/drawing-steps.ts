@@ -1,6 +1,6 @@
 import * as z from 'zod';
 
-// What the model may put into one call of "draw". The descriptions are its only documentation.
+// The parameters of the tool "draw". Their descriptions are the model's only documentation.
 
 const id = z.string().trim().min(1);
 const newId = id.optional().describe('A short id of your choice, such as "login", by which later steps refer to it.');

@@ -70,7 +70,7 @@ test('calls that come at the same time are all stored', async () => {
   expect([revision, elements.length]).toEqual([9, 8]);
 });
 
-test('tells the model what is wrong, changes nothing then, and stays in the workspace', async () => {
+test('explains errors to the model, changes nothing then, and stays in the workspace', async () => {
   const { folder, call, draw } = await connect();
   const outside = testFolder(['secret.png']);
   symlinkSync(outside, join(folder, 'link'));

@@ -1,11 +1,12 @@
 import { existsSync, realpathSync } from 'node:fs';
-import { dirname, isAbsolute, relative, resolve, sep } from 'node:path';
+import { dirname, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
 import type { BoardChange, BoardWriteResult } from '@velmor/shared/actions/board';
 import type { BoardDocument } from '@velmor/shared/board-document';
 import * as z from 'zod';
+import { pathInside } from '../../../core/base/path-inside.ts';
 import { newId } from '../board-document.ts';
 import { BoardServiceError } from '../board-errors.ts';
 import { BoardService, MAX_OPERATIONS } from '../board-service.ts';
@@ -115,8 +116,7 @@ function inWorkspace(given: string): string {
   const path = resolve(given);
   let existing = path;
   while (!existsSync(existing) && existing !== dirname(existing)) existing = dirname(existing);
-  const inside = relative(realpathSync('.'), realpathSync(existing));
-  if (inside.split(sep)[0] === '..' || isAbsolute(inside)) {
+  if (pathInside(realpathSync('.'), realpathSync(existing)) === null) {
     throw new Error(`${given} lies outside the workspace ${process.cwd()}. Use a file inside it.`);
   }
   return path;

@@ -1,4 +1,7 @@
-/* What edit mode keeps in the edited page. Each script is sent anew, so all that lasts lies on the window or in the document. */
+/*
+The state of edit mode in the edited page. Each script is sent separately, so lasting state is stored on the window or
+in the document.
+*/
 
 export const PICKER_STYLE = 'data-velmor-browser-picker-style';
 export const PICKER_HINT = 'data-velmor-browser-picker-hint';

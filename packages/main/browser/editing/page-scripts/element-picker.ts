@@ -113,7 +113,7 @@ function textElementOf(target: EventTarget | null): HTMLElement | null {
     element?.parentElement;
     element = element.parentElement
   ) {
-    // The parts of a drawing are no HTML elements; what stands in its foreign objects is.
+    // The parts of an SVG drawing are not HTML elements, but the content of its foreign objects is.
     if (!(element instanceof HTMLElement) || NEVER_PICKED.has(element.localName)) continue;
     // Text stays editable after the user has broken it into lines.
     const isLeaf = [...element.children].every(({ localName }) => localName === 'br');
@@ -140,7 +140,7 @@ function beginInlineEdit(element: HTMLElement & { __velmorBrowserEditInputBound?
   requestAnimationFrame(() => isInlineEdited(element) && element.innerHTML === innerHTML && select());
 }
 
-/** The browser edits as usual, but the page's own shortcuts hear nothing of it. */
+/** The browser edits the text as usual, but the page's own shortcuts do not get the event. */
 function keepTypingFromPage(element: HTMLElement): void {
   const intercept = (event: Event) => {
     if (!isInlineEdited(element)) return;
@@ -168,7 +168,7 @@ function typeLineBreaks(event: InputEvent): void {
   }
 }
 
-/** In a button the space bar would press the button. */
+/** In a button, the space bar would click the button. */
 function typeSpace(event: KeyboardEvent): void {
   if (event.isComposing) return;
   event.preventDefault();

@@ -37,7 +37,7 @@ export class GatewayClient {
     const { [ENDPOINT_VARIABLE]: endpoint, [TOKEN_VARIABLE]: token } = this.environment;
     if (!endpoint || !token) throw new Error(`${ENDPOINT_VARIABLE} and ${TOKEN_VARIABLE} are not set`);
     const headers = { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' };
-    // A connection for each call: a kept one could be closed by the gateway just as it is used again.
+    // Opens a new connection for each call, because the gateway could close a kept one just before it is used again.
     const sent = request(`${endpoint}${route}`, { method: 'POST', headers, signal, agent: false });
     const [response] = (await once(sent.end(JSON.stringify(body)), 'response')) as [IncomingMessage];
     return (await json(response)) as BrowserGatewayResponse;

@@ -70,7 +70,7 @@ function latestEntries(entries: unknown[]): string {
   return [...(omitted > 0 ? [`... ${omitted} older entries ...`] : []), ...shown].join('\n') || '(no entries)';
 }
 
-/** As many of the first lines as fit, and at least one. */
+/** As many of the first lines as fit, but at least one. */
 function fitting(lines: string[]): string[] {
   let bytes = 0;
   return lines.filter((line, at) => {

@@ -11,7 +11,7 @@ import { failureOf, resultOf, type ToolResult } from './tool-results.ts';
 // browser gateway, which checks the arguments and does the work.
 
 const gateway = new GatewayClient(browserRuntimeId(workspaceFolder()), process.env);
-// Without the gateway every tool call says so.
+// Without the gateway, every tool call returns that error.
 gateway.heartbeat().catch(() => undefined);
 serveTools({ name: 'velmor-browser', tools: TOOLS, callTool });
 

@@ -14,7 +14,7 @@ export interface ToolCall {
   variables?: Record<string, string>;
 }
 
-/** How one operating system lists the applications for a file, and starts one of them. */
+/** Lists the applications for a file and starts one of them, on one operating system. */
 export interface AppFinder {
   list(path: string, readOutput: (call: ToolCall) => Promise<string>): Promise<OpenWithApp[]>;
   launchCall(appId: string, path: string): ToolCall;

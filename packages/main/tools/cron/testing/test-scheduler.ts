@@ -2,7 +2,7 @@ import type { AgentSession } from '@velmor/shared/agent-server/session';
 import type { Logger } from '../../../core/base/host-logger.ts';
 import { CronScheduler, type SchedulerNeeds } from '../cron-scheduler.ts';
 
-/** The real scheduler on real folders, by workspace id, with sessions that end as `finish` says. */
+/** The real scheduler on real folders, by workspace id. `finish` decides how the sessions end. */
 export function testScheduler(folders: Record<string, string>, log: Logger, overrides: Partial<SchedulerNeeds> = {}) {
   const seen = {
     sessions: [] as { workspaceId: string; title: string; at: number }[],

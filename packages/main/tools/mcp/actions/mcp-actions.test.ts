@@ -34,7 +34,7 @@ describe('entries', () => {
     });
   });
 
-  it('leaves a broken file as it is and quotes nothing of it', async () => {
+  it('does not change a broken file, and quotes nothing from it', async () => {
     const { configDir, call, log } = mcpTestHost();
     const broken = '{ "mcp": { "KEY": hunter2 } }';
     writeFiles(configDir, { 'zarn.jsonc': broken });
@@ -148,7 +148,7 @@ describe('credentials', () => {
     expect(Object.values(exported())).toEqual(['old']);
   });
 
-  it('says so when no agent server runs to apply them', async () => {
+  it('reports that no agent server runs to apply them', async () => {
     const { call, target } = await hostWithEntry();
     expect(await call('mcp:applyInputs', target)).toMatchObject({
       code: 409,

@@ -4,7 +4,7 @@ import type { Logger } from '../../../core/base/host-logger.ts';
 import { Refusal } from '../../../core/channel/action-results.ts';
 
 interface FailureForm<Data> {
-  /** The words for a failure that brings none of its own. */
+  /** The message for a failure without one. */
   fallback?: string;
   data?: Data;
   level?: 'warn' | 'error';

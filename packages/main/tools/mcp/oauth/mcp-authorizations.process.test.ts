@@ -125,7 +125,7 @@ it.each<[string, unknown, Changes, object]>([
   ['the redirect leaves the machine', { redirectUri: 'https://example.com/callback' }, {}, FAILED],
   ['the redirect has a query', { redirectUri: 'http://localhost:1/callback?x' }, {}, FAILED],
   ['OAuth is off', false, {}, { code: 400, msg: '此 MCP 未配置 OAuth' }],
-])('ends by itself when %s', async (_, oauth, changes, expected) => {
+])('ends without the user when %s', async (_, oauth, changes, expected) => {
   const { call, target } = await setUp(oauth, () => changes);
   expect(await call('halden:mcpAuthorize', target)).toMatchObject(expected);
 });

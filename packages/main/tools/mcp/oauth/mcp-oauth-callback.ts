@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { finished } from 'node:stream/promises';
 import { checkOAuthUrl } from './oauth-fetch.ts';
 
-/** The browser's request after the consent. It stays open until the flow knows what to tell the user. */
+/** The browser's request after the consent. It stays open until the result for the user is known. */
 export interface OAuthCallback {
   query: URLSearchParams;
   answer(page: keyof typeof RESULT_PAGES): Promise<void>;

@@ -1,4 +1,4 @@
-// One authorisation-code flow with PKCE. Import this file on first use: it brings the MCP library.
+// One authorisation-code flow with PKCE. Import this file only when it is needed, because it loads the MCP library.
 import {
   auth,
   extractWWWAuthenticateParams,
@@ -145,7 +145,7 @@ function authorizationAddress({ authorizationUrl }: FlowMemory, serverUrl: strin
   return authorizationUrl.href;
 }
 
-/** With `iss` (RFC 9207) a callback from another authorisation server is told apart. */
+/** With `iss` (RFC 9207), a callback from another authorisation server can be detected. */
 function codeOf(query: URLSearchParams, { discovery }: FlowMemory): string {
   const issuer = discovery?.authorizationServerMetadata?.issuer ?? discovery?.authorizationServerUrl;
   const code = query.get('code');

@@ -30,7 +30,7 @@ const RUN_LIMIT_MS = 15_000;
 const STOP_LIMIT_MS = 3000;
 const KEPT_OUTPUT_CHARACTERS = 4096;
 
-/** Stores tokens through a `zarn serve` process that lives for this one request. */
+/** Stores tokens through a `zarn serve` process that runs only for this request. */
 export async function handOverTokens(
   { command, args, cwd, env }: AgentProgram,
   credential: McpOAuthCredential,

@@ -13,7 +13,7 @@ export class OAuthMcpServer {
   readonly code = `code-${randomBytes(12).toString('hex')}`;
   /** Laid over the token answer. */
   tokenFields: object = { refresh_token: 'refresh-1', expires_in: 3600 };
-  /** Refuses the code, in words that repeat the whole request. */
+  /** Refuses the code, with a message that repeats the whole request. */
   refusesCode = false;
   /** Answers as the one provider does: metadata without `resource`, and none at the address that it names. */
   incompleteMetadata = false;
@@ -22,7 +22,7 @@ export class OAuthMcpServer {
   private challenge = '';
   private readonly server = createServer((request, response) => void this.answer(request, response));
 
-  /** It ends with the test. */
+  /** The server ends with the test. */
   static async start(): Promise<OAuthMcpServer> {
     const remote = new OAuthMcpServer();
     await once(remote.server.listen(0, '127.0.0.1'), 'listening');
@@ -38,7 +38,7 @@ export class OAuthMcpServer {
     return `${this.origin}/mcp`;
   }
 
-  /** Where the consent page sends the browser. */
+  /** The address to which the consent page redirects the browser. */
   callbackFor(authorizationUrl: string, outcome: Record<string, string> = { code: this.code }): string {
     const query = new URL(authorizationUrl).searchParams;
     this.challenge = query.get('code_challenge') ?? '';

@@ -6,7 +6,7 @@ import type { RunStatus } from '../run/run-status.ts';
 import type { SessionStore } from '../session-store.ts';
 import type { EventProperties } from './session-event.ts';
 
-/** An open todo that arrives after the end of the run would look like work in progress for ever, and is dropped. */
+/** Drops an open todo that arrives after the end of the run, because it would look like work in progress. */
 export function handleTodoEvent(store: SessionStore, run: RunStatus, properties: EventProperties): void {
   const list = properties.todos ?? properties.items;
   if (Array.isArray(list)) {

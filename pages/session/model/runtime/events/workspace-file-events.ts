@@ -13,12 +13,12 @@ export interface WorkspaceFileEvent {
   timestamp: number;
 }
 
-/** By workspace id. Whoever removes the last listener of a workspace removes its set too. */
+/** The listeners by workspace id. A workspace without listeners has no entry. */
 export const workspaceFileListeners = new Map<string, Set<(event: WorkspaceFileEvent) => void>>();
 
 let fileEventCount = 0;
 
-/** For "file.edited" and "file.watcher.updated". A file outside the root is nobody's concern. */
+/** Handles "file.edited" and "file.watcher.updated". Files outside the root are ignored. */
 export function handleFileEvent({ type, properties }: SessionEvent, workspaceId: string, workspaceRoot: string): void {
   const absPath = firstText(properties.file, properties.path) ?? '';
   const rel = relativeToRoot(absPath, workspaceRoot);

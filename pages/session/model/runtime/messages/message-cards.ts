@@ -28,7 +28,7 @@ export function dropErrorParts(map: MessageMap): boolean {
   return holders.length > 0;
 }
 
-/** A session shows one error card at most: this one takes the place of any other. */
+/** A session shows at most one error card. This one replaces any other. */
 export function putErrorCard(map: MessageMap, sessionID: string, error: unknown, streamingId: string | null): void {
   const holder = lastTurnOf(map).findLast(({ parts }) => parts.some(isCard));
   const messageID = streamingId ?? holder?.info.id ?? `session.error-${Date.now()}`;

@@ -21,7 +21,7 @@ export class MessageMap {
     return this.entries.get(id);
   }
 
-  /** In the order of entry. */
+  /** In the order in which the messages were added. */
   values(): SessionMessage[] {
     return [...this.entries.values()];
   }

@@ -24,7 +24,7 @@ export function upsertPart(map: MessageMap, part: MessagePart): void {
   putPart(map, known ? mergeParts(known, incoming) : incoming);
 }
 
-/** Stores the part as it is, in the place of the one with its id or else at the end. */
+/** Stores the part unchanged. It replaces the part with the same id, or is added at the end. */
 export function putPart(map: MessageMap, part: MessagePart): void {
   const { info, parts } = map.get(part.messageID) ?? placeholderFor(part);
   const place = parts.findLastIndex(({ id }) => id === part.id);

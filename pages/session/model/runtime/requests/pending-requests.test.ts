@@ -72,7 +72,7 @@ describe('questions', () => {
     expect(session.shown()).toBeUndefined();
   });
 
-  it('does not bring back a question that was answered meanwhile', async () => {
+  it('does not restore a question that was answered meanwhile', async () => {
     const session = await recovering(false);
     await session.emit('question.asked', QUESTION);
     const give = holdNext(session.client.questionList);

@@ -110,14 +110,14 @@ function requestIdOf({ requestID, id }: EventProperties): string | undefined {
   return firstText(requestID, id);
 }
 
-/** Drops a request under whichever session it is kept. The same map when it holds none with this id. */
+/** Removes a request, whatever session it is stored under. Returns the same map if there is no request with this id. */
 function without<Request extends { id: string }>(requests: RequestsBySession<Request>, id: string | undefined) {
   const entries = Object.entries(requests);
   const rest = entries.filter(([, request]) => !request || request.id !== id);
   return rest.length === entries.length ? requests : Object.fromEntries(rest);
 }
 
-/** From then on the host answers equal requests of this folder by itself. */
+/** After this, the host automatically answers equal requests of this folder. */
 async function addAlwaysAllowRule(directory: string, metadata: EventProperties): Promise<void> {
   const permission = firstText(metadata.permission)?.trim();
   if (!permission || !directory) return;

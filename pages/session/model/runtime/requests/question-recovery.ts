@@ -16,7 +16,7 @@ interface QuestionRecovery {
   setQuestions: UpdateRequests<PendingQuestion>;
 }
 
-/** Brings the session's question in line with the server's, in case its event was missed. */
+/** Reads the session's open question from the server, in case its event was missed. */
 export async function recoverPendingQuestion(recovery: QuestionRecovery, signal: AbortSignal): Promise<void> {
   while (!signal.aborted) {
     try {
@@ -33,7 +33,7 @@ export async function recoverPendingQuestion(recovery: QuestionRecovery, signal:
 async function poll({ client, workspaceId, sessionId, revision, setQuestions }: QuestionRecovery, signal: AbortSignal) {
   const askedAt = revision();
   const listed = await client.questionList(workspaceId, sessionId, { signal });
-  // A late list must not bring back a question that was just answered.
+  // A late list must not restore a question that was just answered.
   if (signal.aborted || revision() !== askedAt) return;
   const found = listed.find(({ id, sessionID, questions }) => sessionID === sessionId && id && questions?.length > 0);
   setQuestions((known) => (known[sessionId]?.id === found?.id ? known : { ...known, [sessionId]: found ?? null }));

@@ -79,7 +79,7 @@ export class TurnResults {
     const { store } = this;
     try {
       await this.refreshArtifacts();
-      // The conversation is complete without the diff, so a failure is not worth a message.
+      // The conversation is complete without the diff, so a failure shows no message.
       const raw = await store.client?.getSessionDiff(store.workspaceId, store.sessionId, { signal }).catch(() => []);
       // A turn in progress gets its own diff when it ends, and would then show two.
       if (signal.aborted || isRunningStatus(store.state.status)) return;

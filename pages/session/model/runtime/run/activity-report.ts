@@ -2,10 +2,10 @@ import { postToHost } from '../../../../shell/host/local-post.ts';
 import { rendererLogger as log } from '../../../../shell/host/page-logger.ts';
 import type { SessionStore } from '../session-store.ts';
 
-/** How far the page may lag behind the host, which hears every event first. */
+/** How much later than the host the page may get an event. */
 const MAX_LAG_MS = 2000;
 
-/** Tells the host whether the session runs, for the case that the host missed an event. */
+/** Tells the host whether the session runs, in case the host has missed an event. */
 export class ActivityReport {
   private last: { running: boolean; at: number } | null = null;
 

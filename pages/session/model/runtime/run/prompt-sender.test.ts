@@ -97,7 +97,7 @@ describe('stopping', () => {
     expect([session.texts(), session.client.sessionAbort.mock.calls]).toEqual([[], []]);
   });
 
-  it('adds one card to the streaming message, refuses sends meanwhile, and cancels the todos', async () => {
+  it('adds one card to the streaming message, refuses prompts until the end, and cancels the todos', async () => {
     const session = await openSession(snapshot('busy', [user('u'), answer('a', [textPart('a', 'x')])], [OPEN_TODO]));
     await session.delta('a', 'y');
     const give = holdNext(session.client.sessionAbort);

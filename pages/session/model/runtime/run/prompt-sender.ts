@@ -13,7 +13,7 @@ import type { SessionStore } from '../session-store.ts';
 import { employeeFollowUpBody, prepareFollowUp } from './employee-follow-up.ts';
 import type { RunStatus } from './run-status.ts';
 
-/** Starts and stops the runs of one session. What has begun goes on to that session, also after a switch. */
+/** Starts and stops the runs of one session. A started operation continues for that session, even after a switch. */
 export class PromptSender {
   /** Settles when the last prompt has been accepted or refused. */
   private delivery: Promise<unknown> = Promise.resolve();

@@ -113,7 +113,7 @@ describe('empty runs', () => {
 });
 
 describe('run time', () => {
-  it('goes on while another session is shown, and a stop ends it for good', async () => {
+  it('continues while another session is shown, and ends completely after a stop', async () => {
     const session = await openSession(snapshot('busy'));
     await settle(2000);
     expect(session.state().runTiming).toMatchObject({ active: true, durationMs: 2000 });

@@ -63,7 +63,7 @@ export class RunStatus {
     this.superseded = false;
     this.emptyRuns.reset();
     if (this.store.state.status.type === 'aborting') return;
-    // The server may be running all the same: it refused the prompt as busy, or only its answer was lost.
+    // A run may still have started: the server was busy, or only its answer was lost.
     if (this.server !== 'running') this.clock.finish();
     this.store.setStatus(this.server === 'running' ? BUSY : IDLE);
   }
@@ -134,7 +134,7 @@ export class RunStatus {
     if (!this.superseded) this.clock.markMessage(messageId);
   }
 
-  /** For every part that an event has changed. */
+  /** Called for every part that an event has changed. */
   onPart(part: MessagePart): void {
     const { store } = this;
     const info = store.conversation.map.get(part.messageID)?.info;

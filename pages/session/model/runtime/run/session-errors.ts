@@ -46,7 +46,7 @@ export function classifySessionError(error: unknown): ErrorClassification {
   const probe = `${name} ${message}`;
   if (ABORTED.test(probe)) return { friendlyText: i18n.t('halden.session.abort'), kind: 'aborted' };
 
-  // A provider's words may name no cause at all ("Service Unavailable"). Its status code then does.
+  // A provider's message may contain no cause ("Service Unavailable"). Then the status code decides.
   const key = friendlyKeyOf(probe) ?? friendlyKeyOf(statusCode ?? '');
   const others = [ownMessage, responseBody].filter((text) => text !== dataMessage);
   return {
@@ -58,7 +58,7 @@ export function classifySessionError(error: unknown): ErrorClassification {
   };
 }
 
-/** The error's own words, or its JSON text when it has none. */
+/** The error's own message, or its JSON text without one. */
 export function sessionErrorMessage(error: unknown): string {
   const { ownMessage, dataMessage, responseBody } = readError(error);
   return dataMessage || ownMessage || responseBody || (error ? JSON.stringify(error) : '');

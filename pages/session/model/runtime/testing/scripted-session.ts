@@ -115,7 +115,7 @@ export async function openSession(first = snapshot('idle'), handlers?: Parameter
   return session;
 }
 
-/** Holds back the next answer of a mock until the test gives it. A failure is given as a rejected promise. */
+/** Delays the next answer of a mock until the test gives it. To make it fail, give a rejected promise. */
 export function holdNext(mock: { mockImplementationOnce(handler: () => Promise<unknown>): unknown }) {
   let give: (answer: unknown) => void = () => {};
   mock.mockImplementationOnce(() => new Promise((resolve) => (give = resolve)));

@@ -59,6 +59,7 @@ export async function openTestBoard(board = testBoard(1)) {
   const host = installTestHost(handlers);
   const session = new BoardSession('/work/plan.vboard');
   session.open();
+  onTestFinished(() => void session.close());
   await vi.advanceTimersByTimeAsync(0);
 
   let content: CanvasContent = board.canvas.document;

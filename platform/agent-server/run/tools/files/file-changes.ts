@@ -9,7 +9,7 @@ import { isText, readPlainFile } from './file-content.ts';
 const MAX_EDITED_BYTES = 8 * 1024 * 1024;
 const NEW_FILE_MODE = 0o666;
 
-/** null stands for no file. */
+/** Null means that there is no file. */
 export interface Change {
   place: Place;
   before: string | null;

@@ -15,7 +15,7 @@ const edit = (filePath: string, oldString: string, newString: string, more = {})
 });
 const patch = (...lines: string[]) => ({ call: 'apply_patch', input: { patch: lines.join('\n') } });
 
-test('reading comes in pages, and what cannot be read or changed says why and stays as it is', async () => {
+test('files are read in pages, and one that cannot be read or changed says why and stays unchanged', async () => {
   const agent = await startAgent({
     files: { huge: '一行文字\n'.repeat(100_000), wide: 'x'.repeat(9_000_000), empty: '' },
   });

@@ -13,7 +13,7 @@ const SKIPPED = new Set(['.git', 'node_modules']);
 const FOLDER_STAMP = 'folder';
 
 interface FolderScan {
-  /** What tells whether a file has changed, by path. A folder only comes and goes. */
+  /** A text by path that changes with the file. Folders can only appear and disappear. */
   stamps: Map<string, string>;
   /** The folders of which every entry was seen. */
   seen: Set<string>;

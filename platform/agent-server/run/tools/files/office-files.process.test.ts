@@ -28,7 +28,7 @@ test('GBK and UTF-16 are decoded by read, grep and bash, and refused by edit', a
   ]);
 });
 
-test('UTF-8 beside a stray byte or a GBK line stays as it is, so grep recognises a denied name', async () => {
+test('UTF-8 beside an invalid byte or a GBK line is not changed, so grep recognises a denied name', async () => {
   const agent = await startAgent({ permission: { read: { résumé: 'deny' } } });
   const gbk = Buffer.from('3120d6d0cec40a', 'hex');
   for (const name of ['résumé', 'café']) writeFileSync(agent.path(name), gbk);
@@ -38,7 +38,7 @@ test('UTF-8 beside a stray byte or a GBK line stays as it is, so grep recognises
   ).toEqual(['café:1:1 中文', expect.stringContaining('1\tcrème')]);
 });
 
-test('a pattern may lead out of its folder, and through a folder with brackets in its name', async () => {
+test('a pattern may refer to files outside its folder, and to a folder with brackets in its name', async () => {
   const agent = await startAgent({ files: { 'a/one.md': 'word', '[2024]/two.md': 'word' } });
   expect(
     await agent.results(

@@ -71,7 +71,7 @@ export const grepTool = defineTool({
     const isReadable = (line: string) =>
       !inFolder || (line.includes('\0') && !isReadDenied(scope, locate(scope, join(place.path, fileOf(line)))));
     const lines = await search(scope, folder, args, target, isReadable);
-    // An ASCII pattern matches GBK files as they are. Any other needs a second pass that decodes them.
+    // An ASCII pattern also matches in GBK files. Any other pattern needs a second pass that decodes them.
     if (/\P{ASCII}|\\p|\\x\{|\\u/u.test(pattern)) {
       const decoded = await search(scope, folder, ['--encoding=gb18030', ...args], target, isReadable);
       lines.push(...(await newInOtherEncodings(folder, decoded, lines)));

@@ -6,7 +6,8 @@ const LIMIT_MS = 8000;
 export async function gitCredentialPassword(host: string): Promise<string | undefined> {
   try {
     const output = await runProgram('git', ['credential', 'fill'], {
-      // The desktop's own password dialog is the third place where git would ask.
+      // Git would otherwise ask in the terminal, in its credential manager's window, or in the desktop's password
+      // dialog.
       env: { GIT_TERMINAL_PROMPT: '0', GCM_INTERACTIVE: 'Never', SSH_ASKPASS: '' },
       input: `protocol=https\nhost=${host}\n\n`,
       timeoutMs: LIMIT_MS,

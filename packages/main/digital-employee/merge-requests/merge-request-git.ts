@@ -1,4 +1,5 @@
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { isCommitOnHead } from '../project/git-worktrees.ts';
 import { runGit } from '../project/run-git.ts';
 import { cnbHost } from '../store/cnb-host.ts';
 import type { CodeHosting } from './code-hosting.ts';
@@ -6,7 +7,12 @@ import { gitCredentialPassword } from './git-credential.ts';
 import { CnbHosting } from './merge-request-cnb.ts';
 import { GithubHosting } from './merge-request-github.ts';
 import { GitlabHosting } from './merge-request-gitlab.ts';
-import { isRequestStatus, type MergeRequestInfo, type MergeRequestProvider } from './merge-request-provider.ts';
+import {
+  isRequestStatus,
+  type MergeRequestInfo,
+  type MergeRequestProvider,
+  UndeliverableError,
+} from './merge-request-provider.ts';
 import { type OriginRemote, parseOriginRemote, remoteForDisplay } from './origin-remote.ts';
 
 /** A push may carry much over a slow line, and runs the project's own hook first, which is often its whole test suite. */
@@ -38,8 +44,17 @@ export class GitMergeRequests implements MergeRequestProvider {
   }
 
   async push(item: WorkItem): Promise<void> {
-    if (!item.branchName) throw new Error('WorkItem 缺少 Branch');
-    await runGit(worktreeOf(item), ['push', '--set-upstream', 'origin', item.branchName], { timeoutMs: PUSH_LIMIT_MS });
+    const { branchName } = item;
+    if (!branchName) throw new Error('WorkItem 缺少 Branch');
+    const worktree = worktreeOf(item);
+    try {
+      await runGit(worktree, ['push', '--set-upstream', 'origin', branchName], { timeoutMs: PUSH_LIMIT_MS });
+    } catch (error) {
+      if (!(await hasForeignCommits(worktree, branchName))) throw error;
+      throw new UndeliverableError(
+        `远程分支 ${branchName} 有其他人的提交，无法推送。请在任务会话中要求合并 origin/${branchName}，完成后会自动交付`,
+      );
+    }
   }
 
   async create(item: WorkItem, title: string, description: string): Promise<MergeRequestInfo> {
@@ -86,6 +101,17 @@ export class GitMergeRequests implements MergeRequestProvider {
 function worktreeOf(item: WorkItem): string {
   if (!item.worktreePath) throw new Error('WorkItem 缺少 Worktree 路径');
   return item.worktreePath;
+}
+
+/** Whether the remote branch has commits that the local one lacks. Git reports this only in the user's language. */
+async function hasForeignCommits(worktree: string, branch: string): Promise<boolean> {
+  try {
+    const fetch = ['fetch', '--no-tags', 'origin', `refs/heads/${branch}`];
+    await runGit(worktree, fetch, { timeoutMs: PUSH_LIMIT_MS });
+  } catch {
+    return false;
+  }
+  return !(await isCommitOnHead(worktree, 'FETCH_HEAD', `refs/heads/${branch}`));
 }
 
 function originOf(worktree: string): Promise<string> {

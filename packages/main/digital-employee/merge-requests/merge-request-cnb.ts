@@ -46,7 +46,7 @@ export class CnbHosting implements CodeHosting {
     return required(cnbPullRequestInfo(project, data), 'CNB Pull Request 响应缺少 number');
   }
 
-  /** The last changed first. */
+  /** Sorted by the last change, newest first. */
   private async listPage(project: string, state: 'all' | 'open', page: number, token: string): Promise<unknown[]> {
     const url = this.pullsOf(project);
     const query = { page: String(page), page_size: String(PAGE_SIZE), state, order_by: '-updated_at' };
@@ -62,7 +62,7 @@ export class CnbHosting implements CodeHosting {
   }
 }
 
-/** Null without a number. */
+/** Null for a record without a number. */
 function cnbPullRequestInfo(project: string, pull: unknown): MergeRequestInfo | null {
   const fields = fieldsOf(pull);
   const { number, state, mergeable, conflicts, has_conflicts, mergeable_state, merge_status } = fields;
@@ -82,12 +82,12 @@ function cnbPullRequestInfo(project: string, pull: unknown): MergeRequestInfo | 
   };
 }
 
-/** Fails at a request whose target is unknown: taking it for another one would open a second request. */
+/** Throws when a request does not name its target: ignoring it could open a second request. */
 function matchingRequest(pulls: unknown[], { project, branch, target }: BranchQuery): MergeRequestInfo | null {
   const candidates = pulls.filter((pull) => isBranch(fieldsOf(fieldsOf(pull).head).ref, branch));
   const targetOf = (pull: unknown) => fieldsOf(fieldsOf(pull).base).ref;
   if (target !== null && !candidates.every(targetOf)) throw new Error('CNB MR 缺少目标分支信息，停止创建');
-  // A branch that is used again has earlier requests, and a late comment puts one of them in front.
+  // A branch that is used again has earlier requests, and a new comment moves one of them to the front.
   const numberOf = (pull: unknown) => Number(fieldsOf(pull).number ?? Number.POSITIVE_INFINITY);
   const [match] = candidates
     .filter((pull) => target === null || isBranch(targetOf(pull), target))

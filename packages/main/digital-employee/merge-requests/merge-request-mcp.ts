@@ -27,7 +27,7 @@ export class McpMergeRequests implements MergeRequestProvider {
 
   async create(item: WorkItem, title: string, description: string): Promise<MergeRequestInfo> {
     await this.push(item);
-    // The server can tell a repeated request by it. One that follows a merged request is another.
+    // The server recognises a repeated request by this key. A request that follows a merged one gets another key.
     const former = item.mrId ? `:${item.mrId}` : '';
     const idempotencyKey = `mr:${item.id}:${item.currentExecutionId ?? 'legacy'}${former}`;
     const answer = await this.call(this.binding.createTool, item, { title, description, idempotencyKey });

@@ -1,22 +1,20 @@
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { sendSignal, taskkill } from '../../agent-server/process/process-queries.ts';
-import { withToolFolders } from './program-environment.ts';
 
 const TASKKILL_LIMIT_MS = 3000;
 const PIPE_DRAIN_MS = 500;
 
-/** What has to end with the host. */
+/** The programs that have to end with the host. */
 const running = new Set<ChildProcess>();
 
 /**
  * Starts a program as the leader of a process group. When the host ends, the program ends with all that it has started.
  *
  * Listen to "close" for its end. That event does not wait for what the program has left in the background, such as a
- * build service or a shared ssh connection, which may hold the pipes for hours.
+ * build service, a shared ssh connection or a browser, which may hold the pipes for hours.
  */
 export function startProgram(program: string, args: string[], options: SpawnOptions): ChildProcess {
-  const env = withToolFolders(options.env ?? process.env);
-  const child = spawn(program, args, { ...options, env, detached: process.platform !== 'win32', windowsHide: true });
+  const child = spawn(program, args, { ...options, detached: process.platform !== 'win32', windowsHide: true });
   if (running.size === 0) process.on('exit', killRunning);
   running.add(child);
   child.on('exit', () => setTimeout(() => closePipes(child), PIPE_DRAIN_MS).unref());
@@ -25,12 +23,6 @@ export function startProgram(program: string, args: string[], options: SpawnOpti
     if (running.size === 0) process.off('exit', killRunning);
   });
   return child;
-}
-
-/** Starts a shell command that the project names, such as its build or its tests. */
-export function startCommand(command: string, cwd: string): ChildProcess {
-  const env = { ...process.env, CI: process.env.CI ?? '1' };
-  return startProgram(command, [], { shell: true, cwd, env, stdio: ['ignore', 'pipe', 'pipe'] });
 }
 
 /** Ends a program that was started here, and what that has started. */
@@ -45,7 +37,7 @@ function killRunning(): void {
 }
 
 function closePipes({ stdout, stderr }: ChildProcess): void {
-  // After one more turn of the event loop, which reads what is still in them.
+  // Wait one more turn of the event loop, in which the remaining output is read.
   setImmediate(() => {
     stdout?.destroy();
     stderr?.destroy();

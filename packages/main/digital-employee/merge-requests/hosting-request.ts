@@ -5,7 +5,7 @@ interface HostingRequest {
   headers: Record<string, string>;
   /** Sent as JSON with POST. Without a body the request is a GET. */
   body?: object;
-  /** Never appears in an error: a service may repeat it in its answer. */
+  /** Masked in error texts, because a service may repeat it in its answer. */
   token: string;
 }
 
@@ -14,7 +14,7 @@ interface HostingAnswer {
   status: number;
   /** Undefined when the answer is no JSON. */
   data: unknown;
-  /** How the answer begins, for an error text. */
+  /** The beginning of the answer, for an error text. */
   excerpt: string;
 }
 
@@ -29,7 +29,7 @@ export async function askHosting(url: URL, { headers, body, token }: HostingRequ
     headers: { ...headers, ...(body && { 'Content-Type': 'application/json' }) },
     body: body && JSON.stringify(body),
     signal: AbortSignal.timeout(LIMIT_MS),
-    // Left to itself, `fetch` sends a header such as "PRIVATE-TOKEN" to whatever host the service names.
+    // `fetch` would follow a redirect to any host and send it headers such as "PRIVATE-TOKEN".
     redirect: 'manual',
   };
   let response: Response;
@@ -63,7 +63,9 @@ function redirectOf({ status, headers, url }: Response): URL | null {
   return location !== null && status >= 300 && status < 400 ? new URL(location, url) : null;
 }
 
-/** Not where the token would travel unencrypted after an encrypted request. */
+/**
+ * Whether a redirect stays with the service. One from https to http does not count: the token would travel unencrypted.
+ */
 function isSameService(target: URL, url: URL): boolean {
   return target.hostname === url.hostname && (target.protocol === 'https:' || target.protocol === url.protocol);
 }

@@ -35,7 +35,7 @@ export class MergeRequestProviders {
     const { config } = this.contexts.workItemEmployeeContext(item);
     if (config.mrProvider !== 'unconfigured' || !item.workspacePathSnapshot) return config;
     const now = readProjectEmployeeConfig(item.workspacePathSnapshot);
-    // A checkout of a branch without the file has not chosen anything.
+    // A branch without the file does not say which provider the project wants.
     return now.source === 'project' && now.warnings.length === 0 ? now.config : config;
   }
 }

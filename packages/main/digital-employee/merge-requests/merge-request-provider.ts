@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 
 /** A merge request as the code-hosting service reports it. */
@@ -11,10 +12,14 @@ export interface MergeRequestInfo {
 
 const STATES: unknown[] = ['open', 'merged', 'closed', 'conflict', 'unknown'] satisfies MergeRequestInfo['status'][];
 
+/** Thrown when no further attempt can deliver the work, because the item has to be continued first. */
+export class UndeliverableError extends Error {}
+
 /** Brings a task branch into a merge request. Every failure has a text that the user may read. */
 export interface MergeRequestProvider {
   /** The request of the item's branch, whatever its state; null when there is none. */
   findByWorkItem(item: WorkItem): Promise<MergeRequestInfo | null>;
+  /** Throws an `UndeliverableError` when the remote branch has somebody else's commits. */
   push(item: WorkItem): Promise<void>;
   /** Pushes the branch first. */
   create(item: WorkItem, title: string, description: string): Promise<MergeRequestInfo>;
@@ -22,6 +27,13 @@ export interface MergeRequestProvider {
   sync(item: WorkItem): Promise<MergeRequestInfo | null>;
   /** What reviewers and pipelines say about the request, as the project's own tool words it. */
   readContext?(item: WorkItem): Promise<unknown>;
+}
+
+/** Like `sync`, but also works after the item's worktree was deleted, because the project has the same origin. */
+export function readRequestState(provider: MergeRequestProvider, item: WorkItem): Promise<MergeRequestInfo | null> {
+  const { worktreePath, workspacePathSnapshot } = item;
+  const isGone = worktreePath && !existsSync(worktreePath);
+  return provider.sync(isGone ? { ...item, worktreePath: workspacePathSnapshot } : item);
 }
 
 export function isRequestStatus(status: unknown): status is MergeRequestInfo['status'] {

@@ -8,8 +8,8 @@ import { testFolder } from '../../core/testing/test-folder.ts';
 
 const HUB_SKILLS = fileURLToPath(new URL('../../../../platform/cloud/published/hub/skills', import.meta.url));
 
-/** What an employee needs to work: the real agent server with a scripted model, and the official skills. */
-export async function taskGround(folder: string) {
+/** Everything an employee needs to work: the real agent server with a scripted model, and the official skills. */
+export async function employeeEnvironment(folder: string) {
   const model = new ScriptedProvider();
   await model.listen();
   const server = await startServer({ configuration: model.configuration(), variables: SCRIPTED_VARIABLES });
@@ -23,8 +23,8 @@ export async function taskGround(folder: string) {
     model,
     server,
     workspaceId: String(workspace.id),
-    /** What a host has to be told. */
-    ground: {
+    /** The settings of an engine that uses this server. */
+    engineOptions: {
       folder,
       paths: { userData, home: userData },
       configDir: join(server.root, 'config'),
@@ -37,7 +37,7 @@ export async function taskGround(folder: string) {
 /** A user-data folder with the latest version of every skill that the hub publishes. */
 function dataWithSkills(): string {
   const userData = testFolder();
-  // The home of the agent program; the user's own is for those without one.
+  // The agent program has a home folder of its own, in which it looks for global skills.
   const skills = join(userData, 'velmor-data/velmor-dev-data/home/.zarn/skills');
   for (const slug of readdirSync(HUB_SKILLS)) {
     const [version = ''] = readdirSync(join(HUB_SKILLS, slug)).sort().reverse();

@@ -16,11 +16,11 @@ export function MissingPage() {
   );
 }
 
-/** Takes the place of views that could not be drawn. */
+/** Shown in place of views that failed to render. */
 export function FailedPage() {
   const { t } = useTranslation();
   const error = useRouteError();
-  // The router has caught it, so the page's error hooks never hear of it.
+  // The router has caught the error, so the page's error handlers do not get it.
   useEffect(() => rendererLogger.error('[Routes]', error), [error]);
   return (
     <EmptyState failed icon={CircleX} title={t('frame.pageFailed')}>

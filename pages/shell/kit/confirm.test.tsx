@@ -1,0 +1,22 @@
+import { act, cleanup, renderHook, screen, waitFor } from '@testing-library/react';
+import { userEvent } from '@testing-library/user-event';
+import { afterEach, expect, test, vi } from 'vitest';
+import { useConfirm } from './confirm.tsx';
+import { KitProvider } from './kit-provider.tsx';
+
+vi.setConfig({ testTimeout: 60_000 });
+afterEach(cleanup);
+
+test('a question stays open after a failure, reports a "no", and uses nothing that the kit warns about', async () => {
+  const complaints = vi.spyOn(console, 'error');
+  const onConfirm = vi.fn(async () => false);
+  const onCancel = vi.fn();
+  const { result } = renderHook(useConfirm, { wrapper: KitProvider });
+  act(() => result.current({ danger: true, title: 'Remove?', cancelText: 'Keep', onConfirm, onCancel }));
+  await userEvent.click(await screen.findByRole('button', { name: '确认' }));
+  expect(onConfirm).toHaveBeenCalledOnce();
+
+  await userEvent.click(screen.getByRole('button', { name: 'Keep' }));
+  await waitFor(() => expect(onCancel).toHaveBeenCalledOnce());
+  expect(complaints.mock.calls).toEqual([]);
+});
