@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { repositoryWithOrigin } from '../../packages/main/digital-employee/delivery/testing/repository-with-origin.ts';
+import { repositoryWithOrigin } from '../../packages/main/digital-employee/merge-requests/testing/repository-with-origin.ts';
 import { localEntry } from '../../platform/agent-server/testing/mcp-fixtures.ts';
 import type { ModelCall } from '../../platform/agent-server/testing/scripted-requests.ts';
 import { until } from '../../shared/testing/until.ts';
