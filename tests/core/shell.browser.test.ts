@@ -53,13 +53,7 @@ it('opens no debugging port by default, and its page server answers no other pro
   expect(listeningSockets(browser?.pid ?? 0)).toEqual([]);
 
   const port = Number(/velmor\.localhost 127\.0\.0\.1:(\d+)/.exec(browser?.command ?? '')?.[1]);
-  const paths = [
-    '/index.html',
-    '/empty',
-    '/ask',
-    '/appfile?address=appfile:///etc/passwd',
-    'app://workspace/bootstrap',
-  ];
+  const paths = ['/index.html', '/ask', '/appfile?address=appfile:///etc/passwd', 'app://workspace/bootstrap'];
   const attempts: Record<string, string>[] = [
     {},
     { Host: 'velmor.localhost' },
@@ -67,6 +61,9 @@ it('opens no debugging port by default, and its page server answers no other pro
     { Host: 'velmor.localhost', Cookie: `shell=${'0'.repeat(64)}`, Origin: 'http://velmor.localhost' },
   ];
   for (const path of paths) for (const headers of attempts) expect(await statusOf(port, path, headers), path).toBe(403);
+  // Holds nothing, and the first window opens on it before the browser has its cookie.
+  expect(await statusOf(port, '/empty', {})).toBe(403);
+  expect(await statusOf(port, '/empty', { Host: 'velmor.localhost' })).toBe(204);
 });
 
 it('opens the debugging port on loopback only, and writes no secret into a file or command line', async () => {

@@ -64,11 +64,15 @@ export class PageServer {
   }
 
   private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    if (!this.isFromApp(request)) return refuse(response, 403);
+    if (request.headers.host !== APP_HOST) return refuse(response, 403);
     const { href, pathname, searchParams } = new URL(request.url ?? '', APP_ORIGIN);
+    // The first window opens before the browser has its cookie.
     if (href === EMPTY_DOCUMENT) {
       response.writeHead(204, DOCUMENT_HEADERS).end();
-    } else if (href === DIALOG_DOCUMENT) {
+      return;
+    }
+    if (!this.hasCookie(request)) return refuse(response, 403);
+    if (href === DIALOG_DOCUMENT) {
       response.writeHead(200, { ...DOCUMENT_HEADERS, 'Content-Type': 'text/html' }).end(DIALOG_HTML);
     } else if (pathname === BLOCKING_CALL_PATH) {
       const [pageId, name, argument] = (await json(request)) as [number, string, unknown];
@@ -83,13 +87,10 @@ export class PageServer {
     }
   }
 
-  private isFromApp({ headers }: IncomingMessage): boolean {
+  private hasCookie({ headers }: IncomingMessage): boolean {
     const expected = Buffer.from(`${COOKIE_NAME}=${this.cookie.value}`);
     const cookies = (headers.cookie ?? '').split('; ').map((cookie) => Buffer.from(cookie));
-    return (
-      headers.host === APP_HOST &&
-      cookies.some((cookie) => cookie.length === expected.length && timingSafeEqual(cookie, expected))
-    );
+    return cookies.some((cookie) => cookie.length === expected.length && timingSafeEqual(cookie, expected));
   }
 
   private pageFile(pathname: string): string {

@@ -36,6 +36,7 @@ export class AppBrowser {
   userAgent = '';
   displays: (Display & { scale: number })[] = [];
   private takePage: ((page: PageTarget) => void) | null = null;
+  private firstWindow: Promise<PageTarget> | null = null;
 
   private constructor(
     readonly chromium: ChromiumProcess,
@@ -79,20 +80,11 @@ export class AppBrowser {
     return this.chromium.client.browser;
   }
 
-  /** Opens an empty window. One at a time: the next new page is taken for this one. */
-  async openWindow(size: { width: number; height: number }): Promise<PageTarget> {
-    let timer: NodeJS.Timeout | undefined;
-    const opened = new Promise<PageTarget>((resolve, reject) => {
-      this.takePage = resolve;
-      timer = setTimeout(() => reject(new Error('The browser opened no window.')), OPEN_TIMEOUT_MS);
-    });
-    try {
-      const [page] = await Promise.all([opened, this.askForWindow(size)]);
-      return page;
-    } finally {
-      clearTimeout(timer);
-      this.takePage = null;
-    }
+  /** Gives an empty window of any size. One at a time: the next new page is taken for this one. */
+  openWindow(): Promise<PageTarget> {
+    const window = this.firstWindow ?? this.openNewWindow();
+    this.firstWindow = null;
+    return window;
   }
 
   async readDisplays(): Promise<void> {
@@ -127,12 +119,16 @@ export class AppBrowser {
       expires,
     } as const;
     const filter = [{ type: 'page' }];
+    const answered = session.send('Browser.getVersion');
+    // The program will want a window, which takes as long to open as all that is set up here.
+    this.firstWindow = answered.then(() => this.openNewWindow());
+    this.firstWindow.catch(() => undefined);
     session.post('Browser.grantPermissions', {
       origin: APP_ORIGIN,
       permissions: ['audioCapture', 'clipboardReadWrite', 'clipboardSanitizedWrite'],
     });
     const [{ product, userAgent }] = await Promise.all([
-      session.send('Browser.getVersion'),
+      answered,
       session.send('Storage.setCookies', { cookies: [cookie] }),
       session.send('Target.setDiscoverTargets', { discover: true, filter }),
       session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter }),
@@ -143,10 +139,25 @@ export class AppBrowser {
     this.version = product.slice(product.indexOf('/') + 1);
   }
 
-  private async askForWindow(size: { width: number; height: number }): Promise<void> {
+  private async openNewWindow(): Promise<PageTarget> {
+    let timer: NodeJS.Timeout | undefined;
+    const opened = new Promise<PageTarget>((resolve, reject) => {
+      this.takePage = resolve;
+      timer = setTimeout(() => reject(new Error('The browser opened no window.')), OPEN_TIMEOUT_MS);
+    });
+    try {
+      const [page] = await Promise.all([opened, this.askForWindow()]);
+      return page;
+    } finally {
+      clearTimeout(timer);
+      this.takePage = null;
+    }
+  }
+
+  private async askForWindow(): Promise<void> {
     const { profileFolder, screen } = this.options;
     if (screen === 'none') {
-      await this.session.send('Target.createTarget', { url: EMPTY_DOCUMENT, newWindow: true, ...size });
+      await this.session.send('Target.createTarget', { url: EMPTY_DOCUMENT, newWindow: true });
       return;
     }
     // The protocol opens only windows with tabs and an address bar. A bare one takes a command line.

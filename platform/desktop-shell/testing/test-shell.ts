@@ -86,6 +86,8 @@ export class TestShell {
     });
     await shell.requestSingleInstanceLock();
     await shell.start();
+    // The browser already has its first window, and the driver waits until that shows a document.
+    await nextEvent(shell.windows.open({ width: 600, height: 400, title: 'First' }).page, 'load-finished');
     const portFile = join(shell.paths.userData, 'window-profile/DevToolsActivePort');
     const port = await vi.waitFor(() => Number.parseInt(readFileSync(portFile, 'utf8'), 10), PATIENCE);
     const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true });
@@ -93,7 +95,9 @@ export class TestShell {
     if (!context) throw new Error('The browser has no context.');
     // Without a listener the driver answers the page's questions itself, and they are the shell's to answer.
     context.on('dialog', () => {});
-    return new TestShell(shell, home, context, async () => desktop?.stop());
+    const running = new TestShell(shell, home, context, async () => desktop?.stop());
+    await running.closeWindows();
+    return running;
   }
 
   async open(options: Partial<WindowOptions> = {}): Promise<{ window: ShellWindow; page: Page }> {

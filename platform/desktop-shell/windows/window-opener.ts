@@ -47,7 +47,7 @@ export class WindowOpener {
 
   private async openNow({ bounds: { x, y, ...size }, onPage, onChange }: Opening): Promise<WindowFrame> {
     const { session, displays } = this.browser;
-    const page = await this.browser.openWindow(size);
+    const page = await this.browser.openWindow();
     const found = session.send('Browser.getWindowForTarget', { targetId: page.id });
     onPage(page);
     const { windowId } = await found;
