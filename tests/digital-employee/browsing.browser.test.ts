@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
-import { repositoryWithOrigin } from '../../packages/main/digital-employee/delivery/testing/repository-with-origin.ts';
+import { repositoryWithOrigin } from '../../packages/main/digital-employee/merge-requests/testing/repository-with-origin.ts';
 import { employerOf } from './testing/employer.ts';
 
 test('an employee browses in its own worktree while the user looks at something else', async () => {
