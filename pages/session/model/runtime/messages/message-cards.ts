@@ -1,8 +1,7 @@
 /* What the pages add to a conversation: error cards, stop cards and the compaction marker. */
-import { fieldsOf } from '@velmor/shared/is-record';
 import { i18n } from '../../../../shell/base/translation.ts';
 import type { SessionMessage, TextPart } from '../message-model.ts';
-import { classifySessionError } from '../run/session-errors.ts';
+import { classifySessionError, errorOfMessage } from '../run/session-errors.ts';
 import type { MessageMap } from './message-map.ts';
 import {
   assistantsAfterLastUser,
@@ -11,7 +10,7 @@ import {
   upsertMessageInfo,
   upsertPart,
 } from './message-operations.ts';
-import { hasVisibleText, isCard } from './part-rules.ts';
+import { isCard } from './part-rules.ts';
 
 /** Whether the pages made this message; the agent server does not know its id. */
 export function isPageMadeMessage(messageId: string): boolean {
@@ -48,11 +47,9 @@ export function putStopCard(map: MessageMap, sessionID: string, streamingId: str
 export function addSnapshotErrorPart(map: MessageMap, sessionID: string): void {
   const info = lastTurnOf(map).at(-1)?.info;
   if (!info) return;
-  const { id, error } = info;
-  const failed = typeof error === 'string' ? hasVisibleText(error) : Object.keys(fieldsOf(error)).length > 0;
-  if (!failed) return;
-  const fields = errorCardFields(typeof error === 'string' ? { data: { message: error } } : error);
-  upsertPart(map, { id: `${id}:snapshot-error`, messageID: id, sessionID, ...fields });
+  const { id } = info;
+  const error = errorOfMessage(info);
+  if (error) upsertPart(map, { id: `${id}:snapshot-error`, messageID: id, sessionID, ...errorCardFields(error) });
 }
 
 export function compactionMarker(sessionID: string): SessionMessage {
