@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, readlinkSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, readlinkSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
 import { RunningCloud } from '../../platform/cloud/testing/running-cloud.ts';
@@ -7,10 +7,9 @@ import { PageAgent } from '../testing/page-agent.ts';
 import { type ProgramOptions, RunningProgram } from '../testing/running-program.ts';
 import { kill, TestHome } from '../testing/test-home.ts';
 import { WorkWindow } from '../testing/work-window.ts';
-import { NEWER, OLDER, PackedVersions } from './testing/packed-versions.ts';
+import { NEWER, NEWER_FILE, OLDER, PackedVersions } from './testing/packed-versions.ts';
 
 const FEED = `/release/linux/${process.arch}`;
-const FILE = 'velmor.tar.gz';
 /** Each test starts the program several times, or sits out a real stall. */
 const LIMIT_MS = 480_000;
 
@@ -21,15 +20,7 @@ let packed: PackedVersions;
 beforeAll(async () => {
   cloud = await RunningCloud.start();
   ({ publicKey } = await cloud.control<{ publicKey: string }>('GET', 'release-key'));
-  packed = await PackedVersions.pack(publicKey);
-  const content = readFileSync(await packed.deriveNewer(), 'base64');
-  await cloud.control('POST', 'release', {
-    platform: 'linux',
-    arch: process.arch,
-    version: NEWER,
-    file: FILE,
-    content,
-  });
+  packed = await PackedVersions.offeredBy(cloud);
 }, LIMIT_MS);
 afterAll(() => Promise.all([cloud.stop(), packed.remove()]));
 
@@ -86,18 +77,18 @@ it('installs nothing from a spoiled feed, then updates and starts again with the
   await dismissError(program, '签名无效');
 
   await program.request('checkForUpdate', { manual: true });
-  await spoil(FILE, { status: 200, body: 'x'.repeat(record.size) });
+  await spoil(NEWER_FILE, { status: 200, body: 'x'.repeat(record.size) });
   await button('发现新版本').click();
   await dismissError(program, '已损坏');
 
   await program.request('checkForUpdate', { manual: true });
-  await spoil(FILE, { cut: true, afterBytes: 100_000 });
+  await spoil(NEWER_FILE, { cut: true, afterBytes: 100_000 });
   await button('发现新版本').click();
   await program.hears('updater:download-paused', ({ reason }) =>
     /^network-error: (socket hang up|.*ECONNRESET)/.test(reason),
   );
 
-  await spoil(FILE, { hang: true, afterBytes: 100_000 });
+  await spoil(NEWER_FILE, { hang: true, afterBytes: 100_000 });
   await button('重试').click();
   await button('重试').waitFor({ state: 'hidden' });
   await button('重试').waitFor({ timeout: LIMIT_MS });
@@ -152,7 +143,7 @@ it('leaves a version that starts wherever it is killed, and switches at a plain 
     return program;
   }
 
-  await spoil(FILE, { hang: true, afterBytes: 100_000 });
+  await spoil(NEWER_FILE, { hang: true, afterBytes: 100_000 });
   const downloading = await startDownloading();
   await until('the first bytes', () => staged().some((path) => statSync(path).size > 0));
   await downloading.stop('SIGKILL');

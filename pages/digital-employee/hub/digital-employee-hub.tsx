@@ -103,7 +103,11 @@ export function DigitalEmployeeHub() {
             filter={filter}
             newTask={newTask}
             onFilter={(change: Partial<TaskFilter>) => setFilter({ ...filter, taskId: null, ...change })}
-            onTaskClose={() => setFilter((before) => ({ ...before, taskId: null }))}
+            onTaskClose={() => {
+              // The task's own page has shown why it did not start.
+              newTask.dismissError();
+              setFilter((before) => ({ ...before, taskId: null }));
+            }}
             onShowWork={showWork}
             onOpenSession={openSession}
           />

@@ -65,6 +65,7 @@ export function useNewTask({ onSaved, onShowTask, onOpenSession }: NewTaskHandle
     },
     change: (change: Partial<NewTaskDraft>) => setDraft((before) => before && { ...before, ...change }),
     close: () => setDraft(null),
+    dismissError: () => setError(''),
     submitNewTask,
   };
 }

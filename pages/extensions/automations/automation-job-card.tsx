@@ -97,7 +97,13 @@ function JobControls({ job, onEdit, onShowHistory, onChanged }: AutomationJobCar
       <IconButton size={28} title={t('halden.automations.runHistory')} onClick={() => onShowHistory(job)}>
         <History size={14} />
       </IconButton>
-      <IconButton size={28} title={t('halden.automations.runNow')} disabled={starting} onClick={runNow}>
+      <IconButton
+        size={28}
+        title={t('halden.automations.runNow')}
+        // Not disabled: that would take the keyboard's focus away.
+        aria-busy={starting}
+        onClick={starting ? undefined : runNow}
+      >
         {starting ? <Spinner size={14} /> : <CirclePlay size={14} />}
       </IconButton>
       <IconButton size={28} title={t('common.delete')} className="enabled:hover:text-bad" onClick={askToDelete}>

@@ -35,6 +35,7 @@ export function ScheduleEditor({ value, onChange }: ScheduleProps) {
   return (
     <div>
       <Segmented
+        tabIndex={-1}
         value={value.mode}
         options={MODES.map((mode) => ({ value: mode, label: t(`halden.automations.${mode}`) }))}
         onChange={(mode) => onChange(STARTING_SCHEDULES[mode]())}

@@ -13,6 +13,7 @@ export function McpMarketPage() {
       <div className="flex h-14 shrink-0 items-center">
         <Segmented
           className="no-drag"
+          tabIndex={-1}
           value={tab}
           options={[
             { value: 'market', label: t('mcp.plaza') },

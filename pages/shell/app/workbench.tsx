@@ -1,6 +1,7 @@
 import { Outlet, useLocation } from 'react-router';
 import { arrangementOf } from '../base/route-arrangement.ts';
 import { KitProvider } from '../kit/kit-provider.tsx';
+import { useLostFocus } from '../kit/lost-focus.ts';
 import { MainFrame } from './frame/main-frame.tsx';
 import { WindowControls } from './frame/window-controls.tsx';
 import { ConfigPromptDialogs } from './service/config-prompt-dialogs.tsx';
@@ -8,6 +9,7 @@ import { ConfigPromptDialogs } from './service/config-prompt-dialogs.tsx';
 /** Everything behind the login view: the kit, and the route's page in its arrangement. */
 export function Workbench() {
   const arrangement = arrangementOf(useLocation().pathname);
+  useLostFocus();
   return (
     <KitProvider>
       {arrangement === 'bare' ? <Outlet /> : <SignedInLayout framed={arrangement === 'framed'} />}

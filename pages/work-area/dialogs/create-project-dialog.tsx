@@ -1,6 +1,6 @@
-import { Input } from 'antd';
+import { Input, type InputRef } from 'antd';
 import { Folder, FolderPlus, X } from 'lucide-react';
-import { useId, useState } from 'react';
+import { useId, useRef, useState } from 'react';
 import { isComposing } from '../../shell/base/composition.ts';
 import { messageOf } from '../../shell/base/error-message.ts';
 import { type MessageKey, useTranslation } from '../../shell/base/translation.ts';
@@ -35,12 +35,15 @@ function ProjectForm({ onClose, onCreate }: Omit<CreateProjectDialogProps, 'open
   const [creating, setCreating] = useState(false);
   const [error, setError] = useState('');
   const errorId = useId();
+  const nameField = useRef<InputRef>(null);
   const nameRefusal = NAME_REFUSALS.get(error);
 
   const showFailure = (failure: unknown) => setError(messageOf(failure) || String(failure));
   const changeFolder = (path: string | null) => {
     setFolder(path);
     setError('');
+    // The pressed button goes away. From the name, Enter creates the project.
+    nameField.current?.focus();
   };
 
   const chooseFolder = async () => {
@@ -64,6 +67,7 @@ function ProjectForm({ onClose, onCreate }: Omit<CreateProjectDialogProps, 'open
   return (
     <Dialog title={t('halden.createProject.title')} width={520} onDismiss={creating ? undefined : onClose}>
       <Input
+        ref={nameField}
         data-autofocus
         className="mt-2"
         value={name}

@@ -3,6 +3,7 @@ import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
+import type { RunningCloud } from '../../../platform/cloud/testing/running-cloud.ts';
 import { TestHome } from '../../testing/test-home.ts';
 
 const PACK_SCRIPT = fileURLToPath(new URL('../../../scripts/pack.mjs', import.meta.url));
@@ -12,6 +13,8 @@ export const OLDER: string = JSON.parse(
   readFileSync(new URL('../../../package.json', import.meta.url), 'utf8'),
 ).version;
 export const NEWER = '999.0.0';
+/** The newer version's archive on the feed. */
+export const NEWER_FILE = 'velmor.tar.gz';
 
 /** The checkout, packed once for a feed with this key. */
 export class PackedVersions {
@@ -25,6 +28,16 @@ export class PackedVersions {
     const env = { ...scratch.environment(), VELMOR_UPDATE_KEY: publicKey };
     const { stdout } = await run(process.execPath, [PACK_SCRIPT, '--out', scratch.folder], { env });
     return new PackedVersions(scratch, stdout.trim().split('\n').at(-1) ?? '');
+  }
+
+  /** Packs the checkout for the feed of this cloud, which then offers a newer version. */
+  static async offeredBy(cloud: RunningCloud): Promise<PackedVersions> {
+    const { publicKey } = await cloud.control<{ publicKey: string }>('GET', 'release-key');
+    const packed = await PackedVersions.pack(publicKey);
+    const content = readFileSync(await packed.deriveNewer(), 'base64');
+    const target = { platform: 'linux', arch: process.arch };
+    await cloud.control('POST', 'release', { ...target, version: NEWER, file: NEWER_FILE, content });
+    return packed;
   }
 
   /** Unpacks the older version as a user does, and gives the folder of the installation. */

@@ -20,6 +20,7 @@ import type { MergeRequestProviders } from '../merge-requests/merge-request-prov
 import { classifyDelivery } from '../project/delivery-templates.ts';
 import { canonicalPath, isCommitOnHead, readWorktreeStatus } from '../project/git-worktrees.ts';
 import { runGit } from '../project/run-git.ts';
+import { StoreClosed } from '../store/store-access.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
 import { buildDeliveryRecord, collectDeliveryArtifacts } from './delivery-record.ts';
 import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
@@ -70,7 +71,9 @@ export class Settlement {
       if (!item || !isSettling(item)) return;
       await this.settle(item, sessionId).catch((error) => this.recordFailure(item, sessionId, error));
     } catch (error) {
-      if (!(error instanceof SettlementStopped)) log.warn(`[DigitalEmployee] settlement failed item=${id}`, error);
+      // After a quit, the next start settles the item.
+      if (error instanceof SettlementStopped || error instanceof StoreClosed) return;
+      log.warn(`[DigitalEmployee] settlement failed item=${id}`, error);
     } finally {
       inFlight.delete(id);
     }

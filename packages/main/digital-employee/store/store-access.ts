@@ -2,6 +2,10 @@ import type { EmployeeDatabase } from './connection.ts';
 import { openEmployeeDatabase } from './database.ts';
 import { WorkItemStore } from './work-item-store.ts';
 
+export class StoreClosed extends Error {
+  override readonly message = '程序正在退出';
+}
+
 /** The one store of the process, opened when it is first needed. Pass `getWorkItemStore` on, not what it gives. */
 export class StoreAccess {
   private opened: { database: EmployeeDatabase; store: WorkItemStore } | undefined;
@@ -15,7 +19,7 @@ export class StoreAccess {
   /** After a failure the next call tries again. */
   readonly getWorkItemStore = (): WorkItemStore => {
     // A full reset deletes the file next: opening it again would bring it back.
-    if (this.closed) throw new Error('程序正在退出');
+    if (this.closed) throw new StoreClosed();
     if (!this.opened) {
       const database = openEmployeeDatabase(this.file);
       this.opened = { database, store: new WorkItemStore(database, this.needs) };

@@ -15,7 +15,7 @@ const EXTENSION = /\.([a-z\d][\w-]{0,15})$/i;
 const KNOWN_EXTENSIONS = new Set(
   `7z avi base bash bin bmp c cpp cs css csv doc docx feather flac gif go gz h h5 h5ad hpp htm html ipynb java jpeg jpg
   js json jsonl jsx key kt log m4a markdown md mov mp3 mp4 odt parquet pdf pickle pkl png ppt pptx py rar rs rtf
-  safetensors sh sql svg swift tar tgz tif tiff ts tsv tsx txt wav webm webp xls xlsx xml yaml yml zip zsh`.split(
+  safetensors sh sql svg swift tar tgz tif tiff ts tsv tsx txt vboard wav webm webp xls xlsx xml yaml yml zip zsh`.split(
     /\s+/,
   ),
 );

@@ -124,6 +124,7 @@ test.each([
   ['file:///a/b%20c.md', '/a/b c.md'],
   ['./src\\a.weird', '/w/src/a.weird'],
   ['Report.PDF', '/w/Report.PDF'],
+  ['流程.vboard', '/w/流程.vboard'],
   ...['user.name', 'src/main', '../a.md', 'cat -n a.md', '*.md', '~/a.md', 'file:///a%zz.md', 'https://a.com/b.md'].map(
     (code) => [code, null] as [string, null],
   ),

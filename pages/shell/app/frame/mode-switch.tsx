@@ -31,6 +31,8 @@ export function ModeSwitch() {
     <Segmented<AppMode>
       ref={root}
       block
+      // The chosen option is the stop of the Tab key, not the group as well.
+      tabIndex={-1}
       aria-label={t('frame.appMode')}
       value={appMode}
       onChange={setAppMode}

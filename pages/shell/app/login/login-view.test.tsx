@@ -58,6 +58,15 @@ test('an answer that has signed nobody in leaves the form as it is, and is asked
   expect(host.got('window:setMode')).toEqual([{ mode: 'login' }]);
 });
 
+test('Enter asks for the code in the first field and signs in with it in the second', async () => {
+  const host = await fillIn(PHONE, '1', { getVerifyCode: () => success(), verifyCode: () => success({}) });
+  await userEvent.type(screen.getByLabelText('请输入手机号'), '{Enter}');
+  await waitFor(() => expect(toasts()).toEqual(['验证码已发送']));
+  await userEvent.keyboard('23456{Enter}');
+  await waitFor(() => expect(host.got('verifyCode')).toEqual([{ phone: PHONE, code: '123456' }]));
+  expect(host.got('getVerifyCode')).toEqual([{ phone: PHONE }]);
+});
+
 test('a second code can be asked for a minute after the first', async () => {
   const host = await fillIn(PHONE, '1', { getVerifyCode: () => success() });
   vi.useFakeTimers();

@@ -30,6 +30,7 @@ export function LoginView() {
             field={form.phone}
             label={t('login.phonePlaceholder')}
             type="tel"
+            onKeyDown={({ key }) => key === 'Enter' && !resting && form.sendCode()}
             before={<span className="mr-2 border-line-2 border-r pr-2.5 text-ink-2 leading-4">+86</span>}
           />
           <Field
@@ -37,6 +38,7 @@ export function LoginView() {
             label={t('login.codePlaceholder')}
             inputMode="numeric"
             maxLength={CODE_LENGTH}
+            onKeyDown={({ key }) => key === 'Enter' && !form.signingIn && form.signIn()}
             after={
               <button
                 type="button"

@@ -1,0 +1,47 @@
+import type { Locator } from 'playwright-core';
+import { expect, it } from 'vitest';
+import { userAtMarket } from '../extensions/testing/market-user.ts';
+import { tabTo } from '../session/testing/scripted-user.ts';
+import { WorkSidebar } from '../testing/work-sidebar.ts';
+
+it('keeps the focus of a keyboard user in sight when a pressed button goes away', async () => {
+  const { home, program, page, model, work, view } = await userAtMarket();
+  const { keyboard } = page;
+  const sidebar = new WorkSidebar(program);
+  const press = async (control: Locator) => {
+    await tabTo(page, control);
+    await keyboard.press('Enter');
+  };
+  const hasFocus = (control: Locator) => control.and(page.locator(':focus')).waitFor();
+
+  // The button that adds a folder gives way to the folder.
+  const folder = home.makeFolder('报表');
+  await press(sidebar.root.getByRole('button', { name: '新建任务区' }));
+  await press(sidebar.dialog.getByRole('button', { name: '添加本机文件夹' }));
+  await program.choosePath(folder);
+  await hasFocus(sidebar.dialog.getByRole('textbox'));
+  await keyboard.press('Enter');
+  await sidebar.expectProjects([{ name: '报表', path: folder }]);
+
+  // A new task begins in the composer.
+  await press(work.sidebar.getByRole('button', { name: '新任务', exact: true }));
+  await hasFocus(view.editor);
+  const schedule = { kind: 'daily', hour: 9 };
+  model.reply([{ call: 'automation_propose', input: { name: '晨报', instructions: '写晨报', schedule } }], '请确认。');
+  await keyboard.insertText('每天写晨报');
+  await keyboard.press('Enter');
+
+  // The proposal becomes the plan, and the list of plans replaces the conversation.
+  await press(view.button('创建计划'));
+  await hasFocus(view.main.getByRole('button', { name: /^查看计划/ }));
+  await keyboard.press('Enter');
+  await page.getByRole('region', { name: '定时任务' }).locator('button:focus').waitFor();
+
+  // An installed skill needs no button to install it.
+  await press(work.sidebar.getByRole('button', { name: '技能', exact: true }));
+  const skill = page.getByRole('region', { name: '技能市场' }).getByRole('listitem').filter({ hasText: '周报' });
+  await press(skill.getByRole('button', { name: '获取' }));
+  await skill.getByText('已安装').waitFor();
+  await hasFocus(skill.getByRole('button'));
+  expect(await page.evaluate(`document.activeElement.matches(':focus-visible')`)).toBe(true);
+});
