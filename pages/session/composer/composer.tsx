@@ -233,6 +233,8 @@ export const Composer = memo(function Composer(props: ComposerProps) {
             listCommands={props.listCommands}
             workspaceRoot={props.workspaceRoot}
             recentFiles={props.recentFiles}
+            drafts={props.drafts}
+            draftKey={props.draftKey}
             onSubmit={() => void submit()}
             onAbort={props.onAbort}
             onEmptyChange={setEmpty}
