@@ -111,17 +111,16 @@ it('stores the image routing, and closes one layer at each Escape', async () => 
 
 /** Notes the sizes that an element has while it opens. A press on one that still grows could miss its buttons. */
 async function sizesWhileOpening(page: Page, selector: string): Promise<() => Promise<string[]>> {
-  await page.evaluate((watched) => {
-    const sizes = new Set<string>();
-    Object.assign(globalThis, { sizes });
+  await page.evaluate(`{
+    window.sizes = new Set();
     const look = () => {
-      for (const element of document.querySelectorAll(`${watched}:not([class*="-leave"])`)) {
+      for (const element of document.querySelectorAll('${selector}:not([class*="-leave"])')) {
         const { width, height } = element.getBoundingClientRect();
-        if (width > 0) sizes.add(`${width} x ${height}`);
+        if (width > 0) sizes.add(width + ' x ' + height);
       }
       requestAnimationFrame(look);
     };
     look();
-  }, selector);
+  }`);
   return () => page.evaluate('[...sizes]');
 }
