@@ -59,12 +59,10 @@ it('asks the user to top up an empty balance, and answers afterwards', async () 
 it('retries a 503 automatically, holds the queue meanwhile, and lets the user stop retrying', async () => {
   const { model, view } = await userWithScriptedModel();
   const unavailable = { status: 503, body: { error: { message: 'Service Unavailable' } } };
-  model.reply('你好！', unavailable, unavailable, '终于好了。');
+  model.reply(unavailable, unavailable, '终于好了。');
   model.otherwise = unavailable;
-  await view.start('你好');
-  await view.says('你好！');
-  await view.idle();
-  await view.send('写报告');
+  // The first prompt of a session may fail before the page listens.
+  await view.start('写报告');
   await view.says('模型服务异常，请稍后重试');
   await view.main.getByText('正在重试1/5').waitFor();
   await view.send('排队的任务');
@@ -73,7 +71,7 @@ it('retries a 503 automatically, holds the queue meanwhile, and lets the user st
   await view.says('模型服务异常，请稍后重试');
   await view.button('停止').click();
   await view.idle();
-  expect(model.calls.slice(1, 5).map(({ prompts }) => prompts.at(-1))).toEqual([
+  expect(model.calls.slice(0, 4).map(({ prompts }) => prompts.at(-1))).toEqual([
     '写报告',
     '写报告',
     '写报告',

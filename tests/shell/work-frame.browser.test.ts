@@ -20,7 +20,7 @@ const push = <Name extends keyof PageMessages>(page: Page, name: Name, params: P
   page.evaluate(`eventHub.emit('${name}', ${JSON.stringify(params)})`);
 
 describe('the work area', () => {
-  it('keeps editor, text, focus and workspace during full pages, chat mode and a server crash', async () => {
+  it('keeps editor, text, focus, workspace and expanded projects during full pages, chat mode and a server crash', async () => {
     const { home, agent, work, page } = await userAtWork();
     const { editor, main } = new ConversationView(page);
     // The host remembers the workspace that was added last. The user selects the other one.
@@ -42,8 +42,13 @@ describe('the work area', () => {
     await editor.waitFor();
     await dispatch(page, 'halden:openAutomations');
     await page.getByText('暂无定时任务').waitFor();
+    const openProjects = work.sidebar.locator('[data-workspace-id]:has([aria-expanded="true"])');
+    await work.sidebar.getByRole('button', { name: '展开', exact: true }).click();
+    await openProjects.waitFor();
     await work.sidebar.getByText('对话模式', { exact: true }).click();
+    await openProjects.waitFor({ state: 'hidden' });
     await work.sidebar.getByText('工作模式', { exact: true }).click();
+    await openProjects.waitFor();
     await editor.click();
 
     await page.evaluate(NOTE_STATUSES);

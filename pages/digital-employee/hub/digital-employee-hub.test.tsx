@@ -134,6 +134,14 @@ test('Escape closes the form first, and a refused task keeps its texts', async (
   expect([key.defaultPrevented, screen.queryByRole('form')]).toEqual([true, null]);
 });
 
+test('while the form is open, "new task" puts the focus into it and keeps its texts', async () => {
+  showHub();
+  await writeTask();
+  await userEvent.click(screen.getAllByRole('button', { name: '新建任务' })[0] as Element);
+  expect(document.activeElement).toBe(field('执行工作区'));
+  expect(field('任务要求')).toHaveProperty('value', ' Blank page ');
+});
+
 test('employees that are still loading are not reported as missing', async () => {
   const late = lateAnswer();
   showHub({ 'digitalEmployee:listEmployees': late.handler });

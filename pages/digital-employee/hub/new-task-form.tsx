@@ -1,7 +1,7 @@
 import type { DeliveryMode } from '@velmor/shared/digital-employee/delivery';
 import type { EmployeeRecord } from '@velmor/shared/digital-employee/employee';
 import { ConfigProvider, Input, Select } from 'antd';
-import { type ReactNode, useId } from 'react';
+import { type ReactNode, type Ref, useId } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { useEscape } from '../../shell/kit/escape.ts';
@@ -19,6 +19,7 @@ const MAX_DESCRIPTION_LENGTH = 10_000;
 const DELIVERY_MODES: DeliveryMode[] = ['AUTO', 'RESEARCH', 'CODE'];
 
 interface NewTaskFormProps {
+  ref: Ref<HTMLFormElement>;
   draft: NewTaskDraft;
   busy: boolean;
   employees: readonly EmployeeRecord[];
@@ -31,7 +32,7 @@ interface NewTaskFormProps {
 
 /** The form that assigns a task in one workspace to an employee. */
 export function NewTaskForm(props: NewTaskFormProps) {
-  const { draft, busy, employees, onChange, onSubmit, onCancel } = props;
+  const { ref, draft, busy, employees, onChange, onSubmit, onCancel } = props;
   const { t } = useTranslation();
   const heading = useId();
   useReturnFocus();
@@ -49,6 +50,7 @@ export function NewTaskForm(props: NewTaskFormProps) {
   return (
     <ConfigProvider componentDisabled={busy}>
       <form
+        ref={ref}
         aria-labelledby={heading}
         className="mt-4 grid gap-4 rounded-12 border border-line p-4"
         onSubmit={(event) => {
@@ -105,7 +107,7 @@ export function NewTaskForm(props: NewTaskFormProps) {
   );
 }
 
-function PlaceFields(props: NewTaskFormProps & { assignable: readonly EmployeeRecord[] }) {
+function PlaceFields(props: Omit<NewTaskFormProps, 'ref'> & { assignable: readonly EmployeeRecord[] }) {
   const { draft, busy, assignable, workspaces, workspaceCapabilities, onChange } = props;
   const { t } = useTranslation();
   const noGit = t('halden.employeeManagement.gitToolsUnavailable');

@@ -19,6 +19,7 @@ export function useNewTask({ onSaved, onShowTask, onOpenSession }: NewTaskHandle
   const [draft, setDraft] = useState<NewTaskDraft | null>(null);
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
+  const form = useRef<HTMLFormElement>(null);
   const shown = useRef(false);
   useEffect(() => {
     shown.current = true;
@@ -58,9 +59,11 @@ export function useNewTask({ onSaved, onShowTask, onOpenSession }: NewTaskHandle
     draft,
     busy,
     error,
-    /** An open form keeps what was typed. */
+    form,
+    /** An open form keeps what was typed, and takes the focus. */
     open(next: NewTaskDraft) {
       setError('');
+      form.current?.querySelector('input')?.focus();
       setDraft((before) => before ?? next);
     },
     change: (change: Partial<NewTaskDraft>) => setDraft((before) => before && { ...before, ...change }),

@@ -46,6 +46,7 @@ export function Workbench(props: WorkbenchProps) {
       <Filters employees={employees.items} workspaces={workspaces} filter={filter} onFilter={onFilter} />
       {newTask.draft && (
         <NewTaskForm
+          ref={newTask.form}
           draft={newTask.draft}
           busy={newTask.busy}
           employees={employees.items}

@@ -51,7 +51,7 @@ export function SessionSurface({ visible = true }: { visible?: boolean }) {
   const browsing = useAgentBrowsing(panel, runtime);
   const browser = useBrowserPlacement(panel, browsing, visible && showsSession);
   const sending = useSessionSending(selection, runtime, setup, browsing.tracker);
-  const creation = useSessionCreation(selection, setup);
+  const creation = useSessionCreation(selection, setup, runtime);
   const deleteAllowed = useDeleteAllowed(selection.client);
   useWindowEvent('cron-run:open', (sessionId) => halden.getState().setSelectedSessionId(sessionId));
 

@@ -10,6 +10,8 @@ const PROGRAM = 'velmor';
 const VERSIONS = 'versions';
 const CURRENT = 'current';
 const STAGING_PREFIX = '.incoming-';
+/** The file system joins them, which takes a fraction of the time. Node has four threads; one stays free for the rest. */
+const PARALLEL_FLUSHES = 3;
 
 /**
  * The folder that a packed archive unpacks to:
@@ -101,12 +103,13 @@ async function holdsVersion(folder: string, wanted: string): Promise<boolean> {
 
 /** Else a power failure soon after the switch could leave `current` with empty files. */
 async function flushTree(folder: string): Promise<void> {
-  const entries = await readdir(folder, { withFileTypes: true });
-  for (const entry of entries) {
-    if (entry.isDirectory()) await flushTree(join(folder, entry.name));
-    else if (entry.isFile()) await flush(join(folder, entry.name));
-  }
-  await flush(folder);
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  const stored = entries.filter((entry) => entry.isFile() || entry.isDirectory());
+  const paths = [folder, ...stored.map(({ parentPath, name }) => join(parentPath, name))];
+  const flushRest = async () => {
+    for (let path = paths.pop(); path !== undefined; path = paths.pop()) await flush(path);
+  };
+  await Promise.all(Array.from({ length: PARALLEL_FLUSHES }, flushRest));
 }
 
 async function flush(path: string): Promise<void> {

@@ -21,6 +21,8 @@ export interface RuntimeServices {
   timings: RunTimingTracker;
   /** The sessions whose stop request is in flight. */
   aborting: Set<string>;
+  /** The session whose first prompt this page has sent, until it is opened. */
+  firstPromptSessionId: string | null;
 }
 
 /** Everything that runs for one session while it is selected. */
@@ -34,10 +36,12 @@ export class OpenSession {
 
   constructor(
     readonly store: SessionStore,
-    { requests, timings, aborting }: RuntimeServices,
+    services: RuntimeServices,
   ) {
+    const { requests, timings, aborting, firstPromptSessionId } = services;
+    services.firstPromptSessionId = null;
     const results = new TurnResults(store);
-    const status = new RunStatus(store, results, timings);
+    const status = new RunStatus(store, results, timings, firstPromptSessionId === store.sessionId);
     this.status = status;
     this.sender = new PromptSender(store, status, aborting);
     this.loader = new SnapshotLoader(store, status, results);

@@ -69,6 +69,8 @@ export interface RuntimeOperations {
   /** Rejects when the prompt was not accepted; the conversation is then as it was before. */
   sendPrompt(body: PromptBody): Promise<void>;
   injectOptimisticUserMessage(parts: readonly MessagePart[]): void;
+  /** Call before selecting a session whose first prompt was just posted. If that prompt has failed, it is retried. */
+  noteFirstPrompt(sessionId: string): void;
   /** Does nothing unless the status is running. Rejects when the stop request fails. */
   abort(): Promise<void>;
   replyPermission(requestId: string, response: PermissionResponse, metadata?: Record<string, unknown>): Promise<void>;

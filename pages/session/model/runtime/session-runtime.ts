@@ -22,6 +22,9 @@ export class SessionRuntime {
   readonly operations: RuntimeOperations = {
     sendPrompt: async (body) => this.open?.sender.sendPrompt(body),
     injectOptimisticUserMessage: (parts) => this.open?.sender.injectOptimisticUserMessage(parts),
+    noteFirstPrompt: (sessionId) => {
+      this.services.firstPromptSessionId = sessionId;
+    },
     abort: async () => this.open?.sender.abort(),
     refresh: async () => this.open?.refresh(),
     deleteMessage: async (messageId) => this.open?.deleteMessage(messageId),
@@ -35,7 +38,7 @@ export class SessionRuntime {
 
   constructor(private readonly source: InputSource) {
     const requests = new PendingRequestHandler(() => source.getState());
-    this.services = { requests, timings: new RunTimingTracker(), aborting: new Set() };
+    this.services = { requests, timings: new RunTimingTracker(), aborting: new Set(), firstPromptSessionId: null };
   }
 
   start(): () => void {

@@ -36,20 +36,21 @@ function newSessionView() {
       <HaldenAppProvider>{children}</HaldenAppProvider>
     </HaldenContext>
   );
+  const noteFirstPrompt = vi.fn();
   const { result } = renderHook(
     () => {
       const selection = useSelection();
       const setup = usePromptSetup(selection, EMPTY_STATE, () => {});
-      return { app: useHaldenApp(), key: selection.key, ...useSessionCreation(selection, setup) };
+      return { app: useHaldenApp(), key: selection.key, ...useSessionCreation(selection, setup, { noteFirstPrompt }) };
     },
     { wrapper },
   );
-  return { client, result, send: () => act(() => result.current.createSessionAndSend(PROMPT)) };
+  return { client, result, noteFirstPrompt, send: () => act(() => result.current.createSessionAndSend(PROMPT)) };
 }
 
 test('a prompt for another workspace makes one session there, also when it is sent twice', async () => {
   installTestHost();
-  const { client, result } = newSessionView();
+  const { client, result, noteFirstPrompt } = newSessionView();
   const { createSessionAndSend } = result.current;
   const sent = await act(() =>
     Promise.all([createSessionAndSend(PROMPT, 'ws_2'), createSessionAndSend(PROMPT, 'ws_2')]),
@@ -58,6 +59,7 @@ test('a prompt for another workspace makes one session there, also when it is se
   expect(sent).toEqual([true, false]);
   expect(client.createZarnSession.mock.calls).toEqual([['ws_2', { title: 'Hello' }]]);
   expect(result.current.key).toBe('ws_2::ses_new');
+  expect(noteFirstPrompt.mock.calls).toEqual([['ses_new']]);
 });
 
 test.each([

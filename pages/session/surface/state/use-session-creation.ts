@@ -11,6 +11,7 @@ import { useHaldenStore } from '../../../shell/state/halden-context.ts';
 import { type AgentTeamDraft, useHaldenApp } from '../../../shell/state/work-page-state.tsx';
 import type { EditorPart } from '../../model/prompt/editor-parts.ts';
 import { sessionTitleFromPrompt } from '../../model/prompt/session-title.ts';
+import type { RuntimeOperations } from '../../model/runtime/runtime-state.ts';
 import { selectionKey } from '../../model/surface/selection-key.ts';
 import { showFailure } from './failure-toast.ts';
 import type { PromptSetup } from './use-prompt-setup.ts';
@@ -33,7 +34,11 @@ interface UnpostedSession {
 export type SessionCreation = ReturnType<typeof useSessionCreation>;
 
 /** The first send of the new-session view: it creates the session, or has a team summoned into one, and selects it. */
-export function useSessionCreation(selection: Selection, setup: PromptSetup) {
+export function useSessionCreation(
+  selection: Selection,
+  setup: PromptSetup,
+  { noteFirstPrompt }: Pick<RuntimeOperations, 'noteFirstPrompt'>,
+) {
   const halden = useHaldenStore();
   const team = useTeamDraft(selection);
   const { draft } = team;
@@ -76,7 +81,10 @@ export function useSessionCreation(selection: Selection, setup: PromptSetup) {
 
     const draftReplaced = draft !== null && !team.finish(draft);
     // Do not switch if the user has selected something else meanwhile.
-    if (!draftReplaced && selectionKey(halden.getState()) === startKey) setSelectedSessionId(session.id);
+    if (!draftReplaced && selectionKey(halden.getState()) === startKey) {
+      noteFirstPrompt(session.id);
+      setSelectedSessionId(session.id);
+    }
     void refreshWorkspaceSessions(workspaceId);
     return true;
   }

@@ -7,6 +7,7 @@ import { UserInfo } from '../../../settings/account/user-info.tsx';
 import { UpdateButton } from '../../../settings/updates/update-button.tsx';
 import { WorkSidebar } from '../../../work-area/sidebar/work-sidebar.tsx';
 import { cn } from '../../base/class-names.ts';
+import { useEverTrue } from '../../base/ever-true.ts';
 import { useTranslation } from '../../base/translation.ts';
 import { IconButton } from '../../kit/icon-button.tsx';
 import { useHalden } from '../../state/halden-context.ts';
@@ -22,8 +23,10 @@ export function AppSidebar() {
     hasClient: client !== null,
     hasWorkspaces: workspaces.length > 0,
   }));
+  const inWorkMode = appMode === 'work';
+  const workMounted = useEverTrue(inWorkMode);
   const [sessionSearchOpen, setSessionSearchOpen] = useState(false);
-  if (sessionSearchOpen && (appMode !== 'work' || !hasClient)) setSessionSearchOpen(false);
+  if (sessionSearchOpen && (!inWorkMode || !hasClient)) setSessionSearchOpen(false);
 
   return (
     <aside
@@ -36,7 +39,7 @@ export function AppSidebar() {
     >
       {/* The collapse button at its left belongs to the frame, since it also opens the sidebar again. */}
       <div className="drag flex h-14 shrink-0 items-center justify-end px-2">
-        {appMode === 'work' && (
+        {inWorkMode && (
           <IconButton
             title={t('halden.sessionSearch.title')}
             disabled={!hasClient || !hasWorkspaces}
@@ -49,15 +52,17 @@ export function AppSidebar() {
       <div className="mx-3 border-line border-b pb-3">
         <ModeSwitch />
       </div>
-      {appMode === 'work' ? (
-        <WorkSidebar
-          sessionSearchOpen={sessionSearchOpen}
-          onCloseSessionSearch={() => setSessionSearchOpen(false)}
-          confirmLeaveWhileRecording={confirmLeaveWhileRecording}
-        />
-      ) : (
-        <ChatHistory />
+      {workMounted && (
+        // Hidden instead of unmounted, so that expanded projects stay expanded.
+        <div hidden={!inWorkMode} className="flex min-h-0 flex-1 flex-col">
+          <WorkSidebar
+            sessionSearchOpen={sessionSearchOpen}
+            onCloseSessionSearch={() => setSessionSearchOpen(false)}
+            confirmLeaveWhileRecording={confirmLeaveWhileRecording}
+          />
+        </div>
       )}
+      {!inWorkMode && <ChatHistory />}
       <div className="flex h-16 shrink-0 items-center gap-2 border-line border-t px-2">
         <UserInfo />
         <div className="shrink-0 empty:hidden">

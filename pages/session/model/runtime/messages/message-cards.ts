@@ -1,6 +1,6 @@
 /* What the pages add to a conversation: error cards, stop cards and the compaction marker. */
 import { i18n } from '../../../../shell/base/translation.ts';
-import type { SessionMessage, TextPart } from '../message-model.ts';
+import type { SessionError, SessionMessage, TextPart } from '../message-model.ts';
 import { classifySessionError, errorOfMessage } from '../run/session-errors.ts';
 import type { MessageMap } from './message-map.ts';
 import {
@@ -45,11 +45,15 @@ export function putStopCard(map: MessageMap, sessionID: string, streamingId: str
 
 /** Gives the last turn its card when its last answer failed. */
 export function addSnapshotErrorPart(map: MessageMap, sessionID: string): void {
-  const info = lastTurnOf(map).at(-1)?.info;
-  if (!info) return;
-  const { id } = info;
-  const error = errorOfMessage(info);
-  if (error) upsertPart(map, { id: `${id}:snapshot-error`, messageID: id, sessionID, ...errorCardFields(error) });
+  const id = lastTurnOf(map).at(-1)?.info.id;
+  const error = lastTurnError(map);
+  if (id && error) upsertPart(map, { id: `${id}:snapshot-error`, messageID: id, sessionID, ...errorCardFields(error) });
+}
+
+/** The error that the server has stored with the last answer. */
+export function lastTurnError(map: MessageMap): SessionError | undefined {
+  const last = lastTurnOf(map).at(-1);
+  return last && errorOfMessage(last.info);
 }
 
 export function compactionMarker(sessionID: string): SessionMessage {

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { ApiError } from '../../../../shell/agent-server/api-error.ts';
-import { openSession, settle, snapshot, textPart, user } from '../testing/scripted-session.ts';
+import { answer, openSession, scriptedRuntime, settle, snapshot, textPart, user } from '../testing/scripted-session.ts';
 
 const UNAVAILABLE = { name: 'APIError', data: { message: '模型服务异常，请稍后重试', statusCode: 503 } };
 
@@ -32,6 +32,21 @@ describe('automatic retry', () => {
     await settle(200_000);
     expect(session.client.sessionRetry).toHaveBeenCalledTimes(5);
     expect([session.texts(), session.state().status.type]).toEqual([['u', '模型服务异常，请稍后重试'], 'idle']);
+  });
+
+  it.each([
+    ['just sent here', true, { type: 'retry', attempt: 1 }, 1],
+    ['of an older session', false, { type: 'idle' }, 0],
+  ])('of a first prompt %s that failed before the page subscribed: %s', async (_title, sentHere, status, retries) => {
+    const session = scriptedRuntime();
+    const failed = snapshot('idle', [user('u'), answer('a', [], { error: UNAVAILABLE })]);
+    session.client.getSessionSnapshot.mockResolvedValue(failed);
+    if (sentHere) session.noteFirstPrompt('A');
+    await session.select('A');
+    expect(session.state().status).toMatchObject(status);
+    expect(session.texts()).toEqual(['u', '模型服务异常，请稍后重试']);
+    await settle(5000);
+    expect(session.client.sessionRetry).toHaveBeenCalledTimes(retries);
   });
 
   it('takes the card away with the first output', async () => {

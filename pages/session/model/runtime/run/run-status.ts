@@ -2,7 +2,7 @@ import { fieldsOf } from '@velmor/shared/is-record';
 import { dispatchWindowEvent } from '../../../../shell/base/window-events.ts';
 import { rendererLogger as log } from '../../../../shell/host/page-logger.ts';
 import { isRunningStatus, type MessagePart, type SessionStatus } from '../message-model.ts';
-import { dropErrorParts, putErrorCard, putStopCard } from '../messages/message-cards.ts';
+import { dropErrorParts, lastTurnError, putErrorCard, putStopCard } from '../messages/message-cards.ts';
 import { isCard, isRenderablePart } from '../messages/part-rules.ts';
 import type { TurnResults } from '../results/turn-results.ts';
 import { BUSY, IDLE } from '../runtime-state.ts';
@@ -34,6 +34,8 @@ export class RunStatus {
     private readonly store: SessionStore,
     private readonly results: TurnResults,
     timings: RunTimingTracker,
+    /** This page has just sent the session's first prompt. Its run began, and may have failed, without a subscription. */
+    private firstRunUnseen = false,
   ) {
     this.emptyRuns = new EmptyRunCheck(store);
     this.clock = new RunClock(store, timings);
@@ -159,6 +161,7 @@ export class RunStatus {
     // The run that is being stopped has stored no error yet from which its card could be made.
     const hasCard = this.store.conversation.map.values().some(({ parts }) => parts.some(isCard));
     if (running && this.abortRequested && !hasCard) this.showStopCard();
+    if (this.firstRunUnseen) this.catchUpOnError();
     this.activity.send(this.server === 'running');
   }
 
@@ -191,6 +194,14 @@ export class RunStatus {
     this.clock.discardOpen();
     store.update({ streamingMessageId: null });
     store.setStatus(IDLE);
+  }
+
+  /** Handles the error of a first run that failed before the subscription stood, as its event would have been. */
+  private catchUpOnError(): void {
+    this.firstRunUnseen = false;
+    const error = lastTurnError(this.store.conversation.map);
+    const mayRetry = this.server === 'idle' && !this.retry.isPlanned && !this.abortRequested;
+    if (mayRetry && error && isTransientSessionError(error)) this.onError(error);
   }
 
   private completeRun(): void {
