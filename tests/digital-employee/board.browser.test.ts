@@ -1,7 +1,13 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
+<<<<<<< HEAD
 import { repositoryWithOrigin } from '../../packages/main/digital-employee/merge-requests/testing/repository-with-origin.ts';
+=======
+import { repositoryWithOrigin } from '../../packages/main/digital-employee/delivery/testing/repository-with-origin.ts';
+import type { Reply } from '../../platform/agent-server/testing/scripted-provider.ts';
+import type { ModelCall } from '../../platform/agent-server/testing/scripted-requests.ts';
+>>>>>>> employees2
 import { userAtMarket } from '../extensions/testing/market-user.ts';
 import { gate } from '../session/testing/gate.ts';
 import { SettingsWindow } from '../testing/settings-window.ts';
@@ -141,4 +147,36 @@ test('an item whose request was closed while it was blocked is reopened with a n
   await page.getByRole('button', { name: /BUG-001.*已完成/ }).click();
   await details.getByText('第 2 次').waitFor();
   await details.getByText('请求被关闭').waitFor();
+});
+
+test('an item whose branch has a commit of a reviewer is continued, and its employee learns what to merge', async () => {
+  const { page, model, project, view, openHub, saveTask, reaches, press } = await userWithBoard();
+  await saveTask('导出的报表缺少合计行');
+  model.reply([COMMITTING], SUMMARY);
+  await press('执行任务');
+  await reaches('待审核');
+  const branch = project.git('ls-remote', '--heads', 'origin', 'velmor/*').split('refs/heads/')[1] ?? '';
+  const hosted = (...args: string[]) => project.git('-C', project.bare, ...args);
+  const identity = ['-c', 'user.name=Reviewer', '-c', 'user.email=reviewer@example.com'];
+  const suggestion = hosted(...identity, 'commit-tree', `${branch}^{tree}`, '-p', branch, '-m', 'Apply a suggestion');
+  hosted('update-ref', `refs/heads/${branch}`, suggestion);
+
+  await press('查看任务会话');
+  await view.says('报表没有合计行。');
+  model.reply([{ call: 'bash', input: { command: 'git commit --quiet --allow-empty --message More' } }], SUMMARY);
+  await view.send('再加一行');
+  await openHub();
+  await page.getByRole('button', { name: /BUG-001.*已阻塞/ }).click();
+  await reaches('已阻塞');
+
+  const merge = ({ prompts }: ModelCall): Reply => {
+    const [, named] = /上次未能交付的原因：.*合并 (\S+) 后/.exec(prompts.at(-1) ?? '') ?? [];
+    return [{ call: 'bash', input: { command: `git merge --no-edit ${named}` } }];
+  };
+  model.reply(merge, SUMMARY);
+  await press('继续执行');
+  await reaches('待审核');
+  expect(hosted('log', '--format=%s', branch).split('\n')).toEqual(
+    expect.arrayContaining(['More', 'Apply a suggestion']),
+  );
 });

@@ -1,16 +1,32 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { employeeWorktreesFolder } from '../../agent-config/workspaces/employee-worktrees.ts';
+import { isFolder } from '../../agent-config/workspaces/plan-recovery.ts';
 import type { WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
 import { browserRuntimeId } from './runtime-id.ts';
-import type { BrowserRuntimeRegistry } from './runtime-registry.ts';
+import type { BrowserRuntime, BrowserRuntimeRegistry } from './runtime-registry.ts';
 
-/** The agent also browses in a workspace that no page has opened yet, as a scheduled job does. */
+/** The agent also browses where no page has been: in the workspace of a scheduled job, in a digital employee's worktree. */
 export function agentRuntimes(
   registry: BrowserRuntimeRegistry,
   workspaces: () => Pick<WorkspaceState, 'listWorkspaces'>,
 ): Pick<BrowserRuntimeRegistry, 'get'> {
-  const openListed = (runtimeId: string) => {
-    const listed = workspaces().listWorkspaces();
-    const workspace = listed.find(({ path }) => path && browserRuntimeId(path) === runtimeId);
-    return workspace ? registry.ensure(workspace.path, workspace.id) : null;
+  const open = (runtimeId: string): BrowserRuntime | null => {
+    for (const { id, path } of workspaces().listWorkspaces()) {
+      const folder = foldersOf(path).find((each) => browserRuntimeId(each) === runtimeId);
+      if (!folder) continue;
+      // Every work item has a worktree. Without this, each would keep its last pages until the program ends.
+      for (const { viewManager } of registry.list()) viewManager.closeForgottenWork();
+      return registry.ensure(folder, id);
+    }
+    return null;
   };
-  return { get: (runtimeId) => registry.get(runtimeId) ?? openListed(runtimeId) };
+  return { get: (runtimeId) => registry.get(runtimeId) ?? open(runtimeId) };
+}
+
+function foldersOf(workspace: string): string[] {
+  if (!workspace) return [];
+  const worktrees = employeeWorktreesFolder(workspace);
+  const names = isFolder(worktrees) ? readdirSync(worktrees) : [];
+  return [workspace, ...names.map((name) => join(worktrees, name))];
 }

@@ -254,6 +254,13 @@ export class BrowserViewManager {
     this.send(tab, 'agent-control-ended', { presentation: tab.presentation });
   }
 
+  /** Closes the pages that the agent has finished with and that no session shows. */
+  closeForgottenWork(): void {
+    for (const { id, isAiTab, aiTaskDone, sessionId } of this.records()) {
+      if (isAiTab && aiTaskDone && sessionId === null) this.closeTab(id, { autoActivate: false });
+    }
+  }
+
   async setGhostCursorActive(active: boolean): Promise<void> {
     if (this.ghostCursorActive === active) return;
     this.ghostCursorActive = active;

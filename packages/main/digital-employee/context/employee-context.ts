@@ -1,5 +1,5 @@
 import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { resolve } from 'node:path';
 import type { EmployeeRecord, EmployeeTool } from '@velmor/shared/digital-employee/employee';
 import type { EmployeeContextSnapshot, KnowledgeSource } from '@velmor/shared/digital-employee/employee-context';
 import type { ExecutionAgent, WorkItem } from '@velmor/shared/digital-employee/work-item';
@@ -14,7 +14,6 @@ import { scanProjectSkills } from './project-skills.ts';
 
 const MAX_KNOWLEDGE_FILE_BYTES = 16_000;
 const MAX_KNOWLEDGE_CHARACTERS = 32_000;
-const REPOSITORY_KNOWN_MS = 60_000;
 
 export interface ContextOptions {
   /** For an item that has not run yet: skills may still be missing. */
@@ -26,9 +25,6 @@ export interface ContextOptions {
 /** What an employee knows and may do, as it is when a run begins and as a run has frozen it. */
 export class EmployeeContexts {
   private readonly catalogue: Pick<EmployeeCatalogue, 'normalizeCapabilities' | 'findSkill'>;
-
-  /** Folder → until when it counts as a repository without asking git again. */
-  private readonly repositories = new Map<string, number>();
 
   constructor({ catalogue }: { catalogue: Pick<EmployeeCatalogue, 'normalizeCapabilities' | 'findSkill'> }) {
     this.catalogue = catalogue;
@@ -83,19 +79,10 @@ export class EmployeeContexts {
 
   /** As the item's execution has frozen it; a fresh one for an item without. */
   workItemEmployeeContext(item: WorkItem): EmployeeContextSnapshot {
-    const gitRepository = this.isRepository(item.workspacePathSnapshot);
+    const gitRepository = isGitRepositoryRoot(item.workspacePathSnapshot);
     const stored = storedContext(item);
     if (!stored) return this.buildEmployeeContext(item.workspacePathSnapshot, null, null, { gitRepository });
     return gitRepository ? stored : { ...stored, tools: withoutGitTools(stored.tools) };
-  }
-
-  /** The engine reads the context of every open item again and again, and each question to git stops the event loop. */
-  private isRepository(folder: string | null): boolean {
-    if (!folder || !existsSync(join(folder, '.git'))) return false;
-    if ((this.repositories.get(folder) ?? 0) > Date.now()) return true;
-    const found = isGitRepositoryRoot(folder);
-    if (found) this.repositories.set(folder, Date.now() + REPOSITORY_KNOWN_MS);
-    return found;
   }
 
   employeeIdForWorkItem(item: WorkItem): string {

@@ -106,7 +106,7 @@ test('a branch to which somebody else has pushed goes back to the employee', asy
   const theirs = requests.git('commit-tree', 'main^{tree}', '-p', 'main', '-m', 'From somebody else');
   requests.git('update-ref', `refs/heads/${branchName}`, theirs);
   requests.service.state = 'normal';
-  await expect(retry()).rejects.toThrow('有其他人的提交，无法推送');
+  await expect(retry()).rejects.toThrow('有本地没有的提交，无法推送');
   expect(item().status).toBe('BLOCKED');
 
   inWorktree('merge', '--quiet', `origin/${branchName}`);

@@ -31,7 +31,7 @@ const READ_MESSAGES = 100;
 /** Over a slow line. */
 const FETCH_LIMIT_MS = 600_000;
 /** Events that name a commit which the item's request is known to hold. */
-const REQUEST_EVENTS = ['merge_request.created', 'merge_request.updated', 'merge_request.found'];
+export const REQUEST_EVENTS = ['merge_request.created', 'merge_request.updated', 'merge_request.found'];
 
 interface Needs {
   getWorkItemStore: () => WorkItemStore;

@@ -52,7 +52,7 @@ export class GitMergeRequests implements MergeRequestProvider {
     } catch (error) {
       if (!(await hasForeignCommits(worktree, branchName))) throw error;
       throw new UndeliverableError(
-        `远程分支 ${branchName} 有其他人的提交，无法推送。请在任务会话中要求合并 origin/${branchName}，完成后会自动交付`,
+        `远程分支 ${branchName} 有本地没有的提交，无法推送。请继续执行，由员工合并 origin/${branchName} 后自动交付`,
       );
     }
   }
@@ -106,12 +106,13 @@ function worktreeOf(item: WorkItem): string {
 /** Whether the remote branch has commits that the local one lacks. Git reports this only in the user's language. */
 async function hasForeignCommits(worktree: string, branch: string): Promise<boolean> {
   try {
-    const fetch = ['fetch', '--no-tags', 'origin', `refs/heads/${branch}`];
+    // Also in a clone that follows a single branch, so that the employee can merge it by this name.
+    const fetch = ['fetch', '--no-tags', 'origin', `+refs/heads/${branch}:refs/remotes/origin/${branch}`];
     await runGit(worktree, fetch, { timeoutMs: PUSH_LIMIT_MS });
   } catch {
     return false;
   }
-  return !(await isCommitOnHead(worktree, 'FETCH_HEAD', `refs/heads/${branch}`));
+  return !(await isCommitOnHead(worktree, `refs/remotes/origin/${branch}`, `refs/heads/${branch}`));
 }
 
 function originOf(worktree: string): Promise<string> {

@@ -11,7 +11,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { testFolder } from '../../core/testing/test-folder.ts';
 import {
   assertWorktreeBinding,
@@ -189,6 +189,16 @@ test('only the top level of a repository counts as one', async () => {
   expect(others.map(isGitRepositoryRoot)).toEqual(others.map(() => false));
   await expect(listGitBranches(join(repo, 'inner'))).rejects.toThrow('workspacePathSnapshot 必须是 Git 仓库根目录');
   await expect(createWorkItemWorktree(join(repo, 'inner'), 'a1', 'B')).rejects.toThrow('必须是 Git 仓库根目录');
+});
+
+test('git is not asked again and again whether a folder is a repository', () => {
+  const repo = repository();
+  expect(isGitRepositoryRoot(repo)).toBe(true);
+  vi.stubEnv('PATH', '');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  expect(isGitRepositoryRoot(repo)).toBe(true);
+  rmSync(join(repo, '.git'), { recursive: true });
+  expect(isGitRepositoryRoot(repo)).toBe(false);
 });
 
 describe('the binding of an item', () => {

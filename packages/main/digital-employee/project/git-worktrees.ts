@@ -3,6 +3,7 @@ import { appendFileSync, existsSync, mkdirSync, readdirSync, realpathSync, rmSyn
 import { basename, dirname, join, resolve } from 'node:path';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { readIfPresent } from '../../agent-config/files/config-file.ts';
+import { employeeWorktreesFolder } from '../../agent-config/workspaces/employee-worktrees.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
 import { runGit, withoutLineBreak } from './run-git.ts';
 
@@ -11,6 +12,7 @@ const MAX_SLUG_LENGTH = 64;
 const NO_LIMIT_MS = 2 ** 31 - 1;
 /** Some repositories have tens of thousands of branches. */
 const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
+const REPOSITORY_KNOWN_MS = 60_000;
 const LOCAL_BRANCHES = 'refs/heads/';
 const ORIGIN_BRANCHES = 'refs/remotes/origin/';
 const HIDDEN_FOLDERS = '/.velmor/worktrees/\n/.velmor/verification/\n';
@@ -37,9 +39,22 @@ export interface WorktreeStatus {
   topLevel: string;
 }
 
-/** False as well for a folder inside a repository, and for anything that git cannot read. */
+/** Folder → until when it counts as a repository without asking git again. */
+const knownRepositories = new Map<string, number>();
+
+/**
+ * False as well for a folder inside a repository, and for anything that git cannot read. Git is asked once a minute,
+ * because each question stops the event loop, and the engine and the pages ask for every open item again and again.
+ */
 export function isGitRepositoryRoot(folder: string | null | undefined): boolean {
-  if (!folder?.trim()) return false;
+  if (!folder?.trim() || !existsSync(join(folder, '.git'))) return false;
+  if ((knownRepositories.get(folder) ?? 0) > Date.now()) return true;
+  const isRoot = gitFindsRootAt(folder);
+  if (isRoot) knownRepositories.set(folder, Date.now() + REPOSITORY_KNOWN_MS);
+  return isRoot;
+}
+
+function gitFindsRootAt(folder: string): boolean {
   try {
     const path = realpathSync(folder);
     const args = ['-C', path, 'rev-parse', '--show-toplevel'];
@@ -120,7 +135,7 @@ export function workItemBranchName(id: string, sourceKey: string, executionNumbe
 
 /** @public */
 export function workItemWorktreePath(repo: string, id: string, executionNumber: number): string {
-  return join(repo, '.velmor', 'worktrees', workItemSlug(id) + suffix(executionNumber));
+  return join(employeeWorktreesFolder(repo), workItemSlug(id) + suffix(executionNumber));
 }
 
 /** Where an item has to run, whatever its record and its session say. */

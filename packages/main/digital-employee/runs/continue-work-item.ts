@@ -3,6 +3,7 @@ import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { hasRegression } from '../context/regression-config.ts';
 import type { MergedRegression } from '../delivery/merged-regression.ts';
+import { REQUEST_EVENTS } from '../delivery/settlement.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
 import { readRequestState } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
@@ -107,8 +108,16 @@ export class WorkItemContinuation {
     // A follow-up prompt in the session may have restarted the item meanwhile.
     preparation.requireUnchanged(blocked);
     preparation.beginRun(id, session.id, { sessionId: session.id, resumed: true });
-    await preparation.sendExecutionPrompt({ id, session, directory, agent }, 'resume', CONTINUATION);
+    const addition = CONTINUATION + this.failedDelivery(blocked);
+    await preparation.sendExecutionPrompt({ id, session, directory, agent }, 'resume', addition);
     return { item: preparation.existing(id), session };
+  }
+
+  /** What stopped the last delivery, which only the employee can put right. Empty when something was delivered since. */
+  private failedDelivery({ id, currentExecutionId }: WorkItem): string {
+    const last = this.needs.getWorkItemStore().findLastEvent(id, 'work_item.settlement_failed', ...REQUEST_EVENTS);
+    const isOpen = last?.eventType === 'work_item.settlement_failed' && last.executionId === currentExecutionId;
+    return isOpen ? `\n上次未能交付的原因：${last.payload.message}` : '';
   }
 
   private async checkOut(item: WorkItem) {

@@ -16,8 +16,8 @@ interface Listing {
 /** Caches the items of listings, because the pages ask for them every few seconds. A changed item is read again. */
 export class ListedItems {
   private readonly workspaces = new Map<string, Listing>();
-  /** Counts the changes of all workspaces. */
-  private latestRevision = 0;
+  /** Counts the changes of all workspaces, beginning above whatever an earlier process has counted. */
+  private latestRevision = Date.now() * 1000;
 
   get revision(): number {
     return this.latestRevision;

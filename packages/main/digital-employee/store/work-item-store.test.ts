@@ -240,6 +240,15 @@ test('a reader that names the last revision gets only what has changed, and ends
   expect(store.listChanges('ws_2', known).removedIds).toBeUndefined();
 });
 
+test('a revision of an earlier process gets the whole list', () => {
+  const { revision = 0 } = testStore().store.listChanges('ws_1', null);
+  const { store, create } = testStore();
+  for (const sourceKey of ['A', 'B', 'C']) create({ sourceKey });
+  store.list('ws_1');
+  create({ sourceKey: 'D' });
+  expect(store.listChanges('ws_1', revision)).toEqual({ items: store.list('ws_1'), revision: expect.any(Number) });
+});
+
 test('a listing that is read in steps shows what changes in between, newest first', () => {
   const { store, create } = testStore();
   const created = Array.from({ length: 60 }, (_, index) => create({ sourceKey: `${index}` }).id);
