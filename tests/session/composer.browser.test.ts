@@ -96,6 +96,19 @@ describe('the composer', () => {
     await expect.poll(rows).toEqual(['three!', 'two', 'one']);
     expect(await composer.content()).toBe('draft[chart.png] ');
 
+    // A look at another session costs nothing either, and a new task begins empty.
+    await view.button('新会话').click();
+    await view.shows('新会话');
+    await expect.poll(() => composer.content()).toBe('');
+    await page.keyboard.type('later');
+    await view.open('Long');
+    expect(await composer.content()).toBe('draft[chart.png] ');
+    await view.button('新会话').click();
+    await view.shows('新会话');
+    expect(await composer.content()).toBe('later');
+    await view.open('Long');
+    await view.button('展开队列').click();
+
     await page.unrouteAll();
     await view.button('立即发送').first().click();
     await view.says('Did one.');

@@ -51,7 +51,9 @@ it('asks the user to top up an empty balance, and answers afterwards', async () 
   await cloud.control('POST', 'replies', { text: '第二个回答' });
   await view.send('充好了');
   await view.says('第二个回答');
-  expect(await view.main.getByText('余额不足').count()).toBe(0);
+  // The card has gone, and the turn without an answer still says why it has none.
+  expect(await view.button('管理 API Key 和余额').count()).toBe(0);
+  await view.says('API 余额不足，请先充值');
 });
 
 it('retries a 503 automatically, holds the queue meanwhile, and lets the user stop retrying', async () => {

@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { until } from '../../shared/testing/until.ts';
 import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
@@ -15,20 +16,11 @@ it('signs out during an answer, and ends the request to the model', async () => 
   const settings = new SettingsWindow(page);
   await settings.open('账户管理');
   await settings.panel.getByText('138****8000').waitFor();
-  // A question that moved while it opens could be pressed beside its buttons.
-  await page.evaluate(`{
-    window.places = new Set();
-    const look = () => {
-      const question = document.querySelector('.ant-modal-confirm .ant-modal-container');
-      if (question) places.add(JSON.stringify(question.getBoundingClientRect()));
-      requestAnimationFrame(look);
-    };
-    look();
-  }`);
+  const sizes = await sizesWhileOpening(page, '.ant-modal-confirm .ant-modal-container');
   await settings.panel.getByRole('button', { name: '退出登录' }).click();
   const force = page.getByRole('button', { name: '强制退出' });
   await force.hover();
-  expect(await page.evaluate('places.size')).toBe(1);
+  expect(await sizes()).toHaveLength(1);
   await force.click();
 
   await page.getByRole('button', { name: '登录', exact: true }).waitFor();
@@ -46,7 +38,9 @@ it('edits the profile, and stores no picture for a user without one', async () =
   await name.fill(' ');
   await name.press('Enter');
   await profile.getByText('请输入用户名').waitFor();
+  const sizes = await sizesWhileOpening(page, '.ant-select-dropdown');
   await settings.choose('关闭主窗口时', '始终退出应用', profile);
+  expect(await sizes()).toHaveLength(1);
 
   await name.fill('林知夏');
   await name.press('Enter');
@@ -114,3 +108,19 @@ it('stores the image routing, and closes one layer at each Escape', async () => 
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   await focusedEntry.waitFor();
 });
+
+/** Notes the sizes that an element has while it opens. A press on one that still grows could miss its buttons. */
+async function sizesWhileOpening(page: Page, selector: string): Promise<() => Promise<string[]>> {
+  await page.evaluate(`{
+    window.sizes = new Set();
+    const look = () => {
+      for (const element of document.querySelectorAll('${selector}:not([class*="-leave"])')) {
+        const { width, height } = element.getBoundingClientRect();
+        if (width > 0) sizes.add(width + ' x ' + height);
+      }
+      requestAnimationFrame(look);
+    };
+    look();
+  }`);
+  return () => page.evaluate('[...sizes]');
+}

@@ -24,12 +24,20 @@ it('keeps the focus of a keyboard user in sight when a pressed button goes away'
   await sidebar.expectProjects([{ name: '报表', path: folder }]);
 
   // A new task begins in the composer.
-  await press(work.sidebar.getByRole('button', { name: '新任务', exact: true }));
+  const newTask = work.sidebar.getByRole('button', { name: '新任务', exact: true });
+  await press(newTask);
   await hasFocus(view.editor);
   const schedule = { kind: 'daily', hour: 9 };
   model.reply([{ call: 'automation_propose', input: { name: '晨报', instructions: '写晨报', schedule } }], '请确认。');
   await keyboard.insertText('每天写晨报');
   await keyboard.press('Enter');
+
+  // The view of the first task gives way to that of the next one, with a composer of its own.
+  await view.shows('每天写晨报');
+  await view.idle();
+  await press(newTask);
+  await hasFocus(view.editor);
+  await press(view.sessionRow('每天写晨报'));
 
   // The proposal becomes the plan, and the list of plans replaces the conversation.
   await press(view.button('创建计划'));

@@ -1,4 +1,5 @@
 import type { MessagePart, RunTiming, SessionMessage } from '../../session/model/runtime/message-model.ts';
+import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { MessageArtifactsStrip, TurnArtifactsCard } from '../artifacts/artifacts-strip.tsx';
 import { MarkdownView } from '../markdown/markdown-view.tsx';
@@ -23,8 +24,8 @@ interface AssistantMessageGroupProps extends MessageViewProps {
 export function AssistantMessageGroup(props: AssistantMessageGroupProps) {
   const { messages, skills, streaming = false, runTiming, showArtifacts = false } = props;
   const turn = readTurn(messages);
-  const { answer, answerPart, steps, widgetParts, proposalParts, errorParts, error } = turn;
-  if (!answer && !error && steps.length + widgetParts.length + proposalParts.length + errorParts.length === 0)
+  const { answer, answerPart, steps, widgetParts, proposalParts, errorParts, failure } = turn;
+  if (!answer && !failure && steps.length + widgetParts.length + proposalParts.length + errorParts.length === 0)
     return null;
 
   const active = runTiming ? runTiming.active : streaming;
@@ -59,7 +60,16 @@ export function AssistantMessageGroup(props: AssistantMessageGroupProps) {
         </>
       )}
       {errorParts.map(viewOf)}
-      {error && <p className="select-text rounded-8 bg-bad-soft px-3 py-2 text-bad text-row wrap-anywhere">{error}</p>}
+      {failure && (
+        <p
+          className={cn(
+            'select-text rounded-8 px-3 py-2 text-row wrap-anywhere',
+            failure.kind === 'aborted' ? 'bg-warn-soft text-warn' : 'bg-bad-soft text-bad',
+          )}
+        >
+          {failure.text}
+        </p>
+      )}
       {!active && <TurnActions {...props} answer={answer} />}
     </AgentFrame>
   );

@@ -1,5 +1,6 @@
 import type { TokenUsage } from '@velmor/shared/agent-server/message';
 import type { MessagePart, SessionMessage, TextPart } from '../../session/model/runtime/message-model.ts';
+import { classifySessionError, errorOfMessage } from '../../session/model/runtime/run/session-errors.ts';
 import { stripThinkBlocks } from '../model/think-blocks.ts';
 import { proposalFromToolPart } from '../proposals/automation-proposal.ts';
 import { isPartVisible } from './part-blocks.ts';
@@ -11,7 +12,7 @@ export function readTurn(messages: readonly SessionMessage[]) {
   const answerPart = allParts.findLast((part): part is TextPart => answerTextOf(part) !== '');
   const answer = answerPart ? answerTextOf(answerPart) : '';
   const shownAsAnswer = answerPart && visibleParts.findLast((part) => answerTextOf(part) === answer);
-  const lastError = messages.at(-1)?.info.error;
+  const errorParts = visibleParts.filter(isErrorPart);
   return {
     visibleParts,
     answer,
@@ -23,8 +24,8 @@ export function readTurn(messages: readonly SessionMessage[]) {
     proposalParts: visibleParts.filter(proposalFromToolPart),
     /** A session that was opened during the run also has the changes up to then, on an earlier message. */
     diffPart: allParts.findLast(({ type }) => type === 'session-diff'),
-    errorParts: visibleParts.filter(isErrorPart),
-    error: typeof lastError === 'object' ? lastError?.message : undefined,
+    errorParts,
+    failure: failureOf(messages.at(-1), errorParts.length > 0),
   };
 }
 
@@ -42,6 +43,15 @@ export function totalUsage(messages: readonly SessionMessage[]): { tokens: Token
     cost += info.cost ?? 0;
   }
   return { tokens, cost };
+}
+
+/** Why the turn failed or was stopped. The card that says more about it goes away with the next prompt. */
+function failureOf(last: SessionMessage | undefined, hasCard: boolean) {
+  const error = last && errorOfMessage(last.info);
+  if (!error) return null;
+  const { friendlyText, kind } = classifySessionError(error);
+  if (error.message) return { text: error.message, kind };
+  return hasCard ? null : { text: friendlyText, kind };
 }
 
 function answerTextOf(part: MessagePart): string {

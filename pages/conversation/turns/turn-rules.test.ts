@@ -1,7 +1,7 @@
 import { formatAttachmentMarker } from '@velmor/shared/attachment-marker';
 import { formatMcpMarker } from '@velmor/shared/mcp-marker';
 import { expect, test } from 'vitest';
-import { file, message, partsOf, reasoning, tool } from '../testing/sample-messages.ts';
+import { file, message, type PartDraft, partsOf, reasoning, tool } from '../testing/sample-messages.ts';
 import { formatElapsed, spanOfMessages } from './elapsed-time.ts';
 import { readQuestionAnswer, splitMessageMarkers, textsOf, withoutMarkedFiles } from './message-markers.ts';
 import { groupPartsIntoBlocks, wrapLogText } from './part-blocks.ts';
@@ -21,7 +21,15 @@ test('a turn shows its last text as the answer, and everything before it as step
 
 test('the text of a failed message is no answer that the steps may fold behind', () => {
   const turn = readTurn([message('assistant', 'a', [tool('read'), 'Half'], { error: { message: 'Cut off' } })]);
-  expect(turn).toMatchObject({ answer: 'Half', hasAnswer: false, error: 'Cut off' });
+  expect(turn).toMatchObject({ answer: 'Half', hasAnswer: false, failure: { text: 'Cut off' } });
+});
+
+test('a stopped turn still says so when the next prompt has removed its card', () => {
+  const error = { name: 'MessageAbortedError', data: { message: 'The run was interrupted' } };
+  const card: PartDraft = { type: 'text', text: '会话已取消', _error: 'aborted' };
+  const turnOf = (...parts: PartDraft[]) => readTurn([message('assistant', 'a', ['Half', ...parts], { error })]);
+  expect(turnOf(card).failure).toBeNull();
+  expect(turnOf().failure).toEqual({ text: '会话已取消', kind: 'aborted' });
 });
 
 test('adjacent parts of one kind form one step', () => {

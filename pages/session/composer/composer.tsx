@@ -106,7 +106,6 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     ({ workspaces }) => workspaces.find(({ id }) => id === workspaceId)?.workspaceType !== 'remote',
   );
   const [resets, setResets] = useState(0);
-  const newTaskAsked = useRef(false);
   const scope = `${workspaceId}:${selectedSessionId}:${resets}`;
   const [mcp, setMcp] = useStateUntil<string>(scope);
 
@@ -114,18 +113,14 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   useEffect(() => (workspaceId ? () => editor.current?.clearSlashes() : undefined), [workspaceId]);
   useWindowEvent('composer:clearSlashes', () => {
     editor.current?.clearSlashes();
-    newTaskAsked.current = true;
     setResets((count) => count + 1);
   });
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another session or a new task is a reason to start typing.
   useEffect(() => {
-    // One frame later the editor has its handle. A user who types or tabs elsewhere keeps the focus, unless they have
-    // just asked for a new task.
+    // One frame later the editor has its handle. A user who types or tabs elsewhere keeps the focus.
     const frame = requestAnimationFrame(() => {
-      if (disabled || (!newTaskAsked.current && document.activeElement?.matches(':focus-visible'))) return;
-      newTaskAsked.current = false;
-      editor.current?.focus();
+      if (!disabled && !document.activeElement?.matches(':focus-visible')) editor.current?.focus();
     });
     return () => cancelAnimationFrame(frame);
   }, [disabled, selectedSessionId, resets]);
@@ -238,6 +233,8 @@ export const Composer = memo(function Composer(props: ComposerProps) {
             listCommands={props.listCommands}
             workspaceRoot={props.workspaceRoot}
             recentFiles={props.recentFiles}
+            drafts={props.drafts}
+            draftKey={props.draftKey}
             onSubmit={() => void submit()}
             onAbort={props.onAbort}
             onEmptyChange={setEmpty}

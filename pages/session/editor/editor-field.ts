@@ -28,12 +28,18 @@ export class EditorField {
   private lastInput: { type: string; time: number; caret: number } | null = null;
   /** For the browser's running deletion: where the caret belongs afterwards, given the outline's new length. */
   private caretAfterDeletion: ((length: number) => number) | null = null;
+  private successor: EditorField | null = null;
 
   constructor(
     readonly root: HTMLElement,
     /** Called after every change that does not come from the browser's own editing. */
     private readonly onChange: () => void,
   ) {}
+
+  /** The field that has the content now. */
+  get current(): EditorField {
+    return this.successor?.current ?? this;
+  }
 
   get outline(): string {
     return outlineOf(this.root);
@@ -109,18 +115,22 @@ export class EditorField {
 
   /** Removes the content up to an offset, also from the history. The focus does not change. */
   discard(end = Number.POSITIVE_INFINITY): void {
-    const removed = rangeBetween(this.root, 0, end).extractContents();
-    for (const content of [removed, ...this.history.contents()]) this.releaseUnshownPreviews(content);
+    this.releaseUnshownPreviews(rangeBetween(this.root, 0, end).extractContents());
+    this.forgetHistory();
     repairAroundChips(this.root);
-    this.history.clear();
     this.saved = null;
     this.lastInput = null;
     this.onChange();
   }
 
-  /** Call when the field goes. */
-  releasePreviews(): void {
-    [this.root, ...this.history.contents()].forEach(releaseChipPreviews);
+  moveTo(field: EditorField): void {
+    field.root.append(...this.root.childNodes);
+    this.successor = field;
+  }
+
+  forgetHistory(): void {
+    for (const content of this.history.contents()) this.releaseUnshownPreviews(content);
+    this.history.clear();
   }
 
   /** Call before the browser edits the field. Takes over the edits that the browser gets wrong beside a chip. */

@@ -52,9 +52,12 @@ export function createEditorHandle(field: EditorField, workspaceRoot: string | u
       const { outline } = field;
       const marked = replaceNoBreakSpaces(outline).trimEnd();
       return () => {
-        const current = replaceNoBreakSpaces(field.outline);
+        // The user may have left the session and come back meanwhile.
+        const { current } = field;
+        const content = replaceNoBreakSpaces(current.outline);
         // If the content was rewritten meanwhile, it is a new draft.
-        if (current.startsWith(marked)) field.discard(current.length - current.slice(marked.length).trimStart().length);
+        if (content.startsWith(marked))
+          current.discard(content.length - content.slice(marked.length).trimStart().length);
       };
     },
     getParts: () => readParts(field.root),

@@ -24,6 +24,7 @@ import { createEditorHandle, type MentionEditorHandle } from './editor-handle.ts
 import { installPlaceholderStyle } from './editor-placeholder.ts';
 import { CARET_STOP, CHIP_CHARACTER, NO_BREAK_SPACE } from './field-content.ts';
 import { deleteTemporaryFile } from './file-blocks.ts';
+import type { KeptDrafts } from './kept-drafts.ts';
 import { CommandList, FileMentionList, optionId } from './mention-lists.tsx';
 import { useCommandSuggestions, useFileSuggestions } from './use-suggestions.ts';
 
@@ -43,6 +44,9 @@ export interface EditorSources {
   /** The base of relative paths, and the folder in which pasted files are stored. */
   workspaceRoot?: string;
   recentFiles?: readonly string[];
+  /** Where the content stays while another session is shown. */
+  drafts: KeptDrafts;
+  draftKey: string;
 }
 
 interface MentionEditorProps extends EditorSources {
@@ -86,6 +90,8 @@ export function MentionEditor(props: MentionEditorProps) {
     setFileQuery(null);
   }
 
+  const restoreDraft = useEffectEvent((created: EditorField) => props.drafts.restore(props.draftKey, created));
+  const keepDraft = useEffectEvent((left: EditorField) => props.drafts.keep(props.draftKey, left));
   useLayoutEffect(() => {
     if (!root.current || field) return;
     installPlaceholderStyle();
@@ -94,9 +100,11 @@ export function MentionEditor(props: MentionEditorProps) {
       setCommandQuery(null);
       setFileQuery(null);
     });
+    restoreDraft(created);
     setField(created);
+    setEmpty(created.outline.trim() === '');
   }, [field]);
-  useEffect(() => () => field?.releasePreviews(), [field]);
+  useLayoutEffect(() => (field ? () => keepDraft(field) : undefined), [field]);
 
   useImperativeHandle<MentionEditorHandle | null, MentionEditorHandle | null>(
     ref,

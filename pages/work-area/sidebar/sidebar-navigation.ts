@@ -68,6 +68,8 @@ export class SidebarNavigation {
   }
 
   newTask(workspaceId: string): void {
+    // The new task begins in the composer, which takes the focus from no control that a keyboard user is on.
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
     this.halden.getState().setSelectedSessionId(null);
     void this.selectAndLoad(workspaceId);
     dispatchWindowEvent('halden:gotoSession');

@@ -28,7 +28,7 @@ export interface MessageInfo {
   _optimistic?: true;
 }
 
-interface SessionError {
+export interface SessionError {
   name?: string;
   message?: string;
   data?: { message?: string; responseBody?: string; statusCode?: number | string; metadata?: { url?: string } };

@@ -5,6 +5,7 @@ import { useStableCallback } from '../../../shell/base/stable-callback.ts';
 import { rendererLogger } from '../../../shell/host/page-logger.ts';
 import { useHaldenApp } from '../../../shell/state/work-page-state.tsx';
 import { useRecentFiles } from '../../composer/use-recent-files.ts';
+import { KeptDrafts } from '../../editor/kept-drafts.ts';
 import type { EditorPart } from '../../model/prompt/editor-parts.ts';
 import { buildPromptRequest } from '../../model/prompt/prompt-assembly.ts';
 import type { RuntimeState } from '../../model/runtime/runtime-state.ts';
@@ -30,6 +31,8 @@ export function usePromptSetup(selection: Selection, runtime: RuntimeState, onPi
   const models = useSessionModel(sessionId);
   const { session, digitalEmployeeWorkItem: workItem } = runtime;
   const agents = useSessionAgent({ workspaceId, sessionId, session, preset, workItem });
+  const [drafts] = useState(() => new KeptDrafts());
+  useEffect(() => () => drafts.release(), [drafts]);
   const { recentFiles, pushUsed } = useRecentFiles(runtime.messages, workspaceId, workingDir);
   const { model, providers } = models;
   const { agent, lockedAgent } = agents;
@@ -54,6 +57,8 @@ export function usePromptSetup(selection: Selection, runtime: RuntimeState, onPi
       onPickModel,
       workspaceRoot: workingDir,
       recentFiles,
+      drafts,
+      draftKey: selection.key,
       selectedAgent: lockedAgent?.id ?? agent,
       agentDisplayName: lockedAgent?.name,
       agentLocked: Boolean(lockedAgent),

@@ -135,6 +135,10 @@ test('the end of the program waits until the last edits are stored, or are in a 
   await pass(0);
   expect([disk.snapshots, idsOf(disk.board)]).toEqual([[['a', 'b', 'c']], ['agent']]);
   expect(waits()).toEqual([true, false, true, false]);
+
+  // An update that could not be installed leaves the program running.
+  draw('d');
+  expect(waits().at(-1)).toBe(true);
 });
 
 test('a busy board is tried again by itself, a full disk at the next request', async () => {

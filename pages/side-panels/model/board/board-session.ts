@@ -44,6 +44,8 @@ export class BoardSession {
   readonly scheduler = new BoardAutosaveScheduler(() => void this.saveBoard());
 
   private readonly editorId = crypto.randomUUID();
+  /** Whether the host waits for this editor before the program ends. */
+  private hostWaits = false;
   private canvas: BoardCanvasHandle | null = null;
   /** The canvas's content while it has edits that are not stored. */
   private unsaved: CanvasContent | null = null;
@@ -114,7 +116,7 @@ export class BoardSession {
     const fingerprint = boardFingerprint(content.elements, content.files);
     if (fingerprint === this.lastFingerprint) return;
     this.lastFingerprint = fingerprint;
-    if (!this.unsaved) this.tellUnsaved(true);
+    this.tellUnsaved(true);
     this.unsaved = content;
     this.editGeneration += 1;
     if (this.view.getState().status !== 'dirty') this.view.setState({ status: 'dirty' });
@@ -163,11 +165,12 @@ export class BoardSession {
     this.scheduler.cancel();
     await this.saveAll();
     await this.keepCopy();
-    if (this.unsaved) this.tellUnsaved(false);
+    this.tellUnsaved(false);
   }
 
-  /** The host waits for these edits when the program is about to end. */
   private tellUnsaved(unsaved: boolean): void {
+    if (unsaved === this.hostWaits) return;
+    this.hostWaits = unsaved;
     sendToHost('board:setUnsaved', { editorId: this.editorId, unsaved });
   }
 
@@ -261,7 +264,7 @@ export class BoardSession {
   }
 
   private markSaved(baseBoard: BoardDocument): void {
-    if (this.unsaved) this.tellUnsaved(false);
+    this.tellUnsaved(false);
     this.unsaved = null;
     this.lastSaveFailed = false;
     this.pendingExternalBoard = null;

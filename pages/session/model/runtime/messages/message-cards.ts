@@ -1,8 +1,7 @@
 /* What the pages add to a conversation: error cards, stop cards and the compaction marker. */
-import { fieldsOf } from '@velmor/shared/is-record';
 import { i18n } from '../../../../shell/base/translation.ts';
-import type { SessionMessage, TextPart } from '../message-model.ts';
-import { classifySessionError } from '../run/session-errors.ts';
+import type { SessionError, SessionMessage, TextPart } from '../message-model.ts';
+import { classifySessionError, errorOfMessage } from '../run/session-errors.ts';
 import type { MessageMap } from './message-map.ts';
 import {
   assistantsAfterLastUser,
@@ -11,7 +10,7 @@ import {
   upsertMessageInfo,
   upsertPart,
 } from './message-operations.ts';
-import { hasVisibleText, isCard } from './part-rules.ts';
+import { isCard } from './part-rules.ts';
 
 /** Whether the pages made this message; the agent server does not know its id. */
 export function isPageMadeMessage(messageId: string): boolean {
@@ -51,11 +50,10 @@ export function addSnapshotErrorPart(map: MessageMap, sessionID: string): void {
   if (id && error) upsertPart(map, { id: `${id}:snapshot-error`, messageID: id, sessionID, ...errorCardFields(error) });
 }
 
-/** The error that the server has stored with the last answer, or null. */
-export function lastTurnError(map: MessageMap): unknown {
-  const error = lastTurnOf(map).at(-1)?.info.error;
-  if (typeof error === 'string') return hasVisibleText(error) ? { data: { message: error } } : null;
-  return Object.keys(fieldsOf(error)).length > 0 ? error : null;
+/** The error that the server has stored with the last answer. */
+export function lastTurnError(map: MessageMap): SessionError | undefined {
+  const last = lastTurnOf(map).at(-1);
+  return last && errorOfMessage(last.info);
 }
 
 export function compactionMarker(sessionID: string): SessionMessage {

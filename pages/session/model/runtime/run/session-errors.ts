@@ -1,5 +1,6 @@
 import { fieldsOf } from '@velmor/shared/is-record';
 import { i18n } from '../../../../shell/base/translation.ts';
+import type { MessageInfo, SessionError } from '../message-model.ts';
 
 export interface ErrorClassification {
   friendlyText: string;
@@ -56,6 +57,12 @@ export function classifySessionError(error: unknown): ErrorClassification {
     description: [dataMessage, ...others, url && `URL: ${url}`].filter(Boolean).join('\n') || undefined,
     concernsKey: key === 'halden.session.errUnauthorized' || key === 'halden.session.errInsufficientBalance',
   };
+}
+
+/** The error with which an answer has ended, as `classifySessionError` reads it. */
+export function errorOfMessage({ error }: MessageInfo): SessionError | undefined {
+  if (typeof error === 'string') return error.trim() === '' ? undefined : { data: { message: error } };
+  return error && Object.keys(error).length > 0 ? error : undefined;
 }
 
 /** The error's own message, or its JSON text without one. */

@@ -1,0 +1,24 @@
+import { releaseChipPreviews } from './chips.ts';
+import type { EditorField } from './editor-field.ts';
+
+/** What the user has begun to write in sessions that are no longer shown, under the keys of their selections. */
+export class KeptDrafts {
+  private readonly fields = new Map<string, EditorField>();
+
+  /** Call when the field goes. */
+  keep(key: string, field: EditorField): void {
+    field.forgetHistory();
+    this.fields.set(key, field);
+  }
+
+  /** Puts the draft of the session into its new field. */
+  restore(key: string, field: EditorField): void {
+    this.fields.get(key)?.moveTo(field);
+    this.fields.delete(key);
+  }
+
+  release(): void {
+    for (const { root } of this.fields.values()) releaseChipPreviews(root);
+    this.fields.clear();
+  }
+}
