@@ -13,6 +13,9 @@ interface ListControl {
   onPick(index: number): void;
 }
 
+/** Secondary text of an entry, which the ground of the active one would make too faint. */
+const QUIET = 'text-ink-3 group-aria-selected/option:text-ink-2';
+
 export const optionId = (listId: string, index: number) => `${listId}-${index}`;
 
 interface FileListProps {
@@ -72,7 +75,7 @@ export function CommandList({ list, commands }: { list: ListControl; commands: r
       {commands.map(({ name, description }, index) => (
         <Option key={name} list={list} index={index} className="py-1.5">
           <code className="block truncate">/{name}</code>
-          {description && <span className="block truncate text-cap text-ink-3">{description}</span>}
+          {description && <span className={cn('block truncate text-cap', QUIET)}>{description}</span>}
         </Option>
       ))}
     </ListFrame>
@@ -84,7 +87,7 @@ function MentionPathLabel({ path }: { path: string }) {
   const nameStart = path.search(/[^\\/]*[\\/]*$/);
   return (
     <code title={path} className="flex min-w-0 text-cap">
-      <span className="truncate text-ink-3">{path.slice(0, nameStart)}</span>
+      <span className={cn('truncate', QUIET)}>{path.slice(0, nameStart)}</span>
       <span className="max-w-full shrink-0 truncate font-medium">{path.slice(nameStart)}</span>
     </code>
   );
@@ -124,7 +127,7 @@ function Option(props: { list: ListControl; index: number; className: string; ch
       tabIndex={-1}
       onMouseMove={() => list.onActivate(index)}
       onClick={() => list.onPick(index)}
-      className={cn('block w-full rounded-6 px-2.5 text-left aria-selected:bg-selected', className)}
+      className={cn('group/option block w-full rounded-6 px-2.5 text-left aria-selected:bg-selected', className)}
     >
       {children}
     </button>

@@ -82,7 +82,7 @@ function contentOf({ type, currentVersion, error, progress }: UpdateStatus, t: T
       return { ...waiting, badge: 'update-badge-pulse bg-surface-3', text: t('update.checking'), button };
     case 'not-available':
       return {
-        icon: <Check />,
+        icon: <Check size={22} />,
         badge: 'bg-ok-soft text-ok',
         title: t('update.latest'),
         text: `v${currentVersion}`,
@@ -90,7 +90,7 @@ function contentOf({ type, currentVersion, error, progress }: UpdateStatus, t: T
       };
     case 'downloading':
       return {
-        icon: <Download />,
+        icon: <Download size={22} />,
         badge: 'bg-accent-soft text-accent-ink',
         title: t('update.downloadingUpdate'),
         text: progress
@@ -100,7 +100,7 @@ function contentOf({ type, currentVersion, error, progress }: UpdateStatus, t: T
       };
     case 'error': {
       const title = t('update.downloadFailed');
-      return { icon: <CircleAlert />, badge: 'bg-bad-soft text-bad', title, text: error || title, button };
+      return { icon: <CircleAlert size={22} />, badge: 'bg-bad-soft text-bad', title, text: error || title, button };
     }
     default:
       return { ...waiting, badge: 'bg-surface-3', text: '' };

@@ -45,7 +45,7 @@ export function BrowserEditPanel({ target, error, onApplyStyle }: BrowserEditPan
         aria-label={t('halden.browser.editor.title')}
         style={position ? { translate: keptInArea(position) } : undefined}
         className={cn(
-          'pointer-events-auto absolute flex max-h-[calc(100%-24px)] w-67.5 animate-fade-in flex-col rounded-12 bg-raised shadow-floating',
+          'pointer-events-auto absolute flex max-h-[calc(100%-24px)] w-67.5 max-w-[calc(100%-24px)] animate-fade-in flex-col rounded-12 bg-raised shadow-floating',
           !position && 'top-1/2 left-4 -translate-y-1/2',
         )}
       >

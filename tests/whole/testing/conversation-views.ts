@@ -293,9 +293,15 @@ export const conversationViews: View[] = [
     },
   },
   {
-    name: 'composer-skills',
+    name: 'composer-commands',
     user: 'at work',
     async open(stage) {
+      for (const [name, description] of [
+        ['check', stage.say('核对报告里的每个数字', 'Check every number of a report')],
+        ['weekly', stage.say('把本周的数据写成周报', "Write the week's figures up as a report")],
+      ]) {
+        stage.write(`.zarn/commands/${name}.md`, `---\ndescription: ${description}\n---\n$ARGUMENTS\n`);
+      }
       await stage.composer.click();
       await stage.page.keyboard.type('/');
       await stage.page.getByRole('option').first().waitFor();

@@ -167,13 +167,17 @@ export const frameViews: View[] = [
 ];
 
 /** Starts the agent server with a configuration that it cannot read, and waits for the question. */
-async function breakConfiguration({ home, page, program, afterwards, agent }: Stage): Promise<void> {
+async function breakConfiguration(stage: Stage): Promise<void> {
+  const { home, page, program, afterwards, agent } = stage;
   const file = join(home.defaultWorkspace, '.zarn', 'zarn.jsonc');
   const intact = readFileSync(file, 'utf8');
   afterwards(async () => {
     writeFileSync(file, intact);
-    await page.reload();
+    // The start of the server waits for an answer.
+    const cancel = page.getByRole('button', { name: stage.text('configRecovery.cancelAction') });
+    if (await cancel.isVisible()) await cancel.click();
     await agent.ensureStarted();
+    stage.mustReload = true;
   });
   await program.request('halden:stop');
   writeFileSync(file, JSON.stringify({ ...JSON.parse(intact), mcp: 'no map' }));

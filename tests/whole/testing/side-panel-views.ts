@@ -35,7 +35,7 @@ const PREVIEWS: { name: string; content: string | Uint8Array; shows?: string; no
   },
   { name: 'notes.md', content: '# Margins\n\n- East **31.8%**\n\n| a | b |\n|--|--|\n| 1 | 2 |\n', shows: 'East' },
   { name: 'margin.xlsx', content: fixture('margin.xlsx'), shows: '4,286' },
-  { name: 'report.pdf', content: fixture('report.pdf') },
+  { name: 'report.pdf', content: fixture('report.pdf'), shows: '三季度区域毛利报告' },
   { name: 'report.docx', content: fixture('report.docx') },
   { name: 'review.pptx', content: fixture('review.pptx') },
   { name: 'chart.png', content: fixture('chart.png') },

@@ -46,7 +46,7 @@ export const windowViews: View[] = [
     async open(stage) {
       // Without a check before, there is nothing to download.
       void stage.program.request('downloadUpdate');
-      const page = await lookAtWindow(stage, '#/update');
+      const page = await lookAtWindow(stage, '#update');
       await page.getByText(stage.text('update.downloadFailed')).first().waitFor();
     },
   },

@@ -7,7 +7,11 @@ import { MARGIN_PX } from './zoom-area.tsx';
 const POLICY = "default-src 'none'; style-src 'unsafe-inline'; img-src data:; font-src data:";
 
 const BASE_STYLES = `
-  html { color: ${colorOf('paper-ink', false)}; scrollbar-width: thin; scrollbar-color: ${colorOf('control', false)} transparent; }
+  html { color: ${colorOf('paper-ink', false)}; }
+  ::-webkit-scrollbar { width: 8px; height: 8px; }
+  ::-webkit-scrollbar-corner { background: transparent; }
+  ::-webkit-scrollbar-thumb { border: 2px solid transparent; border-radius: 4px; background-clip: padding-box; }
+  :hover::-webkit-scrollbar-thumb { background-color: ${colorOf('control', false)}; }
   body { margin: 0; }
   [data-link] { cursor: pointer; }`;
 

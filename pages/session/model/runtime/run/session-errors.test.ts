@@ -7,6 +7,12 @@ it.each([
   [{ data: { message: 'Unknown parameter', statusCode: 400 } }, 'Unknown parameter', '400', false],
   [{ message: 'Request failed with status 429' }, '请求过于频繁，请稍后重试', '429', true],
   [{ data: { message: 'Invalid  API key', statusCode: 500 } }, 'API Key 无效或已过期，请检查配置', '500', false],
+  [
+    { name: 'ProviderError', data: { message: 'Incorrect API key', statusCode: 401 } },
+    'API Key 无效或已过期，请检查配置',
+    '401',
+    false,
+  ],
   [{ data: { responseBody: 'InsufficientBalance' } }, 'API 余额不足，请先充值', undefined, false],
   [{ message: 'The model x was not found' }, '模型不存在或无权访问，请检查模型配置', undefined, false],
   [{ message: 'maximum context reached' }, '上下文超长，请清理对话或新建会话', undefined, false],

@@ -47,8 +47,8 @@ export function classifySessionError(error: unknown): ErrorClassification {
   const probe = `${name} ${message}`;
   if (ABORTED.test(probe)) return { friendlyText: i18n.t('halden.session.abort'), kind: 'aborted' };
 
-  // A provider's message may contain no cause ("Service Unavailable"). Then the status code decides.
-  const key = friendlyKeyOf(probe) ?? friendlyKeyOf(statusCode ?? '');
+  // A provider's message may name no cause that is known here ("Incorrect API key"), but its status code does.
+  const key = friendlyKeyOf(`${probe} ${statusCode ?? ''}`);
   const others = [ownMessage, responseBody].filter((text) => text !== dataMessage);
   return {
     friendlyText: key ? i18n.t(key) : message || i18n.t('halden.session.errUnknown'),
