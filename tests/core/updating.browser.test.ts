@@ -11,7 +11,7 @@ import { NEWER, OLDER, PackedVersions } from './testing/packed-versions.ts';
 
 const FEED = `/release/linux/${process.arch}`;
 const FILE = 'velmor.tar.gz';
-/** Each test starts the program several times, or sits out a real stall. */
+/** The program waits 15 seconds before it reports a stall. */
 const LIMIT_MS = 480_000;
 
 let cloud: RunningCloud;
@@ -30,7 +30,7 @@ beforeAll(async () => {
     file: FILE,
     content,
   });
-}, LIMIT_MS);
+});
 afterAll(() => Promise.all([cloud.stop(), packed.remove()]));
 
 let users = 0;
@@ -68,9 +68,7 @@ async function dismissError(program: RunningProgram, reason: string): Promise<vo
   await until('the update window to close', () => page.isClosed());
 }
 
-it('installs nothing from a spoiled feed, then updates and starts again with the data', {
-  timeout: LIMIT_MS,
-}, async () => {
+it('installs nothing from a spoiled feed, then updates and starts again with the data', async () => {
   const { home, root, start, startAtWork, versions, current } = await installedUser();
   const { program, button } = await startAtWork();
   const agent = new PageAgent(program);
@@ -135,9 +133,7 @@ it('installs nothing from a spoiled feed, then updates and starts again with the
   await newer.stop();
 });
 
-it('leaves a version that starts wherever it is killed, and switches at a plain quit', {
-  timeout: LIMIT_MS,
-}, async () => {
+it('leaves a version that starts wherever it is killed, and switches at a plain quit', async () => {
   const { home, root, start, versions, current } = await installedUser();
   const staged = () =>
     versions()
@@ -175,17 +171,13 @@ it('leaves a version that starts wherever it is killed, and switches at a plain 
   expect(home.log()).not.toContain('Update error');
 });
 
-it(
-  'does not replace a checkout, and says so',
-  async () => {
-    const { startAtWork } = await installedUser();
-    const { program, button } = await startAtWork({
-      launcher: undefined,
-      environment: { VELMOR_UPDATE_KEY: publicKey },
-    });
-    await button('发现新版本').click();
-    await dismissError(program, 'git pull');
-    await program.stop();
-  },
-  LIMIT_MS,
-);
+it('does not replace a checkout, and says so', async () => {
+  const { startAtWork } = await installedUser();
+  const { program, button } = await startAtWork({
+    launcher: undefined,
+    environment: { VELMOR_UPDATE_KEY: publicKey },
+  });
+  await button('发现新版本').click();
+  await dismissError(program, 'git pull');
+  await program.stop();
+});

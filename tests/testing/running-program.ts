@@ -15,6 +15,9 @@ export const ENTRY_SCRIPT = fileURLToPath(new URL('../../packages/main/main.mjs'
 
 export const PHONE = '13800138000';
 
+/** Only ends a test that hangs. The driver's own limit is 30 seconds. */
+export const PATIENCE = { timeout: 100_000 };
+
 /** What a function that is sent into the page finds there. */
 declare const hostBridge: HostBridge;
 declare const heardFromHost: ActionMessage[];
@@ -80,11 +83,11 @@ export class RunningProgram {
         if (host.process.exitCode !== null) throw new Error('The host has ended.');
         return portFiles(options.home).map((file) => Number.parseInt(readFileSync(file, 'utf8'), 10))[0];
       });
-      const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true });
+      const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true, ...PATIENCE });
       const [context] = browser.contexts();
       // Without a listener the driver answers the page's questions itself, and they are the shell's to answer.
       context?.on('dialog', () => {});
-      context?.setDefaultTimeout(60_000);
+      context?.setDefaultTimeout(PATIENCE.timeout);
       const page = await until('the main window', () =>
         context?.pages().find((each) => each.url().includes('index.html')),
       );

@@ -15,7 +15,8 @@ export const SERVER_EXECUTABLE = fileURLToPath(
   new URL('../../../packages/main/resouces/halden-server', import.meta.url),
 );
 
-const WAIT_MS = 20_000;
+/** Only ends a test that hangs. */
+const WAIT_MS = 100_000;
 
 export interface ServerSetUp {
   /** The global "zarn.jsonc". */
