@@ -16,7 +16,9 @@ const limits = (testMs: number, waitMs: number) => ({
   testTimeout: testMs,
   hookTimeout: testMs,
   expect: { poll: { timeout: waitMs } },
-  setupFiles: [fileURLToPath(new URL('shared/testing/patient-waits.ts', import.meta.url))],
+  setupFiles: ['patient-waits', 'own-environment'].map((name) =>
+    fileURLToPath(new URL(`shared/testing/${name}.ts`, import.meta.url)),
+  ),
 });
 
 export default defineConfig({
