@@ -44,10 +44,10 @@ it('refuses a file that is too large, says when an upload fails, and keeps the q
   };
   await chat.field.fill('And this?');
   await choose('large.pdf', 20_971_521);
-  await page.getByText('文件过大，请调整后重试').waitFor();
+  await program.notice('文件过大，请调整后重试');
   await cloud.control('POST', 'fault', { path: '/api/v1/file/upload', cut: true });
   await choose('small.pdf', 10);
-  await page.getByText('上传错误，请稍后重试').waitFor();
+  await program.notice('上传错误，请稍后重试');
   expect(await page.getByRole('button', { name: /\.pdf/ }).count()).toBe(0);
   await choose('small.pdf', 10);
   await page.getByText('PDF 10B').waitFor();

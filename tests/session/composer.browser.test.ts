@@ -39,7 +39,7 @@ describe('the composer', () => {
     await press('Tab', 'Tab', 'Enter');
     await page.getByRole('menuitemradio', { name: '默认权限' }).and(page.locator(':focus')).waitFor();
     await press('ArrowDown', 'Enter');
-    await page.getByText('权限模式已切换为「完全访问」').waitFor();
+    await program.notice('权限模式已切换为「完全访问」');
     const { data } = await program.request('halden:getPermissionMode', { workspaceId: workspace.id });
     expect(data?.permissionMode).toBe('allow');
 
@@ -162,7 +162,7 @@ describe('the composer', () => {
   });
 
   it('keeps the text that is typed while a prompt is being sent, and a prompt that is refused', async () => {
-    const { page, model, view } = await userWithScriptedModel();
+    const { page, program, model, view } = await userWithScriptedModel();
     const composer = await ComposerView.of(page);
     model.otherwise = ({ prompts }) => `Did ${prompts.at(-1)}.`;
     await view.start('Hello');
@@ -173,7 +173,7 @@ describe('the composer', () => {
     await view.editor.click();
     await page.keyboard.type('first');
     await page.keyboard.press('Enter');
-    await page.getByText('Not now').waitFor();
+    await program.notice('Not now');
     expect(await composer.content()).toBe('first');
 
     const slow = gate();
@@ -224,7 +224,7 @@ describe('the composer', () => {
     await view.main.getByText('other', { exact: true }).click();
     await view.button('完全访问').click();
     await page.getByRole('menuitemradio', { name: '默认权限' }).click();
-    await page.getByText('权限模式已切换').waitFor();
+    await program.notice('权限模式已切换');
     const { data } = await program.request('halden:getPermissionMode', { workspaceId: other.id });
     expect(data?.permissionMode).toBe('smart');
 

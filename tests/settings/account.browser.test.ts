@@ -72,7 +72,8 @@ it('uploads a picture, reports a failed upload, and shows the picture after a re
   await settings.panel.getByRole('button', { name: '编辑' }).click();
 
   await cloud.control('POST', 'fault', { path: '/api/v1/account/upload-avatar', cut: true });
-  await Promise.all([page.getByText('请求失败').waitFor(), upload()]);
+  await upload();
+  await program.notice('请求失败');
   await upload();
   await profile.locator('img[src*="/avatars/"]').waitFor();
   await profile.getByRole('button', { name: '确定' }).click();
