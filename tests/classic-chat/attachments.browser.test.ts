@@ -13,13 +13,14 @@ it('sends a pasted picture with its question, but only after the upload', async 
     const { canvas } = new OffscreenCanvas(8, 8).getContext('2d');
     await navigator.clipboard.write([new ClipboardItem({ 'image/png': await canvas.convertToBlob() })]);
   })()`);
-  await cloud.control('POST', 'fault', { path: '/api/v1/file/upload', delayMs: 1500 });
+  await cloud.control('POST', 'fault', { path: '/api/v1/file/upload', delayMs: 600_000 });
   await chat.field.fill('What is this?');
   await chat.field.press('Control+v');
   const card = page.getByRole('button', { name: /^clipboard_\d+\.jpg/ });
   await card.waitFor();
   await chat.field.press('Enter');
   expect(await chat.field.inputValue()).toBe('What is this?');
+  await cloud.control('DELETE', 'fault');
   await page.getByText(/^JPG /).waitFor();
 
   model.reply('A dot.');

@@ -32,8 +32,9 @@ it('streams an answer, sends the history with the next question, and stops', asy
 
   await page.reload();
   await chat.enter();
-  for (const text of ['Half and half', 'So far'])
-    expect(await chat.log.getByText(text, { exact: true }).count()).toBe(1);
+  for (const text of ['Half and half', 'So far']) {
+    await expect.poll(() => chat.log.getByText(text, { exact: true }).count()).toBe(1);
+  }
   expect(model.calls.length).toBe(2);
 });
 

@@ -106,7 +106,7 @@ it('a task can be created, used and deleted by keyboard, and others remain after
   await tasks.says('一直写下去');
   await press(tasks.row('写三季度报告').locator('..').getByRole('button', { name: '删除' }));
   await tasks.main.getByRole('heading', { name: '你想完成什么任务？' }).waitFor();
-  expect(await tasks.sidebar.getByText('写三季度报告').count()).toBe(0);
+  await tasks.sidebar.getByText('写三季度报告').waitFor({ state: 'detached' });
 
   await program.stop();
   const { program: next, agent } = await start();
@@ -125,7 +125,7 @@ it('a task can be created, used and deleted by keyboard, and others remain after
     headers: { Authorization: `Bearer ${token}`, 'X-Halden-Host-Token': hostToken },
   });
   await again.main.getByRole('heading', { name: '你想完成什么任务？' }).waitFor();
-  expect(await again.sidebar.getByText('另一件事').count()).toBe(0);
+  await again.sidebar.getByText('另一件事').waitFor({ state: 'detached' });
 });
 
 it('shows each task its own requests, in workspaces that the user creates and removes', async () => {

@@ -136,7 +136,7 @@ test("the workspace's settings list its own agents and skills", async () => {
   await settings.panel.getByRole('button', { name: '删除' }).nth(5).click();
   await settings.confirmation.getByRole('button', { name: '删除' }).click();
   await settings.confirmation.waitFor({ state: 'detached' });
-  expect(await settings.panel.getByRole('listitem').count()).toBe(5);
+  await expect.poll(() => settings.panel.getByRole('listitem').count()).toBe(5);
   expect(readdirSync(inAgentFolder('skills'))).toEqual([...'abcde']);
 
   await settings.show('Agent 专家');

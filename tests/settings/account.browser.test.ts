@@ -94,12 +94,14 @@ it('stores the image routing, and closes one layer at each Escape', async () => 
   await settings.open('API开发平台');
   await settings.choose('视觉模型', `${model.name} (Plexa)`);
   await settings.panel.getByTitle(`${model.name} (Plexa)`).waitFor();
-  expect(await storedModel()).toBe(model.id);
+  await expect.poll(storedModel).toBe(model.id);
   await settings.choose('视觉模型', 'Auto (first available)');
   await until('the automatic choice', async () => (await storedModel()) === null);
   await settings.panel.getByRole('switch', { checked: true }).click();
   await settings.panel.getByRole('switch', { checked: false }).waitFor();
-  expect((await program.request('work:getImageRoutingEnabled')).data).toEqual({ enabled: false });
+  await expect
+    .poll(async () => (await program.request('work:getImageRoutingEnabled')).data)
+    .toEqual({ enabled: false });
 
   await settings.panel.getByRole('combobox', { name: '视觉模型' }).click();
   await settings.options.waitFor();
