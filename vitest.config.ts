@@ -12,11 +12,13 @@ const outputs = ['**/node_modules/**', '**/dist/**', '**/build/**', '**/build-de
 const workersAreGiven = process.argv.some((argument) => argument.startsWith('--maxWorkers'));
 
 /** Time limits only end a test that hangs. They leave room for a machine that is several times overloaded. */
-const limits = (ms: number) => ({
-  testTimeout: ms,
-  hookTimeout: ms,
-  expect: { poll: { timeout: ms / 3 } },
-  setupFiles: [fileURLToPath(new URL('shared/testing/patient-waits.ts', import.meta.url))],
+const limits = (testMs: number, waitMs: number) => ({
+  testTimeout: testMs,
+  hookTimeout: testMs,
+  expect: { poll: { timeout: waitMs } },
+  setupFiles: ['patient-waits', 'own-environment'].map((name) =>
+    fileURLToPath(new URL(`shared/testing/${name}.ts`, import.meta.url)),
+  ),
 });
 
 export default defineConfig({
@@ -30,7 +32,7 @@ export default defineConfig({
           name: 'unit',
           include: ['{shared,packages,platform,scripts,tests}/**/*.test.ts'],
           exclude: [...outputs, ...processTests],
-          ...limits(60_000),
+          ...limits(60_000, 20_000),
         },
       },
       {
@@ -39,7 +41,7 @@ export default defineConfig({
           environment: 'jsdom',
           include: ['pages/**/*.test.{ts,tsx}'],
           exclude: [...outputs, ...processTests],
-          ...limits(60_000),
+          ...limits(60_000, 20_000),
         },
       },
       {
@@ -50,7 +52,7 @@ export default defineConfig({
           exclude: outputs,
           sequence: { groupOrder: 1 },
           ...(!workersAreGiven && { maxWorkers: Math.max(1, Math.floor(availableParallelism() / 2)) }),
-          ...limits(300_000),
+          ...limits(900_000, 100_000),
         },
       },
     ],

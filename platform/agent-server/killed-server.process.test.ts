@@ -30,7 +30,7 @@ test('after each of a hundred kills all that was acknowledged is there, and noth
   // Every home is seen to its end, so that none is still starting programs when the test cleans up.
   const homes = await Promise.allSettled(Array.from({ length: HOMES }, killAgainAndAgain));
   for (const home of homes) if (home.status === 'rejected') throw home.reason;
-}, 600_000);
+});
 
 async function killAgainAndAgain(): Promise<void> {
   const { server, provider } = await startAgent();

@@ -65,10 +65,15 @@ test('a stream that opens just after a quick run in a worktree still reports its
   const worktree = join(server.workspace, 'worktree');
   mkdirSync(worktree);
   const { id } = await server.createSession({}, { headers: { 'x-zarn-directory': worktree } });
-  provider.reply('Done');
-  await server.prompt(id, 'Go');
-  const idle = await events.next('session.idle', id);
-  const late = await server.events(`${server.agent}/event`);
+  provider.otherwise = 'Done';
+  const { idle, late } = await until(async () => {
+    const before = performance.now();
+    await server.prompt(id, 'Go');
+    const idle = await events.next('session.idle', id);
+    const late = await server.events(`${server.agent}/event`);
+    // The server repeats the end of a run for three seconds.
+    return performance.now() - before < 3000 ? { idle, late } : undefined;
+  });
 
   expect(idle).toMatchObject({ folder: worktree, properties: { directory: server.workspace } });
   expect((await late.next('session.idle')).properties).toEqual(idle.properties);

@@ -94,7 +94,7 @@ describe('a broken agent configuration', () => {
     const diagnosis = program.request('halden:diagnoseWorkspace', { workspacePath: workspace.path });
     await page.getByRole('dialog', { name: '工作区配置有误，无法启动' }).getByText('语法错误').waitFor();
     await choose(page, /^重置为默认配置/);
-    await page.getByText('配置已恢复：配置已重置为默认').waitFor();
+    await program.notice('配置已恢复：配置已重置为默认');
     expect((await diagnosis).data).toEqual({ wasFixed: true });
     expect(brokenCopies(folder)).toEqual([UNPARSABLE, lastEditedLongAgo]);
     expect(readJson(configOf(folder)).permission).toEqual(permission);
@@ -134,7 +134,7 @@ describe('a broken agent configuration', () => {
     await program.send('halden:configErrorResolve', { requestId: first.requestId, choice: 'retry' });
     await page.getByRole('dialog').getByText('mcp.bad.timeout, mcp.bad.url').waitFor();
     await choose(page, /^自动修复/);
-    await page.getByText('已移除无效字段：mcp.bad').waitFor();
+    await program.notice('已移除无效字段：mcp.bad');
     await page.getByRole('button', { name: '重试', exact: true }).click();
     await work.reaches('ready');
     expect(readJson(configOf(folder)).mcp).toEqual({ good: GOOD });

@@ -97,9 +97,12 @@ describe('the agent server', () => {
     await before.program.signIn(PHONE);
     await before.program.stop();
 
-    await cloud.control('POST', 'fault', { path: keys, delayMs: 4000 });
+    await cloud.control('POST', 'fault', { path: keys, delayMs: 600_000 });
     const { agent } = await start();
-    await agent.ensureStarted();
+    const started = agent.ensureStarted();
+    await until('a server without the key', () => home.recordedServer());
+    await cloud.control('DELETE', 'fault');
+    await started;
     await until('the late key', () => home.log().includes('Late Plexa provision result: zarn-restarted'));
     expect(environmentOf(home.recordedServer()).join()).toContain('PLEXA_CN_API_KEY=');
   });

@@ -4,8 +4,6 @@ import { expect, test } from 'vitest';
 import { until } from '../../shared/testing/until.ts';
 import { userWithBrowserTools } from './testing/browsing-user.ts';
 
-const WALK_MS = 240_000;
-
 const FORM = `<title>Form</title><form action="/done">
   <label>Name <input name="name" value="old"></label>
   <label>Count <input type="number" name="count"></label>
@@ -47,164 +45,150 @@ const OBSTACLES = `<title>Obstacles</title>
   onscroll = () => scrollY === 100 && say('scrolled');
 </script>`;
 
-test(
-  'the agent fills in a form, and its clicks, keys and scrolling work in a page that is not shown',
-  async () => {
-    const pages = { '/form': FORM, '/done': '<h1>Thank "you"</h1>', '/obstacles': OBSTACLES };
-    const { site, tools, workspacePath } = await userWithBrowserTools(pages);
-    const page = await tools.open(`${site.origin}/form`);
+test('the agent fills in a form, and its clicks, keys and scrolling work in a page that is not shown', async () => {
+  const pages = { '/form': FORM, '/done': '<h1>Thank "you"</h1>', '/obstacles': OBSTACLES };
+  const { site, tools, workspacePath } = await userWithBrowserTools(pages);
+  const page = await tools.open(`${site.origin}/form`);
 
-    expect(await page.waitFor('In the shadow')).not.toContain('In a frame');
-    await page.type('textbox "Name"', '王 & co');
-    // Their text must not end up in the focused field.
-    await expect(page.type('textbox "Off"', 'lost')).rejects.toThrow('takes no text');
-    await expect(page.type('textbox "Locked"', 'lost')).rejects.toThrow('takes no text');
-    await page.click('combobox "City"');
-    await page.click('option "Paris"');
-    await expect(page.click('option "Oslo"')).rejects.toThrow('is disabled');
-    for (const [part, text] of Object.entries({ Month: '03', Day: '07', Year: '2025' })) {
-      await page.type(`spinbutton "${part}`, text);
-    }
-    await page.click('checkbox "Styled"');
-    await page.call('press_key', { key: 'Tab' });
-    await page.call('press_key', { key: 'Space' });
-    await page.type('textbox "Note"', 'new note');
-    writeFileSync(join(workspacePath, '..report.txt'), 'report');
-    await page.call('upload', { ref: page.ref('button "File'), files: ['..report.txt'] });
-    await page.type('textbox "In the shadow"', 'deep');
-    await page.type('spinbutton "Count"', '7', { submit: true });
-    await page.waitFor('Thank "you"');
-    const sent = new URL(site.requests.find((path) => path.startsWith('/done')) ?? '', site.origin).searchParams;
-    expect(Object.fromEntries(sent)).toEqual({
-      ...{ name: '王 & co', locked: 'kept', city: 'Paris', day: '2025-03-07', styled: 'on', plain: 'on' },
-      ...{ note: 'new note', shadow: 'deep', count: '7', file: '..report.txt' },
-    });
+  expect(await page.waitFor('In the shadow')).not.toContain('In a frame');
+  await page.type('textbox "Name"', '王 & co');
+  // Their text must not end up in the focused field.
+  await expect(page.type('textbox "Off"', 'lost')).rejects.toThrow('takes no text');
+  await expect(page.type('textbox "Locked"', 'lost')).rejects.toThrow('takes no text');
+  await page.click('combobox "City"');
+  await page.click('option "Paris"');
+  await expect(page.click('option "Oslo"')).rejects.toThrow('is disabled');
+  for (const [part, text] of Object.entries({ Month: '03', Day: '07', Year: '2025' })) {
+    await page.type(`spinbutton "${part}`, text);
+  }
+  await page.click('checkbox "Styled"');
+  await page.call('press_key', { key: 'Tab' });
+  await page.call('press_key', { key: 'Space' });
+  await page.type('textbox "Note"', 'new note');
+  writeFileSync(join(workspacePath, '..report.txt'), 'report');
+  await page.call('upload', { ref: page.ref('button "File'), files: ['..report.txt'] });
+  await page.type('textbox "In the shadow"', 'deep');
+  await page.type('spinbutton "Count"', '7', { submit: true });
+  await page.waitFor('Thank "you"');
+  const sent = new URL(site.requests.find((path) => path.startsWith('/done')) ?? '', site.origin).searchParams;
+  expect(Object.fromEntries(sent)).toEqual({
+    ...{ name: '王 & co', locked: 'kept', city: 'Paris', day: '2025-03-07', styled: 'on', plain: 'on' },
+    ...{ note: 'new note', shadow: 'deep', count: '7', file: '..report.txt' },
+  });
 
-    await page.call('navigate', { url: `${site.origin}/obstacles` });
-    await page.snapshot();
-    await page.call('scroll', { deltaY: 100 });
-    await page.waitFor('scrolled');
-    for (const element of [
-      'button "Under the bar"',
-      'link "two lines"',
-      'button "Redrawn"',
-      'button "Moved"',
-      'button "Once"',
-    ]) {
-      await page.click(element);
-    }
-    await expect(page.click('button "Once"')).rejects.toThrow(/^STALE_REF: .* is no longer available/);
-    await expect(page.click('option "Unseen"')).rejects.toThrow(/^STALE_REF: .* has no visible box/);
-    await page.call('hover', { ref: page.ref('button "Hover"') });
-    await page.click('button "Veil"');
-    await expect(page.click('button "Hover"')).rejects.toThrow(/^STALE_REF: .* is covered by div.veil/);
-    const older = page.ref('button "Hover"');
-    await page.waitFor('said: scrolled; under the bar; wrapped; redrawn; moved; hovered;');
-    await expect(page.call('click', { ref: older })).rejects.toThrow(`Element reference ${older} is stale or unknown`);
+  await page.call('navigate', { url: `${site.origin}/obstacles` });
+  await page.snapshot();
+  await page.call('scroll', { deltaY: 100 });
+  await page.waitFor('scrolled');
+  for (const element of [
+    'button "Under the bar"',
+    'link "two lines"',
+    'button "Redrawn"',
+    'button "Moved"',
+    'button "Once"',
+  ]) {
+    await page.click(element);
+  }
+  await expect(page.click('button "Once"')).rejects.toThrow(/^STALE_REF: .* is no longer available/);
+  await expect(page.click('option "Unseen"')).rejects.toThrow(/^STALE_REF: .* has no visible box/);
+  await page.call('hover', { ref: page.ref('button "Hover"') });
+  await page.click('button "Veil"');
+  await expect(page.click('button "Hover"')).rejects.toThrow(/^STALE_REF: .* is covered by div.veil/);
+  const older = page.ref('button "Hover"');
+  await page.waitFor('said: scrolled; under the bar; wrapped; redrawn; moved; hovered;');
+  await expect(page.call('click', { ref: older })).rejects.toThrow(`Element reference ${older} is stale or unknown`);
 
-    const sizes = [];
-    for (const format of ['png', 'jpeg']) {
-      const { text, image } = await page.call('screenshot', { format });
-      const { mimeType, width, height } = JSON.parse(text);
-      sizes.push([mimeType, width, height, image?.toString('latin1', 0, 12).match(/PNG|JFIF/)?.[0]]);
-    }
-    expect(sizes).toEqual([
-      ['image/png', 1280, 720, 'PNG'],
-      ['image/jpeg', 1280, 720, 'JFIF'],
-    ]);
-  },
-  WALK_MS,
-);
+  const sizes = [];
+  for (const format of ['png', 'jpeg']) {
+    const { text, image } = await page.call('screenshot', { format });
+    const { mimeType, width, height } = JSON.parse(text);
+    sizes.push([mimeType, width, height, image?.toString('latin1', 0, 12).match(/PNG|JFIF/)?.[0]]);
+  }
+  expect(sizes).toEqual([
+    ['image/png', 1280, 720, 'PNG'],
+    ['image/jpeg', 1280, 720, 'JFIF'],
+  ]);
+});
 
-test(
-  'the tab stays usable after dialogs, downloads, pop-ups and failures, which appear in the records',
-  async () => {
-    let isDown = false;
-    const { home, site, tools, tabs } = await userWithBrowserTools({
-      '/': `<meta http-equiv="Content-Security-Policy" content="style-src 'none'"><p id="said"></p>
+test('the tab stays usable after dialogs, downloads, pop-ups and failures, which appear in the records', async () => {
+  let isDown = false;
+  const { home, site, tools, tabs } = await userWithBrowserTools({
+    '/': `<meta http-equiv="Content-Security-Policy" content="style-src 'none'"><p id="said"></p>
       <button onclick="alert('a'); said.textContent = 'answers: ' + [confirm('b'), prompt('c')].map(String)">Ask</button>
       <a href="/file">Download</a> <a href="/next" target="_blank">Next</a>
       <script>onbeforeunload = (event) => event.preventDefault(); console.log('ready', 1); missing();</script>`,
-      '/file': (_, response) =>
-        response.writeHead(200, { 'Content-Disposition': 'attachment; filename=got.bin' }).end('x'),
-      '/next': (request, response) => (isDown ? request.socket.destroy() : response.end('The next page')),
-      '/favicon.ico': '',
+    '/file': (_, response) =>
+      response.writeHead(200, { 'Content-Disposition': 'attachment; filename=got.bin' }).end('x'),
+    '/next': (request, response) => (isDown ? request.socket.destroy() : response.end('The next page')),
+    '/favicon.ico': '',
+  });
+  const page = await tools.open(site.origin);
+  await page.waitFor('Ask');
+  const [, ...messages] = (await page.call('console', { clear: true })).text.split('\n');
+  expect(messages.map((line) => JSON.parse(line))).toMatchObject([
+    { level: 'log', text: 'ready 1' },
+    { level: 'error', text: expect.stringContaining('missing is not defined') },
+  ]);
+  expect((await page.call('console')).text).toContain('(no entries)');
+
+  await page.click('button "Ask"');
+  await page.waitFor('answers: false,null');
+  await page.click('link "Download"');
+  await until('the refused download', async () => (await page.call('network')).text.includes('ERR_ABORTED'));
+  await page.waitFor('Next');
+  await page.click('link "Next"');
+  await page.waitFor('The next page');
+  await expect.poll(tabs).toMatchObject([{ url: `${site.origin}/next` }]);
+  expect((await page.call('network')).text).toContain(`"type":"response","status":200,"url":"${site.origin}/next"`);
+  expect(readdirSync(home.folder, { recursive: true }).filter((name) => name.includes('got.bin'))).toEqual([]);
+
+  await page.call('reload', { ignoreCache: true });
+  await expect(page.call('wait_for', { urlContains: 'never', timeoutMs: 1 })).rejects.toThrow('timed out after 250ms');
+  isDown = true;
+  await expect(page.call('reload')).rejects.toThrow(/^NAVIGATION_FAILED: ERR_/);
+  await expect(page.call('navigate', { url: `${site.origin}/next?again` })).rejects.toThrow(/^INTERNAL_ERROR: ERR_/);
+  await page.call('navigate', { url: site.origin });
+  await page.waitFor('Ask');
+  await page.call('close');
+  expect(await tabs()).toEqual([]);
+  await expect(page.snapshot()).rejects.toThrow(/^LEASE_EXPIRED: .*\n.*Call open again/);
+});
+
+test('input of the user, a cancel, a crash and the end of the tool server each end the running operation', async () => {
+  const { program, site, tools, tabs, startTools, workspacePath } = await userWithBrowserTools({ '/': 'A page' });
+  const [first, second] = await Promise.all([tools.open(site.origin), tools.open(site.origin)]);
+  const running = (count: number) =>
+    until(`${count} running operations`, async () => {
+      return (await program.request('browser:getStatus', { workspacePath })).data?.runningOperations === count;
     });
-    const page = await tools.open(site.origin);
-    await page.waitFor('Ask');
-    const [, ...messages] = (await page.call('console', { clear: true })).text.split('\n');
-    expect(messages.map((line) => JSON.parse(line))).toMatchObject([
-      { level: 'log', text: 'ready 1' },
-      { level: 'error', text: expect.stringContaining('missing is not defined') },
-    ]);
-    expect((await page.call('console')).text).toContain('(no entries)');
+  const wait = (page: typeof first, signal?: AbortSignal) =>
+    page.call('wait_for', { urlContains: 'never', timeoutMs: 30_000 }, signal).catch((error: Error) => error.message);
 
-    await page.click('button "Ask"');
-    await page.waitFor('answers: false,null');
-    await page.click('link "Download"');
-    await until('the refused download', async () => (await page.call('network')).text.includes('ERR_ABORTED'));
-    await page.waitFor('Next');
-    await page.click('link "Next"');
-    await page.waitFor('The next page');
-    await expect.poll(tabs).toMatchObject([{ url: `${site.origin}/next` }]);
-    expect((await page.call('network')).text).toContain(`"type":"response","status":200,"url":"${site.origin}/next"`);
-    expect(readdirSync(home.folder, { recursive: true }).filter((name) => name.includes('got.bin'))).toEqual([]);
+  const cancel = new AbortController();
+  const [paused] = [wait(first), wait(second, cancel.signal)];
+  await running(2);
+  await program.request('browser:userActivity', { workspacePath, tabId: first.tabId });
+  expect(await paused).toMatch(/^USER_ACTIVE: .*Retry after \d+ ms/s);
+  await running(1);
+  cancel.abort();
+  await running(0);
+  await until('the quiet period to end', () => first.snapshot().catch(() => null));
 
-    await page.call('reload', { ignoreCache: true });
-    await expect(page.call('wait_for', { urlContains: 'never', timeoutMs: 1 })).rejects.toThrow(
-      'timed out after 250ms',
-    );
-    isDown = true;
-    await expect(page.call('reload')).rejects.toThrow(/^NAVIGATION_FAILED: ERR_/);
-    await expect(page.call('navigate', { url: `${site.origin}/next?again` })).rejects.toThrow(/^INTERNAL_ERROR: ERR_/);
-    await page.call('navigate', { url: site.origin });
-    await page.waitFor('Ask');
-    await page.call('close');
-    expect(await tabs()).toEqual([]);
-    await expect(page.snapshot()).rejects.toThrow(/^LEASE_EXPIRED: .*\n.*Call open again/);
-  },
-  WALK_MS,
-);
+  const crashed = wait(second);
+  await running(1);
+  await program.request('browser:switchTab', { workspacePath, tabId: second.tabId });
+  await program.request('browser:loadURL', { workspacePath, url: 'chrome://crash' });
+  expect(await crashed).toContain(`RENDERER_GONE: Browser renderer for tab ${second.tabId} exited`);
+  await expect(second.snapshot()).rejects.toThrow('LEASE_EXPIRED');
+  await first.waitFor('A page');
 
-test(
-  'input of the user, a cancel, a crash and the end of the tool server each end the running operation',
-  async () => {
-    const { program, site, tools, tabs, startTools, workspacePath } = await userWithBrowserTools({ '/': 'A page' });
-    const [first, second] = await Promise.all([tools.open(site.origin), tools.open(site.origin)]);
-    const running = (count: number) =>
-      until(`${count} running operations`, async () => {
-        return (await program.request('browser:getStatus', { workspacePath })).data?.runningOperations === count;
-      });
-    const wait = (page: typeof first, signal?: AbortSignal) =>
-      page.call('wait_for', { urlContains: 'never', timeoutMs: 30_000 }, signal).catch((error: Error) => error.message);
-
-    const cancel = new AbortController();
-    const [paused] = [wait(first), wait(second, cancel.signal)];
-    await running(2);
-    await program.request('browser:userActivity', { workspacePath, tabId: first.tabId });
-    expect(await paused).toMatch(/^USER_ACTIVE: .*Retry after \d+ ms/s);
-    await running(1);
-    cancel.abort();
-    await running(0);
-    await until('the quiet period to end', () => first.snapshot().catch(() => null));
-
-    const crashed = wait(second);
-    await running(1);
-    await program.request('browser:switchTab', { workspacePath, tabId: second.tabId });
-    await program.request('browser:loadURL', { workspacePath, url: 'chrome://crash' });
-    expect(await crashed).toContain(`RENDERER_GONE: Browser renderer for tab ${second.tabId} exited`);
-    await expect(second.snapshot()).rejects.toThrow('LEASE_EXPIRED');
-    await first.waitFor('A page');
-
-    void wait(first);
-    await running(1);
-    process.kill(tools.pid, 'SIGKILL');
-    await running(0);
-    const held = async () => (await tabs()).filter((tab) => tab.agentControlled).map((tab) => tab.id);
-    expect(await held()).toEqual([first.tabId]);
-    const successor = await startTools();
-    await until('the tab to come free', async () => (await held()).length === 0);
-    await (await successor.open(site.origin)).waitFor('A page');
-  },
-  WALK_MS,
-);
+  void wait(first);
+  await running(1);
+  process.kill(tools.pid, 'SIGKILL');
+  await running(0);
+  const held = async () => (await tabs()).filter((tab) => tab.agentControlled).map((tab) => tab.id);
+  expect(await held()).toEqual([first.tabId]);
+  const successor = await startTools();
+  await until('the tab to come free', async () => (await held()).length === 0);
+  await (await successor.open(site.origin)).waitFor('A page');
+});

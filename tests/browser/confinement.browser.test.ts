@@ -6,7 +6,6 @@ import { until } from '../../shared/testing/until.ts';
 import { userWithBrowserTools } from './testing/browsing-user.ts';
 import { gatewayVariablesOf } from './testing/gateway-variables.ts';
 
-const WALK_MS = 240_000;
 const PICTURE = '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40"><rect width="40" height="40"/></svg>';
 
 function write(folder: string, name: string, content: string): string {
@@ -87,33 +86,28 @@ test.each(['webview', 'webcontents-view'])(
     expect(await page.waitFor('loaded')).not.toContain('LEAK');
     expect((await page.call('console')).text).not.toContain('LEAK');
   },
-  WALK_MS,
 );
 
-test(
-  'a page can reach neither the gateway nor the page server nor the bridge',
-  async () => {
-    const { home, page: window, site, tools } = await userWithBrowserTools({ '/probe': PROBE });
-    const gateway = gatewayVariablesOf(home).VELMOR_BROWSER_HTTP_ENDPOINT;
-    const pageServerPort = home
-      .processes()
-      .map(({ command }) => /MAP velmor\.localhost 127\.0\.0\.1:(\d+)/.exec(command)?.[1])
-      .find(Boolean);
-    const page = await tools.open(`${site.origin}/probe#${gateway}`);
-    await page.waitFor('bridge: undefined; gateway: refused');
+test('a page can reach neither the gateway nor the page server nor the bridge', async () => {
+  const { home, page: window, site, tools } = await userWithBrowserTools({ '/probe': PROBE });
+  const gateway = gatewayVariablesOf(home).VELMOR_BROWSER_HTTP_ENDPOINT;
+  const pageServerPort = home
+    .processes()
+    .map(({ command }) => /MAP velmor\.localhost 127\.0\.0\.1:(\d+)/.exec(command)?.[1])
+    .find(Boolean);
+  const page = await tools.open(`${site.origin}/probe#${gateway}`);
+  await page.waitFor('bridge: undefined; gateway: refused');
 
-    await page.call('navigate', { url: `${gateway}/health` });
-    await page.waitFor('Invalid browser gateway token');
-    const { pathname } = new URL(window.url());
-    for (const host of ['127.0.0.1', 'velmor.localhost']) {
-      await page.call('network', { clear: true });
-      // An answer without a body counts as a failed load.
-      await page.call('navigate', { url: `http://${host}:${pageServerPort}${pathname}` }).catch(() => undefined);
-      expect((await page.call('network')).text).toMatch(/"status":4\d\d,"url":"[^"]*index\.html"/);
-    }
-  },
-  WALK_MS,
-);
+  await page.call('navigate', { url: `${gateway}/health` });
+  await page.waitFor('Invalid browser gateway token');
+  const { pathname } = new URL(window.url());
+  for (const host of ['127.0.0.1', 'velmor.localhost']) {
+    await page.call('network', { clear: true });
+    // An answer without a body counts as a failed load.
+    await page.call('navigate', { url: `http://${host}:${pageServerPort}${pathname}` }).catch(() => undefined);
+    expect((await page.call('network')).text).toMatch(/"status":4\d\d,"url":"[^"]*index\.html"/);
+  }
+});
 
 const PROBE = `<body><script>
   fetch(location.hash.slice(1) + '/v1/tool', { method: 'POST', body: '{}' })

@@ -5,7 +5,6 @@ import { until } from '../../shared/testing/until.ts';
 import { makeBrowserRuntime } from './testing/browser-runtime.ts';
 import { userWithSite } from './testing/browsing-user.ts';
 
-const WALK_MS = 240_000;
 const TAB_LIMIT = 8;
 
 test.each(['webview', 'webcontents-view'])(
@@ -87,5 +86,4 @@ test.each(['webview', 'webcontents-view'])(
     await expect(page.snapshot()).rejects.toThrow('LEASE_EXPIRED');
     expect((await tabs()).at(-1)).toMatchObject({ id: page.tabId, sessionId: 'a', agentControlled: false });
   },
-  WALK_MS,
 );

@@ -13,13 +13,14 @@ it('sends a pasted picture with its question, but only after the upload', async 
     const { canvas } = new OffscreenCanvas(8, 8).getContext('2d');
     await navigator.clipboard.write([new ClipboardItem({ 'image/png': await canvas.convertToBlob() })]);
   })()`);
-  await cloud.control('POST', 'fault', { path: '/api/v1/file/upload', delayMs: 1500 });
+  await cloud.control('POST', 'fault', { path: '/api/v1/file/upload', delayMs: 600_000 });
   await chat.field.fill('What is this?');
   await chat.field.press('Control+v');
   const card = page.getByRole('button', { name: /^clipboard_\d+\.jpg/ });
   await card.waitFor();
   await chat.field.press('Enter');
   expect(await chat.field.inputValue()).toBe('What is this?');
+  await cloud.control('DELETE', 'fault');
   await page.getByText(/^JPG /).waitFor();
 
   model.reply('A dot.');
@@ -44,10 +45,10 @@ it('refuses a file that is too large, says when an upload fails, and keeps the q
   };
   await chat.field.fill('And this?');
   await choose('large.pdf', 20_971_521);
-  await page.getByText('文件过大，请调整后重试').waitFor();
+  await program.notice('文件过大，请调整后重试');
   await cloud.control('POST', 'fault', { path: '/api/v1/file/upload', cut: true });
   await choose('small.pdf', 10);
-  await page.getByText('上传错误，请稍后重试').waitFor();
+  await program.notice('上传错误，请稍后重试');
   expect(await page.getByRole('button', { name: /\.pdf/ }).count()).toBe(0);
   await choose('small.pdf', 10);
   await page.getByText('PDF 10B').waitFor();

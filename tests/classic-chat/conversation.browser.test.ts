@@ -32,8 +32,9 @@ it('streams an answer, sends the history with the next question, and stops', asy
 
   await page.reload();
   await chat.enter();
-  for (const text of ['Half and half', 'So far'])
-    expect(await chat.log.getByText(text, { exact: true }).count()).toBe(1);
+  for (const text of ['Half and half', 'So far']) {
+    await expect.poll(() => chat.log.getByText(text, { exact: true }).count()).toBe(1);
+  }
   expect(model.calls.length).toBe(2);
 });
 
@@ -59,7 +60,7 @@ it('keeps the answers of two conversations apart, and stops the answer of a dele
 });
 
 it('shows an answer complete and only once after its stream broke, and explains a refusal', async () => {
-  const { page, program, cloud, chat, model } = await userInChat();
+  const { program, cloud, chat, model } = await userInChat();
   model.reply([{ text: 'One ' }, 'cut'], [{ text: 'One ' }, { text: 'answer' }]);
   await chat.ask('Broken?');
   await chat.says('One answer');
@@ -71,7 +72,7 @@ it('shows an answer complete and only once after its stream broke, and explains 
   await cloud.control('POST', 'fault', { path: '/api/v1/conversation/question', method: 'POST', cut: true });
   await chat.field.fill('Unsent?');
   await chat.field.press('Enter');
-  await page.getByText('请求失败').waitFor();
+  await program.notice('请求失败');
   await expect.poll(() => chat.field.inputValue()).toBe('Unsent?');
   expect((await program.request('getUserInfo')).data?.isVisitor).toBe(false);
 });

@@ -55,7 +55,7 @@ function wavHeader(bytes: number): Buffer {
 const tone = (index: number) => 12_000 * Math.sin((index * 2 * Math.PI * 440) / SAMPLES_PER_SECOND);
 
 it('transcribes speech in the chat and in the work composer, one recording at a time', async () => {
-  const { page, chat, openMicrophones } = await userWithMicrophone(tone);
+  const { page, program, chat, openMicrophones } = await userWithMicrophone(tone);
   await chat.field.fill('So:');
   await chat.button('语音输入').click();
   await page.getByText(/^4:5\d · 点击停止$/).waitFor();
@@ -63,7 +63,7 @@ it('transcribes speech in the chat and in the work composer, one recording at a 
 
   await page.getByText('工作模式', { exact: true }).first().click();
   await page.getByRole('button', { name: '语音输入' }).click();
-  await page.getByText('已有录音正在进行').waitFor();
+  await program.notice('已有录音正在进行');
   await chat.enter();
   await chat.button('点击停止录音').click();
   await expect.poll(() => chat.field.inputValue()).toBe(`So: ${SPOKEN}`);
@@ -101,16 +101,16 @@ it('asks before the user leaves a recording, and then closes the microphone', as
 });
 
 it('reports a silent recording and a missing microphone', async () => {
-  const { page, chat, openMicrophones } = await userWithMicrophone(() => 0);
+  const { page, program, chat, openMicrophones } = await userWithMicrophone(() => 0);
   await chat.button('语音输入').click();
   await chat.button('点击停止录音').click();
-  await page.getByText(/^未检测到声音/).waitFor();
+  await program.notice('未检测到声音');
   expect(await openMicrophones()).toBe(0);
 
   await page.evaluate(
     `navigator.mediaDevices.getUserMedia = () => Promise.reject(new DOMException('', 'NotAllowedError'))`,
   );
   await chat.button('语音输入').click();
-  await page.getByText('无法访问麦克风，请检查权限设置').waitFor();
+  await program.notice('无法访问麦克风，请检查权限设置');
   await chat.button('语音输入').waitFor();
 });

@@ -106,7 +106,7 @@ it('a task can be created, used and deleted by keyboard, and others remain after
   await tasks.says('一直写下去');
   await press(tasks.row('写三季度报告').locator('..').getByRole('button', { name: '删除' }));
   await tasks.main.getByRole('heading', { name: '你想完成什么任务？' }).waitFor();
-  expect(await tasks.sidebar.getByText('写三季度报告').count()).toBe(0);
+  await tasks.sidebar.getByText('写三季度报告').waitFor({ state: 'detached' });
 
   await program.stop();
   const { program: next, agent } = await start();
@@ -125,7 +125,7 @@ it('a task can be created, used and deleted by keyboard, and others remain after
     headers: { Authorization: `Bearer ${token}`, 'X-Halden-Host-Token': hostToken },
   });
   await again.main.getByRole('heading', { name: '你想完成什么任务？' }).waitFor();
-  expect(await again.sidebar.getByText('另一件事').count()).toBe(0);
+  await again.sidebar.getByText('另一件事').waitFor({ state: 'detached' });
 });
 
 it('shows each task its own requests, in workspaces that the user creates and removes', async () => {
@@ -142,7 +142,7 @@ it('shows each task its own requests, in workspaces that the user creates and re
   await tasks.button('新建工作区').click();
   await page.keyboard.insertText('合同');
   await dialog.getByRole('button', { name: '创建' }).click();
-  await page.getByText('请填写工作区名称和路径').waitFor();
+  await program.notice('请填写工作区名称和路径');
   await dialog.getByRole('button', { name: '选择' }).click();
   await program.choosePath(folder);
   await dialog.getByTitle(folder).waitFor();
@@ -197,7 +197,7 @@ it('explains failures and continues afterwards', async () => {
   model.reply({ status: 400, body: { error: { message: 'The model is on holiday' } } });
   await tasks.start('失败的任务');
   await tasks.is('失败');
-  await page.getByText('任务执行出错: The model is on holiday').waitFor();
+  await program.notice('任务执行出错: The model is on holiday');
   await tasks.main.getByRole('alert').getByText('The model is on holiday').waitFor();
 
   // The server dies during a run, and a new one replaces it.

@@ -66,7 +66,7 @@ it('shows the steps of a run, then its changes as git reports them, and opens it
   const turn = view.items.last();
   const steps = turn.getByRole('listitem');
   const stepTexts = ['推理', 'count.c', '再找别的文件。', '调用了 5 个工具', '推理', '调用了 4 个工具'];
-  expect((await steps.allInnerTexts()).map((text) => text.trim())).toEqual(stepTexts);
+  await expect.poll(async () => (await steps.allInnerTexts()).map((text) => text.trim())).toEqual(stepTexts);
   await view.main.getByRole('status').getByText('回复中').waitFor();
 
   ending.open();

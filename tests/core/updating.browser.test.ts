@@ -10,7 +10,7 @@ import { WorkWindow } from '../testing/work-window.ts';
 import { NEWER, NEWER_FILE, OLDER, PackedVersions } from './testing/packed-versions.ts';
 
 const FEED = `/release/linux/${process.arch}`;
-/** Each test starts the program several times, or sits out a real stall. */
+/** The program waits 15 seconds before it reports a stall. */
 const LIMIT_MS = 480_000;
 
 let cloud: RunningCloud;
@@ -21,7 +21,7 @@ beforeAll(async () => {
   cloud = await RunningCloud.start();
   ({ publicKey } = await cloud.control<{ publicKey: string }>('GET', 'release-key'));
   packed = await PackedVersions.offeredBy(cloud);
-}, LIMIT_MS);
+});
 afterAll(() => Promise.all([cloud.stop(), packed.remove()]));
 
 let users = 0;
@@ -59,9 +59,7 @@ async function dismissError(program: RunningProgram, reason: string): Promise<vo
   await until('the update window to close', () => page.isClosed());
 }
 
-it('installs nothing from a spoiled feed, then updates and starts again with the data', {
-  timeout: LIMIT_MS,
-}, async () => {
+it('installs nothing from a spoiled feed, then updates and starts again with the data', async () => {
   const { home, root, start, startAtWork, versions, current } = await installedUser();
   const { program, button } = await startAtWork();
   const agent = new PageAgent(program);
@@ -126,9 +124,7 @@ it('installs nothing from a spoiled feed, then updates and starts again with the
   await newer.stop();
 });
 
-it('leaves a version that starts wherever it is killed, and switches at a plain quit', {
-  timeout: LIMIT_MS,
-}, async () => {
+it('leaves a version that starts wherever it is killed, and switches at a plain quit', async () => {
   const { home, root, start, versions, current } = await installedUser();
   const staged = () =>
     versions()
@@ -166,17 +162,13 @@ it('leaves a version that starts wherever it is killed, and switches at a plain 
   expect(home.log()).not.toContain('Update error');
 });
 
-it(
-  'does not replace a checkout, and says so',
-  async () => {
-    const { startAtWork } = await installedUser();
-    const { program, button } = await startAtWork({
-      launcher: undefined,
-      environment: { VELMOR_UPDATE_KEY: publicKey },
-    });
-    await button('发现新版本').click();
-    await dismissError(program, 'git pull');
-    await program.stop();
-  },
-  LIMIT_MS,
-);
+it('does not replace a checkout, and says so', async () => {
+  const { startAtWork } = await installedUser();
+  const { program, button } = await startAtWork({
+    launcher: undefined,
+    environment: { VELMOR_UPDATE_KEY: publicKey },
+  });
+  await button('发现新版本').click();
+  await dismissError(program, 'git pull');
+  await program.stop();
+});

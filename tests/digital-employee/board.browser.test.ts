@@ -76,7 +76,7 @@ test('an item goes from new to completed, after a failed start and a failed regr
   const released = join(project.folder, '..', 'released');
   await saveTask('导出的报表缺少合计行', `test -e '${released}'`);
   await reaches('新建');
-  expect(await offered()).toEqual(['执行任务', '标记待处理', '取消任务']);
+  await expect.poll(offered).toEqual(['执行任务', '标记待处理', '取消任务']);
 
   // A file with the name of the worktrees' folder makes the start fail after its execution was opened.
   const worktrees = join(project.folder, '.velmor/worktrees');
@@ -85,7 +85,7 @@ test('an item goes from new to completed, after a failed start and a failed regr
   await press('执行任务');
   await details.getByRole('alert').waitFor();
   await reaches('待处理');
-  expect(await offered()).toEqual(['执行任务']);
+  await expect.poll(offered).toEqual(['执行任务']);
 
   rmSync(worktrees);
   const midway = gate();
@@ -97,7 +97,7 @@ test('an item goes from new to completed, after a failed start and a failed regr
 
   await merge();
   await reaches('已阻塞');
-  expect(await offered()).toEqual(['继续执行', '重新开启']);
+  await expect.poll(offered).toEqual(['继续执行', '重新开启']);
   writeFileSync(released, '');
   await press('继续执行');
   await reaches('已完成');
@@ -126,11 +126,11 @@ test('an item whose request was closed while it was blocked is reopened with a n
   await openHub();
   await page.getByRole('button', { name: /BUG-001.*已阻塞/ }).click();
   await reaches('已阻塞');
-  expect(await offered()).toEqual(['继续执行']);
+  await expect.poll(offered).toEqual(['继续执行']);
   await cloud.control('POST', 'merge-requests/1', { state: 'closed' });
   await press('继续执行');
   await details.getByRole('alert').getByText('MR 已关闭，请重新开启任务').waitFor();
-  expect(await offered()).toEqual(['继续执行', '重新开启']);
+  await expect.poll(offered).toEqual(['继续执行', '重新开启']);
 
   await press('重新开启');
   const form = page.getByRole('dialog', { name: '重新开启 BUG-001' });

@@ -71,7 +71,7 @@ test('a team uses its skill, MCP server and members; a changed cache is refused 
   await view.editor.click();
   await page.keyboard.insertText('继续');
   await page.keyboard.press('Enter');
-  await page.getByText('Agent ZIP 无效：文件大小或摘要不匹配：agents/lead.md').first().waitFor();
+  await program.notice('Agent ZIP 无效：文件大小或摘要不匹配：agents/lead.md');
   expect(model.calls).toHaveLength(7);
 
   await cloud.control('DELETE', 'fault');

@@ -114,7 +114,8 @@ describe('MCP servers', () => {
     await page.keyboard.press('Escape');
     await tab.row('ledger').waitFor();
     expect(await askAgent('ledger_look')).toBeNull();
-    expect([livingProcesses(pids), home.log().includes(secret)]).toEqual([[], false]);
+    await until('the server to end', () => livingProcesses(pids).length === 0);
+    expect(home.log()).not.toContain(secret);
   });
 
   it('are repaired, ignored and removed in the file that contains them, global or of a workspace', async () => {

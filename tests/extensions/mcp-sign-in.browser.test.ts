@@ -9,15 +9,19 @@ import { publication } from '../../platform/cloud/testing/invalid-packages.ts';
 import { chromiumFlags, findChromium } from '../../scripts/set-up.mjs';
 import { gate } from '../session/testing/scripted-user.ts';
 import { recordingBrowser } from '../settings/testing/recording-browser.ts';
+import { PATIENCE } from '../testing/running-program.ts';
 import { agentConfigDir, userWithMcpTab } from './testing/mcp-tab.ts';
 
 async function usersBrowser() {
   const browser = await chromium.launch({
     executablePath: findChromium(),
     args: chromiumFlags().split(' ').filter(Boolean),
+    ...PATIENCE,
   });
   onTestFinished(() => browser.close());
-  return browser.newPage();
+  const page = await browser.newPage();
+  page.setDefaultTimeout(PATIENCE.timeout);
+  return page;
 }
 
 describe('signing in to an MCP server', () => {

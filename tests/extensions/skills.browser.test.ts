@@ -11,7 +11,7 @@ const SKILLS_TAB = 'Skill 技能';
 const GLOBAL_SKILLS = 'velmor-data/velmor-dev-data/home/.zarn/skills';
 
 test('a skill of the hub is installed, used in a session and removed', async () => {
-  const { page, cloud, home, model, view, openTab, apiKey } = await userAtMarket();
+  const { page, program, cloud, home, model, view, openTab, apiKey } = await userAtMarket();
   const market = page.getByRole('region', { name: '技能市场' });
   const installed = page.getByRole('region', { name: '已安装' });
   const offer = market.getByRole('listitem').filter({ hasText: '周报' });
@@ -30,7 +30,7 @@ test('a skill of the hub is installed, used in a session and removed', async () 
   const download = `${HUB_API}/skills/weekly-report/download`;
   await cloud.control('POST', 'fault', { path: download, status: 200, headers, body: 'PK' });
   await offer.getByRole('button', { name: '获取' }).click();
-  await page.getByText('技能 ZIP 摘要缺失或校验失败').waitFor();
+  await program.notice('技能 ZIP 摘要缺失或校验失败');
   expect(existsSync(join(skillsFolder, 'weekly-report'))).toBe(false);
 
   await cloud.control('POST', 'fault', { path: download, ...busy, times: 2 });
@@ -136,7 +136,7 @@ test("the workspace's settings list its own agents and skills", async () => {
   await settings.panel.getByRole('button', { name: '删除' }).nth(5).click();
   await settings.confirmation.getByRole('button', { name: '删除' }).click();
   await settings.confirmation.waitFor({ state: 'detached' });
-  expect(await settings.panel.getByRole('listitem').count()).toBe(5);
+  await expect.poll(() => settings.panel.getByRole('listitem').count()).toBe(5);
   expect(readdirSync(inAgentFolder('skills'))).toEqual([...'abcde']);
 
   await settings.show('Agent 专家');

@@ -105,7 +105,7 @@ describe('the mention editor', () => {
   });
 
   it('accepts pasted and dropped files, and explains the refusal of files that are too large', async () => {
-    const { home, page, view } = await userWithScriptedModel();
+    const { home, page, program, view } = await userWithScriptedModel();
     const composer = await ComposerView.of(page);
     const shows = (content: string | RegExp) => expect.poll(() => composer.content()).toMatch(content);
     const uploads = join(home.defaultWorkspace, '.zarn', '.velmor', 'uploads');
@@ -137,9 +137,9 @@ describe('the mention editor', () => {
     await shows(/^draft$/);
 
     await composer.paste({ text: 'x', repeat: 200_000_000 });
-    await page.getByRole('alert').getByText('内容过长').waitFor();
+    await program.notice('内容过长');
     await composer.paste({ file: { name: 'film.mov', type: 'video/quicktime', size: 200_000_000 } });
-    await page.getByRole('alert').getByText('「film.mov」超过 50 MB').waitFor();
+    await program.notice('「film.mov」超过 50 MB');
     await page.keyboard.type(' goes on');
     await shows(/^draft goes on$/);
   });

@@ -64,7 +64,7 @@ it('retries a 503 automatically, holds the queue meanwhile, and lets the user st
   // The first prompt of a session may fail before the page listens.
   await view.start('写报告');
   await view.says('模型服务异常，请稍后重试');
-  await view.main.getByText('正在重试1/5').waitFor();
+  await view.main.getByText(/^正在重试[1-5]\/5$/).waitFor();
   await view.send('排队的任务');
 
   await view.says('终于好了。');

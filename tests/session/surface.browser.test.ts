@@ -24,7 +24,7 @@ it('renders the list for a streamed token, but neither header nor composer', asy
 });
 
 it('keeps the prompt of a failed creation, and does not switch back for a user who has left', async () => {
-  const { page, model, view, stored } = await userWithScriptedModel();
+  const { page, program, model, view, stored } = await userWithScriptedModel();
   model.otherwise = 'Done.';
   await view.start('Earlier');
   await view.button('新会话').click();
@@ -39,7 +39,7 @@ it('keeps the prompt of a failed creation, and does not switch back for a user w
   await view.editor.click();
   await page.keyboard.insertText('Later');
   await page.keyboard.press('Enter');
-  await page.getByText('The disk is full').waitFor();
+  await program.notice('The disk is full');
 
   const posting = gate();
   await page.route('**/prompt_async', (route) => posting.wait().then(() => route.continue()), { times: 1 });

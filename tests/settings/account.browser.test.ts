@@ -66,7 +66,8 @@ it('uploads a picture, reports a failed upload, and shows the picture after a re
   await settings.panel.getByRole('button', { name: '编辑' }).click();
 
   await cloud.control('POST', 'fault', { path: '/api/v1/account/upload-avatar', cut: true });
-  await Promise.all([page.getByText('请求失败').waitFor(), upload()]);
+  await upload();
+  await program.notice('请求失败');
   await upload();
   await profile.locator('img[src*="/avatars/"]').waitFor();
   await profile.getByRole('button', { name: '确定' }).click();
@@ -87,12 +88,14 @@ it('stores the image routing, and closes one layer at each Escape', async () => 
   await settings.open('API开发平台');
   await settings.choose('视觉模型', `${model.name} (Plexa)`);
   await settings.panel.getByTitle(`${model.name} (Plexa)`).waitFor();
-  expect(await storedModel()).toBe(model.id);
+  await expect.poll(storedModel).toBe(model.id);
   await settings.choose('视觉模型', 'Auto (first available)');
   await until('the automatic choice', async () => (await storedModel()) === null);
   await settings.panel.getByRole('switch', { checked: true }).click();
   await settings.panel.getByRole('switch', { checked: false }).waitFor();
-  expect((await program.request('work:getImageRoutingEnabled')).data).toEqual({ enabled: false });
+  await expect
+    .poll(async () => (await program.request('work:getImageRoutingEnabled')).data)
+    .toEqual({ enabled: false });
 
   await settings.panel.getByRole('combobox', { name: '视觉模型' }).click();
   await settings.options.waitFor();

@@ -35,7 +35,7 @@ it('uploads the logs with the feedback, without their secrets', async () => {
   await settings.open('帮助与反馈');
   await settings.panel.getByRole('textbox').fill('打开很慢');
   await settings.panel.getByRole('button', { name: '提交' }).click();
-  await page.locator('.ant-message-success').waitFor();
+  await program.notice('日志反馈已提交');
 
   const [file = ''] = readdirSync(join(cloud.data, 'feedback'));
   const { content, fileKey, remark } = JSON.parse(readFileSync(join(cloud.data, 'feedback', file), 'utf8'));
@@ -68,7 +68,7 @@ it('keeps sessions, skills and work items when the cache is cleared, and nothing
 
   await new SettingsWindow(page).open('系统设置');
   for (const name of ['管理数据', '清除缓存', '清除']) await page.getByRole('button', { name, exact: true }).click();
-  await page.getByText('缓存已清除，下次启动时会自动重建').waitFor();
+  await program.notice('缓存已清除，下次启动时会自动重建');
   await page.getByText('Zarn Home 沙箱', { exact: true }).waitFor({ state: 'detached' });
   expect([...kept, ...caches].filter(existsSync)).toEqual(kept);
 

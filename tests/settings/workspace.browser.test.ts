@@ -10,7 +10,7 @@ const PATTERNS = ['src/**/*.ts', 'docs/*/notes/*.md', 'https://example.com/rules
 const MCP = { docs: { type: 'remote', url: 'https://example.com/mcp?q="/*"', enabled: false } };
 
 it('loads a configuration with comments and saves all its values, also across a restart of the server', async () => {
-  const { home, page, work } = await userAtWork();
+  const { home, program, page, work } = await userAtWork();
   const file = join(home.defaultWorkspace, '.zarn', 'zarn.jsonc');
   // Keep the host's own entries, because the host would otherwise write a new file.
   const written = JSON.parse(readFileSync(file, 'utf8'));
@@ -35,7 +35,7 @@ it('loads a configuration with comments and saves all its values, also across a 
 
   await editor.fill('[]');
   await save.click();
-  await page.getByText('not a valid JSON object').waitFor();
+  await program.notice('not a valid JSON object');
   await settings.panel.getByText('未保存').waitFor();
   expect(readFileSync(file, 'utf8')).toBe(commented);
 

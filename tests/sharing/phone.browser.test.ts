@@ -96,8 +96,7 @@ test('sharing survives restarts of the relay, the agent server and the program, 
   const first = await sharing.scan();
   expect(await far(first.token).status()).toBe(200);
 
-  await cloud.restart('SIGKILL');
-  await sharing.dialog.getByText('正在重连').waitFor();
+  await cloud.restart('SIGKILL', () => sharing.dialog.getByText('正在重连').waitFor());
   await sharing.dialog.getByText('远程已就绪').waitFor();
   expect([await far(first.token).status(), (await sharing.scan()).token]).toEqual([200, first.token]);
 

@@ -74,8 +74,8 @@ it('lets the agent submit a form while its page floats, lies in the panel and is
   await page.mouse.down();
   await page.mouse.move(0, 0, { steps: 4 });
   await page.mouse.up();
-  expect(await panel.floating.boundingBox()).toEqual({ x: 250, y: 56, width: 480, height: 360 });
-  expect(await panel.tabView.boundingBox()).toEqual({ x: 250, y: 88, width: 480, height: 328 });
+  await expect.poll(() => panel.floating.boundingBox()).toEqual({ x: 250, y: 56, width: 480, height: 360 });
+  await expect.poll(() => panel.tabView.boundingBox()).toEqual({ x: 250, y: 88, width: 480, height: 328 });
 
   await titleBar.click();
   await panel.shows('Order form');

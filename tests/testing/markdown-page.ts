@@ -38,7 +38,7 @@ export async function startMarkdownBrowser() {
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const browser = await chromium.launch({ executablePath: findChromium() });
+  const browser = await chromium.launch({ executablePath: findChromium(), timeout: 100_000 });
 
   return {
     origin,

@@ -15,9 +15,24 @@ export const ENTRY_SCRIPT = fileURLToPath(new URL('../../packages/main/main.mjs'
 
 export const PHONE = '13800138000';
 
+/** Only ends a test that hangs. The driver's own limit is 30 seconds. */
+export const PATIENCE = { timeout: 100_000 };
+
 /** What a function that is sent into the page finds there. */
 declare const hostBridge: HostBridge;
 declare const heardFromHost: ActionMessage[];
+declare const noticesShown: Set<string>;
+
+const RECORD_NOTICES = `{
+  globalThis.noticesShown = new Set();
+  const notice = '[role="alert"], .ant-message';
+  const record = (element) => element && noticesShown.add(element.textContent);
+  const look = ({ target, addedNodes }) => {
+    record((target.closest ? target : target.parentElement)?.closest(notice));
+    for (const node of addedNodes) if (node.matches) [node, ...node.querySelectorAll(notice)].forEach((each) => each.matches(notice) && record(each));
+  };
+  new MutationObserver((changes) => changes.forEach(look)).observe(document.body, { subtree: true, childList: true, characterData: true });
+}`;
 
 export interface ProgramOptions {
   home: TestHome;
@@ -80,11 +95,11 @@ export class RunningProgram {
         if (host.process.exitCode !== null) throw new Error('The host has ended.');
         return portFiles(options.home).map((file) => Number.parseInt(readFileSync(file, 'utf8'), 10))[0];
       });
-      const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true });
+      const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true, ...PATIENCE });
       const [context] = browser.contexts();
       // Without a listener the driver answers the page's questions itself, and they are the shell's to answer.
       context?.on('dialog', () => {});
-      context?.setDefaultTimeout(60_000);
+      context?.setDefaultTimeout(PATIENCE.timeout);
       const page = await until('the main window', () =>
         context?.pages().find((each) => each.url().includes('index.html')),
       );
@@ -154,6 +169,14 @@ export class RunningProgram {
     return until(`the message "${action}"`, async () => (await this.heard(action)).find(wanted));
   }
 
+  /**
+   * Waits until a toast or an alert of the page shows this text, or has shown it: on a busy machine it may close before
+   * the test looks.
+   */
+  async notice(text: string): Promise<void> {
+    await this.page.waitForFunction((wanted) => [...noticesShown].some((shown) => shown.includes(wanted)), text);
+  }
+
   /** Waits for a message box or file dialog of the shell. It is a page like any other, to be answered as a user would. */
   dialog(): Promise<Page> {
     return until('a dialog', () =>
@@ -190,7 +213,7 @@ export class RunningProgram {
   }
 
   private async listen(): Promise<void> {
-    const script = `globalThis.heardFromHost = []; hostBridge.sendToWeb((message) => heardFromHost.push(message));`;
+    const script = `globalThis.heardFromHost = []; hostBridge.sendToWeb((message) => heardFromHost.push(message)); ${RECORD_NOTICES}`;
     await this.page.evaluate(script);
     // After a reload: the bridge is there by the time the document is.
     await this.page.addInitScript(`addEventListener('DOMContentLoaded', () => { ${script} })`);

@@ -59,9 +59,11 @@ export class TestHome {
 
   /** The ids of this user's agent servers. */
   servers(): number[] {
-    return this.processes()
+    const pids = this.processes()
       .filter(({ command }) => command.includes('/resouces/halden-server'))
       .map(({ pid }) => pid);
+    // A program that a server starts has the server's command line until it runs its own.
+    return pids.filter((pid) => !pids.includes(parentOf(pid)));
   }
 
   /** The server that the host has recorded for its next start. */
@@ -79,6 +81,11 @@ export class TestHome {
     });
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 });
   }
+}
+
+function parentOf(pid: number): number {
+  // The name of the program, in brackets, may contain blanks.
+  return Number(contentOf(`/proc/${pid}/stat`).toString().split(') ').at(-1)?.split(' ')[1]);
 }
 
 /** The content of a file; empty if it no longer exists, because processes and files may disappear while we read. */

@@ -85,19 +85,28 @@ export class WorkSidebar {
   async expectProjects(projects: { name: string; path: string }[]): Promise<void> {
     const titles = this.root.getByRole('region', { name: '项目' }).locator('[data-workspace-id] > :first-child');
     await expect.poll(() => titles.allInnerTexts()).toEqual(projects.map(({ name }) => name));
-    for (const list of [await this.serverWorkspaces(), (await this.hostWorkspaces()).workspaces]) {
-      const listed = list.filter(({ name }) => name !== 'defaultTask');
-      const named = listed.map(({ displayName, name, path }) => ({ name: displayName || name, path }));
-      expect(new Set(named)).toEqual(new Set(projects));
+    // The sidebar may show a change before it is stored.
+    for (const list of [() => this.serverWorkspaces(), async () => (await this.hostWorkspaces()).workspaces]) {
+      const named = async () => {
+        const listed = (await list()).filter(({ name }) => name !== 'defaultTask');
+        return new Set(listed.map(({ displayName, name, path }) => ({ name: displayName || name, path })));
+      };
+      await expect.poll(named).toEqual(new Set(projects));
     }
   }
 
   /** Checks that the workspace shows these titles in this order, and that the server has the same sessions. */
   async expectSessions(workspaceId: string, titles: string[]): Promise<void> {
     const rows = this.workspace(workspaceId).locator('[data-session-id]');
-    await expect.poll(async () => (await rows.allTextContents()).map((text) => text.trim())).toEqual(titles);
-    const shown = (await this.sessionIds(workspaceId)).map((id, index) => [id, titles[index]]);
-    const stored = (await this.serverSessions(workspaceId)).map(({ id, title }) => [id, title]);
-    expect(Object.fromEntries(shown)).toEqual(Object.fromEntries(stored));
+    let shown: string[][] = [];
+    const titlesShown = async () => {
+      shown = await rows.evaluateAll((all) =>
+        all.map((row) => [row.getAttribute('data-session-id') ?? '', row.textContent.trim()]),
+      );
+      return shown.map(([, title]) => title);
+    };
+    await expect.poll(titlesShown).toEqual(titles);
+    const stored = async () => (await this.serverSessions(workspaceId)).map(({ id, title }) => [id, title]);
+    await expect.poll(async () => Object.fromEntries(await stored())).toEqual(Object.fromEntries(shown));
   }
 }

@@ -363,7 +363,7 @@ describe('a team', () => {
   });
 });
 
-test(`after ${KILLS} kills during installations, no incomplete package is used`, { timeout: 900_000 }, async () => {
+test(`after ${KILLS} kills during installations, no incomplete package is used`, async () => {
   const { folder, skillsFolder, hub, skills, teams } = prepare();
   const request = vi.spyOn(hub, 'ostrelRequest');
   const names = ['SKILL.md', ...Array.from({ length: 8 }, (_, index) => `notes/${index}.md`)];

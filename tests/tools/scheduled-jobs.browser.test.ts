@@ -28,7 +28,7 @@ function jobsIn(workspace: string) {
 }
 
 test('a job for the next minute runs as a session, which can be opened from its history', async () => {
-  const { page, model, workspace, work } = await userWithScriptedModel();
+  const { page, program, model, workspace, work } = await userWithScriptedModel();
   const { list, dialog, card, press, openList } = controlsOf(page);
   model.otherwise = '今天没有待办。';
   await openList();
@@ -37,7 +37,7 @@ test('a job for the next minute runs as a session, which can be opened from its 
   await dialog.getByRole('button', { name: '添加定时任务' }).click();
   await dialog.getByLabel('任务名称').fill('晨报');
   await press('添加');
-  await page.getByText('请填写提示词').waitFor();
+  await program.notice('请填写提示词');
   await dialog.getByLabel('描述').fill('每分钟');
   await dialog.getByLabel('提示词').fill('整理待办');
   await dialog.getByText('按间隔').click();
@@ -49,7 +49,7 @@ test('a job for the next minute runs as a session, which can be opened from its 
   await card('晨报').getByRole('switch', { checked: true }).click();
   await card('晨报').getByRole('switch', { checked: false }).waitFor();
   await card('晨报').getByRole('button', { name: '立即运行' }).click();
-  await page.getByText('任务未运行').waitFor();
+  await program.notice('任务未运行');
 
   await card('晨报').getByRole('button', { name: '编辑' }).click();
   await dialog.getByLabel('描述').clear();

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import { until } from '../../shared/testing/until.ts';
+import { tabTo } from '../session/testing/scripted-user.ts';
 import { PageSession } from '../testing/page-agent.ts';
 import { kill } from '../testing/test-home.ts';
 import { WorkSidebar } from '../testing/work-sidebar.ts';
@@ -29,15 +30,15 @@ it('renames, pins, forks and deletes sessions together with the server', async (
   await sidebar.session(gamma).click();
   await sidebar.session(gamma).getByRole('button', { name: '置顶' }).click();
   await sidebar.expectSessions(project.id, ['Gamma', 'Alpha', 'Beta']);
-  expect(await pins()).toEqual(['Gamma']);
+  await expect.poll(pins).toEqual(['Gamma']);
 
-  // Use only the keyboard: from the row to its menu, and there to the third item.
-  await sidebar.session(gamma).getByRole('button').first().focus();
-  for (const key of ['Tab', 'Enter', 'ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
+  // Use only the keyboard: to the menu of the row, and there to the third item.
+  await tabTo(page, sidebar.session(gamma).locator('[aria-haspopup="menu"]'));
+  for (const key of ['Enter', 'ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
   await page.keyboard.type('季度 <b>报告</b>');
   await page.keyboard.press('Enter');
   await sidebar.expectSessions(project.id, ['季度 <b>报告</b>', 'Alpha', 'Beta']);
-  expect(await pins()).toEqual(['季度 <b>报告</b>']);
+  await expect.poll(pins).toEqual(['季度 <b>报告</b>']);
 
   await sidebar.chooseForSession(beta, '从此会话分叉');
   await sidebar.dialog.getByRole('button', { name: '创建分支' }).click();

@@ -2,7 +2,8 @@ import { once } from 'node:events';
 import { get, type IncomingMessage } from 'node:http';
 import type { AgentEvent } from '@velmor/shared/agent-server/event';
 
-const WAIT_MS = 20_000;
+/** Only ends a test that hangs. */
+const WAIT_MS = 100_000;
 
 type EventOf<Type> = Extract<AgentEvent, { type: Type }>;
 

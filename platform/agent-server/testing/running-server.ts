@@ -1,8 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { randomUUID } from 'node:crypto';
+import { randomInt, randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
-import { type AddressInfo, createServer } from 'node:net';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -15,7 +15,12 @@ export const SERVER_EXECUTABLE = fileURLToPath(
   new URL('../../../packages/main/resouces/halden-server', import.meta.url),
 );
 
-const WAIT_MS = 20_000;
+/** Only ends a test that hangs. */
+const WAIT_MS = 100_000;
+const PORTS_OF_A_PROCESS = 160;
+
+/** Another run of the tests on this machine begins elsewhere. */
+let lastPort = randomInt(PORTS_OF_A_PROCESS);
 
 export interface ServerSetUp {
   /** The global "zarn.jsonc". */
@@ -217,11 +222,19 @@ export function writeTestFile(path: string, content: object | string): void {
   writeFileSync(path, typeof content === 'string' ? content : JSON.stringify(content));
 }
 
+/** A port for a server that starts later, and starts again after a stop. Nobody else may take it meanwhile. */
 export async function freePort(): Promise<number> {
-  const probe = createServer().listen(0, '127.0.0.1');
-  await once(probe, 'listening');
-  // A server on a port always has an address of this form.
-  const { port } = probe.address() as AddressInfo;
-  await once(probe.close(), 'close');
-  return port;
+  // Below the ports that the system gives out, and in a range of its own for each of the parallel test processes.
+  const first = 10_100 + (Number(process.env.VITEST_POOL_ID ?? 0) % 60) * PORTS_OF_A_PROCESS;
+  for (;;) {
+    lastPort = (lastPort + 1) % PORTS_OF_A_PROCESS;
+    const probe = createServer();
+    try {
+      await once(probe.listen(first + lastPort, '127.0.0.1'), 'listening');
+    } catch {
+      continue;
+    }
+    await once(probe.close(), 'close');
+    return first + lastPort;
+  }
 }

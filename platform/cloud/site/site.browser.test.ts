@@ -5,15 +5,20 @@ import { until } from '../../../shared/testing/until.ts';
 import { CloudUser, type Json, newPhone } from '../testing/cloud-user.ts';
 import { RunningCloud } from '../testing/running-cloud.ts';
 
+/** Only ends a test that hangs. The driver's own limit is 30 seconds. */
+const PATIENCE = { timeout: 100_000 };
+
 let cloud: RunningCloud;
 let browser: Browser;
 let page: Page;
 beforeAll(async () => {
   cloud = await RunningCloud.start();
-  browser = await chromium.launch({ executablePath: findChromium(), args: chromiumFlags().split(' ').filter(Boolean) });
+  const args = chromiumFlags().split(' ').filter(Boolean);
+  browser = await chromium.launch({ executablePath: findChromium(), args, ...PATIENCE });
 });
 beforeEach(async () => {
   page = await browser.newPage({ locale: 'zh-CN' });
+  page.setDefaultTimeout(PATIENCE.timeout);
   return () => page.close();
 });
 afterAll(() => Promise.all([browser.close(), cloud.stop()]));

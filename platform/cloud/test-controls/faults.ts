@@ -24,13 +24,17 @@ type Fault = z.infer<typeof Fault>;
 /** What a test wants to go wrong with the next requests. */
 export class Faults {
   private waiting: Fault[] = [];
+  private delays = new AbortController();
 
   add(fault: unknown): void {
     this.waiting.push(Fault.parse(fault));
   }
 
+  /** Also ends the delays that have begun. */
   clear(): void {
     this.waiting = [];
+    this.delays.abort();
+    this.delays = new AbortController();
   }
 
   /** The real answer, unless a fault waits for this request. */
@@ -39,7 +43,7 @@ export class Faults {
     if (!fault) return real(arrival);
     fault.times -= 1;
     this.waiting = this.waiting.filter(({ times }) => times > 0);
-    return answerWith(fault, arrival, real);
+    return answerWith(fault, arrival, real, this.delays.signal);
   }
 }
 
@@ -49,10 +53,10 @@ function matches({ method, path }: Fault, request: Request): boolean {
   return path.endsWith('*') ? pathname.startsWith(path.slice(0, -1)) : pathname === path;
 }
 
-async function answerWith(fault: Fault, arrival: Arrival, real: Answering): Promise<Response> {
+async function answerWith(fault: Fault, arrival: Arrival, real: Answering, end: AbortSignal): Promise<Response> {
   const { delayMs, hang, cut, afterBytes } = fault;
   const answer = () => (fault.status === undefined ? real(arrival) : inventedAnswer(fault));
-  await pause(delayMs);
+  await pause(delayMs, undefined, { signal: end }).catch(() => {});
   if (!hang && !cut) return answer();
   if (afterBytes) await sendBeginning(await answer(), afterBytes, arrival.outgoing);
   if (cut) arrival.incoming.socket.destroySoon();

@@ -28,9 +28,10 @@ export class RunningCloud {
     return cloud;
   }
 
-  /** Ends it and starts it again with the same data, on another port. */
-  async restart(signal: NodeJS.Signals): Promise<void> {
+  /** Ends it, and after `whileDown` starts it again with the same data, on another port. */
+  async restart(signal: NodeJS.Signals, whileDown?: () => Promise<unknown>): Promise<void> {
     await this.end(signal);
+    await whileDown?.();
     await this.launch();
   }
 

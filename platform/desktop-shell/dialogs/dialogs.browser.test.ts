@@ -101,7 +101,8 @@ test('files are listed by filter and chosen together', async () => {
   await soon(async () => expect(await entries(dialog)).toEqual(['zoo', 'b2.PNG', 'b10.png']));
   await dialog.getByLabel('文件类型').selectOption('所有文件');
   await dialog.getByLabel('显示隐藏项').check();
-  expect(await entries(dialog)).toEqual(['zoo', '.hidden.png', 'b2.PNG', 'b10.png', 'notes.txt']);
+  const all = ['zoo', '.hidden.png', 'b2.PNG', 'b10.png', 'notes.txt'];
+  await soon(async () => expect(await entries(dialog)).toEqual(all));
 
   await dialog.getByRole('option', { name: 'b2.PNG' }).click();
   await dialog.keyboard.press('Shift+End');
@@ -147,7 +148,7 @@ test('saving adds the filter’s extension and asks before it replaces a file', 
     filters: [{ name: 'PNG', extensions: ['png'] }],
   });
   const dialog = await running.nextDialog();
-  expect(await dialog.getByLabel('文件名').inputValue()).toBe('board.png');
+  await soon(async () => expect(await dialog.getByLabel('文件名').inputValue()).toBe('board.png'));
   await dialog.getByLabel('文件名').fill('b10');
   await press(dialog, '保存');
   await press(dialog, '替换');

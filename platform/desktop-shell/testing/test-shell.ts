@@ -90,9 +90,13 @@ export class TestShell {
     await nextEvent(shell.windows.open({ width: 600, height: 400, title: 'First' }).page, 'load-finished');
     const portFile = join(shell.paths.userData, 'window-profile/DevToolsActivePort');
     const port = await vi.waitFor(() => Number.parseInt(readFileSync(portFile, 'utf8'), 10), PATIENCE);
-    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true });
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, {
+      noDefaults: true,
+      timeout: PATIENCE.timeout,
+    });
     const [context] = browser.contexts();
     if (!context) throw new Error('The browser has no context.');
+    context.setDefaultTimeout(PATIENCE.timeout);
     // Without a listener the driver answers the page's questions itself, and they are the shell's to answer.
     context.on('dialog', () => {});
     const running = new TestShell(shell, home, context, async () => desktop?.stop());

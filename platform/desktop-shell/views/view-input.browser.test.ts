@@ -4,7 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { eventually, nextEvent, soon, TestShell } from '../testing/test-shell.ts';
 
 const ROW_PX = 40;
@@ -25,9 +25,6 @@ const PRELUDE = `<!doctype html><meta charset="utf-8">
   onmousemove = () => (top === window && frames.length > 0) || say('mouse');
   addEventListener('keydown', ({ key }) => key === 'Escape' && say(key));
 </script><body>`;
-
-// Each test walks many steps, and the first one starts the views' browser.
-vi.setConfig({ testTimeout: 90_000 });
 
 let running: TestShell;
 let port: number;

@@ -322,7 +322,7 @@ test('an element keeps its page while hidden or moved, and ends it when it or it
 
   const second = await embedView();
   await second.window.page.reload();
-  expect(second.view.isDestroyed()).toBe(true);
+  await eventually(() => second.view.isDestroyed());
 });
 
 test('the host lays its own view over a page, where it stays through a reload until it is taken away', async () => {

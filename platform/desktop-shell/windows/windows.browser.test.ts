@@ -74,7 +74,7 @@ test('the close button asks the host, which can hide the window instead, and the
   expect([window.isVisible(), window.isDestroyed(), await page.evaluate('kept')]).toEqual([false, false, 1]);
 
   await after(window, 'focused', () => [window.show(), window.focus()]);
-  expect(await isOnScreen('Window')).toBe(true);
+  await eventually(() => isOnScreen('Window'));
   await running.xdotool('key', 'a');
   await soon(async () => expect(await page.inputValue('#field')).toBe('a'));
   stopHolding();
@@ -90,7 +90,7 @@ test('maximising and minimising are reported, whoever has caused them', async ()
   await eventually(() => window.getSize().width === 1280);
   await after(window, 'unmaximized', () => window.unmaximize());
   await after(window, 'minimized', () => running.xdotool('getactivewindow', 'windowminimize'));
-  expect([window.isMinimized(), window.isFocused()]).toEqual([true, false]);
+  await soon(() => expect([window.isMinimized(), window.isFocused()]).toEqual([true, false]));
   await after(window, 'restored', () => window.restore());
   window.toggleFullScreen();
   await eventually(() => window.getSize().height === 900);
@@ -149,7 +149,7 @@ test('shortcuts go to the host, then to the menu, then to the page, and never to
   await running.xdotool('key', 'ctrl+minus', 'ctrl+n', 'ctrl+0', 'ctrl+w', 'ctrl+t', 'F5', 'a', 'ctrl+a', 'b');
   await soon(async () => expect(await page.inputValue('#field')).toBe('b'));
   expect(await page.evaluate('keys')).toEqual(['0', 'w', 't', 'F5', 'a', 'a', 'b']);
-  expect([newChat.mock.calls.length, zoom.mock.calls.length]).toEqual([1, 0]);
+  await soon(() => expect([newChat.mock.calls.length, zoom.mock.calls.length]).toEqual([1, 0]));
   expect([window.isDestroyed(), running.pageCount()]).toEqual([false, 1]);
 });
 
@@ -181,7 +181,7 @@ test('a tap on Alt shows the menus; their items work by keyboard and mouse, on t
   await page.getByRole('menuitem', { name: 'Velmor' }).click();
   await page.getByRole('menuitem', { name: '关于 Ctrl++' }).click();
   await eventually(() => about.mock.calls.length === 1);
-  expect(await page.getByRole('menubar').count()).toBe(0);
+  await page.getByRole('menubar').waitFor({ state: 'detached' });
 });
 
 test('an image on the clipboard reaches the host as a JPEG', async () => {

@@ -72,8 +72,6 @@ export function agentConfigDir(home: TestHome): string {
 export async function userWithMcpTab(options?: Partial<ProgramOptions>) {
   const user = await userAtMarket(options);
   const { program, workspace, model, view, page, work } = user;
-  // Some steps restart the agent server with all its MCP servers.
-  page.setDefaultTimeout(90_000);
   await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'allow' });
   let sessions = 0;
 

@@ -1,5 +1,5 @@
 import type { ChatUpdate } from '@velmor/shared/actions/cloud-chat';
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import {
   type ScriptedProvider,
   startScriptedProvider,
@@ -62,7 +62,13 @@ async function updatesOf(updates: AsyncIterable<ChatUpdate>): Promise<{ content?
 test('answers the last question with the conversation before it, and stores the answer', async () => {
   const { engine, add, stored } = await signedInChat();
   const { conversationId } = await add('One');
-  model.reply([{ text: 'Fi' }, { text: 'rst' }], 'Second');
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const afterThinking = () => {
+    vi.setSystemTime(Date.now() + 65_000);
+    return [{ text: 'Fi' }, { text: 'rst' }];
+  };
+  model.reply(afterThinking, 'Second');
   expect((await updatesOf(engine.processAgentAsk())).at(-1)).toEqual({ content: 'First', finish: true });
   await add('Two', conversationId);
   await updatesOf(engine.processAgentAsk());
@@ -74,7 +80,7 @@ test('answers the last question with the conversation before it, and stores the 
     ],
   });
   expect(await stored(conversationId)).toMatchObject([
-    { answer: 'First', status: 1, timeRange: '0秒' },
+    { answer: 'First', status: 1, timeRange: '1分钟5秒' },
     { answer: 'Second', status: 1 },
   ]);
 });
@@ -107,6 +113,8 @@ test.each([
 
 test('counts silence within an answer as a time-out, and tries again', async () => {
   model.reply([{ raw: 'data: {"message":"Half"}\n\n' }, 'silence'], [{ raw: 'data: {"message":"Whole"}\n\n' }]);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
   const messages: unknown[] = [];
   const events = fetchAsk(
     `${model.url}/chat/completions`,
@@ -116,10 +124,13 @@ test('counts silence within an answer as a time-out, and tries again', async () 
       signal: new AbortController().signal,
       onRetry: () => messages.push('retry'),
       log: testLog(),
-      silenceLimitMs: 300,
     },
   );
-  for await (const { message } of events) if (message) messages.push(message);
+  for await (const { message } of events) {
+    if (message) messages.push(message);
+    // The limit begins when the next event is awaited.
+    if (message === 'Half') setImmediate(() => vi.advanceTimersByTime(120_000));
+  }
   expect(messages).toEqual(['Half', 'retry', 'Whole']);
 });
 

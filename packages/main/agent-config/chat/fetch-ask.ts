@@ -12,17 +12,16 @@ export interface AskOptions {
   /** Called before another attempt, which sends the answer from its beginning again. */
   onRetry(): void;
   log: Logger;
-  /** How long the service may be silent, before its answer starts and during it. */
-  silenceLimitMs?: number;
 }
 
+/** How long the service may be silent, before its answer starts and during it. */
 const SILENCE_LIMIT_MS = 120_000;
 const ATTEMPTS = 3;
 const END_MARK: AskEvent = { choices: [{}] };
 
 class AskTimeout extends Error {
-  constructor(limitMs: number) {
-    super(`Request timeout (${limitMs}ms)`);
+  constructor() {
+    super(`Request timeout (${SILENCE_LIMIT_MS}ms)`);
   }
 }
 
@@ -55,9 +54,9 @@ export async function* fetchAsk(url: string, body: object, options: AskOptions):
 }
 
 async function* askOnce(url: string, body: object, token: string, options: AskOptions): AsyncGenerator<AskEvent> {
-  const { signal, log, silenceLimitMs = SILENCE_LIMIT_MS } = options;
+  const { signal, log } = options;
   const silence = new AbortController();
-  const startTimer = () => setTimeout(() => silence.abort(new AskTimeout(silenceLimitMs)), silenceLimitMs);
+  const startTimer = () => setTimeout(() => silence.abort(new AskTimeout()), SILENCE_LIMIT_MS);
   let timer = startTimer();
   try {
     const response = await fetch(url, {

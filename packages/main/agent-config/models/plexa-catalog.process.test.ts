@@ -91,7 +91,7 @@ test.each([
   ['of an older version', { appVersion: '1.10.0' }, BUILT_IN],
 ])('the start finds a cache that is %s', async (_, cache, after) => {
   const { catalog, keys } = hostWith(cacheOf(cache));
-  await catalog.refreshModelsOnStartup(20_000);
+  await catalog.refreshModelsOnStartup(100_000);
   expect(keys()).toEqual(after);
 });
 
@@ -109,6 +109,6 @@ test.each([
 test('the program starts without a network', async () => {
   const { catalog, userDataFolder, log } = testHost();
   writeFiles(userDataFolder, { [CACHE]: cacheOf({ updatedAt: 1 }) });
-  await catalog.refreshModelsOnStartup(20_000);
+  await catalog.refreshModelsOnStartup(100_000);
   expect(log.text).toContain('local cache; interface refresh failed');
 });

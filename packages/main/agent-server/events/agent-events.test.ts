@@ -117,6 +117,20 @@ describe('the stream', () => {
     await once(events.globalSse, 'connected');
   });
 
+  it('reaches every reader, also after one has failed', async () => {
+    const { events, send, told } = await listen();
+    const fail = () => {
+      throw new Error('A reader failed');
+    };
+    events.globalSse.prependListener('event', fail);
+    events.activityStore.prependListener('sessions-list-changed', fail);
+    events.sessionEventBroker.subscribe('a');
+    await send(['session.created', { sessionID: 'a' }]);
+
+    expect(told('workspaceSessionsListChanged')).toEqual([{ directory }]);
+    expect(told('sessionEvent')).toHaveLength(1);
+  });
+
   it('stays closed while the machine sleeps', async () => {
     const { events, streams } = await listen();
     events.globalSse.pause();

@@ -1,9 +1,8 @@
-import { EventEmitter } from 'node:events';
 import { type ClientRequest, get, type IncomingMessage } from 'node:http';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { messageOf } from '../../core/base/error-message.ts';
-import type { Logger } from '../../core/base/host-logger.ts';
 import { type EventBlock, EventBlocks } from './event-blocks.ts';
+import { EventSource } from './event-source.ts';
 
 /** One event with its envelope, as the stream sends it. */
 export interface StreamEnvelope {
@@ -33,7 +32,7 @@ const LOGGED_ATTEMPTS = [1, 10, MAX_ATTEMPTS];
 const QUOTED_CHARACTERS = 200;
 
 /** The host's only subscription to the events of all workspaces. It monitors the connection and reconnects. */
-export class GlobalSSE extends EventEmitter<StreamEvents> {
+export class GlobalSSE extends EventSource<StreamEvents> {
   private source: StreamSource | null = null;
   private paused = false;
   /** The current connection. Events of an earlier one are ignored. */
@@ -44,10 +43,6 @@ export class GlobalSSE extends EventEmitter<StreamEvents> {
   private hasConnected = false;
   private received = 0;
   private readonly verbose = process.env.VELMOR_VERBOSE_SSE_LOGS === '1';
-
-  constructor(private readonly log: Logger) {
-    super();
-  }
 
   start({ baseUrl, token }: StreamSource): void {
     if (this.source?.baseUrl === baseUrl && this.source.token === token) return;

@@ -1,10 +1,10 @@
-import { randomInt } from 'node:crypto';
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { freePort } from '../../../../platform/agent-server/testing/running-server.ts';
 import { filterSidecarEnv } from '../../agent-config/programs/sidecar-env.ts';
-import { findFreePort, isPortFree } from './free-port.ts';
+import { isPortFree } from './free-port.ts';
 import { listProcesses } from './process-queries.ts';
 import { SidecarRegistry } from './sidecar-registry.ts';
 import { EXITED_EARLY, PORT_TAKEN, STOPPED_EARLY, Supervisor } from './supervisor.ts';
@@ -12,7 +12,7 @@ import { EXITED_EARLY, PORT_TAKEN, STOPPED_EARLY, Supervisor } from './superviso
 /** A server that does what the real one never should: it leaves a child behind, outside its process group. */
 const UNTIDY_SERVER = `#!/usr/bin/env node
 process.title = process.argv[1];
-require('child_process').spawn('sh', ['-c', 'sleep 600; :', process.cwd()], { detached: true, stdio: 'ignore' });
+require('child_process').spawn('tail', ['-f', process.argv[1]], { detached: true, stdio: 'ignore' });
 require('http')
   .createServer((_, response) => response.end('{"ok":true,"version":"1"}'))
   .listen(Number(process.argv[process.argv.indexOf('--port') + 1]), '127.0.0.1');`;
@@ -27,7 +27,7 @@ async function install(program: string) {
     await supervisor.stopAll();
     rmSync(folder, { recursive: true });
   });
-  const port = await findFreePort(8787 + randomInt(200));
+  const port = await freePort();
   const env = filterSidecarEnv(process.env);
   const options = { serverBin, zarnBin: '', workspace: folder, port, token: 't', hostToken: 'h', env };
   const running = () => listProcesses(log).filter(({ command }) => command.includes(folder));

@@ -245,10 +245,15 @@ test('a thousand dropped connections leave nothing behind', async () => {
       half.write('POST /session HTTP/1.1\r\nContent-Length: 9\r\n', () => half.destroy());
     }
     await until('the streams to end', () => info().connectedClients === 0);
+  };
+  const heapUsed = () => {
     collectGarbage();
     return process.memoryUsage().heapUsed;
   };
-  const before = await drop(200);
-  expect((await drop(1000)) - before).toBeLessThan(2 * MiB);
+  await drop(200);
+  const before = heapUsed();
+  await drop(1000);
+  // The last connections may still be closing.
+  await expect.poll(heapUsed).toBeLessThan(before + 2 * MiB);
   expect((await phone.ask('/agent')).status).toBe(200);
 });

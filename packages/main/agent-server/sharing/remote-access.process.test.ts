@@ -59,7 +59,10 @@ async function desktop({ fingerprint = 'desk', workspaceId = `ws_${++lastWorkspa
     lanEndpoints: [],
   };
   const reaches = (status: string) =>
-    until(`the status "${status}"`, () => manager.getStatus(workspaceId).status === status);
+    until(`the status "${status}"`, () => {
+      const found = manager.getStatus(workspaceId);
+      return found.status === status && found;
+    });
   const phone = (path: string, init?: RequestInit) => fetch(`${cloud.origin}/relay/phone/${workspaceId}${path}`, init);
   const calls = async () => {
     const requests = await cloud.control<{ method: string; path: string }[]>('GET', 'requests');
@@ -119,14 +122,18 @@ test('a lost connection comes back with the same registration, a void one with a
   await reaches('connected');
   const registrations = () => log.text.match(/relay=127/g)?.length;
 
-  await cloud.control('POST', `relay/${workspaceId}`, { close: 1011, reason: '故障' });
-  await reaches('reconnecting');
+  // The program reconnects after three seconds, in which the cloud's answer to the test may not have come yet.
+  const lose = async (close: number, reason: string) => {
+    const closing = cloud.control('POST', `relay/${workspaceId}`, { close, reason });
+    const status = await reaches('reconnecting');
+    await closing;
+    return status;
+  };
+  await lose(1011, '故障');
   await reaches('connected');
   expect([registrations(), await calls()]).toEqual([1, []]);
 
-  await cloud.control('POST', `relay/${workspaceId}`, { close: 1008, reason: '已失效' });
-  await reaches('reconnecting');
-  expect(manager.getStatus(workspaceId).lastError).toBe('已失效');
+  expect((await lose(1008, '已失效')).lastError).toBe('已失效');
   await reaches('connected');
   expect(manager.getStatus(workspaceId).lastError).toBeNull();
   expect([registrations(), await calls()]).toEqual([2, ['POST revoke', `DELETE ${workspaceId}`]]);
@@ -159,10 +166,12 @@ test('switched off it stays off, whatever was under way, and the registry forget
   await reaches('connected');
   expect(watcher.start).toHaveBeenCalledTimes(1);
 
-  await cloud.control('POST', 'fault', { path: '/api/v1/workspace-remote/register', delayMs: 300 });
+  await cloud.control('POST', 'fault', { path: '/api/v1/workspace-remote/register', delayMs: 600_000 });
   const enabling = manager.enable(workspaceId, config);
   await until('the registration', () => manager.getStatus(workspaceId).status === 'registering');
-  await manager.disable(workspaceId);
+  const disabling = manager.disable(workspaceId);
+  await cloud.control('DELETE', 'fault');
+  await disabling;
   expect(await enabling).toMatchObject({ enabled: false, status: 'idle' });
   expect((await phone('/session')).status).toBe(503);
   // Another computer can take the workspace now.

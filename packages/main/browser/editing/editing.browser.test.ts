@@ -16,9 +16,6 @@ const documentOf = (body: string, head = '<meta charset="utf-8">') =>
 
 type Action = keyof BrowserEditActions extends `browser:edit${infer Name}` ? Name : never;
 
-// Each test walks many steps, and the first one starts the views' browser.
-vi.setConfig({ testTimeout: 90_000 });
-
 let running: TestShell;
 let folders = 0;
 

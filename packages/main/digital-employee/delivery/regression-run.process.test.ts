@@ -1,8 +1,10 @@
-import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
-import { expect, test } from 'vitest';
+import { until } from '@velmor/shared/testing/until';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { listProcesses } from '../../agent-server/process/process-queries.ts';
+import { hostLogger } from '../../core/base/host-logger.ts';
 import { testFolder } from '../../core/testing/test-folder.ts';
 import { repositoryWithOrigin } from '../merge-requests/testing/repository-with-origin.ts';
 import { resolveRegressionDirectory, runLocalRegression, runRegressionCommand } from './regression-run.ts';
@@ -35,8 +37,7 @@ test('a regression runs on the target branch as it is hosted, and leaves nothing
   const folders = () => readdirSync(join(folder, '.velmor/verification'));
   expect(folders()).toEqual([]);
   const interrupted = runLocalRegression(item, { command: 'pwd; sleep 1', cwd: '.' });
-  await expect.poll(folders).toHaveLength(1);
-  const worktree = join(folder, '.velmor/verification', folders()[0] ?? '');
+  const worktree = join(folder, '.velmor/verification', await until('the worktree', () => folders()[0]));
   await interrupted;
   mkdirSync(worktree);
   const entry = join(folder, '.git/worktrees/interrupted');
@@ -53,11 +54,21 @@ test('a regression runs on the target branch as it is hosted, and leaves nothing
 
 test('a command that takes too long is ended with all that it has started', async () => {
   const folder = testFolder();
-  const command = `(trap '' TERM; sleep 3; touch survived) & echo started; wait; exit 0`;
-  const result = await runRegressionCommand(command, folder, 500);
-  expect(result).toMatchObject({ status: 'failed', output: '回归执行超时（500 ms）\nstarted\n' });
-  await pause(3500);
-  expect(existsSync(join(folder, 'survived'))).toBe(false);
+  const isAlive = (name: string) => {
+    const pid = Number(readFileSync(join(folder, name), 'utf8'));
+    return listProcesses(hostLogger).some((each) => each.pid === pid);
+  };
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const stubborn = `sh -c 'trap "" TERM; echo $$ > stubborn; exec sleep 600'`;
+  const result = runRegressionCommand(`echo $$ > shell; echo started; ${stubborn} & wait`, folder, 500);
+  await until('the command', () => existsSync(join(folder, 'stubborn')));
+  vi.advanceTimersByTime(500);
+  await until('the end of the shell', () => !isAlive('shell'));
+  expect(isAlive('stubborn')).toBe(true);
+  vi.advanceTimersByTime(1000);
+  expect(await result).toMatchObject({ status: 'failed', output: '回归执行超时（500 ms）\nstarted\n' });
+  await until('the end of all', () => !isAlive('stubborn'));
   expect(await runRegressionCommand('true', join(folder, 'missing'))).toMatchObject({
     status: 'failed',
     exitCode: null,

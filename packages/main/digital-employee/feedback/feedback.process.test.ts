@@ -149,7 +149,7 @@ it('asks the project’s log tool for the address, and accepts only safe ones', 
   });
 });
 
-it.each<[string, Answer, string]>([
+it.each<[string, Answer, string, limitMs?: number]>([
   [
     'ends too early',
     (response) => response.writeHead(200, { 'Content-Length': 9 }).write('a', () => response.destroy()),
@@ -165,14 +165,14 @@ it.each<[string, Answer, string]>([
     (response) => void setInterval(() => response.write('a'.repeat(60)), 5).unref(),
     '日志文件超过 500 MB 限制',
   ],
-  ['says nothing', () => {}, '日志下载服务 在 120 秒内没有完成回应'],
-])('leaves the earlier file alone when a download %s', async (_, answer, failure) => {
+  ['says nothing', () => {}, '日志下载服务 在 120 秒内没有完成回应', 100],
+])('leaves the earlier file alone when a download %s', async (_, answer, failure, limitMs = 100_000) => {
   const server = await logServer(named('feedback-log.bin', 'whole'));
   const folder = testFolder();
   const { filePath } = await downloadLog(server.url, folder);
   server.answer = answer;
-  const soon = AbortSignal.timeout(1000);
-  vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(soon);
+  const limit = AbortSignal.timeout(limitMs);
+  vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(limit);
   await expect(downloadLog(server.url, folder, 100)).rejects.toThrow(failure);
   expect(readFileSync(filePath, 'utf8')).toBe('whole');
   expect(readdirSync(folder)).toEqual(['feedback-log.bin']);

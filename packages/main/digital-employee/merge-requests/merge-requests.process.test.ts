@@ -1,11 +1,12 @@
 import { execFileSync } from 'node:child_process';
-import { writeFileSync } from 'node:fs';
+import { existsSync, writeFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { delimiter, join } from 'node:path';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { RunningCloud } from '../../../../platform/cloud/testing/running-cloud.ts';
+import { until } from '../../../../shared/testing/until.ts';
 import { testFolder } from '../../core/testing/test-folder.ts';
 import { GitMergeRequests } from './merge-request-git.ts';
 import { repositoryWithOrigin } from './testing/repository-with-origin.ts';
@@ -146,13 +147,16 @@ it('asks gh for the host of the origin, and says what to do when gh refuses', as
 it('lets a push run as long as the checks of the project need', async () => {
   const { folder, git, commit } = repositoryWithOrigin('git.example.com');
   const sha = commit('a.txt', 'velmor/a');
-  writeFileSync(join(folder, '.git/hooks/pre-push'), '#!/bin/sh\nsleep 1', { mode: 0o755 });
-  // A second stands for a hundred.
-  const { setTimeout } = globalThis;
-  const quick = (run: () => void, delay = 0, ...more: []) => setTimeout(run, delay / 100, ...more);
-  const timers = vi.spyOn(globalThis, 'setTimeout').mockImplementation(quick as typeof setTimeout);
-  onTestFinished(() => timers.mockRestore());
-  await new GitMergeRequests({}).push(itemOf(folder));
+  const [begun, done] = ['begun', 'done'].map((name) => join(folder, '.git', name)) as [string, string];
+  const checks = `#!/bin/sh\ntouch '${begun}'; until [ -e '${done}' ]; do sleep 0.1; done`;
+  writeFileSync(join(folder, '.git/hooks/pre-push'), checks, { mode: 0o755 });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const pushing = new GitMergeRequests({}).push(itemOf(folder));
+  await until('the checks', () => existsSync(begun));
+  vi.advanceTimersByTime(500_000);
+  writeFileSync(done, '');
+  await pushing;
   expect(git('ls-remote', 'origin', 'velmor/a')).toContain(sha);
 });
 

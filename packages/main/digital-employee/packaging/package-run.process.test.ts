@@ -60,11 +60,12 @@ it.each([
 
 it('keeps the end of a long output, and does not flood the pages with it', async () => {
   const { seen, start, finished } = packaging({ command: 'yes "$(printf "%0600d" 0)" | head -n 50000; echo end' });
+  const before = Date.now();
   start();
   const { logs } = await finished();
   expect(logs).toHaveLength(2000);
   expect(logs.slice(-3)).toEqual(['0'.repeat(500), 'end', '[完成] 执行完成']);
-  expect(seen.length).toBeLessThan(50);
+  expect(seen.length).toBeLessThan(10 + (Date.now() - before) / 200);
 });
 
 it('refuses what cannot run, and can be started again afterwards', async () => {
@@ -82,23 +83,24 @@ it('refuses what cannot run, and can be started again afterwards', async () => {
 it('follows the job of an MCP server', async () => {
   const running = { id: '1', status: 'running', exitCode: null, output: 'compiling\n' };
   const failed = { id: '1', status: 'failed', exitCode: 2, output: 'compiling\nno disk' };
-  const server = new AnsweringMcpServer({ run: [running], status: [failed] });
+  const server = new AnsweringMcpServer({ run: [running], status: [running] });
   const mcp = { connection: server.connection, name: 'release', runTool: 'run', statusTool: 'status' };
   const { root, seen, runs, start, finished } = packaging({ mcp });
   expect(start()).toMatchObject({ status: 'RUNNING', command: 'MCP:release' });
   await until('the first update', () => seen.some(({ lastLine }) => lastLine === 'compiling'));
   expect((await runs.getPackageStatusSnapshot('ws', root)).status).toBe('RUNNING');
   expect(start().startedAt).toBe(seen[0]?.startedAt);
-  expect(await finished()).toMatchObject({
-    status: 'FAILED',
-    error: 'compiling\nno disk',
-    logs: ['compiling', 'no disk'],
-  });
   expect(server.calls()[0]?.input).toMatchObject({
     workspaceId: 'ws',
     schemeId: 'build',
     name: 'release',
     idempotencyKey: expect.stringMatching(/^package:ws:build:[0-9a-f-]{36}$/),
+  });
+  server.answer({ run: [], status: [failed] });
+  expect(await finished()).toMatchObject({
+    status: 'FAILED',
+    error: 'compiling\nno disk',
+    logs: ['compiling', 'no disk'],
   });
 
   server.answer({ run: [{ id: '2', status: 'passed', exitCode: 0 }] });

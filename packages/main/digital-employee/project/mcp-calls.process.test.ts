@@ -150,9 +150,17 @@ describe('a job', () => {
     const polls = () => JSON.parse(readFileSync(join(folder, 'job.json'), 'utf8')).polls;
     const updates: McpJobResult[] = [];
     const options = { idempotencyKey: 'k', arguments: { length: 1e9, end: passed }, pollMs: 5 };
-    const late = runMcpJob(binding, { ...options, timeoutMs: 1000, onUpdate: (update) => void updates.push(update) });
+    vi.useFakeTimers({ toFake: ['Date'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const late = runMcpJob(binding, {
+      ...options,
+      onUpdate(update) {
+        updates.push(update);
+        vi.setSystemTime(Date.now() + 600_000);
+      },
+    });
     await expect(late).rejects.toThrow(new Error('MCP 作业等待超时，保留作业标识以便恢复'));
-    expect(updates[0]).toEqual({ id: 'job-tests', status: 'running', exitCode: null, output: '' });
+    expect(updates).toEqual([{ id: 'job-tests', status: 'running', exitCode: null, output: '' }]);
 
     const before = polls();
     const onUpdate = () => {

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { until } from '../../../../shared/testing/until.ts';
@@ -7,7 +7,7 @@ import { hostLogger } from '../../core/base/host-logger.ts';
 import { testFolder } from '../../core/testing/test-folder.ts';
 import { runProgram } from './run-program.ts';
 
-const shell = (script: string, timeoutMs?: number) => runProgram('sh', ['-c', script], { timeoutMs, input: 'input' });
+const shell = (script: string) => runProgram('sh', ['-c', script], { input: 'input' });
 
 it('gives the output, or the program’s complaint without credentials', async () => {
   expect(await shell('cat; echo "$0"')).toBe('inputsh\n');
@@ -29,7 +29,11 @@ it('finds the tools that only a shell profile would name, after those of the hos
 
 it('ends everything that a program has started at the time limit', async () => {
   const file = join(testFolder(), 'pid');
-  await expect(shell(`sleep 100 & echo $! > '${file}'; wait`, 500)).rejects.toThrow('超过 0.5 秒未完成，已终止');
-  const pid = Number(readFileSync(file, 'utf8'));
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const stopped = expect(shell(`sleep 100 & echo $! > '${file}'; wait`)).rejects.toThrow('超过 30 秒未完成，已终止');
+  const pid = await until('the program', () => existsSync(file) && Number(readFileSync(file, 'utf8')));
+  vi.advanceTimersByTime(30_000);
+  await stopped;
   await until('the end of the background program', () => !listProcesses(hostLogger).some((each) => each.pid === pid));
 });

@@ -50,119 +50,115 @@ interface Row {
   base: string | null;
 }
 
-test.each(SEEDS)(
-  'work items survive kills, failures and reviews at any moment (seed %i)',
-  async (seed) => {
-    const random = randomNumbers(seed);
-    const chance = (percent: number) => random(100) < percent;
-    const repository = repositoryWithOrigin('gitlab.test');
-    const requests = await hostedRequests(repository.bare);
-    const { model, server, workspaceId, engineOptions, database: file } = await employeeEnvironment(repository.folder);
-    const verdict = join(testFolder(), 'verdict');
-    writeFileSync(verdict, 'ok');
+test.each(SEEDS)('work items survive kills, failures and reviews at any moment (seed %i)', async (seed) => {
+  const random = randomNumbers(seed);
+  const chance = (percent: number) => random(100) < percent;
+  const repository = repositoryWithOrigin('gitlab.test');
+  const requests = await hostedRequests(repository.bare);
+  const { model, server, workspaceId, engineOptions, database: file } = await employeeEnvironment(repository.folder);
+  const verdict = join(testFolder(), 'verdict');
+  writeFileSync(verdict, 'ok');
 
-    let isHealthy = false;
-    let works = 0;
-    const commit = () => `n=${++works}; echo $n > work-$n.txt && git add --all && git commit --quiet -m "Work $n"`;
-    model.otherwise = async ({ results }: ModelCall): Promise<Reply> => {
-      const failure = { status: 400, body: { error: { message: 'The model refuses' } } };
-      if (results.length > 0) return isHealthy || chance(75) ? SUMMARY : failure;
-      if (isHealthy || chance(60)) return [{ call: 'bash', input: { command: commit() } }];
-      if (chance(30)) return [{ call: 'bash', input: { command: `echo > left-${++works}.txt` } }];
-      return chance(50) ? SUMMARY : failure;
-    };
+  let isHealthy = false;
+  let works = 0;
+  const commit = () => `n=${++works}; echo $n > work-$n.txt && git add --all && git commit --quiet -m "Work $n"`;
+  model.otherwise = async ({ results }: ModelCall): Promise<Reply> => {
+    const failure = { status: 400, body: { error: { message: 'The model refuses' } } };
+    if (results.length > 0) return isHealthy || chance(75) ? SUMMARY : failure;
+    if (isHealthy || chance(60)) return [{ call: 'bash', input: { command: commit() } }];
+    if (chance(30)) return [{ call: 'bash', input: { command: `echo > left-${++works}.txt` } }];
+    return chance(50) ? SUMMARY : failure;
+  };
 
-    const program = await bundledProgram();
-    const environment = { ...process.env, ...requests.env };
-    let host = await startHost(program, engineOptions, environment);
-    const send = (command: Omit<Command, 'workspaceId'>) =>
-      host.child.stdin?.write(`${JSON.stringify({ ...command, workspaceId })}\n`);
-    const database = new EmployeeDatabase(file);
-    database.exec('PRAGMA busy_timeout = 5000');
-    onTestFinished(() => database.close());
-    const items = () =>
-      database
-        .prepare(`SELECT id, status, root_session_id, mr_url, mr_status, worktree_path, branch_name, error,
+  const program = await bundledProgram();
+  const environment = { ...process.env, ...requests.env };
+  let host = await startHost(program, engineOptions, environment);
+  const send = (command: Omit<Command, 'workspaceId'>) =>
+    host.child.stdin?.write(`${JSON.stringify({ ...command, workspaceId })}\n`);
+  const database = new EmployeeDatabase(file);
+  database.exec('PRAGMA busy_timeout = 5000');
+  onTestFinished(() => database.close());
+  const items = () =>
+    database
+      .prepare(`SELECT id, status, root_session_id, mr_url, mr_status, worktree_path, branch_name, error,
         json_extract(detail_json, '$.baseCommitSha') AS base FROM work_items ORDER BY source_key`)
-        .all() as unknown as Row[];
+      .all() as unknown as Row[];
 
-    const eventCount = () => {
-      const events = "SELECT count(*) AS n FROM work_item_events WHERE event_type <> 'session.updated'";
-      return Number(database.prepare(events).get()?.n);
-    };
+  const eventCount = () => {
+    const events = "SELECT count(*) AS n FROM work_item_events WHERE event_type <> 'session.updated'";
+    return Number(database.prepare(events).get()?.n);
+  };
 
-    for (let number = 0; number < ITEMS; number++) {
-      const regressionCommand = number % 2 ? `grep -q ok '${verdict}'` : undefined;
-      send({ do: 'create', id: `TASK-${number}`, regressionCommand });
-    }
-    await expect.poll(items).toHaveLength(ITEMS);
+  for (let number = 0; number < ITEMS; number++) {
+    const regressionCommand = number % 2 ? `grep -q ok '${verdict}'` : undefined;
+    send({ do: 'create', id: `TASK-${number}`, regressionCommand });
+  }
+  await expect.poll(items).toHaveLength(ITEMS);
 
-    async function disturb(item: Row): Promise<void> {
-      const { id, root_session_id: session } = item;
-      const offered = buttonsOf(item);
-      const button = offered[random(offered.length || 1)];
-      if (button && chance(60)) send({ do: button, id });
-      else if (session && chance(40)) send({ do: 'follow-up', id, sessionId: session, fate: FATES[random(4)] });
-      else if (session && chance(10)) await server.call('POST', `${server.agent}/session/${session}/abort`);
-      else if (session && chance(5)) await server.call('DELETE', `/workspace/${workspaceId}/sessions/${session}`);
-      else if (chance(30)) writeFileSync(verdict, chance(50) ? 'ok' : 'no');
-      else send({ do: 'tick', id });
-    }
+  async function disturb(item: Row): Promise<void> {
+    const { id, root_session_id: session } = item;
+    const offered = buttonsOf(item);
+    const button = offered[random(offered.length || 1)];
+    if (button && chance(60)) send({ do: button, id });
+    else if (session && chance(40)) send({ do: 'follow-up', id, sessionId: session, fate: FATES[random(4)] });
+    else if (session && chance(10)) await server.call('POST', `${server.agent}/session/${session}/abort`);
+    else if (session && chance(5)) await server.call('DELETE', `/workspace/${workspaceId}/sessions/${session}`);
+    else if (chance(30)) writeFileSync(verdict, chance(50) ? 'ok' : 'no');
+    else send({ do: 'tick', id });
+  }
 
-    for (let kills = 0; kills < KILLS; kills++) {
-      // Counts events, not time: on a slow machine every kill would otherwise hit the start.
-      const wanted = eventCount() + random(EVENTS_PER_KILL);
-      for (let step = 0; step < STEPS_PER_KILL && eventCount() < wanted; step++) {
-        for (const item of items()) if (chance(50)) await disturb(item);
-        const [request] = await requests.open();
-        if (request && chance(50)) await (chance(85) ? requests.merge(request) : requests.close(request));
-        requests.service.state = FAILING_STATES[random(20)] ?? 'normal';
-        if (chance(3)) {
-          await server.stop('SIGKILL');
-          await server.start();
-        }
-        await pause(random(500));
+  for (let kills = 0; kills < KILLS; kills++) {
+    // Counts events, not time: on a slow machine every kill would otherwise hit the start.
+    const wanted = eventCount() + random(EVENTS_PER_KILL);
+    for (let step = 0; step < STEPS_PER_KILL && eventCount() < wanted; step++) {
+      for (const item of items()) if (chance(50)) await disturb(item);
+      const [request] = await requests.open();
+      if (request && chance(50)) await (chance(85) ? requests.merge(request) : requests.close(request));
+      requests.service.state = FAILING_STATES[random(20)] ?? 'normal';
+      if (chance(3)) {
+        await server.stop('SIGKILL');
+        await server.start();
       }
-      await host.kill();
-      host = await startHost(program, engineOptions, environment);
+      await pause(random(500));
     }
-
-    // From here on everything works, and a user presses the buttons that are shown.
-    isHealthy = true;
-    requests.service.state = 'normal';
-    writeFileSync(verdict, 'ok');
-    const isEnded = ({ status }: Row) => ['COMPLETED', 'MERGED', 'CLOSED', 'CANCELLED'].includes(status);
-    for (let round = 0; round < LAST_ROUNDS && !items().every(isEnded); round++) {
-      for (const request of await requests.open()) await requests.merge(request);
-      for (const item of items()) {
-        const offered = buttonsOf(item);
-        // When the first button is refused, the last one continues the item.
-        const button = round % 2 ? offered.at(-1) : offered[0];
-        if (button && !isEnded(item)) send({ do: button, id: item.id });
-      }
-      send({ do: 'tick', id: '' });
-      await pause(1000);
-    }
-    expect(items().filter((item) => !isEnded(item))).toEqual([]);
     await host.kill();
+    host = await startHost(program, engineOptions, environment);
+  }
 
-    for (const { id, status, root_session_id: session, mr_url: url, worktree_path: worktree, base } of items()) {
-      if (status === 'CLOSED' || !worktree) continue;
-      const head = repository.git('-C', worktree, 'rev-parse', 'HEAD');
-      const history = historyOf(database, id);
-      expect([status, requests.isMerged(head), Boolean(url) || head === base], history).toEqual([status, true, true]);
-      // A follow-up that was interrupted before it changed anything does not count against the merged work.
-      if (url) continue;
-      const answer = await server.call('GET', `/workspace/${workspaceId}/sessions/${session}`);
-      if (answer.status === 200) expect(answer.body.item.outcome, history).toBe('completed');
+  // From here on everything works, and a user presses the buttons that are shown.
+  isHealthy = true;
+  requests.service.state = 'normal';
+  writeFileSync(verdict, 'ok');
+  const isEnded = ({ status }: Row) => ['COMPLETED', 'MERGED', 'CLOSED', 'CANCELLED'].includes(status);
+  for (let round = 0; round < LAST_ROUNDS && !items().every(isEnded); round++) {
+    for (const request of await requests.open()) await requests.merge(request);
+    for (const item of items()) {
+      const offered = buttonsOf(item);
+      // When the first button is refused, the last one continues the item.
+      const button = round % 2 ? offered.at(-1) : offered[0];
+      if (button && !isEnded(item)) send({ do: button, id: item.id });
     }
-    expect(database.prepare(SETTLED_FAILURES).all()).toEqual([]);
-    const deliveries = requests.service.created.map(({ branch, commit: delivered }) => `${branch} ${delivered}`);
-    expect(deliveries).toEqual([...new Set(deliveries)]);
-    expect(deliveries.length).toBeGreaterThan(0);
-  },
-  600_000,
-);
+    send({ do: 'tick', id: '' });
+    await pause(1000);
+  }
+  expect(items().filter((item) => !isEnded(item))).toEqual([]);
+  await host.kill();
+
+  for (const { id, status, root_session_id: session, mr_url: url, worktree_path: worktree, base } of items()) {
+    if (status === 'CLOSED' || !worktree) continue;
+    const head = repository.git('-C', worktree, 'rev-parse', 'HEAD');
+    const history = historyOf(database, id);
+    expect([status, requests.isMerged(head), Boolean(url) || head === base], history).toEqual([status, true, true]);
+    // A follow-up that was interrupted before it changed anything does not count against the merged work.
+    if (url) continue;
+    const answer = await server.call('GET', `/workspace/${workspaceId}/sessions/${session}`);
+    if (answer.status === 200) expect(answer.body.item.outcome, history).toBe('completed');
+  }
+  expect(database.prepare(SETTLED_FAILURES).all()).toEqual([]);
+  const deliveries = requests.service.created.map(({ branch, commit: delivered }) => `${branch} ${delivered}`);
+  expect(deliveries).toEqual([...new Set(deliveries)]);
+  expect(deliveries.length).toBeGreaterThan(0);
+});
 
 /** What the pages offer for an item. */
 function buttonsOf({ status, root_session_id: session, mr_status: request }: Row): Command['do'][] {

@@ -47,12 +47,5 @@ export class LifecycleEngine {
     followUp.syncMergeRequests().catch((error) => log.warn('[DigitalEmployee] scheduled MR recovery failed', error));
   }
 
-  private readonly handle = (envelope: StreamEnvelope): void => {
-    try {
-      this.needs.events.handle(envelope);
-    } catch (error) {
-      // An exception would keep the stream's other listeners from getting the event.
-      this.needs.log.warn('[DigitalEmployee] session event failed', error);
-    }
-  };
+  private readonly handle = (envelope: StreamEnvelope): void => this.needs.events.handle(envelope);
 }

@@ -64,4 +64,4 @@ test('a kill in any migration leaves a file that the next start completes', asyn
     expect([signal, stderr]).toEqual(['SIGKILL', '']);
     expect(contentOf(file), `killed in migration ${version}`).toEqual(expected);
   }
-}, 120_000);
+});

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { McpConnection } from '@velmor/shared/digital-employee/project-config';
@@ -28,7 +28,9 @@ export class AnsweringMcpServer {
 
   /** Clears the recorded calls. Each tool returns its answers one after another, and then repeats the last one. */
   answer(answers: Record<string, unknown[]>): void {
-    writeFileSync(this.answersFile, JSON.stringify(answers));
+    // The server may read it at this moment.
+    writeFileSync(`${this.answersFile}.new`, JSON.stringify(answers));
+    renameSync(`${this.answersFile}.new`, this.answersFile);
     writeFileSync(this.callsFile, '');
   }
 

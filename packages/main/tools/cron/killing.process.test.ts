@@ -59,4 +59,4 @@ test(`${KILLS} kills while jobs fire lose no job, double no fire and leave no ru
   expect(jobs).toHaveLength(KILLS + 1);
   expect([...jobs, ...runs].filter(({ status, lastRunStatus }) => (status ?? lastRunStatus) === 'running')).toEqual([]);
   expect(runs.map(({ error }) => error)).toContain('程序在任务完成前已退出');
-}, 600_000);
+});

@@ -48,4 +48,4 @@ test(`${KILLS} kills while a package installs leave it whole or absent, and lose
   writeFiles(configDir, { [`zarn.jsonc.${randomUUID()}.tmp`]: '{' });
   await call('mcp:removeGlobal', { name: 'clock' });
   expect(readdirSync(configDir)).toEqual(['zarn.jsonc']);
-}, 600_000);
+});

@@ -11,7 +11,7 @@ import { testFolder } from '../../core/testing/test-folder.ts';
 import { callMcpServerTool, inspectMcpServer } from './mcp-runtime-client.ts';
 
 /** Room for a loaded machine. */
-const PATIENT = { timeoutMs: 25_000 };
+const PATIENT = { timeoutMs: 100_000 };
 
 const pidFile = () => join(testFolder(), 'pids');
 

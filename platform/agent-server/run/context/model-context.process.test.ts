@@ -5,7 +5,6 @@ import type { ModelCall } from '../../testing/scripted-requests.ts';
 
 const event = (data: object) => ({ raw: `data: ${JSON.stringify(data)}\n\n` });
 const sent = (call: ModelCall | undefined) => JSON.stringify(fieldsOf(call?.body).messages);
-const LONG_TASK_TIMEOUT_MS = 180_000;
 
 test.each([
   [{ reasoning: 'Hm' }, '"reasoning":"Hm"'],
@@ -74,7 +73,6 @@ test.each([
     const cached = requests.slice(1).filter((request, index) => request.startsWith(requests[index] ?? ''));
     expect(cached.length / 200).toBeGreaterThanOrEqual(leastCachedShare);
   },
-  LONG_TASK_TIMEOUT_MS,
 );
 
 test('a single step that is too large is shortened, its skill last, and the limit is remembered', async () => {

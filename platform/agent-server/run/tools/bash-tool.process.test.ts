@@ -73,7 +73,7 @@ test('the files that a command touched are announced after its result', async ()
 
 test('a command that never ends is killed with all it started', async () => {
   const agent = await startAgent();
-  expect(await agent.results(bash(`echo begun; ${STUBBORN}`, { timeout: 2000 }))).toEqual([
+  expect(await agent.results(bash(`echo begun; ${STUBBORN}`, { timeout: 10_000 }))).toEqual([
     failure('begun\n\n.*timed out'),
   ]);
   expect(notedProcesses(agent.path('pids'))).toHaveLength(3);
