@@ -17,7 +17,7 @@ export function ArtifactCard({ artifact, children, ...props }: ComponentProps<'d
   return (
     <div
       {...props}
-      className="relative flex h-17.5 items-center gap-3 rounded-12 border border-line px-3 transition-colors has-[>button:first-child:hover]:bg-surface-2"
+      className="@container relative flex h-17.5 items-center gap-3 rounded-12 border border-line px-3 transition-colors has-[>button:first-child:hover]:bg-surface-2"
     >
       <button
         type="button"

@@ -70,7 +70,8 @@ export function OpenWithMenu({ path, compact = false }: OpenWithMenuProps) {
         className={cn('relative text-ink-2 text-row', compact ? 'gap-0.5 px-1.5' : 'px-2.5')}
         onClick={() => (apps ? setApps(undefined) : void guarded(offerApps))}
       >
-        {!compact && label}
+        {/* In a narrow card the file's name needs the room. */}
+        {!compact && <span className="@max-xs:hidden">{label}</span>}
         <ChevronDown size={12} className="text-ink-3" />
       </Button>
       {apps &&

@@ -48,6 +48,6 @@ function copyButtonHtml(content: string, source: string): string {
 }
 
 function sourceDetailsHtml(className: string, source: string): string {
-  const summary = `<summary>${escapeHtml(i18n.t('mermaid.viewSource'))}</summary>`;
+  const summary = `<summary>${iconHtml('chevron')}${escapeHtml(i18n.t('mermaid.viewSource'))}</summary>`;
   return `<details class="${className}">${summary}${sourceHtml(source)}</details>`;
 }

@@ -9,6 +9,7 @@ const CIRCLE = '<circle cx="12" cy="12" r="10"/>';
 const ICONS = {
   copy: '<rect width="14" height="14" x="8" y="8" rx="2"/><path d="M4 16c-1.1 0-2-.9-2-2V4c0-1.1.9-2 2-2h10c1.1 0 2 .9 2 2"/>',
   check: '<path d="M20 6 9 17l-5-5"/>',
+  chevron: '<path d="m9 18 6-6-6-6"/>',
   download: '<path d="M12 15V3M21 15v4a2 2 0 0 1-2 2H5a2 2 0 0 1-2-2v-4M7 10l5 5 5-5"/>',
   zoom: '<path d="M15 3h6v6M21 3l-7 7M3 21l7-7M9 21H3v-6"/>',
   info: `${CIRCLE}<path d="M12 16v-4M12 8h.01"/>`,

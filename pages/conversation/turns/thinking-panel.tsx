@@ -26,7 +26,7 @@ export function ThinkingPanel({ steps, active, foldable, elapsedMs, onFileClick 
   if (steps.length === 0) return null;
 
   const expanded = usersChoice ?? active;
-  const elapsed = <span className="text-ink-3 tabular-nums">{formatElapsed(elapsedMs)}</span>;
+  const elapsed = <span className="text-ink-3 tabular-nums empty:hidden">{formatElapsed(elapsedMs)}</span>;
   return (
     <div className="flex flex-col gap-1 text-ink-2 text-row">
       {foldable && (

@@ -46,6 +46,7 @@ function AddPageMenu({ state, place, onClose }: { state: SidePanelState; place: 
   const { t } = useTranslation();
   const menu = useRef<HTMLDivElement>(null);
   const artifacts = panelArtifacts(useSessionArtifacts(state.scope.sessionId).artifacts);
+  const heading = `${t('halden.filesPanel.artifacts')} (${artifacts.length})`;
   const workspaceRoot = state.scope.workspacePath;
   useEffect(() => menu.current?.focus({ preventScroll: true }), []);
 
@@ -76,10 +77,11 @@ function AddPageMenu({ state, place, onClose }: { state: SidePanelState; place: 
           <MenuItem key={action.label} action={action} onChosen={onClose} />
         ))}
         <hr className="my-1 border-line" />
-        <h2 className="px-2.5 py-1 text-cap text-ink-3">
-          {t('halden.filesPanel.artifacts')} ({artifacts.length})
-        </h2>
-        <div className="overflow-y-auto">
+        {/* A menu may hold groups, but no headings. */}
+        <div aria-hidden="true" className="px-2.5 py-1 text-cap text-ink-3">
+          {heading}
+        </div>
+        <div role="group" aria-label={heading} className="overflow-y-auto">
           {artifacts.length === 0 && (
             <p className="px-2.5 py-1.5 text-ink-3 text-row">{t('halden.filesPanel.noArtifacts')}</p>
           )}
@@ -107,10 +109,11 @@ function AddPageMenu({ state, place, onClose }: { state: SidePanelState; place: 
 }
 
 function placeBelow(button: DOMRect) {
-  const { innerWidth, innerHeight } = window;
+  const { innerHeight } = window;
   const maxHeight = Math.min(640, Math.max(220, innerHeight - button.bottom - 2 * MARGIN));
   return {
-    left: Math.max(MARGIN, Math.min(button.left, innerWidth - WIDTH - MARGIN)),
+    // By the width of the moment: the window may become narrower while the menu is open.
+    left: `max(${MARGIN}px, min(${button.left}px, 100vw - ${WIDTH + MARGIN}px))`,
     top: Math.min(button.bottom + MARGIN, innerHeight - MARGIN - maxHeight),
     maxHeight,
   };

@@ -25,8 +25,13 @@ export function PreviewHeader({ title, path, openWithPath, onBack, children }: P
       <IconButton size={28} title={t('halden.filesPanel.back')} onClick={onBack}>
         <ArrowLeft size={14} />
       </IconButton>
-      <code title={title} className="min-w-0 flex-1 select-text truncate text-cap text-ink-2">
-        {title}
+      {/* Right to left, so that a long path loses its beginning and keeps the file's name. */}
+      <code
+        title={title}
+        dir="rtl"
+        className="min-w-0 flex-1 select-text truncate text-left text-cap text-ink-2"
+      >
+        <bdi dir="ltr">{title}</bdi>
       </code>
       {path && <CopyPathButton key={path} path={path} />}
       {children}
