@@ -8,7 +8,7 @@ import { TestHome } from './test-home.ts';
  * Somebody who has never used the program, with a cloud of their own. All of it ends with the test.
  * @param atEnd A test that runs beside others hands in its own hook.
  */
-export async function newUser(atEnd = onTestFinished) {
+export async function newUser(atEnd: (end: () => Promise<void>) => void = onTestFinished) {
   const home = new TestHome();
   const cloud = await RunningCloud.start();
   const started: RunningProgram[] = [];

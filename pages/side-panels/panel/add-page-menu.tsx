@@ -81,7 +81,7 @@ function AddPageMenu({ state, place, onClose }: { state: SidePanelState; place: 
         <div aria-hidden="true" className="px-2.5 py-1 text-cap text-ink-3">
           {heading}
         </div>
-        <div role="group" aria-label={heading} className="overflow-y-auto">
+        <fieldset aria-label={heading} className="min-w-0 overflow-y-auto">
           {artifacts.length === 0 && (
             <p className="px-2.5 py-1.5 text-ink-3 text-row">{t('halden.filesPanel.noArtifacts')}</p>
           )}
@@ -102,7 +102,7 @@ function AddPageMenu({ state, place, onClose }: { state: SidePanelState; place: 
               <span className="truncate [text-autospace:no-autospace]">{pathBaseName(path)}</span>
             </button>
           ))}
-        </div>
+        </fieldset>
       </div>
     </div>
   );

@@ -26,11 +26,7 @@ export function PreviewHeader({ title, path, openWithPath, onBack, children }: P
         <ArrowLeft size={14} />
       </IconButton>
       {/* Right to left, so that a long path loses its beginning and keeps the file's name. */}
-      <code
-        title={title}
-        dir="rtl"
-        className="min-w-0 flex-1 select-text truncate text-left text-cap text-ink-2"
-      >
+      <code title={title} dir="rtl" className="min-w-0 flex-1 select-text truncate text-left text-cap text-ink-2">
         <bdi dir="ltr">{title}</bdi>
       </code>
       {path && <CopyPathButton key={path} path={path} />}

@@ -2,7 +2,11 @@ import type { ComponentProps, ReactNode } from 'react';
 import { cn } from '../../base/class-names.ts';
 
 /** The scrolling part of the sidebar. Its scroll bar is its right margin, so that the rows never move for it. */
-export const ROW_SCROLLER = 'min-h-0 flex-1 overflow-y-scroll pb-2 pl-2';
+export const ROW_SCROLLER = cn(
+  'min-h-0 flex-1 overflow-y-scroll pb-2 pl-2 [scrollbar-color:auto] [scrollbar-width:auto] [&::-webkit-scrollbar]:w-2',
+  '[&::-webkit-scrollbar-thumb]:rounded-full [&::-webkit-scrollbar-thumb]:border-2 [&::-webkit-scrollbar-thumb]:border-transparent',
+  '[&::-webkit-scrollbar-thumb]:bg-clip-padding [&:hover::-webkit-scrollbar-thumb]:bg-line-2',
+);
 
 /** A row of the sidebar. Its parts lie side by side, so that no button contains another. */
 export function ListRow({ selected = false, className, ...props }: ComponentProps<'div'> & { selected?: boolean }) {
