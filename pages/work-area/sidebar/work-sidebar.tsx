@@ -41,7 +41,6 @@ export function WorkSidebar({ sessionSearchOpen, onCloseSessionSearch, confirmLe
     dispatchWindowEvent('halden:openExtensions', { subTab: 'skills' });
   };
   const openAutomations = () => {
-    setItem('automations');
     setSelectedSessionId(null);
     dispatchWindowEvent('halden:openAutomations');
   };
@@ -102,6 +101,7 @@ function useNavigationItem() {
   const halden = useHaldenStore();
   const [item, setItem] = useState<NavigationItem | null>(halden.getState().selectedSessionId ? null : 'newTask');
   useWindowEvent('halden:openExtensions', () => setItem('skills'));
+  useWindowEvent('halden:openAutomations', () => setItem('automations'));
   // Behind a page that was closed by a key lies the view for a new task, unless a session has been opened.
   useWindowEvent('halden:pagesClosed', () =>
     setItem((shown) => shown && (halden.getState().selectedSessionId ? null : 'newTask')),
