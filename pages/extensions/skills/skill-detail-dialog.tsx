@@ -35,9 +35,9 @@ export function SkillDetailDialog({ skill, onClose, children }: SkillDetailDialo
     <Dialog title={title} width={560} onDismiss={onClose}>
       <div className="grid max-h-[65vh] select-text grid-cols-1 gap-3 overflow-y-auto wrap-anywhere">
         <SkillSummary skill={skill} />
-        {description && <p className="whitespace-pre-line text-ui">{description}</p>}
+        {description && <p className="whitespace-pre-line text-pretty text-ui">{description}</p>}
         {skill.description && skill.description !== description && (
-          <p className="whitespace-pre-line text-ink-3 text-row">{skill.description}</p>
+          <p className="whitespace-pre-line text-pretty text-ink-3 text-row">{skill.description}</p>
         )}
         {children}
       </div>
