@@ -64,6 +64,7 @@ export const automationViews: View[] = [
   {
     name: 'jobs-templates',
     user: 'at work',
+    chineseFile: true,
     async open(stage) {
       await openJobs(stage);
       await stage.button('halden.automations.newJob', stage.page.getByRole('main')).click();
@@ -73,6 +74,7 @@ export const automationViews: View[] = [
   {
     name: 'jobs-create',
     user: 'at work',
+    chineseFile: true,
     async open(stage) {
       await openJobs(stage);
       await stage.button('halden.automations.newJob', stage.page.getByRole('main')).click();

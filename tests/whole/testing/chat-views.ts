@@ -76,6 +76,15 @@ async function openAnswer(stage: Stage): Promise<void> {
   await page.getByRole('button', { name: stage.text('chat.sourcesCount').replace('{{count}}', '2') }).waitFor();
 }
 
+/** Starts a recording on a machine without a microphone. */
+async function dictate(stage: Stage): Promise<void> {
+  await stage.page.evaluate(
+    'navigator.mediaDevices.getUserMedia = async () => new AudioContext().createMediaStreamDestination().stream',
+  );
+  await stage.button('tool.voiceInput').click();
+  await stage.page.getByText(stage.text('tool.clickStop')).waitFor();
+}
+
 /** The chat mode, and the markets that belong to it. */
 export const chatViews: View[] = [
   { name: 'chat-empty', user: 'at work', open: enterChat },
@@ -145,6 +154,24 @@ export const chatViews: View[] = [
       await stage.button('tool.uploadFile').click();
       await stage.program.choosePath(file);
       await stage.page.getByText('PDF 2').waitFor();
+    },
+  },
+  {
+    name: 'chat-dictation',
+    user: 'at work',
+    async open(stage) {
+      await enterChat(stage);
+      await dictate(stage);
+    },
+  },
+  {
+    name: 'chat-dictation-leave',
+    user: 'at work',
+    async open(stage) {
+      await openAnswer(stage);
+      await dictate(stage);
+      await stage.button('chat.newChat', stage.work.sidebar).click();
+      await stage.page.getByRole('dialog').waitFor();
     },
   },
   {

@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeFiles } from '../../../packages/main/agent-config/testing/test-host.ts';
+import { installFeishuStandIn } from '../../../packages/main/tools/connectors/testing/install-stand-in.ts';
 import { giveHubKey, HUB_API } from '../../extensions/testing/market-user.ts';
 import { agentConfigDir } from '../../extensions/testing/mcp-tab.ts';
 import type { Stage } from './stage.ts';
@@ -118,6 +119,19 @@ export const extensionViews: View[] = [
     },
   },
   {
+    name: 'extensions-mcp-feishu',
+    user: 'at work',
+    chineseFile: true,
+    async open(stage) {
+      installFeishuStandIn(join(agentConfigDir(stage.home), 'mcp-cli', 'feishu-lark-cli'));
+      stage.afterwards(() => stage.program.request('mcp:removeGlobal', { name: 'feishu-lark-cli' }));
+      await openTab(stage, 'mcp');
+      await stage.page.getByRole('button', { name: /^(安装|Install) 飞书/ }).click();
+      await stage.button('halden.mcp.market.installToApp', dialogOf(stage)).click();
+      await dialogOf(stage).getByLabel('App ID').waitFor();
+    },
+  },
+  {
     name: 'extensions-skills',
     user: 'at work',
     chineseFile: true,
@@ -140,7 +154,7 @@ export const extensionViews: View[] = [
         writeFileSync(join(skills, name ?? '', 'SKILL.md'), `---\nname: ${name}\ndescription: ${text}\n---\n`);
       }
       await openTab(stage, 'skills');
-      await stage.page.getByText('contract-check').first().waitFor();
+      await stage.page.getByText('GLOBAL').first().waitFor();
     },
   },
   {
