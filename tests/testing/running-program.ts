@@ -190,10 +190,10 @@ export class RunningProgram {
   /** Chooses a file or folder in the shell's dialog, as soon as that opens. */
   async choosePath(path: string): Promise<void> {
     const dialog = await this.dialog();
-    await dialog.getByLabel('路径').fill(path);
+    await dialog.getByLabel(/^(路径|Path)$/).fill(path);
     // Later, because the dialog may be gone before the driver has seen the end of its click.
     await dialog
-      .getByRole('button', { name: /^(打开|选择)$/ })
+      .getByRole('button', { name: /^(打开|选择|Open|Choose)$/ })
       .evaluate((button) => void setTimeout(() => button.click()));
     await until('the dialog to close', () => dialog.isClosed());
   }

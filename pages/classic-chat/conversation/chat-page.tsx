@@ -7,7 +7,6 @@ import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
-import { useLayout } from '../../shell/state/layout-state.tsx';
 import { AttachmentPreviewPanel } from '../attachments/attachment-preview-panel.tsx';
 import { useFileContext } from '../attachments/file-provider.tsx';
 import { ChatComposer } from '../composer/chat-composer.tsx';
@@ -23,7 +22,6 @@ export function ChatPage() {
   const id = Number(useParams().id);
   // The text of a question that failed after its attachments were sent.
   const { draft } = (useLocation().state ?? {}) as { draft?: string };
-  const { smallScreen } = useLayout();
   const { showPreview } = useFileContext();
   const { parsedList, isTyping, phase, saveChat, addChat } = useChatContext(
     ({ parsedList, isTyping, phase, saveChat, addChat }) => ({ parsedList, isTyping, phase, saveChat, addChat }),
@@ -36,14 +34,10 @@ export function ChatPage() {
   const empty = parsedList.length === 0 && !isTyping;
   const isNew = empty && phase === 'ready';
   // The message column reserves space for its scroll bar on both sides. It is subtracted from the margins here.
-  const margins = cn(
-    'mx-auto w-full max-w-240',
-    smallScreen ? 'px-4' : 'px-11',
-    !isNew && (smallScreen ? 'px-1.5' : 'px-8.5'),
-  );
+  const margins = cn('mx-auto w-full max-w-240', isNew ? 'px-4 @xl:px-11' : 'px-1.5 @xl:px-8.5');
   return (
     <div className="relative flex h-full">
-      <div className={cn('flex min-w-0 flex-1 flex-col', isNew && 'justify-center pb-19')}>
+      <div className={cn('@container flex min-w-0 flex-1 flex-col', isNew && 'justify-center pb-19')}>
         {empty && phase === 'loading' && <CenteredSpinner />}
         {!empty && <MessageColumn className={margins} />}
         {empty && phase === 'failed' && <div className="flex-1" />}

@@ -100,7 +100,7 @@ function ExampleTasks({ onChoose }: { onChoose(prompt: string): void }) {
               onClick={() => onChoose(t(prompt))}
             >
               <span className="block font-medium">{t(title)}</span>
-              <span className="mt-1 line-clamp-2 text-balance text-ink-3 text-row">{t(description)}</span>
+              <span className="mt-1 block text-balance text-ink-3 text-row">{t(description)}</span>
             </button>
           </div>
         ))}

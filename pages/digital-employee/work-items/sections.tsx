@@ -27,7 +27,7 @@ export function Section({ title, aside, children }: SectionProps) {
 /** A grid for the `Fact`s of a section. */
 export function Facts({ children }: { children: ReactNode }) {
   return (
-    <dl className="grid select-text grid-cols-[repeat(auto-fill,minmax(min(100%,9rem),1fr))] gap-x-6 gap-y-3 text-row">
+    <dl className="grid select-text grid-cols-[repeat(auto-fill,minmax(min(100%,11rem),1fr))] gap-x-6 gap-y-3 text-row">
       {children}
     </dl>
   );

@@ -9,18 +9,23 @@ const GRID = 'grid grid-cols-1 gap-3 sm:grid-cols-2';
 export function TemplateChoices({ children, onPickCustom }: { children: ReactNode; onPickCustom(): void }) {
   const { t } = useTranslation();
   return (
-    <div className="-mx-1 max-h-[calc(100vh-10rem)] overflow-y-auto px-1 pb-1">
-      <h3 className={HEADING}>{t('halden.automations.chooseTemplate')}</h3>
-      <div className={GRID}>{children}</div>
-      <h3 className={HEADING}>{t('halden.automations.chooseCustom')}</h3>
-      <div className={GRID}>
-        <TemplateCard
-          icon={Plus}
-          name={t('halden.automations.addJob')}
-          description={t('halden.automations.fillJobDetails')}
-          schedule={t('halden.automations.setFrequency')}
-          onClick={onPickCustom}
-        />
+    // The scroll bar lies over the dialog's margin.
+    <div className="@container -mx-4">
+      <div className="max-h-[calc(100vh-10rem)] overflow-y-auto overflow-x-hidden">
+        <div className="w-[100cqw] px-4 pb-1">
+          <h3 className={HEADING}>{t('halden.automations.chooseTemplate')}</h3>
+          <div className={GRID}>{children}</div>
+          <h3 className={HEADING}>{t('halden.automations.chooseCustom')}</h3>
+          <div className={GRID}>
+            <TemplateCard
+              icon={Plus}
+              name={t('halden.automations.addJob')}
+              description={t('halden.automations.fillJobDetails')}
+              schedule={t('halden.automations.setFrequency')}
+              onClick={onPickCustom}
+            />
+          </div>
+        </div>
       </div>
     </div>
   );

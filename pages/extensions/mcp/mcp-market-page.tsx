@@ -10,7 +10,7 @@ export function McpMarketPage() {
   const [tab, setTab] = useState<'market' | 'myMcp'>('market');
   return (
     <div className="mx-auto flex h-full w-full max-w-4xl flex-col px-4 sm:px-6.5">
-      <div className="flex h-14 shrink-0 items-center">
+      <div className="flex shrink-0 pb-3">
         <Segmented
           className="no-drag"
           tabIndex={-1}

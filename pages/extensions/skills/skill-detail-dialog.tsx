@@ -1,7 +1,7 @@
 import type { HubSkillVersion, HubSource } from '@velmor/shared/hub';
 import { Download, Sparkles } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { useTranslation } from '../../shell/base/translation.ts';
+import { i18n, useTranslation } from '../../shell/base/translation.ts';
 import { Badge } from '../../shell/kit/badge.tsx';
 import { Button } from '../../shell/kit/button.tsx';
 import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
@@ -35,9 +35,9 @@ export function SkillDetailDialog({ skill, onClose, children }: SkillDetailDialo
     <Dialog title={title} width={560} onDismiss={onClose}>
       <div className="grid max-h-[65vh] select-text grid-cols-1 gap-3 overflow-y-auto wrap-anywhere">
         <SkillSummary skill={skill} />
-        {description && <p className="whitespace-pre-line text-ui">{description}</p>}
+        {description && <p className="whitespace-pre-line text-pretty text-ui">{description}</p>}
         {skill.description && skill.description !== description && (
-          <p className="whitespace-pre-line text-ink-3 text-row">{skill.description}</p>
+          <p className="whitespace-pre-line text-pretty text-ink-3 text-row">{skill.description}</p>
         )}
         {children}
       </div>
@@ -129,7 +129,9 @@ function VersionRow({ entry: { version, publishedAt, changelog }, disabled, onDo
       <div className="min-w-0 flex-1">
         <p className="flex flex-wrap items-baseline gap-x-2 tabular-nums">
           <span className="font-medium text-ui">{version}</span>
-          {publishedAt && <span className="text-cap text-ink-3">{new Date(publishedAt).toLocaleDateString()}</span>}
+          {publishedAt && (
+            <span className="text-cap text-ink-3">{new Date(publishedAt).toLocaleDateString(i18n.language)}</span>
+          )}
         </p>
         {changelog && <p className="whitespace-pre-line text-ink-2 text-row">{changelog}</p>}
       </div>

@@ -31,7 +31,7 @@ export function SkillMarketSection({ title, groupScope, source, card }: SkillMar
         <h2 className="mr-auto font-semibold text-ui max-sm:w-full">{title}</h2>
         <Input
           allowClear
-          className="w-52 max-sm:w-full"
+          className="min-w-36 max-w-52 flex-1 max-sm:max-w-none max-sm:basis-full"
           maxLength={MAX_SEARCH_LENGTH}
           prefix={<Search size={14} className="text-ink-3" />}
           aria-label={t('common.search')}

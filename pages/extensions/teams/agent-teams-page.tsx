@@ -6,6 +6,7 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { useDebouncedValue } from '../../shell/kit/debounced-value.ts';
 import { EmptyState } from '../../shell/kit/empty-state.tsx';
+import { ScrollingColumn } from '../../shell/kit/scrolling-column.tsx';
 import { Spinner } from '../../shell/kit/spinner.tsx';
 import { useHalden } from '../../shell/state/halden-context.ts';
 import { useHaldenApp } from '../../shell/state/work-page-state.tsx';
@@ -23,8 +24,8 @@ export function AgentTeamsPage() {
   const { items, nextCursor, loading, failure, load } = useAgentTeams(query);
 
   return (
-    <section aria-label={t('halden.extensionsNav.agents')} aria-busy={loading} className="h-full overflow-y-auto">
-      <div className="mx-auto flex min-h-full w-full max-w-4xl flex-col px-4 pb-6 sm:px-6.5">
+    <section aria-label={t('halden.extensionsNav.agents')} aria-busy={loading} className="h-full">
+      <ScrollingColumn className="max-w-4xl px-4 pb-6 sm:px-6.5">
         <div className="flex h-15 shrink-0 items-center justify-between gap-2">
           <Input
             allowClear
@@ -72,7 +73,7 @@ export function AgentTeamsPage() {
             {t('halden.agentTeams.loadMore')}
           </Button>
         )}
-      </div>
+      </ScrollingColumn>
     </section>
   );
 }

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { type MessageKey, useTranslation } from '../../shell/base/translation.ts';
+import { ScrollingColumn } from '../../shell/kit/scrolling-column.tsx';
 import { SettingsFrame } from '../frame/settings-frame.tsx';
 import type { AccountSettingsTab } from '../model/open-system-settings.ts';
 import { ModelSettings } from '../providers/model-settings.tsx';
@@ -43,7 +44,7 @@ export function AccountSettingsModal(props: AccountSettingsModalProps) {
   };
   return (
     <SettingsFrame tabs={TABS} current={current} onSelect={props.onTabChange} onClose={props.onClose}>
-      <div className="h-full overflow-y-auto px-4 py-6 sm:px-7">{pages[current]}</div>
+      <ScrollingColumn className="px-4 py-6 sm:px-7">{pages[current]}</ScrollingColumn>
     </SettingsFrame>
   );
 }

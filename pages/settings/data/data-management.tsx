@@ -82,7 +82,7 @@ function Section({
         <h3 className="font-semibold">{title}</h3>
         {size}
       </div>
-      <p className="mt-1 mb-3 text-ink-3 text-row">{text}</p>
+      <p className="mt-1 mb-3 text-pretty text-ink-3 text-row">{text}</p>
       {children}
     </section>
   );

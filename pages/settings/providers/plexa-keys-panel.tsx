@@ -77,7 +77,7 @@ export function PlexaKeysPanel({ embedded = false, onConfigChanged }: PlexaKeysP
               <span className="text-cap text-ink-3">{t('apiKeys.keyCount', { count: keys.length })}</span>
             </div>
           )}
-          <p className={cn('text-ink-3', embedded ? 'text-cap' : 'text-row')}>{t('apiKeys.plexaDesc')}</p>
+          <p className={cn('text-pretty text-ink-3', embedded ? 'text-cap' : 'text-row')}>{t('apiKeys.plexaDesc')}</p>
         </div>
         <div className="flex gap-2">
           <RechargeButton />

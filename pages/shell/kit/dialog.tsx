@@ -57,7 +57,8 @@ export function Dialog(props: DialogProps) {
       width={width}
       footer={null}
       centered={top === undefined}
-      style={{ top }}
+      // A dialog that is higher than the window scrolls, and keeps a distance from the window's edges.
+      style={top === undefined ? { marginBlock: 16 } : { top }}
       closable={dismissible && !bare && { 'aria-label': closeLabel }}
       keyboard={dismissible}
       mask={{ closable: dismissible && maskCloses, blur: false }}

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { cn } from '../base/class-names.ts';
+import { ScrollingColumn } from './scrolling-column.tsx';
 
 interface PageShellProps {
   description?: string;
@@ -21,8 +22,10 @@ export function PageShell({ description, actions, className, scrollAreaClassName
         </p>
         {actions}
       </div>
-      <div className={cn('min-h-0 flex-1 overflow-y-auto', scrollAreaClassName)}>
-        <div className={cn(COLUMN, 'grid min-h-full grid-cols-1 pb-6')}>{children}</div>
+      <div className="min-h-0 flex-1">
+        <ScrollingColumn className={cn(COLUMN, 'grid grid-cols-1 pb-6')} scrollAreaClassName={scrollAreaClassName}>
+          {children}
+        </ScrollingColumn>
       </div>
     </div>
   );

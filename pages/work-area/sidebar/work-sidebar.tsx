@@ -43,7 +43,6 @@ export function WorkSidebar({ sessionSearchOpen, onCloseSessionSearch, confirmLe
     dispatchWindowEvent('halden:openExtensions', { subTab: 'skills' });
   };
   const openAutomations = () => {
-    setItem('automations');
     setSelectedSessionId(null);
     dispatchWindowEvent('halden:openAutomations');
   };
@@ -104,6 +103,7 @@ function useNavigationItem() {
   const halden = useHaldenStore();
   const [item, setItem] = useState<NavigationItem | null>(halden.getState().selectedSessionId ? null : 'newTask');
   useWindowEvent('halden:openExtensions', () => setItem('skills'));
+  useWindowEvent('halden:openAutomations', () => setItem('automations'));
   // After a page was closed by a key, the view for a new task is shown, unless a session is open.
   useWindowEvent('halden:pagesClosed', () =>
     setItem((shown) => shown && (halden.getState().selectedSessionId ? null : 'newTask')),

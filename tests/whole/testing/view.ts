@@ -11,7 +11,7 @@ export interface View {
    * another window sets `stage.shown`. What would disturb the next view is undone by `stage.afterwards`.
    */
   open(stage: Stage): Promise<void>;
-  /** It shows a sample file that is Chinese in either language. */
+  /** It shows content that is Chinese in either language: a sample file, the markets' entries, the host's own names. */
   chineseFile?: boolean;
   /** Its window cannot be resized. */
   fixedSize?: boolean;

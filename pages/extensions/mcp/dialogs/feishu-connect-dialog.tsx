@@ -53,7 +53,9 @@ export function FeishuConnectDialog({ name, onSuccess, onClose }: FeishuConnectD
           <>
             <p className="mt-3 rounded-8 bg-surface-2 px-3 py-2 text-ink-2 text-row">
               {t('halden.mcp.feishu.introBefore')}
-              <ExternalLink to={APP_CONSOLE}>{t('halden.mcp.feishu.console')}</ExternalLink>
+              <ExternalLink to={APP_CONSOLE} className="underline">
+                {t('halden.mcp.feishu.console')}
+              </ExternalLink>
               {t('halden.mcp.feishu.introAfter')}
               <code className="select-all font-mono text-cap text-ink-1">{REDIRECT_URL}</code>
               {t('halden.mcp.feishu.introEnd')}

@@ -1,0 +1,15 @@
+import type { Stage } from './stage.ts';
+
+/** Has the work area shown again once the view has been looked at. */
+export function returnAfterwards(stage: Stage): void {
+  stage.afterwards(async () => {
+    await stage.page.evaluate(`location.hash = '/'`);
+    stage.mustReload = true;
+  });
+}
+
+/** Shows a page that has an address of its own. */
+export async function openRoute(stage: Stage, path: string): Promise<void> {
+  returnAfterwards(stage);
+  await stage.page.evaluate(`location.hash = '${path}'`);
+}
