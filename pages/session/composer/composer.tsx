@@ -15,7 +15,7 @@ import { McpChip } from '../../conversation/parts/mcp-chip.tsx';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
-import { useHalden } from '../../shell/state/halden-context.ts';
+import { useHalden, useHaldenStore } from '../../shell/state/halden-context.ts';
 import { getPresetStyle } from '../../work-area/model/preset-styles.ts';
 import { WorkspacePicker } from '../../work-area/picker/workspace-picker.tsx';
 import type { MentionEditorHandle } from '../editor/editor-handle.ts';
@@ -86,6 +86,7 @@ export interface ComposerProps extends EditorSources, AgentChoice {
 export const Composer = memo(function Composer(props: ComposerProps) {
   const { busy = false, disabled = false, warming = false, showWorkspaceSelector = true, workspaceSelection } = props;
   const { t } = useTranslation();
+  const store = useHaldenStore();
   const [selectedWsId, selectedSessionId] = useHalden(
     (halden) => [halden.selectedWsId, halden.selectedSessionId] as const,
   );
@@ -112,6 +113,8 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   // Skills belong to a workspace.
   useEffect(() => (workspaceId ? () => editor.current?.clearSlashes() : undefined), [workspaceId]);
   useWindowEvent('composer:clearSlashes', () => {
+    // When a new task replaces an open session, that session's composer still gets the event. Its draft must not change.
+    if (store.getState().selectedSessionId !== selectedSessionId) return;
     editor.current?.clearSlashes();
     setResets((count) => count + 1);
   });
