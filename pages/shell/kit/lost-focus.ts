@@ -25,7 +25,8 @@ export function useLostFocus(): void {
         timer = window.setTimeout(() => {
           if (document.activeElement !== document.body || target.checkVisibility()) return;
           const next = firstStopIn(surroundings);
-          if (next) next.focus();
+          // A view that has just appeared puts the focus into its own field one frame later.
+          if (next) requestAnimationFrame(() => document.activeElement === document.body && next.focus());
           else if (number < MAX_ATTEMPTS) attempt(number + 1);
         }, PATIENCE_MS);
       };
