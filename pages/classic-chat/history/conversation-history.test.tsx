@@ -8,7 +8,6 @@ import { failure, installTestHost, lateAnswer, success } from '../../shell/testi
 import { groupChatHistory } from '../model/history-groups.ts';
 import { ConversationHistory } from './conversation-history.tsx';
 
-vi.setConfig({ testTimeout: 60_000 });
 afterEach(cleanup);
 
 function showHistory() {

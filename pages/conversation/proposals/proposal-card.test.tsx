@@ -8,7 +8,6 @@ import { AutomationProposalCard } from './automation-proposal-card.tsx';
 const AT = Date.parse('2027-03-14T09:05');
 const PATIENTLY = { timeout: 20_000 };
 
-vi.setConfig({ testTimeout: 60_000 });
 afterEach(() => {
   cleanup();
   vi.useRealTimers();

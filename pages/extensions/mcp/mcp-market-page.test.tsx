@@ -21,7 +21,7 @@ function FilledPlaza() {
   );
 }
 
-it('installs from the plaza and uninstalls from the own list', { timeout: 60_000 }, async () => {
+it('installs from the plaza and uninstalls from the own list', async () => {
   const installing = lateAnswer();
   const lists = [[MAPS], []];
   const host = installTestHost({

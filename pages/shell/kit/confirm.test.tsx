@@ -4,7 +4,6 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { useConfirm } from './confirm.tsx';
 import { KitProvider } from './kit-provider.tsx';
 
-vi.setConfig({ testTimeout: 60_000 });
 afterEach(cleanup);
 
 test('a question stays open after a failure, reports a "no", and uses nothing that the kit warns about', async () => {

@@ -1,12 +1,11 @@
 import { cleanup, render, screen } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
 import type { MobileProxyInfo, RemoteAccessStatus } from '@velmor/shared/actions/halden';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
 import { failure, installTestHost, success } from '../../shell/testing/test-host.ts';
 import { RemoteConsoleDialog } from './remote-console-dialog.tsx';
 
-vi.setConfig({ testTimeout: 60_000 });
 afterEach(cleanup);
 
 const MINUTE_MS = 60_000;

@@ -6,7 +6,6 @@ import { KitProvider } from '../../shell/kit/kit-provider.tsx';
 import { installTestHost } from '../../shell/testing/test-host.ts';
 import { ShareWorkspaceModal } from './share-workspace-modal.tsx';
 
-vi.setConfig({ testTimeout: 60_000 });
 afterEach(cleanup);
 
 function showModal(props: Partial<ComponentProps<typeof ShareWorkspaceModal>> = {}) {

@@ -11,7 +11,6 @@ import type { SessionSummary } from '../model/session-summary.ts';
 import type { Workspace } from '../model/workspace.ts';
 import { WorkSidebar } from './work-sidebar.tsx';
 
-vi.setConfig({ testTimeout: 60_000 });
 afterEach(cleanup);
 
 const PROJECT: Workspace = { id: 'ws_a', name: 'Project', path: '/a', workspaceType: 'local' };

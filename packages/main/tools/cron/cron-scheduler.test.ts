@@ -15,7 +15,6 @@ const JOBS = '.zarn/scheduler/jobs';
 const RUNS = '.zarn/scheduler/runs';
 const DAILY: CronJobInput = { name: '日报', cron: '0 9 * * *', prompt: '写日报' };
 
-vi.setConfig({ testTimeout: 60_000 });
 beforeEach(() => {
   vi.stubEnv('TZ', 'Europe/Berlin');
   vi.useFakeTimers({ now: new Date('2027-01-11T08:58:00') });

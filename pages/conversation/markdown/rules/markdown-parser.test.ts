@@ -30,7 +30,7 @@ beforeAll(async () => {
   const pendingLoads = new Set<Promise<void>>();
   render('$a$\n```python\nx\n```', { pendingLoads });
   await Promise.all(pendingLoads);
-}, 60_000);
+});
 
 describe('tables', () => {
   test.each([

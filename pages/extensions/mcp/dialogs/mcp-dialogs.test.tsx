@@ -7,7 +7,6 @@ import { FeishuConnectDialog } from './feishu-connect-dialog.tsx';
 import { McpAuthDialog } from './mcp-auth-dialog.tsx';
 import { McpCredentialsDialog } from './mcp-credentials-dialog.tsx';
 
-vi.setConfig({ testTimeout: 60_000 });
 afterEach(cleanup);
 
 const PATIENT = { timeout: 20_000 };

@@ -114,5 +114,5 @@ it('reloads an answer whose widget arrived broken', async () => {
   const session = await openSession(snapshot('busy', [user('u'), answer('a', [textPart('a', fenced('{"tit'))])]));
   session.client.getSessionMessage.mockResolvedValue(answer('a', [textPart('a', valid)]));
   await session.idle();
-  await vi.waitFor(() => expect(session.texts()).toEqual(['u', valid]), 20_000);
-}, 30_000);
+  await vi.waitFor(() => expect(session.texts()).toEqual(['u', valid]));
+});
