@@ -1,11 +1,11 @@
 import { releaseChipPreviews } from './chips.ts';
 import type { EditorField } from './editor-field.ts';
 
-/** What the user has begun to write in sessions that are no longer shown, under the keys of their selections. */
+/** The drafts of the sessions that are not shown, by the keys of their selections. */
 export class KeptDrafts {
   private readonly fields = new Map<string, EditorField>();
 
-  /** Call when the field goes. */
+  /** Call when the field is removed from the page. */
   keep(key: string, field: EditorField): void {
     field.forgetHistory();
     this.fields.set(key, field);

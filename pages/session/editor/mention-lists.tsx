@@ -13,7 +13,7 @@ interface ListControl {
   onPick(index: number): void;
 }
 
-/** Secondary text of an entry, which the ground of the active one would make too faint. */
+/** Secondary text of an entry. The background of the active entry needs a stronger colour. */
 const QUIET = 'text-ink-3 group-aria-selected/option:text-ink-2';
 
 export const optionId = (listId: string, index: number) => `${listId}-${index}`;

@@ -1,9 +1,9 @@
 import { useEffect } from 'react';
 
 const STOPS = 'a[href], button, input, select, summary, textarea, [tabindex]';
-/** Longer than anything takes that moves the focus by itself, such as a dialog that closes. */
+/** Within this time other code may move the focus itself, for example a dialog that closes. */
 const PATIENCE_MS = 200;
-/** What replaces a whole page may have to be loaded first. */
+/** When a whole page is replaced, the next one may have to load first. */
 const MAX_ATTEMPTS = 25;
 
 /**
@@ -17,7 +17,7 @@ export function useLostFocus(): void {
     const hearFocus = ({ target }: FocusEvent) => {
       byKeyboard = target instanceof HTMLElement && target.matches(':focus-visible');
     };
-    // The browser reports the loss while the element is still in its place.
+    // This event comes while the element is still in the document.
     const hearBlur = ({ target, relatedTarget }: FocusEvent) => {
       if (relatedTarget || !byKeyboard || !(target instanceof HTMLElement)) return;
       const surroundings = surroundingsOf(target);

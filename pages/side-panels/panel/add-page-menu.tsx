@@ -112,7 +112,7 @@ function placeBelow(button: DOMRect) {
   const { innerHeight } = window;
   const maxHeight = Math.min(640, Math.max(220, innerHeight - button.bottom - 2 * MARGIN));
   return {
-    // By the width of the moment: the window may become narrower while the menu is open.
+    // CSS uses the current width, because the window may become narrower while the menu is open.
     left: `max(${MARGIN}px, min(${button.left}px, 100vw - ${WIDTH + MARGIN}px))`,
     top: Math.min(button.bottom + MARGIN, innerHeight - MARGIN - maxHeight),
     maxHeight,

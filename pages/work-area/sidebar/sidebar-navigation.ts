@@ -68,7 +68,7 @@ export class SidebarNavigation {
   }
 
   newTask(workspaceId: string): void {
-    // The new task begins in the composer, which takes the focus from no control that a keyboard user is on.
+    // Release the focus, because the composer does not take it from a control that was reached by keyboard.
     if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
     this.halden.getState().setSelectedSessionId(null);
     void this.selectAndLoad(workspaceId);

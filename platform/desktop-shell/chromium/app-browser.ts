@@ -120,7 +120,7 @@ export class AppBrowser {
     } as const;
     const filter = [{ type: 'page' }];
     const answered = session.send('Browser.getVersion');
-    // The program will want a window, which takes as long to open as all that is set up here.
+    // Open the first window at the same time, because that takes as long as the whole set-up here.
     this.firstWindow = answered.then(() => this.openNewWindow());
     this.firstWindow.catch(() => undefined);
     session.post('Browser.grantPermissions', {

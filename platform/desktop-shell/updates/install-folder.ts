@@ -10,7 +10,7 @@ const PROGRAM = 'velmor';
 const VERSIONS = 'versions';
 const CURRENT = 'current';
 const STAGING_PREFIX = '.incoming-';
-/** The file system joins them, which takes a fraction of the time. Node has four threads; one stays free for the rest. */
+/** The file system combines parallel flushes, which is much faster. One of Node's four file threads stays free. */
 const PARALLEL_FLUSHES = 3;
 
 /**

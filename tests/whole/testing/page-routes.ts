@@ -1,6 +1,6 @@
 import type { Stage } from './stage.ts';
 
-/** Has the work area shown again once the view has been looked at. */
+/** Shows the work area again after the pictures of the view were taken. */
 export function returnAfterwards(stage: Stage): void {
   stage.afterwards(async () => {
     await stage.page.evaluate(`location.hash = '/'`);

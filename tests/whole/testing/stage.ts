@@ -22,17 +22,17 @@ type User = Awaited<ReturnType<typeof newUser>>;
 /** What the user has done so far: nothing, signed in, or worked for a while. */
 export type Progress = 'signed out' | 'new' | 'at work';
 
-/** More lie over each other nowhere. */
+/** The most dialogs and menus that are open at once. */
 const MAX_LAYERS = 3;
 
-/** One running program in one language, and a hand on it for the views. All sample data is in that language too. */
+/** One running program in one language, with the functions that the views need. The sample data is in that language. */
 export class Stage {
   readonly page: Page;
   readonly work: WorkWindow;
   /** The page of the window to look at. */
   shown: Page;
   progress: Progress = 'signed out';
-  /** The last view has left the window in a state of which nobody knows. */
+  /** The state of the window is unknown after the last view. */
   mustReload = false;
   private undoing: (() => unknown)[] = [];
   /** The projects of the user who is at work, the largest one first. */
@@ -62,10 +62,10 @@ export class Stage {
     return stage;
   }
 
-  /** Has this done once the view has been looked at. */
+  /** Registers a function that runs after the pictures of the view were taken. */
   readonly afterwards = (undo: () => unknown): void => void this.undoing.unshift(undo);
 
-  /** Brings a view before the user who sees it. */
+  /** Opens a view, after signing in and preparing the data of its user. */
   async show(view: View): Promise<void> {
     this.shown = this.page;
     await this.reach(view.user);
@@ -73,7 +73,7 @@ export class Stage {
     await view.open(this);
   }
 
-  /** Takes back what the view has done. */
+  /** Undoes the changes that the view has made. */
   async leave(): Promise<void> {
     const steps = this.undoing;
     this.undoing = [];
@@ -129,7 +129,7 @@ export class Stage {
     if (this.projects.length > 0) await this.expandFirstProject();
   }
 
-  /** As a user does it, which takes a fraction of the time of a reload. */
+  /** Closes the view by keys and clicks, which is much faster than a reload. */
   private async leaveView(): Promise<void> {
     const layers = this.page
       .locator('[role="dialog"], [role="menu"], [role="search"], fieldset')

@@ -196,7 +196,7 @@ export class RunStatus {
     store.setStatus(IDLE);
   }
 
-  /** Handles the error of a first run that failed before the subscription stood, as its event would have been. */
+  /** Handles the error of a first run that failed before the page subscribed, as if its event had arrived. */
   private catchUpOnError(): void {
     this.firstRunUnseen = false;
     const error = lastTurnError(this.store.conversation.map);
