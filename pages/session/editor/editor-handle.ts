@@ -32,7 +32,9 @@ export function createEditorHandle(field: EditorField, workspaceRoot: string | u
 
   function insertBlocks(blocks: readonly FileBlock[], point?: Point): void {
     if (blocks.length === 0) return;
-    field.replace(field.spanAt(point), ...blocks.flatMap((block) => [AttachmentChips(block), NO_BREAK_SPACE]));
+    // The user may have left the session and come back while the files were read.
+    const { current } = field;
+    current.replace(current.spanAt(point), ...blocks.flatMap((block) => [AttachmentChips(block), NO_BREAK_SPACE]));
   }
 
   function insertAsWord(chip: HTMLElement): void {
