@@ -47,6 +47,12 @@ async function openFullList(stage: Stage): Promise<void> {
   await page.getByRole('heading', { name: jobs[2]?.name ?? '' }).waitFor();
 }
 
+async function openHistory(stage: Stage, job: string): Promise<void> {
+  await openFullList(stage);
+  const card = stage.page.getByRole('listitem').filter({ hasText: job }).last();
+  await stage.button('halden.automations.runHistory', card).click();
+}
+
 const dialogOf = ({ page }: Stage) => page.getByRole('dialog').last();
 const addCard = (stage: Stage) =>
   dialogOf(stage).getByRole('button', { name: stage.text('halden.automations.addJob') });
@@ -107,12 +113,7 @@ export const automationViews: View[] = [
     user: 'at work',
     chineseFile: true,
     async open(stage) {
-      await openFullList(stage);
-      const card = stage.page
-        .getByRole('listitem')
-        .filter({ hasText: stage.say('晨间计划', 'Morning plan') })
-        .last();
-      await stage.button('halden.automations.runHistory', card).click();
+      await openHistory(stage, stage.say('晨间计划', 'Morning plan'));
       await stage.button('halden.automations.viewSession', dialogOf(stage)).waitFor();
     },
   },
@@ -121,12 +122,7 @@ export const automationViews: View[] = [
     user: 'at work',
     chineseFile: true,
     async open(stage) {
-      await openFullList(stage);
-      const card = stage.page
-        .getByRole('listitem')
-        .filter({ hasText: stage.say('竞品动态', 'News of competitors') })
-        .last();
-      await stage.button('halden.automations.runHistory', card).click();
+      await openHistory(stage, stage.say('竞品动态', 'News of competitors'));
       await dialogOf(stage).getByText(stage.text('halden.automations.noHistory')).waitFor();
     },
   },
