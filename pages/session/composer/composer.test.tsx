@@ -22,12 +22,13 @@ function SelectedComposer() {
 
 test('"new task" removes the skills from the text for a new task, and none from the draft of the open session', () => {
   installTestHost();
-  const store = createStore((set) => ({
+  const values = createStore((set) => ({
     workspaces: [],
     selectedWsId: 'ws',
     selectedSessionId: 'ses',
     setSelectedSessionId: (selectedSessionId: string | null) => set({ selectedSessionId }),
-  })) as HaldenStore;
+  }));
+  const store = values as HaldenStore;
   const { setSelectedSessionId } = store.getState();
   render(
     <KitProvider>
