@@ -15,7 +15,8 @@ export function useLostFocus(): void {
     let byKeyboard = false;
     let timer: number | undefined;
     const hearFocus = ({ target }: FocusEvent) => {
-      byKeyboard = target instanceof HTMLElement && target.matches(':focus-visible');
+      // The composer of the next session takes the focus by itself, however late that session is loaded.
+      byKeyboard = target instanceof HTMLElement && target.matches(':focus-visible') && !target.isContentEditable;
     };
     // This event comes while the element is still in the document.
     const hearBlur = ({ target, relatedTarget }: FocusEvent) => {
