@@ -138,6 +138,8 @@ export class RunningServer {
 
   /** Launches and waits until the server is healthy. */
   async start(): Promise<void> {
+    // A program that the killed server was just starting may hold its port a moment longer than the server itself.
+    await until(() => isFree(this.port));
     const printed = this.output.stdout.length;
     const ended = this.launch().then((code) => {
       throw new Error(`The server ended with ${code}: ${this.output.stderr}`);
@@ -228,13 +230,17 @@ export async function freePort(): Promise<number> {
   const first = 10_100 + (Number(process.env.VITEST_POOL_ID ?? 0) % 60) * PORTS_OF_A_PROCESS;
   for (;;) {
     lastPort = (lastPort + 1) % PORTS_OF_A_PROCESS;
-    const probe = createServer();
-    try {
-      await once(probe.listen(first + lastPort, '127.0.0.1'), 'listening');
-    } catch {
-      continue;
-    }
-    await once(probe.close(), 'close');
-    return first + lastPort;
+    if (await isFree(first + lastPort)) return first + lastPort;
   }
+}
+
+async function isFree(port: number): Promise<boolean> {
+  const probe = createServer();
+  try {
+    await once(probe.listen(port, '127.0.0.1'), 'listening');
+  } catch {
+    return false;
+  }
+  await once(probe.close(), 'close');
+  return true;
 }
