@@ -138,8 +138,6 @@ export class RunningServer {
 
   /** Launches and waits until the server is healthy. */
   async start(): Promise<void> {
-    // A program that the killed server was just starting may hold its port a moment longer than the server itself.
-    await until(() => isFree(this.port));
     const printed = this.output.stdout.length;
     const ended = this.launch().then((code) => {
       throw new Error(`The server ended with ${code}: ${this.output.stderr}`);
@@ -230,7 +228,9 @@ export async function freePort(): Promise<number> {
   const first = 10_100 + (Number(process.env.VITEST_POOL_ID ?? 0) % 60) * PORTS_OF_A_PROCESS;
   for (;;) {
     lastPort = (lastPort + 1) % PORTS_OF_A_PROCESS;
-    if (await isFree(first + lastPort)) return first + lastPort;
+    // Kept, because other calls go on counting meanwhile.
+    const port = first + lastPort;
+    if (await isFree(port)) return port;
   }
 }
 
