@@ -63,8 +63,8 @@ test('a command that takes too long is ended with all that it has started', asyn
   const stubborn = `sh -c 'trap "" TERM; echo $$ > stubborn; exec sleep 600'`;
   const result = runRegressionCommand(`echo $$ > shell; echo started; ${stubborn} & wait`, folder, 500);
   await until('the command', () => existsSync(join(folder, 'stubborn')));
-  // What the command has printed is in the pipe by now, and is read in the next turn.
-  await new Promise(setImmediate);
+  // What the command has printed is in the pipe by now. The first turn may have begun before the pipe was listened to.
+  for (const nextTurn of [setImmediate, setImmediate]) await new Promise(nextTurn);
   vi.advanceTimersByTime(500);
   await until('the end of the shell', () => !isAlive('shell'));
   expect(isAlive('stubborn')).toBe(true);
