@@ -7,6 +7,7 @@ export const FRAME_BINDING = 'reportToShell';
 export const CLIPBOARD_EVENT = 'clipboardwritten';
 
 export type KeyInput = Protocol.Input.DispatchKeyEventRequest;
+export type MouseInput = Protocol.Input.DispatchMouseEventRequest;
 
 export interface Box {
   x: number;
@@ -44,7 +45,7 @@ export type FrameReport = { popup: FieldPopup } | { copied: string } | { playing
 
 export type ViewInput =
   /** At the coordinates of the view's element. */
-  | { mouse: Protocol.Input.DispatchMouseEventRequest }
+  | { mouse: MouseInput }
   | { key: KeyInput }
   /** What an input method shows until the user has decided. */
   | { composing: string }

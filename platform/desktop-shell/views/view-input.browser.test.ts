@@ -190,6 +190,20 @@ test.each(PLACES)('Tab goes through %s and then leaves the view, in both directi
   await soon(async () => expect(await focused()).toBe('before'));
 });
 
+test.each(PLACES)(
+  'a key in %s comes after the click before it, however long the page takes for that',
+  async (place) => {
+    const slow = 'const end = Date.now() + 500; while (Date.now() < end);';
+    const { page, clickRow, hears } = await show(
+      `<input onmousedown="${slow}" onfocus="say('one')"><input onfocus="say('two')">`,
+      place,
+    );
+    await clickRow(0);
+    for (const key of ['Tab', 'x', 'Enter']) await page.keyboard.press(key);
+    await hears('one', 'two', 'x');
+  },
+);
+
 test('a link that belongs to another program starts nothing and leaves the page usable', async () => {
   const links = ['mailto:a@example.com', 'unknown:thing', '/?redirect=other:thing'];
   const rows = links.map((link) => `<a href="${link}"></a>`).join('');

@@ -3,7 +3,7 @@ import { Emitter } from '../emitter.ts';
 import type { Size } from '../windows/window-frame.ts';
 import { askPage } from './page-functions.ts';
 import { PictureStream } from './picture-stream.ts';
-import type { FieldPopup, FrameReport, KeyInput, ViewEffect, ViewInput } from './view-calls.ts';
+import type { FieldPopup, FrameReport, KeyInput, MouseInput, ViewEffect, ViewInput } from './view-calls.ts';
 import { boxOfField, type FileChooser, type FrameScript, type ViewFrames } from './view-frames.ts';
 import type { ViewWindow } from './view-window.ts';
 
@@ -30,6 +30,7 @@ export class ViewScreen extends Emitter<{ effect: ViewEffect }> {
   /** Counts the user's clicks and Tabs. */
   private focusMoves = 0;
   private lastTyping: Promise<unknown> = Promise.resolve();
+  private lastPress: Promise<unknown> = Promise.resolve();
   /** The document whose field the user is choosing for. */
   private popupOwner: FrameScript | null = null;
   /** Pop-ups are shown in the order of their reports, although each waits for its field to be measured. */
@@ -67,28 +68,16 @@ export class ViewScreen extends Emitter<{ effect: ViewEffect }> {
   }
 
   send(input: ViewInput): void {
-    const { session } = this.needs.target;
     this.pictures.raiseRate();
     if ('mouse' in input) {
-      const { mouse } = input;
-      if (mouse.type === 'mousePressed') this.focusMoves += 1;
-      if (mouse.type === 'mousePressed' || mouse.type === 'mouseReleased') this.lastUserAct = Date.now();
-      session.post('Input.dispatchMouseEvent', { ...mouse, x: mouse.x / this.zoom, y: mouse.y / this.zoom });
+      this.sendMouse(input.mouse);
       return;
     }
     this.lastUserAct = Date.now();
-    if ('key' in input) {
-      if (input.key.type === 'keyDown' && input.key.key === 'Tab') void this.pressTab(input.key);
-      else this.noteTyping(session.send('Input.dispatchKeyEvent', input.key));
-    } else if ('composing' in input) {
-      const { length } = input.composing;
-      session.post('Input.imeSetComposition', { text: input.composing, selectionStart: length, selectionEnd: length });
-    } else if ('choice' in input) {
-      const expression = `pageScript.choose(${JSON.stringify(input.choice)})`;
-      this.popupOwner?.process.session.post('Runtime.evaluate', { expression, contextId: this.popupOwner.contextId });
-    } else {
-      this.noteTyping(session.send('Input.insertText', input));
-    }
+    // The browser sends keys to the frame that has the focus, and a press moves it only once its frame has handled it.
+    const typed = this.lastPress.then(() => this.type(input));
+    // This fails when the page has closed.
+    this.lastTyping = typed.catch(() => undefined);
   }
 
   /** Resolves when the page has reported what it copied. */
@@ -114,9 +103,30 @@ export class ViewScreen extends Emitter<{ effect: ViewEffect }> {
     return this.needs.window.resize({ width: Math.round(size.width / zoom), height: Math.round(size.height / zoom) });
   }
 
-  private noteTyping(sent: Promise<unknown>): void {
-    // This fails when the page has closed.
-    this.lastTyping = sent.catch(() => undefined);
+  private sendMouse(mouse: MouseInput): void {
+    const isPress = mouse.type === 'mousePressed';
+    if (isPress) this.focusMoves += 1;
+    if (isPress || mouse.type === 'mouseReleased') this.lastUserAct = Date.now();
+    const event = { ...mouse, x: mouse.x / this.zoom, y: mouse.y / this.zoom };
+    const handled = this.needs.target.session.send('Input.dispatchMouseEvent', event).catch(() => undefined);
+    if (isPress) this.lastPress = handled;
+  }
+
+  private type(input: Exclude<ViewInput, { mouse: MouseInput }>): Promise<unknown> | undefined {
+    const { session } = this.needs.target;
+    if ('key' in input) {
+      if (input.key.type === 'keyDown' && input.key.key === 'Tab') return this.pressTab(input.key);
+      return session.send('Input.dispatchKeyEvent', input.key);
+    }
+    if ('text' in input) return session.send('Input.insertText', input);
+    if ('composing' in input) {
+      const { length } = input.composing;
+      const selection = { selectionStart: length, selectionEnd: length };
+      return session.send('Input.imeSetComposition', { text: input.composing, ...selection });
+    }
+    const expression = `pageScript.choose(${JSON.stringify(input.choice)})`;
+    const { process, contextId } = this.popupOwner ?? {};
+    return process?.session.send('Runtime.evaluate', { expression, contextId });
   }
 
   private isUserActing(): boolean {
