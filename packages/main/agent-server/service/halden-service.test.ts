@@ -1,7 +1,10 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { testLog } from '../../agent-config/testing/test-host.ts';
 import { type ConfigurationParts, HaldenService } from './halden-service.ts';
+import { LoginRestart } from './login-restart.ts';
 import type { ServerLauncher } from './server-launcher.ts';
+
+const SERVER = { baseUrl: 'http://server', port: 1, token: 't', hostToken: 'h', pid: 1 };
 
 /** A service whose server lists the workspaces in `items` and accepts every other request. */
 function setUp() {
@@ -13,7 +16,7 @@ function setUp() {
   });
   onTestFinished(() => void vi.unstubAllGlobals());
   const launcher = {
-    launch: async () => ({ baseUrl: 'http://server', port: 1, token: 't', hostToken: 'h', pid: 1 }),
+    launch: vi.fn(async () => SERVER),
     hasAgentProgram: vi.fn(() => true),
     replace: vi.fn(async (_workspace: string, _options: object) => 2),
     onCrash() {},
@@ -21,10 +24,10 @@ function setUp() {
     async stop() {},
   };
   const diagnosis = { validateAndAutoFix: async () => false };
-  const pages = { broadcastToWindows() {} };
+  const pages = { broadcastToWindows: vi.fn() };
   const parts = {} as ConfigurationParts;
   const service = new HaldenService(launcher as unknown as ServerLauncher, diagnosis, parts, pages, testLog());
-  return { service, launcher, items, posted };
+  return { service, launcher, pages, items, posted };
 }
 
 it('does not wait for a listener, tells a late one of the running server, and forgets a removed one', async () => {
@@ -85,4 +88,21 @@ it('reloads the active workspace, activates another, and replaces the process on
     ['/b', {}],
     ['/b', { envRefresh: true }],
   ]);
+});
+
+it('a server that is still starting at a login is replaced before the pages hear of it', async () => {
+  const { service, launcher, pages } = setUp();
+  const launched: ((server: typeof SERVER) => void)[] = [];
+  launcher.launch.mockImplementation(() => new Promise((resolve) => launched.push(resolve)));
+  const login = { service, pages, sessionToken: () => 's', provisionKey: async () => true, log: testLog() };
+  const starting = service.start('/a');
+
+  await new LoginRestart(login).onLoggedIn();
+  launched[0]?.({ ...SERVER, token: 'first' });
+  await vi.waitFor(() => expect(launched).toHaveLength(2));
+  launched[1]?.({ ...SERVER, token: 'second' });
+
+  expect((await starting).token).toBe('second');
+  const announced = pages.broadcastToWindows.mock.calls.filter(([name]) => name === 'haldenServiceUpdated');
+  expect(announced.map(([, info]) => info.token)).toEqual(['second']);
 });

@@ -65,6 +65,10 @@ export class HaldenService {
     return this.info !== null || this.starting !== null;
   }
 
+  isStarting(): boolean {
+    return this.starting !== null;
+  }
+
   /** The workspace that the server was last asked to start on. */
   get lastWorkspacePath(): string | null {
     return this.lastRequest?.path ?? null;

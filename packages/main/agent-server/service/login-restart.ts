@@ -5,7 +5,7 @@ import type { HaldenService } from './halden-service.ts';
 const ONE_LOGIN_MS = 500;
 
 export interface LoginRestartNeeds {
-  service: Pick<HaldenService, 'restart'>;
+  service: Pick<HaldenService, 'restart' | 'isStarting'>;
   pages: Pick<PageAddressing, 'broadcastToWindows'>;
   sessionToken(): string | null;
   /** Resolves to true when a new router key was stored. */
@@ -23,7 +23,7 @@ export class LoginRestart {
    * The reply to the login waits for the key, but not for the restart. Logins in quick succession share one restart.
    */
   async onLoggedIn(): Promise<void> {
-    const { sessionToken, provisionKey, log } = this.needs;
+    const { service, sessionToken, provisionKey, log } = this.needs;
     const token = sessionToken();
     if (!token) return;
     try {
@@ -34,6 +34,8 @@ export class LoginRestart {
     if (sessionToken() !== token) return;
     clearTimeout(this.armed?.timer);
     this.armed = { token, timer: setTimeout(() => this.restartIfDue(), ONE_LOGIN_MS) };
+    // Pages would connect to a server that becomes ready within that time, and lose it again at once.
+    if (service.isStarting()) this.restartIfDue();
   }
 
   /**
