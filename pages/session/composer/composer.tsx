@@ -237,7 +237,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
             workspaceRoot={props.workspaceRoot}
             recentFiles={props.recentFiles}
             drafts={props.drafts}
-            draftKey={props.draftKey}
+            sessionId={selectedSessionId}
             onSubmit={() => void submit()}
             onAbort={props.onAbort}
             onEmptyChange={setEmpty}
