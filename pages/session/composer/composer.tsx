@@ -82,7 +82,7 @@ export interface ComposerProps extends EditorSources, AgentChoice {
   welcomePreparing?: boolean;
 }
 
-/** The box in which a prompt is written and sent. Its owner redraws with every streamed token; it must not. */
+/** The box in which a prompt is written and sent. Memoised, because its owner renders with every streamed token. */
 export const Composer = memo(function Composer(props: ComposerProps) {
   const { busy = false, disabled = false, warming = false, showWorkspaceSelector = true, workspaceSelection } = props;
   const { t } = useTranslation();

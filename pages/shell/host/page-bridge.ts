@@ -31,8 +31,8 @@ export interface CallOptions {
 export const SILENT: CallOptions = { silent: true };
 
 /**
- * Asks the host to do something. A refusal is shown to the user in its own words and comes back as an answer with its
- * code, never as an exception.
+ * Calls an action of the host. When the host refuses, its message is shown as a toast, and the answer with its code is
+ * returned. Nothing is thrown.
  */
 export async function callHost<Name extends Requests>(
   action: Name,
