@@ -31,8 +31,8 @@ export interface CallOptions {
 export const SILENT: CallOptions = { silent: true };
 
 /**
- * Calls an action of the host. When the host refuses, its message is shown as a toast, and the answer with its code is
- * returned. Nothing is thrown.
+ * Calls an action of the host. A refusal is not thrown: its message is shown as a toast, and the answer is returned with
+ * its code.
  */
 export async function callHost<Name extends Requests>(
   action: Name,
