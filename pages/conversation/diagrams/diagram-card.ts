@@ -2,7 +2,7 @@ import { i18n } from '../../shell/base/translation.ts';
 import { buttonHtml, escapeHtml, iconHtml, loadingRowHtml, sourceHtml } from '../model/card-html.ts';
 import './diagrams.css';
 
-/** What stands for a diagram until `renderPendingDiagrams` has drawn it. */
+/** The placeholder of a diagram until `renderPendingDiagrams` has drawn it. */
 export function diagramPlaceholderHtml(source: string): string {
   return `<div class="mermaid-diagram markdown-card" data-mermaid="${escapeHtml(source)}">${loadingRowHtml()}</div>`;
 }

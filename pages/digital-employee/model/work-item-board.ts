@@ -56,7 +56,7 @@ interface ActionSteps<Data> {
 
 type Answer<Data> = ActionResult<Data> | ActionResult<null>;
 
-/** The work items of one workspace: reads them again and again, and does what the user asks for one of them. */
+/** The work items of one workspace. Reads them every few seconds, and runs the user's actions on them. */
 export class WorkItemBoard {
   readonly view = createStore<WorkItemBoardView>(() => ({
     items: null,

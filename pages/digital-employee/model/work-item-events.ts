@@ -44,7 +44,7 @@ const editedFieldLabels: Readonly<Record<string, MessageKey>> = {
 
 export const workItemEventLabel = (eventType: string): string => labelOf(eventTypeLabels, eventType);
 
-/** The latest events of these types, newest first. */
+/** The latest events of the types that the pages show, newest first. */
 export function milestonesOf(events: readonly WorkItemEvent[]): WorkItemEvent[] {
   return events
     .filter(({ eventType }) => displayedEventTypes.includes(eventType))

@@ -1,6 +1,7 @@
 import { Clock, type LucideIcon, Plus } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
+import { ScrollingColumn } from '../../shell/kit/scrolling-column.tsx';
 
 const HEADING = 'mt-4 mb-2 text-cap text-ink-3';
 const GRID = 'grid grid-cols-1 gap-3 sm:grid-cols-2';
@@ -9,24 +10,22 @@ const GRID = 'grid grid-cols-1 gap-3 sm:grid-cols-2';
 export function TemplateChoices({ children, onPickCustom }: { children: ReactNode; onPickCustom(): void }) {
   const { t } = useTranslation();
   return (
-    // The scroll bar lies over the dialog's margin.
-    <div className="@container -mx-4">
-      <div className="max-h-[calc(100vh-10rem)] overflow-y-auto overflow-x-hidden">
-        <div className="w-[100cqw] px-4 pb-1">
-          <h3 className={HEADING}>{t('halden.automations.chooseTemplate')}</h3>
-          <div className={GRID}>{children}</div>
-          <h3 className={HEADING}>{t('halden.automations.chooseCustom')}</h3>
-          <div className={GRID}>
-            <TemplateCard
-              icon={Plus}
-              name={t('halden.automations.addJob')}
-              description={t('halden.automations.fillJobDetails')}
-              schedule={t('halden.automations.setFrequency')}
-              onClick={onPickCustom}
-            />
-          </div>
+    // The column reaches into the dialog's margin, over which its scroll bar lies.
+    <div className="-mx-4">
+      <ScrollingColumn className="px-4 pb-1" scrollAreaClassName="h-auto max-h-[calc(100vh-10rem)]">
+        <h3 className={HEADING}>{t('halden.automations.chooseTemplate')}</h3>
+        <div className={GRID}>{children}</div>
+        <h3 className={HEADING}>{t('halden.automations.chooseCustom')}</h3>
+        <div className={GRID}>
+          <TemplateCard
+            icon={Plus}
+            name={t('halden.automations.addJob')}
+            description={t('halden.automations.fillJobDetails')}
+            schedule={t('halden.automations.setFrequency')}
+            onClick={onPickCustom}
+          />
         </div>
-      </div>
+      </ScrollingColumn>
     </div>
   );
 }

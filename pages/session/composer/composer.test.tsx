@@ -17,19 +17,21 @@ const drafts = new KeptDrafts();
 
 function SelectedComposer() {
   const key = useHalden(({ selectedSessionId }) => selectedSessionId ?? '');
-  return <Composer key={key} draftKey={key} drafts={drafts} onSend={() => {}} showWorkspaceSelector={false} />;
+  return <Composer key={key} drafts={drafts} onSend={() => {}} showWorkspaceSelector={false} />;
 }
 
-test('"new task" removes the skills from the text for a new task, and none from the draft of the open session', () => {
+/** The composer of the selection, at first that of the session "ses". */
+function showComposer() {
   installTestHost();
   const values = createStore((set) => ({
     workspaces: [],
     selectedWsId: 'ws',
     selectedSessionId: 'ses',
+    setSelectedWsId: (selectedWsId: string) => set({ selectedWsId }),
     setSelectedSessionId: (selectedSessionId: string | null) => set({ selectedSessionId }),
   }));
   const store = values as HaldenStore;
-  const { setSelectedSessionId } = store.getState();
+  const navigation = new SidebarNavigation(store, async () => true);
   render(
     <KitProvider>
       <HaldenContext value={store}>
@@ -38,15 +40,39 @@ test('"new task" removes the skills from the text for a new task, and none from 
     </KitProvider>,
   );
   const field = () => screen.getByRole('textbox');
-  const addSkill = () => field().append(createMentionChip('slash', 'weekly', 'weekly'));
-  const startNewTask = () => act(() => new SidebarNavigation(store, async () => true).newTask('ws'));
+  return {
+    text: () => field().textContent,
+    add: (...content: (string | Node)[]) => field().append(...content),
+    openSession: () => act(() => store.getState().setSelectedSessionId('ses')),
+    startNewTask: () => act(() => navigation.newTask('ws')),
+    selectWorkspace: (id: string) => act(() => navigation.select(id)),
+  };
+}
 
-  addSkill();
+const skill = () => createMentionChip('slash', 'weekly', 'weekly');
+
+test('"new task" removes the skills from the text for a new task, and none from the draft of the open session', () => {
+  const { text, add, openSession, startNewTask } = showComposer();
+  add(skill());
   startNewTask();
-  expect(field().textContent).toBe('');
-  addSkill();
+  expect(text()).toBe('');
+  add(skill());
   startNewTask();
-  expect(field().textContent).toBe('');
-  act(() => setSelectedSessionId('ses'));
-  expect(field().textContent).toContain('/weekly');
+  expect(text()).toBe('');
+  add(skill());
+  openSession();
+  expect(text()).toContain('/weekly');
+  startNewTask();
+  expect(text()).toBe('');
+});
+
+test('the text for a new task is the same in every workspace, also after a session was open', () => {
+  const { text, add, openSession, startNewTask, selectWorkspace } = showComposer();
+  startNewTask();
+  add('Sum up');
+  selectWorkspace('other');
+  expect(text()).toBe('Sum up');
+  openSession();
+  selectWorkspace('ws');
+  expect(text()).toBe('Sum up');
 });

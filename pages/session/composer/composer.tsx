@@ -82,7 +82,7 @@ export interface ComposerProps extends EditorSources, AgentChoice {
   welcomePreparing?: boolean;
 }
 
-/** The box in which a prompt is written and sent. Its owner redraws with every streamed token; it must not. */
+/** The box in which a prompt is written and sent. Memoised, because its owner renders with every streamed token. */
 export const Composer = memo(function Composer(props: ComposerProps) {
   const { busy = false, disabled = false, warming = false, showWorkspaceSelector = true, workspaceSelection } = props;
   const { t } = useTranslation();
@@ -237,7 +237,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
             workspaceRoot={props.workspaceRoot}
             recentFiles={props.recentFiles}
             drafts={props.drafts}
-            draftKey={props.draftKey}
+            sessionId={selectedSessionId}
             onSubmit={() => void submit()}
             onAbort={props.onAbort}
             onEmptyChange={setEmpty}

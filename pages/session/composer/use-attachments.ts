@@ -41,12 +41,14 @@ export function useAttachments(
   }
 
   function addDropped(entries: readonly DroppedEntry[], dropPoint: Point) {
+    // Read before the files are located, because the user may leave the session meanwhile.
+    const draft = editor.current;
     void runJob(async (onTooLarge) => {
       const failed: string[] = [];
       let point: Point | undefined = dropPoint;
       for (const { file, folder, isFolder } of await Promise.all(entries.map(locate))) {
-        if (folder) editor.current?.insertDirectoryPaths([folder], point);
-        if (folder || (!isFolder && (await editor.current?.insertFileBlocks([file], point, onTooLarge)))) {
+        if (folder) draft?.insertDirectoryPaths([folder], point);
+        if (folder || (!isFolder && (await draft?.insertFileBlocks([file], point, onTooLarge)))) {
           point = undefined;
         } else failed.push(file.name);
       }
@@ -55,9 +57,11 @@ export function useAttachments(
   }
 
   async function chooseFolder() {
+    // The page still reacts to clicks while the system's dialog is open.
+    const draft = editor.current;
     const answer = await fileOpsClient.selectDirectory({ title: i18n.t('composer.attachFolder') }).catch(() => null);
     if (answer?.code !== 0) showError(i18n.t('composer.uploadFailed'));
-    else if (answer.data) editor.current?.insertDirectoryPaths([answer.data]);
+    else if (answer.data) draft?.insertDirectoryPaths([answer.data]);
   }
 
   /** Dragged text is left to the editor. */

@@ -106,6 +106,10 @@ export class EditorField {
     this.onChange();
   }
 
+  removeSlashes(): void {
+    this.removeChips([...this.root.querySelectorAll('[data-mention-kind="slash"]')]);
+  }
+
   /** Removes a chip from the history, so that undo cannot restore a file that no longer exists. */
   forgetChip(chip: Element): void {
     for (const content of this.history.contents()) {

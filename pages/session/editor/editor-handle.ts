@@ -28,8 +28,6 @@ export interface MentionEditorHandle {
 }
 
 export function createEditorHandle(field: EditorField, workspaceRoot: string | undefined): MentionEditorHandle {
-  const chips = (selector: string) => [...field.root.querySelectorAll<HTMLElement>(selector)];
-
   function insertBlocks(blocks: readonly FileBlock[], point?: Point): void {
     if (blocks.length === 0) return;
     // The user may have left the session and come back while the files were read.
@@ -46,7 +44,7 @@ export function createEditorHandle(field: EditorField, workspaceRoot: string | u
   return {
     focus: () => field.focus(),
     clear() {
-      chips('[data-mention-temp]').forEach(deleteTemporaryFile);
+      field.root.querySelectorAll<HTMLElement>('[data-mention-temp]').forEach(deleteTemporaryFile);
       field.discard();
     },
     clearDom: () => field.discard(),
@@ -86,6 +84,6 @@ export function createEditorHandle(field: EditorField, workspaceRoot: string | u
     },
     insertAgent: (name) => insertAsWord(createMentionChip('agent', name, name)),
     insertSlash: (name, label) => insertAsWord(createMentionChip('slash', name, label || name)),
-    clearSlashes: () => field.removeChips(chips('[data-mention-kind="slash"]')),
+    clearSlashes: () => field.removeSlashes(),
   };
 }

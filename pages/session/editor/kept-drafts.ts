@@ -1,20 +1,23 @@
 import { releaseChipPreviews } from './chips.ts';
 import type { EditorField } from './editor-field.ts';
 
-/** The drafts of the sessions that are not shown, by the keys of their selections. */
+/**
+ * The drafts of the sessions that are not shown, by session id. The text for a new task has the id null. All workspaces
+ * share it, because it also stays in its field when the user selects another workspace.
+ */
 export class KeptDrafts {
-  private readonly fields = new Map<string, EditorField>();
+  private readonly fields = new Map<string | null, EditorField>();
 
   /** Call when the field is removed from the page. */
-  keep(key: string, field: EditorField): void {
+  keep(sessionId: string | null, field: EditorField): void {
     field.forgetHistory();
-    this.fields.set(key, field);
+    this.fields.set(sessionId, field);
   }
 
   /** Puts the draft of the session into its new field. */
-  restore(key: string, field: EditorField): void {
-    this.fields.get(key)?.moveTo(field);
-    this.fields.delete(key);
+  restore(sessionId: string | null, field: EditorField): void {
+    this.fields.get(sessionId)?.moveTo(field);
+    this.fields.delete(sessionId);
   }
 
   release(): void {

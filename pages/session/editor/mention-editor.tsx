@@ -46,11 +46,12 @@ export interface EditorSources {
   recentFiles?: readonly string[];
   /** Where the content stays while another session is shown. */
   drafts: KeptDrafts;
-  draftKey: string;
 }
 
 interface MentionEditorProps extends EditorSources {
   ref: Ref<MentionEditorHandle>;
+  /** Null for the first prompt of a new session. */
+  sessionId: string | null;
   onSubmit(): void;
   onAbort?(): void;
   placeholder?: string;
@@ -67,7 +68,7 @@ interface MentionEditorProps extends EditorSources {
  * a key renders nothing unless it changes a list. The lists open above the nearest positioned ancestor.
  */
 export function MentionEditor(props: MentionEditorProps) {
-  const { ref, disabled = false, workspaceRoot, listCommands, onEmptyChange } = props;
+  const { ref, sessionId, drafts, disabled = false, workspaceRoot, listCommands, onEmptyChange } = props;
   const { t } = useTranslation();
   const listId = useId();
   const root = useRef<HTMLDivElement>(null);
@@ -90,8 +91,12 @@ export function MentionEditor(props: MentionEditorProps) {
     setFileQuery(null);
   }
 
-  const restoreDraft = useEffectEvent((created: EditorField) => props.drafts.restore(props.draftKey, created));
-  const keepDraft = useEffectEvent((left: EditorField) => props.drafts.keep(props.draftKey, left));
+  const restoreDraft = useEffectEvent((created: EditorField) => {
+    drafts.restore(sessionId, created);
+    // A new task starts without skills, and its workspace may not have them. A prompt that is being sent keeps them.
+    if (sessionId === null && !disabled) created.removeSlashes();
+  });
+  const keepDraft = useEffectEvent((left: EditorField) => drafts.keep(sessionId, left));
   useLayoutEffect(() => {
     if (!root.current || field) return;
     installPlaceholderStyle();

@@ -19,8 +19,8 @@ interface RequestDockProps {
 }
 
 /**
- * The composer and the agent's requests, which take its place. They share one grid cell, so the conversation above
- * always ends where the tallest begins. A covered composer stays mounted, and usable for whoever is typing in it.
+ * The composer and the agent's requests, which cover it. They share one grid cell, which is as high as the tallest of
+ * them. A covered composer stays mounted, so that the user can finish typing.
  */
 export function RequestDock({ permission, question, replies, visible, onFocusComposer, children }: RequestDockProps) {
   const dock = useRef<HTMLDivElement>(null);

@@ -28,8 +28,8 @@ import { useSidePanel } from './state/use-side-panel.ts';
 
 /**
  * The centre of the work area: the selected session, or the view for a new one. It stays mounted while it is not
- * `visible`, and holds what outlives a selection: the runtime, the prompt queues, the browser's views and
- * each session's model and agent.
+ * `visible`, and holds what outlives a selection: the runtime, the prompt queues, the browser's views, and each
+ * session's draft, model and agent.
  */
 export function SessionSurface({ visible = true }: { visible?: boolean }) {
   const { t } = useTranslation();

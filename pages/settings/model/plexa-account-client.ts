@@ -24,7 +24,7 @@ export async function rechargeUrl(name: string): Promise<string | undefined> {
     loggedAttempt('[RechargeButton] provider list failed:', workSettingsClient.getAvailableProviders()),
     loggedAttempt('[RechargeButton] sign-on failed:', plexaAccountClient.ssoToken({ name })),
   ]);
-  // The site's origin is a setting of the host, which contains it in the router's sign-up link.
+  // The site's origin is a setting of the host. The pages get it as the router's sign-up link.
   const site = providers?.find(({ id }) => id === PLEXA_PROVIDER)?.signup;
   const token = reply?.code === 0 && reply.data?.token;
   if (!site || !token) return site;

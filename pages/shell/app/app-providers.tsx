@@ -14,8 +14,8 @@ import { AnalyticsRouteTracker } from './analytics-route-tracker.tsx';
 import { HaldenProvider } from './service/agent-service-provider.tsx';
 
 /**
- * What lives as long as the page, whoever is signed in. A provider may use the router's hooks and those of the
- * providers outside it. All of this is part of the login view's first load, so none of it may import the kit.
+ * The state that exists as long as the page, with or without a signed-in user. A provider may use the router's hooks and
+ * those of the providers around it. All of this is loaded before the login view shows, so none of it may import the kit.
  */
 export function AppProviders({ children }: { children: ReactNode }) {
   return (

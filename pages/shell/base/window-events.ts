@@ -27,7 +27,7 @@ interface WindowEvents {
   'velmor:open-system-settings': { tab?: string } | undefined;
 
   'session:idle': undefined;
-  /** Contains the session that was created or updated. */
+  /** Contains a created session, and nothing when one was deleted. */
   'session:list-changed': AgentSession | undefined;
   /** The text that replaces the editor's content. */
   'composer:prefill': string;

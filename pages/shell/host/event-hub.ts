@@ -16,7 +16,7 @@ export class EventHub<Events> {
   }
 
   off<Name extends keyof Events & string>(name: Name, listener: Listener<Events[Name]>): void {
-    // A new list, so that a round of calls that is under way still reaches everybody it set out to reach.
+    // A new list, because an `emit` that is still running iterates over the old one.
     const left = (this.#listeners.get(name) ?? []).filter((registered) => registered !== listener);
     if (left.length > 0) this.#listeners.set(name, left);
     else this.#listeners.delete(name);
@@ -30,9 +30,7 @@ export class EventHub<Events> {
     this.on(name, wrapper);
   }
 
-  /**
-   * Resolves to the listeners' answers in order, or to an empty list without listeners. Rejects with the first failure.
-   */
+  /** Resolves to the listeners' answers in order, or to undefined without listeners. Rejects with the first failure. */
   async emit<Name extends keyof Events & string>(name: Name, params: Events[Name]): Promise<unknown[] | undefined> {
     const listeners = this.#listeners.get(name) as Listener<Events[Name]>[] | undefined;
     if (!listeners) return undefined;

@@ -31,8 +31,8 @@ export interface CallOptions {
 export const SILENT: CallOptions = { silent: true };
 
 /**
- * Asks the host to do something. A refusal is shown to the user in its own words and comes back as an answer with its
- * code, never as an exception.
+ * Calls an action of the host. A refusal is not thrown: its message is shown as a toast, and the answer is returned with
+ * its code.
  */
 export async function callHost<Name extends Requests>(
   action: Name,

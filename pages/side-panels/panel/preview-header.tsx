@@ -28,7 +28,7 @@ export function PreviewHeader({ title, path, openWithPath, onBack, children }: P
       <code title={title} dir="rtl" className="min-w-0 flex-1 select-text truncate text-left text-cap text-ink-2">
         <bdi dir="ltr">{title}</bdi>
       </code>
-      {path && <CopyButton key={path} size={28} text={path} title={t('halden.filesPanel.copyPath')} />}
+      {path && <CopyButton size={28} text={path} title={t('halden.filesPanel.copyPath')} />}
       {children}
       <OpenWithMenuForPath compact path={openWithPath} />
     </div>

@@ -6,7 +6,7 @@ import type { SessionSummary } from './session-summary.ts';
 /** The runs of one scheduled job. */
 export interface ScheduledRuns {
   name: string;
-  /** The id of the first of `sessions`, which identifies the row. */
+  /** The first of `sessions`, which is the newest run. The row opens it. */
   latest: SessionSummary;
   sessions: SessionSummary[];
 }

@@ -134,7 +134,8 @@ export class WorkspaceSessions {
   };
 
   /**
-   * Repeats a request that hangs after the machine slept or the network changed. Call it when the page becomes visible.
+   * Repeats a request that hangs after the machine slept or the network changed. Call it when the page becomes visible or
+   * the network returns.
    */
   readonly restartStuckRefresh = (): void => {
     const entry = this.entries.get(this.inputs.selectedWsId);

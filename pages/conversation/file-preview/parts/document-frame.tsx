@@ -6,6 +6,7 @@ import { MARGIN_PX } from './zoom-area.tsx';
 
 const POLICY = "default-src 'none'; style-src 'unsafe-inline'; img-src data:; font-src data:";
 
+/** The scroll bars look like those of `page.css`, which does not apply in a frame. */
 const BASE_STYLES = `
   html { color: ${colorOf('paper-ink', false)}; }
   ::-webkit-scrollbar { width: 8px; height: 8px; }

@@ -9,7 +9,8 @@ export type McpConnectOutcome = 'connected' | 'disabled' | 'needs-auth';
 type McpOperations = Pick<AgentServerClient, 'syncEngineConfig' | 'listMcp' | 'reconnectMcp'>;
 
 /**
- * Makes a workspace load the configuration files as they stand and connects one entry. Throws in the user's words.
+ * Makes a workspace load the current configuration files, and connects one entry. Throws errors with messages for the
+ * user.
  * @param expectedSource The file that the caller has edited: a workspace's entry hides a global one of its name.
  */
 export async function applyAndConnectMcp(

@@ -16,8 +16,8 @@ export interface SessionContent extends Pick<RuntimeState, 'session' | 'todos'> 
 export type ContentChange = (content: SessionContent) => void;
 
 /**
- * The state of one session for as long as it is selected. Every selection gets a new store, so work that ends after a
- * switch writes to a store that nobody shows.
+ * The state of one session while it is selected. Every selection gets a new store, so work that ends after a switch
+ * does not change what is shown.
  */
 export class SessionStore {
   state: RuntimeState = { ...EMPTY_STATE, loading: true };

@@ -58,7 +58,6 @@ export function usePromptSetup(selection: Selection, runtime: RuntimeState, onPi
       workspaceRoot: workingDir,
       recentFiles,
       drafts,
-      draftKey: selection.key,
       selectedAgent: lockedAgent?.id ?? agent,
       agentDisplayName: lockedAgent?.name,
       agentLocked: Boolean(lockedAgent),

@@ -12,7 +12,7 @@ export function isMobilePhone(phone: string): boolean {
   return /^1[3-9]\d{9}$/.test(phone);
 }
 
-/** The message of a failure. A request without an answer has none. */
+/** The text that tells the user why a request failed: the service's message, or ours if there was no answer. */
 export function loginFailureText({ msg, httpStatus }: CloudResult): string {
   if (httpStatus !== undefined) return i18n.t('login.serviceUnavailable');
   if (!msg) return i18n.t('login.noNetwork');

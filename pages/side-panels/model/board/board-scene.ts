@@ -28,8 +28,8 @@ const transientAppStateKeys = new Set([
 ]);
 
 /**
- * The stored settings that the canvas gets back. A save in the middle of a stroke also stores that stroke, open dialogs
- * and the size of the window, and with those the canvas would start in the middle of a gesture that nobody makes.
+ * The stored settings that the canvas gets back. A save during a stroke also stores the unfinished stroke, open dialogs
+ * and the size of the window. With those, the canvas would continue the stroke when it starts.
  */
 const RESTORED_APP_STATE = /^(?:viewBackgroundColor|grid.+|objectsSnapModeEnabled|currentItem.+|zoom|scroll[XY])$/;
 
