@@ -11,15 +11,17 @@ const outputs = ['**/node_modules/**', '**/dist/**', '**/build/**', '**/build-de
 /** A project's own number of workers would win over the one on the command line. */
 const workersAreGiven = process.argv.some((argument) => argument.startsWith('--maxWorkers'));
 
+const setupFile = (path: string) => fileURLToPath(new URL(path, import.meta.url));
+
 /** Time limits only end a test that hangs. They leave room for a machine that is several times overloaded. */
 const limits = (testMs: number, waitMs: number) => ({
   testTimeout: testMs,
   hookTimeout: testMs,
   expect: { poll: { timeout: waitMs } },
-  setupFiles: ['patient-waits', 'own-environment'].map((name) =>
-    fileURLToPath(new URL(`shared/testing/${name}.ts`, import.meta.url)),
-  ),
+  setupFiles: [setupFile('shared/testing/patient-waits.ts'), setupFile('shared/testing/own-environment.ts')],
 });
+
+const shortTests = limits(90_000, 20_000);
 
 export default defineConfig({
   test: {
@@ -32,7 +34,7 @@ export default defineConfig({
           name: 'unit',
           include: ['{shared,packages,platform,scripts,tests}/**/*.test.ts'],
           exclude: [...outputs, ...processTests],
-          ...limits(60_000, 20_000),
+          ...shortTests,
         },
       },
       {
@@ -41,7 +43,8 @@ export default defineConfig({
           environment: 'jsdom',
           include: ['pages/**/*.test.{ts,tsx}'],
           exclude: [...outputs, ...processTests],
-          ...limits(60_000, 20_000),
+          ...shortTests,
+          setupFiles: [...shortTests.setupFiles, setupFile('pages/shell/testing/patient-queries.ts')],
         },
       },
       {

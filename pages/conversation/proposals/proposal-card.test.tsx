@@ -6,7 +6,6 @@ import { failure, installTestHost, success } from '../../shell/testing/test-host
 import { AutomationProposalCard } from './automation-proposal-card.tsx';
 
 const AT = Date.parse('2027-03-14T09:05');
-const PATIENTLY = { timeout: 20_000 };
 
 afterEach(() => {
   cleanup();
@@ -33,11 +32,11 @@ function showCard(now: number, jobs: object[] = []) {
 test('a failed creation can be tried again, but not once the time of the plan has passed', async () => {
   const host = showCard(AT - 1000);
   fireEvent.click(screen.getByText('创建计划'));
-  await screen.findByText('没有创建成功，请再试一次', {}, PATIENTLY);
+  await screen.findByText('没有创建成功，请再试一次');
 
   vi.setSystemTime(AT + 1000);
   fireEvent.click(screen.getByText('创建计划'));
-  await screen.findByText('这个时间已经过去了，请重新设置。', {}, PATIENTLY);
+  await screen.findByText('这个时间已经过去了，请重新设置。');
   expect(host.got('cron:createJob')).toHaveLength(1);
 });
 
@@ -47,5 +46,5 @@ test('a dismissal lasts, but hides no job that exists, even after its time', asy
   cleanup();
   showCard(AT + 1000, [{ automationProposalId: 'p', cron: '5 9 14 3 *', enabled: false }]);
   expect(screen.queryByText('提醒')).toBeNull();
-  await screen.findByText('已暂停', {}, PATIENTLY);
+  await screen.findByText('已暂停');
 });

@@ -8,7 +8,6 @@ import { McpContext, McpProvider, useMcp } from './plaza/mcp-provider.tsx';
 
 afterEach(cleanup);
 
-const PATIENT = { timeout: 20_000 };
 const MAPS = { id: '1', name: 'Maps', author: 'Somebody' };
 
 /** The real provider, with the plaza that no service fills yet. */
@@ -33,13 +32,13 @@ it('installs from the plaza and uninstalls from the own list', async () => {
   render(<FilledPlaza />, { wrapper: McpProvider });
 
   await userEvent.click(screen.getByText('安装'));
-  await within(screen.getByRole('dialog')).findByText('正在安装MCP', {}, PATIENT);
+  await within(screen.getByRole('dialog')).findByText('正在安装MCP');
   installing.give(success());
-  await screen.findByText('卸载', {}, PATIENT);
-  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull(), PATIENT);
+  await screen.findByText('卸载');
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
 
   await userEvent.click(screen.getByText('我的MCP'));
   await userEvent.click(screen.getByText('卸载'));
-  await screen.findByText('暂时没有安装MCP Server', {}, PATIENT);
+  await screen.findByText('暂时没有安装MCP Server');
   expect([host.got('installMcp'), host.got('removeMcp')]).toEqual([[MAPS], [MAPS]]);
 });

@@ -218,5 +218,5 @@ test('a preset workspace is neither renamed nor removed, and its upgrade can be 
 
   act(() => halden.setState({ presetUpgradeResult: { ...ids, status: 'success' } }));
   screen.getByText('更新完成，工作区已重新加载。');
-  await waitFor(() => expect(halden.getState().dismissPresetUpgrade).toHaveBeenCalled(), { timeout: 20_000 });
+  await waitFor(() => expect(halden.getState().dismissPresetUpgrade).toHaveBeenCalled());
 });

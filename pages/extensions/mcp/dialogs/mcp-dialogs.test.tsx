@@ -9,9 +9,8 @@ import { McpCredentialsDialog } from './mcp-credentials-dialog.tsx';
 
 afterEach(cleanup);
 
-const PATIENT = { timeout: 20_000 };
 const target = { name: 'calendar', workspacePath: '/project' };
-const shows = (text: string) => screen.findByText(text, {}, PATIENT);
+const shows = (text: string) => screen.findByText(text);
 const press = async (text: string) => userEvent.click(await shows(text));
 const failingOnce = () => vi.fn().mockRejectedValueOnce(new Error('Not ready')).mockResolvedValue(undefined);
 
@@ -35,7 +34,7 @@ it('stays open when the cancel is refused, and cancels once on Escape', async ()
   await press('取消授权');
   await shows('取消授权失败，请重试取消。');
   await userEvent.keyboard('{Escape}');
-  await waitFor(() => expect(onClose).toHaveBeenCalledOnce(), PATIENT);
+  await waitFor(() => expect(onClose).toHaveBeenCalledOnce());
   unmount();
   expect(host.got('halden:mcpAuthorizeCancel')).toEqual([target, target]);
 });
@@ -47,7 +46,7 @@ it('drops typed credentials once they are stored, and does not save them twice',
     'mcp:applyInputs': () => success(),
   });
   render(<McpCredentialsDialog target={target} onConnected={failingOnce()} onClose={vi.fn()} />);
-  await userEvent.type(await screen.findByLabelText('TOKEN', {}, PATIENT), 'abc{Enter}');
+  await userEvent.type(await screen.findByLabelText('TOKEN'), 'abc{Enter}');
   await shows('Not ready');
   expect(screen.queryByLabelText('TOKEN')).toBeNull();
   await press('重试应用');
