@@ -2,7 +2,7 @@ import { constants, realpathSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { mayAccess } from '../../agent-config/office/office-machine.ts';
 import type { Environment } from '../../agent-config/programs/sidecar-env.ts';
-import { killTree, startProgram } from './child-program.ts';
+import { killTree, startProgram } from '../../agent-server/process/child-program.ts';
 
 export interface CliOptions {
   cwd: string;
