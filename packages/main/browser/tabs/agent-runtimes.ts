@@ -1,7 +1,7 @@
-import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { employeeWorktreesFolder } from '../../agent-config/workspaces/employee-worktrees.ts';
 import type { WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
+import { namesIn } from '../../core/base/names-in.ts';
 import { browserRuntimeId } from './runtime-id.ts';
 import type { BrowserRuntime, BrowserRuntimeRegistry } from './runtime-registry.ts';
 
@@ -27,13 +27,4 @@ function foldersOf(workspace: string): string[] {
   if (!workspace) return [];
   const worktrees = employeeWorktreesFolder(workspace);
   return [workspace, ...namesIn(worktrees).map((name) => join(worktrees, name))];
-}
-
-/** Most workspaces have no such folder, and one that cannot be read must not affect the others. */
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return [];
-  }
 }

@@ -1,6 +1,7 @@
-import { readdirSync, rmSync, statSync } from 'node:fs';
+import { rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AppInfo } from '../base/app-info.ts';
+import { namesIn } from '../base/names-in.ts';
 import type { ActionDispatcher } from '../channel/action-dispatcher.ts';
 import { type LogEntry, LogFile, localDate } from './log-file.ts';
 
@@ -142,12 +143,4 @@ function deleteLogsBefore(folder: string, oldest: number): number {
     }
   }
   return freedBytes;
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return [];
-  }
 }
