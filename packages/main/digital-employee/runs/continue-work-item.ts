@@ -15,6 +15,9 @@ import type { PreparingItems, StartedRun } from './start-work-item.ts';
 const CONTINUATION =
   '\n这是一次继续执行。请先检查当前任务目录中的已有改动和提交，再从上次中断处继续，不要丢失已有成果。';
 
+const DELIVERY_FAILED = 'work_item.settlement_failed';
+const DELIVERED = [...REQUEST_EVENTS, 'work_item.report_completed'];
+
 interface Needs {
   getWorkItemStore: () => WorkItemStore;
   preparation: RunPreparation;
@@ -115,8 +118,8 @@ export class WorkItemContinuation {
 
   /** What stopped the last delivery, which only the employee can put right. Empty when something was delivered since. */
   private failedDelivery({ id, currentExecutionId }: WorkItem): string {
-    const last = this.needs.getWorkItemStore().findLastEvent(id, 'work_item.settlement_failed', ...REQUEST_EVENTS);
-    const isOpen = last?.eventType === 'work_item.settlement_failed' && last.executionId === currentExecutionId;
+    const last = this.needs.getWorkItemStore().findLastEvent(id, DELIVERY_FAILED, ...DELIVERED);
+    const isOpen = last?.eventType === DELIVERY_FAILED && last.executionId === currentExecutionId;
     return isOpen ? `\n上次未能交付的原因：${last.payload.message}` : '';
   }
 
