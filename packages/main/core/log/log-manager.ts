@@ -9,7 +9,7 @@ const FLUSH_AFTER_MS = 1000;
 const FLUSH_AT_ENTRIES = 100;
 const DAY_MS = 24 * 60 * 60 * 1000;
 
-/** The agent program's own log folders, below the user-data folder. The program never deletes these logs. */
+/** The agent program's own log folders, below the user-data folder. The host deletes old logs there. */
 export const AGENT_LOG_FOLDERS = ['velmor-dev-data/xdg/data', 'zarn-config/xdg/data', 'xdg/data'].map((data) =>
   join('velmor-data', data, 'zarn/log'),
 );
