@@ -3,7 +3,7 @@ import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { hasRegression } from '../context/regression-config.ts';
 import type { MergedRegression } from '../delivery/merged-regression.ts';
-import { REQUEST_EVENTS } from '../delivery/settlement.ts';
+import { commitInRequest, REQUEST_EVENTS } from '../delivery/request-events.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
 import { readRequestState } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
@@ -87,12 +87,14 @@ export class WorkItemContinuation {
     return { item: preparation.existing(id), session: { id: rootSessionId, directory: worktreePath } };
   }
 
-  /** False when a later run was interrupted and left work that is in no merge request. */
-  private async isDelivered({ id, worktreePath, latestCommitSha }: WorkItem): Promise<boolean> {
-    const lastChange = this.needs.getWorkItemStore().findLastEvent(id, 'status.changed');
+  /** False when a later run has left work that is in no merge request. */
+  private async isDelivered(item: WorkItem): Promise<boolean> {
+    const store = this.needs.getWorkItemStore();
+    const { id, worktreePath } = item;
+    const lastChange = store.findLastEvent(id, 'status.changed');
     if (lastChange?.payload.regression === 'failed' || !worktreePath || !existsSync(worktreePath)) return true;
     const { clean, commit } = await readWorktreeStatus(worktreePath);
-    return clean && commit === latestCommitSha;
+    return clean && commit === commitInRequest(store, item);
   }
 
   private async resume(blocked: WorkItem): Promise<StartedRun> {
