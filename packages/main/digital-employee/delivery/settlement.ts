@@ -107,6 +107,8 @@ export class Settlement {
 
   private async settleWorktree(item: WorkItem, worktreePath: string, outcome: Outcome): Promise<void> {
     if (!existsSync(worktreePath)) {
+      // The project may be on a drive that is not connected now.
+      if (!existsSync(item.workspacePathSnapshot ?? '')) throw new Error(`任务执行目录不存在：${worktreePath}`);
       throw new UndeliverableError(`任务 Worktree 已被删除：${worktreePath}。请继续执行，任务会在原分支上恢复`);
     }
     const { branch, commit, topLevel, ...found } = await readWorktreeStatus(worktreePath);
