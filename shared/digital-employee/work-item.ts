@@ -134,7 +134,7 @@ export interface WorkItem extends RunState {
 
 /** The items of a workspace, or their changes since an earlier list. */
 export interface WorkItemListing {
-  /** Newest first. */
+  /** Newest first, except in a list of changes. */
   items: WorkItem[];
   /** Identifies this state of the list in the next request. */
   revision?: number;

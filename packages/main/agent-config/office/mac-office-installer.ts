@@ -3,9 +3,10 @@ import { mkdtemp, realpath, rename, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Logger } from '../../core/base/host-logger.ts';
+import { mayAccess } from '../../core/base/may-access.ts';
 import { isTaken } from '../files/agent-folder.ts';
 import { type OfficeApp, type OfficeSetup, officeApps } from './office-apps.ts';
-import { assertOfficeMcpScopeSupport, mayAccess, type OfficeMachine } from './office-machine.ts';
+import { assertOfficeMcpScopeSupport, type OfficeMachine } from './office-machine.ts';
 import { downloadOfficePackage, fetchOfficeReleasePackage } from './office-release.ts';
 
 const HDIUTIL = '/usr/bin/hdiutil';

@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process';
-import { accessSync, constants, existsSync, readFileSync } from 'node:fs';
+import { constants, existsSync, readFileSync } from 'node:fs';
+import { mayAccess } from '../../core/base/may-access.ts';
 import { isConfined, type OfficeSetup, officeApps, ROOT_OPTIONS } from './office-apps.ts';
 
 const HELP_LIMIT_MS = 10_000;
@@ -66,13 +67,4 @@ export async function assertOfficeMcpScopeSupport(
   });
   if (ROOT_OPTIONS.every((option) => output.includes(option))) return;
   throw new Error(`当前 ${officeApps[app]} 版本的 MCP 不支持限制工作区读写范围，请使用支持该能力的版本。`);
-}
-
-export function mayAccess(path: string, mode: number): boolean {
-  try {
-    accessSync(path, mode);
-    return true;
-  } catch {
-    return false;
-  }
 }

@@ -1,8 +1,9 @@
 import { execFile } from 'node:child_process';
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import type { Logger } from '../../core/base/host-logger.ts';
+import { namesIn } from '../../core/base/names-in.ts';
 import type { Installation } from '../../core/base/resource-folders.ts';
 import { sidecarPlatformKey } from './sidecar-binaries.ts';
 
@@ -95,10 +96,5 @@ function below(variable: string | undefined, ...names: string[]): string[] {
 }
 
 function entriesOf(folder: string): string[] {
-  try {
-    return readdirSync(folder).map((name) => join(folder, name));
-  } catch {
-    // Most machines have no such folder.
-    return [];
-  }
+  return namesIn(folder).map((name) => join(folder, name));
 }

@@ -43,7 +43,10 @@ export function prepareLegacyRebuild(workspace: string, log: Logger): boolean {
   return true;
 }
 
-/** Cleans the workspace and the folders above it, up to the home folder. Returns whether any contained the entry. */
+/**
+ * Cleans the workspace and the folders above it, up to but without the home folder. Returns whether any contained the
+ * entry.
+ */
 export function removeLegacyControlChrome(workspace: string, home: string, log: Logger): boolean {
   let removed = false;
   for (

@@ -1,8 +1,8 @@
 import { fieldsOf } from '@velmor/shared/is-record';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { firstText } from '../../core/base/json-texts.ts';
-import { EventSource } from './event-source.ts';
 import type { GlobalSSE, StreamEnvelope } from './global-sse.ts';
+import { GuardedEmitter } from './guarded-emitter.ts';
 
 /** An event with the fields that every store needs. A missing text is "". */
 export interface HostEvent {
@@ -22,7 +22,7 @@ const KEEP_ALIVE = new Set(['server.heartbeat', 'server.connected']);
 /**
  * Passes each event to the stores. It remembers folder and parent of each session, because not every event names them.
  */
-export class EventDispatcher extends EventSource<{ event: [HostEvent] }> {
+export class EventDispatcher extends GuardedEmitter<{ event: [HostEvent] }> {
   private readonly folders = new Map<string, string>();
   private readonly parents = new Map<string, string>();
   private passed = 0;

@@ -1,9 +1,9 @@
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { EventDispatcher, HostEvent } from './event-dispatcher.ts';
-import { EventSource } from './event-source.ts';
+import { GuardedEmitter } from './guarded-emitter.ts';
 
 /** The base of the stores: listens to the agent's events while a server runs, and emits events of its own. */
-export abstract class EventReader<Events extends Record<keyof Events, unknown[]>> extends EventSource<Events> {
+export abstract class EventReader<Events extends Record<keyof Events, unknown[]>> extends GuardedEmitter<Events> {
   /** Its name in the log. */
   protected abstract readonly tag: string;
   private readonly listener = (event: HostEvent) => this.read(event);

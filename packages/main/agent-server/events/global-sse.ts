@@ -2,7 +2,7 @@ import { type ClientRequest, get, type IncomingMessage } from 'node:http';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { messageOf } from '../../core/base/error-message.ts';
 import { type EventBlock, EventBlocks } from './event-blocks.ts';
-import { EventSource } from './event-source.ts';
+import { GuardedEmitter } from './guarded-emitter.ts';
 
 /** One event with its envelope, as the stream sends it. */
 export interface StreamEnvelope {
@@ -32,7 +32,7 @@ const LOGGED_ATTEMPTS = [1, 10, MAX_ATTEMPTS];
 const QUOTED_CHARACTERS = 200;
 
 /** The host's only subscription to the events of all workspaces. It monitors the connection and reconnects. */
-export class GlobalSSE extends EventSource<StreamEvents> {
+export class GlobalSSE extends GuardedEmitter<StreamEvents> {
   private source: StreamSource | null = null;
   private paused = false;
   /** The current connection. Events of an earlier one are ignored. */

@@ -23,3 +23,11 @@ test('each worktree of an employee has a browser, and the pages of finished work
   expect(first?.viewManager.listTabs().map(({ id }) => id)).toEqual([running, shown]);
   expect([browserOf('other'), browserOf('.velmor/worktrees/none')]).toEqual([null, null]);
 });
+
+test('a workspace whose worktrees cannot be read does not keep the agent from browsing in another', () => {
+  const { registry } = testBrowser();
+  const [unreadable, readable] = [testFolder(['.velmor']), testFolder()];
+  const listed = [unreadable, readable].map((path, index) => ({ id: `ws_${index}`, path }));
+  const runtimes = agentRuntimes(registry, () => ({ listWorkspaces: () => listed as never }));
+  expect(runtimes.get(browserRuntimeId(readable))).toMatchObject({ directory: readable, workspaceId: 'ws_1' });
+});

@@ -1,8 +1,7 @@
-import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { employeeWorktreesFolder } from '../../agent-config/workspaces/employee-worktrees.ts';
-import { isFolder } from '../../agent-config/workspaces/plan-recovery.ts';
 import type { WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
+import { namesIn } from '../../core/base/names-in.ts';
 import { browserRuntimeId } from './runtime-id.ts';
 import type { BrowserRuntime, BrowserRuntimeRegistry } from './runtime-registry.ts';
 
@@ -27,6 +26,5 @@ export function agentRuntimes(
 function foldersOf(workspace: string): string[] {
   if (!workspace) return [];
   const worktrees = employeeWorktreesFolder(workspace);
-  const names = isFolder(worktrees) ? readdirSync(worktrees) : [];
-  return [workspace, ...names.map((name) => join(worktrees, name))];
+  return [workspace, ...namesIn(worktrees).map((name) => join(worktrees, name))];
 }

@@ -437,7 +437,7 @@ export class BrowserViewManager {
   private async loadFirstAddress(tab: BrowserTabRecord, page: PageView, url: string): Promise<void> {
     await this.pages.prepare(tab, page);
     if (url === BLANK_URL) return;
-    // The empty document has replaced the address, so a reload would not restore the failed page.
+    // The empty document has replaced the address. Set it again, so that a reload works if the page fails to load.
     tab.url = url;
     await this.surface.loadURL(tab.id, url).catch((error: unknown) => {
       this.log.warn(`[BrowserViewManager] loadURL(tab=${tab.id}) failed: ${messageOf(error)}`);

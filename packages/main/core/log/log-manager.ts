@@ -1,6 +1,7 @@
-import { readdirSync, rmSync, statSync } from 'node:fs';
+import { rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AppInfo } from '../base/app-info.ts';
+import { namesIn } from '../base/names-in.ts';
 import type { ActionDispatcher } from '../channel/action-dispatcher.ts';
 import { type LogEntry, LogFile, localDate } from './log-file.ts';
 
@@ -8,7 +9,7 @@ const FLUSH_AFTER_MS = 1000;
 const FLUSH_AT_ENTRIES = 100;
 const DAY_MS = 24 * 60 * 60 * 1000;
 
-/** The agent program's own log folders, below the user-data folder. The program never deletes these logs. */
+/** The agent program's own log folders, below the user-data folder. The host deletes old logs there. */
 export const AGENT_LOG_FOLDERS = ['velmor-dev-data/xdg/data', 'zarn-config/xdg/data', 'xdg/data'].map((data) =>
   join('velmor-data', data, 'zarn/log'),
 );
@@ -142,12 +143,4 @@ function deleteLogsBefore(folder: string, oldest: number): number {
     }
   }
   return freedBytes;
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return [];
-  }
 }

@@ -28,7 +28,7 @@ export function registerEmployeeActions(actions: ActionDispatcher, needs: Needs)
     const { employees } = getWorkItemStore();
     const workspaces = workspaceIds.map((id) => guards.requireWorkspace(id));
     const workspaceCapabilities: EmployeeListing['workspaceCapabilities'] = {};
-    // Each folder needs a synchronous git call. The pauses between them keep the event loop free.
+    // A folder may need a synchronous git call. The pauses between them keep the event loop free.
     const slices = new TimeSlices();
     for (const workspace of workspaces) {
       employees.provisionWorkspace(workspace.id);

@@ -2,9 +2,9 @@ import { existsSync, lstatSync, realpathSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ProjectSkill } from '@velmor/shared/digital-employee/employee-context';
 import { messageOf } from '../../core/base/error-message.ts';
+import { namesIn } from '../../core/base/names-in.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
 import { SKILL_FILE } from '../../tools/skills/skill-folders.ts';
-import { namesIn } from '../skills/employee-catalogue.ts';
 import { readSkillPackage } from '../skills/skill-package.ts';
 
 /** Of two skills with one name, the one in the first folder counts. */

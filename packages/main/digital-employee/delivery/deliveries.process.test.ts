@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs';
+import { renameSync, rmSync } from 'node:fs';
 import type { SessionMessage } from '@velmor/shared/agent-server/session';
 import { expect, test, vi } from 'vitest';
 import { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
@@ -49,6 +49,7 @@ async function runningItem() {
   return {
     item,
     requests,
+    project: folder,
     worktree: path,
     /** Restores the worktree, as a continuation of the item does. */
     restoreWorktree: () => createWorkItemWorktree(folder, id, 'A'),
@@ -96,6 +97,21 @@ test('a worktree that was deleted before the request was made is no dead end', a
   requests.service.state = 'normal';
   await restoreWorktree();
   expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
+});
+
+test('a delivery goes on when the drive of its project is connected again', async () => {
+  const { commit, run, followUp, project, item, requests } = await runningItem();
+  requests.service.state = 'down';
+  commit('fix');
+  await run(SUMMARY);
+  requests.service.state = 'normal';
+  renameSync(project, `${project}.away`);
+  await followUp();
+  expect(item()).toMatchObject({ status: 'MR_PENDING', error: expect.stringContaining('目录不存在') });
+
+  renameSync(`${project}.away`, project);
+  await followUp();
+  expect(item()).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
 });
 
 test('a branch to which somebody else has pushed goes back to the employee', async () => {

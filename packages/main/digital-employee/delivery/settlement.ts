@@ -25,13 +25,12 @@ import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
 import { buildDeliveryRecord, collectDeliveryArtifacts } from './delivery-record.ts';
 import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
 import type { MergedRegression } from './merged-regression.ts';
+import { commitInRequest } from './request-events.ts';
 import { type ParsedSummary, parseSummary, storedSummary, summaryDetail, summaryTextOf } from './summary-sections.ts';
 
 const READ_MESSAGES = 100;
 /** Over a slow line. */
 const FETCH_LIMIT_MS = 600_000;
-/** Events that name a commit which the item's request is known to hold. */
-export const REQUEST_EVENTS = ['merge_request.created', 'merge_request.updated', 'merge_request.found'];
 
 interface Needs {
   getWorkItemStore: () => WorkItemStore;
@@ -108,6 +107,8 @@ export class Settlement {
 
   private async settleWorktree(item: WorkItem, worktreePath: string, outcome: Outcome): Promise<void> {
     if (!existsSync(worktreePath)) {
+      // The project may be on a drive that is not connected now.
+      if (!existsSync(item.workspacePathSnapshot ?? '')) throw new Error(`任务执行目录不存在：${worktreePath}`);
       throw new UndeliverableError(`任务 Worktree 已被删除：${worktreePath}。请继续执行，任务会在原分支上恢复`);
     }
     const { branch, commit, topLevel, ...found } = await readWorktreeStatus(worktreePath);
@@ -161,8 +162,8 @@ export class Settlement {
 
   private async deliverCommit(item: WorkItem, worktreePath: string, commit: string, run: Outcome): Promise<void> {
     const store = this.store();
-    const commitInRequest = this.commitInRequest(item);
-    const isUnchanged = commitInRequest === commit;
+    const requestCommit = commitInRequest(store, item);
+    const isUnchanged = requestCommit === commit;
     // The session only answered a question since then: the summary of the run that made the commit stays.
     const outcome = isUnchanged ? { ...run, summary: storedSummary(this.current(item).detail) } : run;
     if (!(await isCommitOnHead(worktreePath, commit))) throw new Error('最新提交不属于任务 Branch');
@@ -176,7 +177,7 @@ export class Settlement {
 
     const pending = this.current(item);
     const provider = this.needs.mergeRequests.mergeRequestProviderFor(pending);
-    const existing = await this.findRequest(provider, pending, commit, commitInRequest);
+    const existing = await this.findRequest(provider, pending, commit, requestCommit);
     this.current(item);
     if (existing?.status === 'merged' || existing?.status === 'closed') {
       this.endWithRequest(item, existing, outcome, commit);
@@ -211,25 +212,19 @@ export class Settlement {
     provider: MergeRequestProvider,
     item: WorkItem,
     commit: string,
-    commitInRequest: string | undefined,
+    requestCommit: string | undefined,
   ): Promise<MergeRequestInfo | null> {
     const found = await provider.findByWorkItem(item);
-    if (!found || commitInRequest === commit || found.status === 'closed') return found;
+    if (!found || requestCommit === commit || found.status === 'closed') return found;
     if (found.status === 'merged') {
       // It may have been merged while a follow-up prompt was still producing this commit.
-      const isMissed = commitInRequest !== undefined && !(await isInTargetBranch(item, commit));
+      const isMissed = requestCommit !== undefined && !(await isInTargetBranch(item, commit));
       return isMissed ? null : found;
     }
     await provider.push(item);
     const pushed = await provider.findByWorkItem(item);
     // The reviewer may have merged it a moment before the push.
     return pushed?.status === 'merged' && !(await isInTargetBranch(item, commit)) ? null : pushed;
-  }
-
-  /** The item's `latestCommitSha` does not tell, because it is stored before the commit is pushed. */
-  private commitInRequest({ id, currentExecutionId }: WorkItem): string | undefined {
-    const event = this.store().findLastEvent(id, ...REQUEST_EVENTS);
-    return event?.executionId === currentExecutionId ? String(event.payload.commit) : undefined;
   }
 
   /** The request was merged or closed before the item could follow it. */

@@ -1,5 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
-import { startProgram } from '../../tools/connectors/child-program.ts';
+import { startProgram } from '../../agent-server/process/child-program.ts';
 import { withToolFolders } from './program-environment.ts';
 
 /** Starts a shell command that the project names, such as its build or its tests. */

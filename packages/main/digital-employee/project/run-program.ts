@@ -1,4 +1,4 @@
-import { killTree, startProgram } from '../../tools/connectors/child-program.ts';
+import { killTree, startProgram } from '../../agent-server/process/child-program.ts';
 import { hideCredentials } from './hide-credentials.ts';
 import { withToolFolders } from './program-environment.ts';
 

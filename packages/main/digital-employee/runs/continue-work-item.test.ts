@@ -59,10 +59,20 @@ test('an item is to be reopened when its request was closed, or merged without i
     return git('rev-parse', 'HEAD');
   };
   const merged = mergedWhileBlocked('RUNNING');
-  merged.store.update(merged.id, { worktreePath, latestCommitSha: commit() });
+  const deliver = (sha: string) =>
+    merged.store.appendEvent({
+      workItemId: merged.id,
+      workspaceId: 'ws',
+      eventType: 'merge_request.updated',
+      actorType: 'system',
+      payload: { commit: sha },
+    });
+  deliver(commit());
   const last = commit();
+  // Its push was refused.
+  merged.store.update(merged.id, { worktreePath, latestCommitSha: last });
   await expect(merged.goOn()).rejects.toThrow('MR 已合并，请重新开启任务');
-  merged.store.update(merged.id, { latestCommitSha: last });
+  deliver(last);
   expect(await merged.goOn()).toMatchObject({ item: { status: 'VERIFYING' } });
 });
 

@@ -3,7 +3,7 @@ import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { hasRegression } from '../context/regression-config.ts';
 import type { MergedRegression } from '../delivery/merged-regression.ts';
-import { REQUEST_EVENTS } from '../delivery/settlement.ts';
+import { commitInRequest, REQUEST_EVENTS } from '../delivery/request-events.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
 import { readRequestState } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
@@ -14,6 +14,9 @@ import type { PreparingItems, StartedRun } from './start-work-item.ts';
 
 const CONTINUATION =
   '\n这是一次继续执行。请先检查当前任务目录中的已有改动和提交，再从上次中断处继续，不要丢失已有成果。';
+
+const DELIVERY_FAILED = 'work_item.settlement_failed';
+const DELIVERED = [...REQUEST_EVENTS, 'work_item.report_completed'];
 
 interface Needs {
   getWorkItemStore: () => WorkItemStore;
@@ -84,12 +87,14 @@ export class WorkItemContinuation {
     return { item: preparation.existing(id), session: { id: rootSessionId, directory: worktreePath } };
   }
 
-  /** False when a later run was interrupted and left work that is in no merge request. */
-  private async isDelivered({ id, worktreePath, latestCommitSha }: WorkItem): Promise<boolean> {
-    const lastChange = this.needs.getWorkItemStore().findLastEvent(id, 'status.changed');
+  /** False when a later run has left work that is in no merge request. */
+  private async isDelivered(item: WorkItem): Promise<boolean> {
+    const store = this.needs.getWorkItemStore();
+    const { id, worktreePath } = item;
+    const lastChange = store.findLastEvent(id, 'status.changed');
     if (lastChange?.payload.regression === 'failed' || !worktreePath || !existsSync(worktreePath)) return true;
     const { clean, commit } = await readWorktreeStatus(worktreePath);
-    return clean && commit === latestCommitSha;
+    return clean && commit === commitInRequest(store, item);
   }
 
   private async resume(blocked: WorkItem): Promise<StartedRun> {
@@ -115,8 +120,8 @@ export class WorkItemContinuation {
 
   /** What stopped the last delivery, which only the employee can put right. Empty when something was delivered since. */
   private failedDelivery({ id, currentExecutionId }: WorkItem): string {
-    const last = this.needs.getWorkItemStore().findLastEvent(id, 'work_item.settlement_failed', ...REQUEST_EVENTS);
-    const isOpen = last?.eventType === 'work_item.settlement_failed' && last.executionId === currentExecutionId;
+    const last = this.needs.getWorkItemStore().findLastEvent(id, DELIVERY_FAILED, ...DELIVERED);
+    const isOpen = last?.eventType === DELIVERY_FAILED && last.executionId === currentExecutionId;
     return isOpen ? `\n上次未能交付的原因：${last.payload.message}` : '';
   }
 

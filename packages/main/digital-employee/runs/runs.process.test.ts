@@ -225,6 +225,30 @@ test('an item whose worktree was deleted goes on in a new one, and keeps its ope
   expect(existsSync(join(worktreePath ?? '', 'one.txt'))).toBe(true);
 });
 
+test('a continued employee is told what stopped its last delivery, until it has delivered', async () => {
+  const { repository } = await hostedProject();
+  const at = await employeeAtWork(repository.folder);
+  const reason = '上次未能交付的原因：任务 Worktree 仍有未提交修改';
+  const lastPrompt = () => at.model.calls.at(-1)?.prompts.at(-1);
+  const id = await at.create();
+  at.model.reply(bash('echo > left.txt'), SUMMARY);
+  await at.start(id);
+  await at.reaches(id, 'BLOCKED');
+  at.model.reply(bash('rm left.txt'), SUMMARY);
+  await at.continue(id);
+  const { rootSessionId } = await at.reaches(id, 'COMPLETED');
+  expect(lastPrompt()).toContain(reason);
+
+  const sessionId = rootSessionId ?? '';
+  await at.ask('digitalEmployee:prepareSessionFollowUp', { workspaceId: at.workspaceId, sessionId });
+  await at.ask('digitalEmployee:failSessionFollowUp', { id, sessionId, message: 'offline' });
+  at.model.reply(SUMMARY);
+  await at.continue(id);
+  await at.reaches(id, 'COMPLETED');
+  expect(lastPrompt()).toContain('这是一次继续执行');
+  expect(lastPrompt()).not.toContain(reason);
+});
+
 test('a tick during a slow read of the context does not settle the former run', async () => {
   const { repository } = await hostedProject();
   const mcp = new AnsweringMcpServer({ read: [{ note: 'from outside' }] });

@@ -1,4 +1,4 @@
-import { lstatSync, readdirSync, readFileSync, realpathSync } from 'node:fs';
+import { lstatSync, readFileSync, realpathSync } from 'node:fs';
 import { join, sep } from 'node:path';
 import type {
   CatalogSkill,
@@ -6,6 +6,7 @@ import type {
   EmployeeTool,
   EmployeeWorkflow,
 } from '@velmor/shared/digital-employee/employee';
+import { namesIn } from '../../core/base/names-in.ts';
 import { readFieldsOrNone } from '../../core/storage/json-document.ts';
 import { INSTALL_MARKER_FILE, SKILL_FILE } from '../../tools/skills/skill-folders.ts';
 import { validateSkill } from '../../tools/skills/skill-validation.ts';
@@ -110,15 +111,6 @@ export class EmployeeCatalogue {
       if (skill) return skill;
     }
     return undefined;
-  }
-}
-
-/** Sorted. Empty for a folder that is missing or cannot be read. */
-export function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder).sort();
-  } catch {
-    return [];
   }
 }
 

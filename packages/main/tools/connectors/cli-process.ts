@@ -1,8 +1,8 @@
 import { constants, realpathSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
-import { mayAccess } from '../../agent-config/office/office-machine.ts';
 import type { Environment } from '../../agent-config/programs/sidecar-env.ts';
-import { killTree, startProgram } from './child-program.ts';
+import { killTree, startProgram } from '../../agent-server/process/child-program.ts';
+import { mayAccess } from '../../core/base/may-access.ts';
 
 export interface CliOptions {
   cwd: string;
@@ -57,7 +57,6 @@ export function findExecutableOnPath(name: string, env: Environment): string {
     .split(delimiter)
     .filter(Boolean)
     .map((folder) => join(folder, name))
-    // On Windows this only tests that the file exists.
     .find((path) => mayAccess(path, constants.X_OK));
   if (!found) throw new Error('请先安装 Node.js 20 或以上版本（包含 npm），然后重试连接');
   return realpathSync(found);

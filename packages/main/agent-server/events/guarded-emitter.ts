@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events';
 import type { Logger } from '../../core/base/host-logger.ts';
 
 /** An emitter whose listeners are independent: an error in one is logged, and the others still get the event. */
-export class EventSource<Events extends Record<keyof Events, unknown[]>> extends EventEmitter<Events> {
+export class GuardedEmitter<Events extends Record<keyof Events, unknown[]>> extends EventEmitter<Events> {
   constructor(protected readonly log: Logger) {
     super();
     const emit = (name: string, ...values: unknown[]): boolean => {

@@ -1,5 +1,5 @@
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
-import { sendSignal, taskkill } from '../../agent-server/process/process-queries.ts';
+import { sendSignal, taskkill } from './process-queries.ts';
 
 const TASKKILL_LIMIT_MS = 3000;
 const PIPE_DRAIN_MS = 500;
