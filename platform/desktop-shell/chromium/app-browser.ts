@@ -30,7 +30,7 @@ const ALLOW = 1;
 const COOKIE_LIFE_S = 400 * 24 * 60 * 60;
 const OPEN_TIMEOUT_MS = 30_000;
 
-/** The browser that shows the app's own pages. It has no window until one is asked for, and outlives its last one. */
+/** The browser that shows the app's own pages. It starts with an empty window, and outlives its last one. */
 export class AppBrowser {
   version = '';
   userAgent = '';
