@@ -106,7 +106,9 @@ export class PageServer {
 /** Answers with what the development server has under the same path. The cookie stays here. */
 async function passOn(request: IncomingMessage, response: ServerResponse, server: string): Promise<void> {
   const { cookie: _cookie, ...headers } = request.headers;
-  const [answer] = (await once(get(server, { path: request.url, headers }), 'response')) as [IncomingMessage];
+  // A new connection for each request: the development server may be closing an idle one at this moment.
+  const options = { path: request.url, headers, agent: false };
+  const [answer] = (await once(get(server, options), 'response')) as [IncomingMessage];
   await pipeline(answer, response.writeHead(answer.statusCode ?? 502, answer.headers));
 }
 
