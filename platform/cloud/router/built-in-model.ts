@@ -1,4 +1,4 @@
-// NOT A MODEL. It answers while none is connected, says so, and shows the agent's tools at work on plain wishes.
+// NOT A MODEL. It answers while no model is connected, says so, and demonstrates the agent's tools on simple requests.
 import { parsedJson } from '../http/request-content.ts';
 import { type ChatRequest, FixedEnding, type ModelReply, type ToolCall, textOf } from './chat-completion.ts';
 import { wishIn } from './plain-wishes.ts';

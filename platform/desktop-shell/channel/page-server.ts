@@ -24,7 +24,7 @@ const ICON_PATH = '/favicon.ico';
 /** The names of the built assets hold a hash of their content. */
 const ASSET_HEADERS = { 'Cache-Control': 'max-age=31536000, immutable' };
 const DOCUMENT_HEADERS = { 'Cache-Control': 'no-store' };
-/** The user's files leave no copy in the browser's cache, and one that is shown as a page is a stranger to the app. */
+/** The browser must not cache the user's files, and a file that is shown as a page has no access to the app. */
 const USER_FILE_HEADERS = {
   'Cache-Control': 'no-store',
   'Content-Security-Policy': 'sandbox',
