@@ -1,12 +1,9 @@
 // npm run bench: runs every "*.bench.ts" and prints its figures. Further arguments choose files by their path.
 import { execFileSync } from 'node:child_process';
-import { join } from 'node:path';
-import { chromiumFlags, root, setUp } from './set-up.mjs';
+import { importTestCode } from './import-test-code.mjs';
+import { root, setUp } from './set-up.mjs';
 
 await setUp({ forTests: true });
-process.env.VELMOR_CHROMIUM_FLAGS = chromiumFlags();
-// Only now: on a fresh clone the set-up has just brought it.
-const { runnerImport } = await import('vite');
 
 const wanted = process.argv.slice(2);
 const files = execFileSync('git', ['ls-files', '-co', '--exclude-standard', '*.bench.ts'], {
@@ -18,11 +15,7 @@ const files = execFileSync('git', ['ls-files', '-co', '--exclude-standard', '*.b
 
 // One after another: a figure taken beside another measurement would measure that one too.
 for (const file of files) {
-  const { module } = await runnerImport(join(root, file), {
-    root,
-    environments: { inline: { resolve: { noExternal: [/^@velmor\//] } } },
-  });
-  const { title, measure } = /** @type {import('./figure.ts').Bench} */ (module);
+  const { title, measure } = /** @type {import('./figure.ts').Bench} */ (await importTestCode(file));
   console.log(`\n${title}`);
   for await (const figure of measure()) console.log(lineOf(figure));
 }

@@ -1,8 +1,9 @@
 // Takes pictures of the views of the running program, in both themes, languages and two widths, and prints what is
 // wrong with them: node scripts/pictures.mjs --out <folder> [--quick] [name…]
-import { join, resolve } from 'node:path';
+import { resolve } from 'node:path';
 import { parseArgs } from 'node:util';
-import { chromiumFlags, root, setUp } from './set-up.mjs';
+import { importTestCode } from './import-test-code.mjs';
+import { setUp } from './set-up.mjs';
 
 const { values, positionals } = parseArgs({
   allowPositionals: true,
@@ -14,14 +15,9 @@ if (!values.out) {
 }
 
 await setUp({ forTests: true });
-process.env.VELMOR_CHROMIUM_FLAGS = chromiumFlags();
-// Only now: on a fresh clone the set-up has just brought it.
-const { runnerImport } = await import('vite');
-const { module } = await runnerImport(join(root, 'tests/whole/testing/take-pictures.ts'), {
-  root,
-  environments: { inline: { resolve: { noExternal: [/^@velmor\//] } } },
-});
-const { takePictures } = /** @type {typeof import('../tests/whole/testing/take-pictures.ts')} */ (module);
+const { takePictures } = /** @type {typeof import('../tests/whole/testing/take-pictures.ts')} */ (
+  await importTestCode('tests/whole/testing/take-pictures.ts')
+);
 await takePictures({
   folder: resolve(values.out),
   names: positionals,

@@ -11,7 +11,7 @@ export const root = fileURLToPath(new URL('..', import.meta.url)).replace(/\/$/,
 
 const STAMPS = join(root, 'node_modules/.velmor');
 
-/** What the system must bring: the Debian package, what tells that it is there, and what is missing without it. */
+/** The Debian packages that the program needs, and how to find out whether each is installed. */
 const SYSTEM_PACKAGES = [
   { name: 'chromium', present: () => findChromium() !== undefined, required: true },
   {
@@ -32,7 +32,7 @@ const SYSTEM_PACKAGES = [
   { name: 'xdg-utils', present: () => onPath('xdg-open') !== undefined },
 ];
 
-/** What goes into the build. Tests and what the build writes stay out, so that they never cause a new one. */
+/** The sources of the build. Tests and the build's own output are left out, so that they never cause a new build. */
 const SOURCES = ['shared', 'packages/main', 'platform', 'pages', 'package-lock.json', 'rolldown.config.ts'];
 const NOT_SOURCES =
   /(^|\/)(node_modules|dist|build|build-dev|bin|halden-server(\.map)?|velmor-artifacts|velmor-board|resouces\/browser)$|\.(test|bench)\.tsx?$|(^|\/)README\.md$/;

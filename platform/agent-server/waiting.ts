@@ -12,8 +12,8 @@ export async function atMost(ms: number, work: Promise<unknown>): Promise<void> 
 }
 
 /**
- * Does the work with a signal that follows the given one only until the work is done, and rejects with its reason at
- * once, also when the work pays no heed.
+ * Runs the work with a signal that follows the given one until the work has ended. After an abort it rejects at once
+ * with the signal's reason, even if the work continues.
  */
 export async function unlessAborted<Result>(
   signal: AbortSignal,

@@ -1,6 +1,6 @@
 /**
- * What the host may ask of the desktop shell, and nothing of how the shell does it: no name of a browser, a window
- * system or a protocol stands here, so that another shell can take this one's place.
+ * The interface of the desktop shell for the host. It names no browser, window system or protocol, so that another
+ * implementation can replace this one.
  */
 
 import type { UpdateClient, UpdateClientOptions } from './update-contract.ts';

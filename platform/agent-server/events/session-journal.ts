@@ -43,9 +43,9 @@ interface WaitingText {
 }
 
 /**
- * The one way in which a session changes: what happens is written to the store first and told to the listeners after,
- * so whoever hears of an event finds it in the store, and a killed process has lost nothing that anybody heard of.
- * Calls are synchronous; events go out in the order of the calls.
+ * The only way to change a session. Each change is first written to the store and then sent to the listeners, so the
+ * store always contains what a listener has received, even if the process is killed. Calls are synchronous, and events
+ * are sent in the order of the calls.
  */
 export class SessionJournal {
   private readonly outbox: SentEvent[] = [];

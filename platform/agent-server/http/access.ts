@@ -5,7 +5,7 @@ import type { ServerSettings } from '../environment/server-settings.ts';
 import { Refusal } from '../refusal.ts';
 import type { CallScope } from './call.ts';
 
-/** What the bearer token alone may read, beside everything below "/w/". */
+/** The paths that can be read with the bearer token alone, in addition to everything below "/w/". */
 const CLIENT_READS = new Set(['/workspaces', '/status', '/capabilities', '/zarn/global/event']);
 
 /**

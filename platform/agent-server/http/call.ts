@@ -78,7 +78,7 @@ async function textOf(call: Call): Promise<string> {
   let size = 0;
   for await (const chunk of call.env.incoming) {
     size += chunk.length;
-    // What is too much is still read: a caller that is cut off while it sends never sees the answer.
+    // Read a body that is too large to its end, because a client gets no answer if it is cut off while it sends.
     if (size > MAX_BODY_BYTES) chunks.length = 0;
     else chunks.push(chunk);
   }

@@ -14,7 +14,7 @@ const RESERVED = [
 /** The host starts the same programs in the isolated home too, and a sign-in made there must be found here. */
 const HOME_FOLDERS = /^XDG_\w+_HOME$/;
 
-/** What one MCP entry gets to see of the server's environment. */
+/** The variables of the server's environment that one MCP entry may use. */
 export class EntryVariables {
   private readonly handedOut = new Set<string>();
 

@@ -192,7 +192,7 @@ export class McpConnection {
     if (this.ending.signal.aborted) return;
     const is = kind === 'lost' && this.state.is === 'connecting' ? 'failed' : kind;
     this.state = { is, error: this.explain(error), since: Date.now() };
-    // What the server said is for the user alone: the log goes out with diagnostics.
+    // Without the server's message, because the log is part of the diagnostics export.
     this.needs.log.info('mcp', `${this.entry.name}: ${is}`);
     void this.hangUp();
   }

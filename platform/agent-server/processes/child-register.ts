@@ -103,7 +103,7 @@ function isSame(one: Identity, other: Identity): boolean {
   return one.pid === other.pid && one.started === other.started;
 }
 
-/** Whether the group under a child's id is still the child's, and not that of a stranger who got the id later. */
+/** Whether the process group with a child's id is still the child's. The system may have given the id to another. */
 function stillRuns(child: Identity, register: Register, processes: readonly ProcessEntry[]): boolean {
   const leader = processes.find(({ pid }) => pid === child.pid);
   if (leader) return isSame(leader, child);

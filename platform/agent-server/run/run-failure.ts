@@ -1,8 +1,9 @@
 import type { AgentError } from '@velmor/shared/agent-server/message';
 
 /**
- * What ends a run, in the form in which the pages get it. They sort it by its words and decide from them whether to try
- * again: "timeout" and "connection" mean yes, "tool" and "unauthorized" no, and "abort" or "cancel" that the user did it.
+ * The error that ends a run, as the pages get it. They decide by the words of its message whether to try again:
+ * "timeout" and "connection" mean yes, "tool" and "unauthorized" mean no, and "abort" or "cancel" mean that the user
+ * has stopped the run.
  */
 export class RunFailure extends Error {
   constructor(

@@ -52,8 +52,8 @@ const SESSION_COLUMNS =
   'id, folder, parent_id, title, source, agent, model, permission, created, updated, completed, busy, outcome, error';
 
 /**
- * Every session with its messages, in one SQLite file. Records of messages and parts are kept as the JSON that travels,
- * so that reading a long conversation is mostly copying text. What one call costs depends on what it asks for.
+ * Stores all sessions with their messages in one SQLite file. Messages and parts are stored as the JSON that clients
+ * get, so that reading a long conversation is mostly copying text.
  */
 export class SessionStore implements SessionRecords {
   private readonly database: Database;
@@ -529,7 +529,7 @@ function partText(row: Row): string {
   return JSON.stringify({ ...part, text: `${part.text}${row.more}` });
 }
 
-/** What a search compares: SQLite itself knows only the letter cases of English. */
+/** The form of a title for searches. SQLite itself ignores the case of English letters only. */
 function titleKey(text: string): string {
   return text.toLowerCase();
 }

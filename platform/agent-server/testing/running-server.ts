@@ -142,7 +142,7 @@ export class RunningServer {
     const ended = this.launch().then((code) => {
       throw new Error(`The server ended with ${code}: ${this.output.stderr}`);
     });
-    // Its own word, not only an answer: the port may have gone to another test's server.
+    // Wait for its own output and not only for an answer, because another test's server may have the port.
     const listening = until(() => !this.child || this.output.stdout.includes('Listening', printed));
     await Promise.race([listening.then(() => this.child ?? ended), ended]);
     await this.ok('GET', '/health');
@@ -222,7 +222,7 @@ export function writeTestFile(path: string, content: object | string): void {
   writeFileSync(path, typeof content === 'string' ? content : JSON.stringify(content));
 }
 
-/** A port for a server that starts later, and starts again after a stop. Nobody else may take it meanwhile. */
+/** A port for a server that starts later, and starts again after a stop. No other test may take it meanwhile. */
 export async function freePort(): Promise<number> {
   // Below the ports that the system gives out, and in a range of its own for each of the parallel test processes.
   const first = 10_100 + (Number(process.env.VITEST_POOL_ID ?? 0) % 60) * PORTS_OF_A_PROCESS;

@@ -1,10 +1,9 @@
+import { isChinese } from '../router/built-in-model.ts';
 import type { SearchResult } from './conversations.ts';
 
-const HAN = /\p{Script=Han}/u;
-
-/** No model stands behind the classic chat. Its answer says so, and has one of each thing that the chat can show. */
+/** The answer of the classic chat without a model. It says so, and contains one of each element that the chat shows. */
 export function quotingAnswer(question: string, origin: string) {
-  const texts = HAN.test(question) ? CHINESE : ENGLISH;
+  const texts = isChinese(question) ? CHINESE : ENGLISH;
   const source = homePage(origin, texts);
   const sourceLines = Object.entries(source).map(([key, value]) => `${key.toLowerCase()}: ${value}`);
   const events = [

@@ -105,7 +105,7 @@ function filesIn(folder: string): PackageFiles {
   );
 }
 
-/** What a skill or an agent says of itself in its front matter, where ours give each value one plain line. */
+/** Reads name and description from the front matter. The packages of this hub have each value in one line. */
 function selfDescription(files: PackageFiles): Pick<Listing, 'name' | 'description'> {
   const text = files['SKILL.md'] ?? files['agent.md'] ?? '';
   return { name: /^display_name: (.+)$/m.exec(text)?.[1], description: /^description: (.+)$/m.exec(text)?.[1] };

@@ -32,7 +32,7 @@ export type Team = z.infer<typeof Team>;
 
 /** One version of a package as the program gets it. */
 export interface Download {
-  /** What the hub says about the version; the program holds the content against it. */
+  /** The hub's description of the version. The program compares the content with it. */
   record: { version: string; [field: string]: unknown };
   content: Uint8Array;
   contentType: string;

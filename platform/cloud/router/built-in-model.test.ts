@@ -37,6 +37,7 @@ it.each([
   ['Run the tests', 'No model is connected'],
   ['Read a.txt and translate it', 'No model is connected'],
   ['What does “你好” mean?', 'No model is connected'],
+  ['“Hello” 是什么意思？', '没有连接模型'],
   ['/tool grep {broken', 'No model is connected'],
 ])('guesses nothing from "%s", and says why', (question, words) => {
   const { text, toolCalls } = replyTo(question);

@@ -1,4 +1,4 @@
-// NOT A MODEL. It answers while none is connected, says so, and shows the agent's tools at work on plain wishes.
+// NOT A MODEL. It answers while no model is connected, says so, and demonstrates the agent's tools on simple requests.
 import { parsedJson } from '../http/request-content.ts';
 import { type ChatRequest, FixedEnding, type ModelReply, type ToolCall, textOf } from './chat-completion.ts';
 import { wishIn } from './plain-wishes.ts';
@@ -9,7 +9,7 @@ const QUOTED_RESULT_LENGTH = 4000;
 export function builtInReply({ messages, tools }: ChatRequest): ModelReply {
   const asked = messages.findLastIndex(({ role }) => role === 'user');
   const question = textOf(messages[asked]).trim();
-  const texts = /^[^"“`]*[\u4e00-\u9fff]/.test(question) ? CHINESE : ENGLISH;
+  const texts = isChinese(question) ? CHINESE : ENGLISH;
 
   const results = messages.slice(asked + 1).filter(({ role }) => role === 'tool');
   if (results.length > 0) return { text: texts.result(fenced(results.map(textOf).join('\n'))) };
@@ -20,6 +20,11 @@ export function builtInReply({ messages, tools }: ChatRequest): ModelReply {
   if (wish && tools?.some((tool) => tool.function?.name === wish.name)) return { text: '', toolCalls: [wish] };
   const quoted = shortened(question, QUOTED_QUESTION_LENGTH).replaceAll('\n', ' ');
   return { text: texts.noModel(quoted) + texts.advice.text, ending: texts.advice };
+}
+
+/** Quoted words do not count, because a question may be about another language. */
+export function isChinese(question: string): boolean {
+  return /\p{Script=Han}/u.test(question.replace(/"[^"]*"|“[^”]*”|`[^`]*`/g, ''));
 }
 
 /** '/tool list {"path": "."}' calls any tool, to try each of them. */

@@ -19,7 +19,7 @@ const SAFE_NAME = /^[\w-]{1,128}$/;
  * Records of one kind: all of them in memory, each in a JSON file of its own.
  *
  * A record counts as saved once its file is complete, so the process may be killed at any moment. Records are
- * never changed in place: whoever changes one saves a new one, or memory and disk would differ after a failed write.
+ * never changed in place, but replaced with `save`. Otherwise memory and disk would differ after a failed write.
  */
 export class DocumentFolder<T> {
   private readonly records = new Map<string, T>();

@@ -1,6 +1,6 @@
 /*
- * What the shell in the host and its scripts in the pages say to each other. Both sides import this file, so it holds
- * nothing that only one of them has.
+ * The messages between the shell in the host and its scripts in the pages. Both sides import this file, so it may use
+ * neither Node.js nor the DOM.
  */
 import type { DialogCalls } from '../dialogs/dialog-calls.ts';
 import type { ViewCalls, ViewNotices } from '../views/view-calls.ts';

@@ -32,7 +32,7 @@ export function startScript(script: string, ...startArguments: string[]): string
   return `const ${LINK} = (() => { ${script}\nreturn pageScript.start(${startArguments.join(', ')}); })();`;
 }
 
-/** The host's end of the line to the document of one window. Frames inside it and foreign documents are not heard. */
+/** The host's side of the connection to a window's document. Messages of frames and foreign documents are ignored. */
 export class PageLink {
   private readonly handlers = new Map<string, AnyHandler>();
   private readonly blockingHandlers = new Map<string, AnyHandler>();

@@ -24,7 +24,7 @@ const ICON_PATH = '/favicon.ico';
 /** The names of the built assets hold a hash of their content. */
 const ASSET_HEADERS = { 'Cache-Control': 'max-age=31536000, immutable' };
 const DOCUMENT_HEADERS = { 'Cache-Control': 'no-store' };
-/** The user's files leave no copy in the browser's cache, and one that is shown as a page is a stranger to the app. */
+/** The browser must not cache the user's files, and a file that is shown as a page has no access to the app. */
 const USER_FILE_HEADERS = {
   'Cache-Control': 'no-store',
   'Content-Security-Policy': 'sandbox',
@@ -106,7 +106,9 @@ export class PageServer {
 /** Answers with what the development server has under the same path. The cookie stays here. */
 async function passOn(request: IncomingMessage, response: ServerResponse, server: string): Promise<void> {
   const { cookie: _cookie, ...headers } = request.headers;
-  const [answer] = (await once(get(server, { path: request.url, headers }), 'response')) as [IncomingMessage];
+  // A new connection for each request: the development server may be closing an idle one at this moment.
+  const options = { path: request.url, headers, agent: false };
+  const [answer] = (await once(get(server, options), 'response')) as [IncomingMessage];
   await pipeline(answer, response.writeHead(answer.statusCode ?? 502, answer.headers));
 }
 

@@ -18,7 +18,7 @@ export interface AppBrowserOptions {
 }
 
 const SCREEN_SWITCHES: Record<Screen, string[]> = {
-  // Every window is born with these bounds, whatever it is opened with: as little as can be seen until it gets its own.
+  // Every new window first has these bounds. They hide it until it gets its own.
   x11: ['--ozone-platform=x11', '--window-size=1,1', '--window-position=30000,30000'],
   wayland: ['--ozone-platform=wayland'],
   system: [],
@@ -30,7 +30,7 @@ const ALLOW = 1;
 const COOKIE_LIFE_S = 400 * 24 * 60 * 60;
 const OPEN_TIMEOUT_MS = 30_000;
 
-/** The browser that shows the app's own pages. It has no window until one is asked for, and outlives its last one. */
+/** The browser that shows the app's own pages. It starts with an empty window, and outlives its last one. */
 export class AppBrowser {
   version = '';
   userAgent = '';
@@ -186,7 +186,7 @@ export class AppBrowser {
 function preferences(downloadFolder: string): object {
   return {
     browser: { custom_chrome_frame: false, enable_spellchecking: false },
-    // What the user types into the app's forms, keys and codes among it, is not the browser's to keep.
+    // The browser must not store what the user types into the app's forms, such as keys and codes.
     autofill: { profile_enabled: false, credit_card_enabled: false },
     credentials_enable_service: false,
     history: { saving_disabled: true },

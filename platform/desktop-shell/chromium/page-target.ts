@@ -59,7 +59,7 @@ export class PageTarget {
     this.session.post('Emulation.setEmulatedMedia', { features });
   }
 
-  /** What shows where the page paints nothing; `colour` is "#rrggbb". */
+  /** Sets the colour behind the page, as "#rrggbb". */
   setBackground(colour: string): void {
     const [r = 0, g = 0, b = 0] = Buffer.from(colour.slice(1), 'hex');
     this.session.post('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b } });

@@ -12,7 +12,7 @@ export type CommandResult<Name extends CommandName> = Commands[Name]['returnType
 type EventName = keyof Events;
 export type EventPayload<Name extends EventName> = Events[Name][0];
 
-/** What the browser answered instead of a result, or why it will not answer. */
+/** The browser's error answer to a command, or the reason why there is no answer. */
 export class ProtocolError extends Error {
   constructor(method: string, message: string) {
     super(`${method}: ${message}`);

@@ -4,8 +4,8 @@ import { delimiter, join } from 'node:path';
 /**
  * The environment in which the views' browser hands no link to another program.
  *
- * Left alone it starts the mail program for "mailto:", and asks about any other scheme in a box that nobody can see
- * and that blocks the page's input. No switch or protocol command prevents that. But it drops a link whose scheme it
+ * By default it starts the mail program for "mailto:", and asks about any other scheme in a dialog that is invisible
+ * and blocks the page's input. No switch or protocol command prevents that. But it drops a link whose scheme it
  * believes to handle itself, and it asks `xdg-settings` whether it does: it finds one that always says yes.
  */
 export function withoutOutsidePrograms(profileFolder: string): NodeJS.ProcessEnv {

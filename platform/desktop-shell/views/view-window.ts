@@ -7,9 +7,9 @@ const MINIMISE_AFTER_MS = 2000;
 const BACKGROUND_AFTER_MS = 60_000;
 
 /**
- * The headless window of a view, which rests in two stages while nobody shows or uses the view. Minimised, it is no
- * longer painted, but its page stays visible and focused. Later the page becomes a background tab, which also ends the
- * animations that paint nothing. Its timers run all the while.
+ * The headless window of a view, which rests in two stages while the view is neither shown nor used. Minimised, it is
+ * no longer painted, but its page stays visible and focused. Later the page becomes a background tab, which also ends
+ * the animations that paint nothing. Its timers continue to run.
  */
 export class ViewWindow {
   private windowId: number | undefined;

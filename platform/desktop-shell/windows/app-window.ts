@@ -12,8 +12,8 @@ interface ViewLayer {
 }
 
 /**
- * A window as the host knows it. The host may steer it at once and never waits: its wishes are noted here, and carried
- * out in their order as soon as the browser has made the window.
+ * The window object of the host, which can use it at once. Its calls are queued here, and run in order as soon as the
+ * browser has created the window.
  */
 export class AppWindow extends Emitter<WindowEvents> implements ShellWindow {
   views: ViewLayer | null = null;

@@ -11,7 +11,7 @@ export interface Position {
   y: number;
 }
 
-/** What can happen to a window without the host's doing. */
+/** The state of a window that can change without the host. */
 export interface FrameState extends Size {
   minimized: boolean;
   maximized: boolean;

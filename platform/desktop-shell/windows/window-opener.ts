@@ -13,7 +13,7 @@ const FIND_INTERVAL_MS = 10;
 
 interface Opening {
   bounds: Size & Partial<Position>;
-  /** Called as early as can be: the page loads while its frame is still being looked for. */
+  /** Called as early as possible, so that the page loads while its window is still searched on the display. */
   onPage(page: PageTarget): void;
   onChange(change: Partial<FrameState>): void;
 }
@@ -29,7 +29,7 @@ export class WindowOpener {
     private readonly x11: X11Windows | null,
   ) {}
 
-  /** One after another: neither a new page nor a new window of the display says who asked for it. */
+  /** Opens one window at a time, because a new page or window cannot be matched to its request. */
   open(opening: Opening): Promise<WindowFrame> {
     const frame = this.queue.then(() => this.openNow(opening));
     this.queue = frame.catch(() => undefined);

@@ -40,8 +40,8 @@ const DECORATIONS = 1 << 1;
 const MAXIMIZED_STATES = ['_NET_WM_STATE_MAXIMIZED_VERT', '_NET_WM_STATE_MAXIMIZED_HORZ'] as const;
 
 /**
- * What only the window system can do with the browser's windows. Requests about a window that has gone meanwhile are
- * ignored, as the browser may close it at any time.
+ * Controls the browser's windows where only the window system can. Requests for a closed window are ignored, because
+ * the browser may close it at any time.
  */
 export class X11Windows {
   private constructor(private readonly display: X11Connection) {}

@@ -67,7 +67,7 @@ function attachmentOf(scope: RunScope, { url, filename, mime }: FilePart, truste
   };
 }
 
-/** A phone can name any path. What it may not have read for it is left to the read tool, which asks. */
+/** A phone can send any path. Files that need a permission are left to the read tool, which asks for it. */
 function bytesOfFile(scope: RunScope, path: string, trusted: boolean): Buffer | undefined {
   try {
     const place = locate(scope, path);

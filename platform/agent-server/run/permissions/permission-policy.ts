@@ -43,7 +43,7 @@ export class PermissionPolicy {
   }
 }
 
-/** Stars match any run of characters. No regular expression: a stranger's pattern could keep one busy for years. */
+/** A star matches any characters. Not a regular expression, because a foreign pattern could make one run for ever. */
 export function matchesPattern(pattern: string, text: string): boolean {
   const [first = '', ...middle] = pattern.split('*');
   const last = middle.pop();

@@ -138,7 +138,7 @@ class ModelCall {
 
 async function readStream(texts: AsyncIterable<string>, reader: AnswerReader): Promise<Finish> {
   let length = 0;
-  /** What came while no event has: all there is to show of an answer that is no stream. */
+  /** The text before the first event. If the answer is no event stream, the error message quotes it. */
   let strange: string | undefined = '';
   const parser = createParser({
     maxBufferSize: MAX_EVENT_CHARACTERS,

@@ -9,7 +9,7 @@ import type { RunScope } from '../run-scope.ts';
 
 /** Time to remove a lock file, between the request to end and the kill. */
 const ENDING_MS = 500;
-/** What a program leaves in the background keeps its pipes open, so their end is awaited no longer than this. */
+/** How long to wait for the end of the output: processes that stay in the background keep the pipes open. */
 const LAST_OUTPUT_MS = 100;
 const LEFTOVER_CHECK_MS = 1000;
 

@@ -18,7 +18,7 @@ export interface Change {
 
 /**
  * The text of a file that is about to change, null when there is none. Await nothing between this and `applyChange`:
- * another session may be at work on the same file.
+ * another session may be changing the same file.
  */
 export function textBeforeChange(place: Place): string | null {
   if (!existsSync(place.real)) return null;

@@ -6,7 +6,7 @@ import type { Image } from '../../../store/session-records.ts';
 import type { Place } from '../../permissions/places.ts';
 import type { RunScope } from '../../run-scope.ts';
 
-/** What providers take, once it has grown by a third in base64. */
+/** Providers accept 5 MiB of base64, which is a third larger than the image. */
 export const MAX_IMAGE_BYTES = 3.75 * 1024 * 1024;
 
 /** By their first bytes: a provider refuses the whole request for one picture that is not what its name says. */

@@ -40,7 +40,7 @@ async function scanFolder(root: string): Promise<FolderScan> {
   const scan: FolderScan = { stamps: new Map(), seen: new Set() };
   const folders = [root];
   for (const folder of folders) {
-    // What cannot be read, or goes while we look, is nothing to report.
+    // Ignore folders that cannot be read or are removed meanwhile.
     const names = await readdir(folder).catch(() => []);
     if (scan.stamps.size + names.length > MAX_ENTRIES) continue;
     const paths = names.filter((name) => !SKIPPED.has(name)).map((name) => join(folder, name));
