@@ -8,15 +8,15 @@ import type { HostActions, PageMessages } from '@velmor/shared/actions/host-acti
 import type { HostBridge } from '@velmor/shared/actions/page-bridge';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import type { RunningCloud } from '../../platform/cloud/testing/running-cloud.ts';
-import { until } from '../../shared/testing/until.ts';
+import { until, WAIT_LIMIT_MS } from '../../shared/testing/until.ts';
 import type { TestHome } from './test-home.ts';
 
 export const ENTRY_SCRIPT = fileURLToPath(new URL('../../packages/main/main.mjs', import.meta.url));
 
 export const PHONE = '13800138000';
 
-/** Only ends a test that hangs. The driver's own limit is 30 seconds. */
-export const PATIENCE = { timeout: 100_000 };
+/** The driver's own limit is 30 seconds. */
+export const PATIENCE = { timeout: WAIT_LIMIT_MS };
 
 /** What a function that is sent into the page finds there. */
 declare const hostBridge: HostBridge;

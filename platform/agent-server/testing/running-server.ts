@@ -8,6 +8,7 @@ import { dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import type { AgentSession, SessionSnapshot } from '@velmor/shared/agent-server/session';
+import { WAIT_LIMIT_MS } from '../../../shared/testing/until.ts';
 import { workspaceIdOf } from '../identifiers.ts';
 import { EventReader } from './event-reader.ts';
 
@@ -15,8 +16,6 @@ export const SERVER_EXECUTABLE = fileURLToPath(
   new URL('../../../packages/main/resouces/halden-server', import.meta.url),
 );
 
-/** Only ends a test that hangs. */
-const WAIT_MS = 100_000;
 const PORTS_OF_A_PROCESS = 160;
 
 /** Another run of the tests on this machine begins elsewhere. */
@@ -208,7 +207,7 @@ export class RunningServer {
 
 /** Asks again and again until there is an answer, and resolves with it. */
 export async function until<Value>(look: () => Value | Promise<Value>): Promise<NonNullable<Value>> {
-  const deadline = Date.now() + WAIT_MS;
+  const deadline = Date.now() + WAIT_LIMIT_MS;
   for (;;) {
     const value = await look();
     if (value) return value;
