@@ -171,10 +171,13 @@ export class RunningProgram {
 
   /**
    * Waits until a toast or an alert of the page shows this text, or has shown it: on a busy machine it may close before
-   * the test looks.
+   * the test looks. The next call for the same text waits for another one.
    */
   async notice(text: string): Promise<void> {
-    await this.page.waitForFunction((wanted) => [...noticesShown].some((shown) => shown.includes(wanted)), text);
+    await this.page.waitForFunction((wanted) => {
+      const notice = [...noticesShown].find((shown) => shown.includes(wanted));
+      return notice !== undefined && noticesShown.delete(notice);
+    }, text);
   }
 
   /** Waits for a message box or file dialog of the shell. It is a page like any other, to be answered as a user would. */
