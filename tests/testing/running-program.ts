@@ -74,7 +74,7 @@ export class HostProcess {
   }
 }
 
-/** The whole program, with a hand on the page of its main window. */
+/** The running program, and the page of its main window for the test to drive. */
 export class RunningProgram {
   private constructor(
     readonly host: HostProcess,

@@ -141,7 +141,7 @@ export class RunningServer {
     const ended = this.launch().then((code) => {
       throw new Error(`The server ended with ${code}: ${this.output.stderr}`);
     });
-    // Its own word, not only an answer: the port may have gone to another test's server.
+    // The health check alone does not prove it: another test's server may have taken the port.
     const listening = until(() => !this.child || this.output.stdout.includes('Listening', printed));
     await Promise.race([listening.then(() => this.child ?? ended), ended]);
     await this.ok('GET', '/health');
