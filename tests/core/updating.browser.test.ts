@@ -106,8 +106,8 @@ it('installs nothing from a spoiled feed, then updates and starts again with the
   const running = (path: string) =>
     home.processes().find(({ command }) => command.includes(`${root}/versions/${NEWER}/${path}`));
   await until('the new version to start its agent server', () => running('packages/main/resouces/halden-server'));
-  // That process is no child of the test, so the test drives another start. A browser that is still starting would
-  // write its debugging port for the next one.
+  // That process is no child of the test, so the test drives another start. It must not find the debugging port of a
+  // browser that is just ending.
   process.kill((await until('the new host', () => running('packages/main/main.mjs'))).pid);
   await until('all its processes to end', () => home.processes().length === 0);
   const newer = await start();
