@@ -1,7 +1,8 @@
 import { vi } from 'vitest';
+import { WAIT_LIMIT_MS } from './until.ts';
 
-/** Only ends a wait that hangs. Vitest's own limit is one second, less than a busy machine takes for a single step. */
-const LIMIT = { timeout: 60_000 };
+/** Vitest's own limit is one second, less than a busy machine takes for a single step. */
+const LIMIT = { timeout: WAIT_LIMIT_MS };
 
 const { waitFor, waitUntil } = vi;
 vi.waitFor = (check, options = LIMIT) => waitFor(check, options);

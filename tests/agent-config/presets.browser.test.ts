@@ -3,7 +3,6 @@ import { join } from 'node:path';
 import type { WorkspaceRecord } from '@velmor/shared/actions/workspace';
 import { expect, it } from 'vitest';
 import { readJson, readText, writeFiles } from '../../packages/main/agent-config/testing/test-host.ts';
-import { until } from '../../shared/testing/until.ts';
 import { userAtWork } from '../testing/work-window.ts';
 
 const EDITED = 'agents/research.md';
@@ -31,7 +30,7 @@ it("installs a preset that the agent can use, and upgrades it without changing t
   }
   // Every bootstrap turns preset workspaces into ordinary ones, so the page must not ask for it again.
   await page.evaluate(REFUSE_BOOTSTRAP);
-  await until('the registration', () => home.log().includes('Workspace registration complete'));
+  await home.registrationDone();
   const design = await create('design');
   const science = await create('science');
   for (const name of ['designer', 'design-review', 'html-prototype']) expect(design.offered).toContain(`"${name}"`);

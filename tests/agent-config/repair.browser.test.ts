@@ -32,14 +32,6 @@ const filesIn = (folder: string, prefix = '') =>
     .map(({ name }) => [name, readText(folder, name)]);
 const brokenCopies = (folder: string) => filesIn(folder, 'zarn.jsonc.broken-').map(([, text]) => text);
 
-/** Waits for the registration of the workspaces. Until then the host may replace a file that cannot be parsed. */
-async function registrationDone({ home }: User): Promise<void> {
-  await until('the registration', () => {
-    const log = home.log();
-    return log.lastIndexOf('Workspace registration complete') > log.lastIndexOf('[HaldenService] Starting:');
-  });
-}
-
 async function expectAskedBeforeCommand({ cloud, agent }: User, workspace: WorkspaceRecord): Promise<void> {
   const call = { name: 'bash', input: { command: 'touch unasked' } };
   await cloud.control('POST', 'replies', [{ toolCalls: [call] }, { text: 'Well.' }]);
@@ -87,7 +79,7 @@ describe('a broken agent configuration', () => {
     expect(brokenCopies(folder)).toEqual([UNPARSABLE]);
     await expectAskedBeforeCommand(user, workspace);
 
-    await registrationDone(user);
+    await home.registrationDone();
     const lastEditedLongAgo = `${UNPARSABLE} "old"`;
     writeFileSync(configOf(folder), lastEditedLongAgo);
     utimesSync(configOf(folder), 0, 0);
@@ -105,7 +97,7 @@ describe('a broken agent configuration', () => {
     const user = await userAtWork();
     const { home, program, agent, page } = user;
     const other = await agent.addWorkspace(home.makeFolder('other'), 'allow');
-    await registrationDone(user);
+    await home.registrationDone();
     const folder = globalFolder(home);
     writeFileSync(configOf(folder), UNPARSABLE);
 

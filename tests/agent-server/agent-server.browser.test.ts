@@ -70,8 +70,8 @@ describe('the agent server', () => {
       const { data } = await program.request('halden:getPermissionMode', { workspaceId: workspace.id });
       return [type, data?.permissionMode];
     };
-    // The registration after a start would otherwise repair the file.
-    await until('the registration', () => home.log().includes('Workspace registration complete'));
+    // The host would otherwise repair the file.
+    await home.registrationDone();
 
     rmSync(folder, { recursive: true });
     expect(await firstOutcome()).toEqual(['permission.asked', 'smart']);

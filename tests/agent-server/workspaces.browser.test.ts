@@ -1,7 +1,6 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { until } from '../../shared/testing/until.ts';
 import { newUser, signedInUser } from '../testing/new-user.ts';
 
 it('refuses invalid requests to app:// with the messages that the pages expect', async () => {
@@ -72,7 +71,7 @@ it('imports the workspaces of an earlier version, and registers them with the ag
   writeFileSync(join(home.userData, 'workspaces.json'), JSON.stringify({ workspaces: [kept, gone] }));
 
   const { agent } = await start();
-  await until('the registration', () => home.log().includes('Workspace registration complete'));
+  await home.registrationDone();
 
   expect(await agent.call('/workspaces')).toMatchObject({ items: [{ name: 'defaultTask' }, { name: 'Kept' }] });
   expect(existsSync(join(kept.path, '.zarn', 'zarn.jsonc'))).toBe(true);

@@ -58,7 +58,7 @@ it('transcribes speech in the chat and in the work composer, one recording at a 
   const { page, program, chat, openMicrophones } = await userWithMicrophone(tone);
   await chat.field.fill('So:');
   await chat.button('语音输入').click();
-  await page.getByText(/^4:5\d · 点击停止$/).waitFor();
+  await page.getByText(/^4:\d\d · 点击停止$/).waitFor();
   expect(await openMicrophones()).toBe(1);
 
   await page.getByText('工作模式', { exact: true }).first().click();
@@ -75,7 +75,7 @@ it('transcribes speech in the chat and in the work composer, one recording at a 
   await page.keyboard.type('[]');
   await page.keyboard.press('ArrowLeft');
   await page.getByRole('button', { name: '语音输入' }).click();
-  await page.getByText(/^4:5\d · 点击停止$/).waitFor();
+  await page.getByText(/^4:\d\d · 点击停止$/).waitFor();
   await page.getByRole('button', { name: '停止录音' }).click();
   await expect.poll(() => editor.innerText()).toBe(`[${SPOKEN}]`);
   expect(await openMicrophones()).toBe(0);

@@ -82,7 +82,8 @@ it('a task can be created, used and deleted by keyboard, and others remain after
   await tasks.is('等待中');
   expect(existsSync(join(home.defaultWorkspace, 'allowed'))).toBe(false);
   await press(tasks.button('允许一次'));
-  await tasks.main.getByRole('region', { name: 'Agent 提问' }).waitFor();
+  // The question takes the focus a moment after it appears. Until then the keys belong to the composer.
+  await tasks.main.getByRole('region', { name: 'Agent 提问' }).and(page.locator(':focus')).waitFor();
   for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key);
   await tasks.says('收到删掉，');
   await tasks.is('运行中');

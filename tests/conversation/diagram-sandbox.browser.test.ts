@@ -6,7 +6,7 @@ test('in the real window, a diagram is rendered in a frame that cannot reach the
   const { model, view, page } = await userWithScriptedModel();
   model.reply(fence('mermaid', DIAGRAMS.flowchart));
   await view.start('画图');
-  await page.locator('.mermaid-svg-wrapper img').waitFor({ timeout: 100_000 });
+  await page.locator('.mermaid-svg-wrapper img').waitFor();
 
   const sandbox = await (await page.$('.diagram-sandbox'))?.contentFrame();
   expect(await sandbox?.evaluate('[origin, typeof hostBridge, typeof mermaid]')).toEqual([

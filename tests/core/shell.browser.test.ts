@@ -129,7 +129,7 @@ it.each([
 ])('runs headless with %s, and says how to see its windows', async (_name, environment) => {
   const { host, shown } = await startAlone(environment);
   await shown();
-  expect(host.output).toMatch(/headless.*VELMOR_DEBUG_PORT/);
+  await until('the message', () => /headless.*VELMOR_DEBUG_PORT/.test(host.output));
 });
 
 it('stores the user’s data in the XDG folders', async () => {

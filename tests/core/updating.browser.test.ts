@@ -5,7 +5,7 @@ import { RunningCloud } from '../../platform/cloud/testing/running-cloud.ts';
 import { until } from '../../shared/testing/until.ts';
 import { PageAgent } from '../testing/page-agent.ts';
 import { type ProgramOptions, RunningProgram } from '../testing/running-program.ts';
-import { kill, TestHome } from '../testing/test-home.ts';
+import { TestHome } from '../testing/test-home.ts';
 import { WorkWindow } from '../testing/work-window.ts';
 import { NEWER, NEWER_FILE, OLDER, PackedVersions } from './testing/packed-versions.ts';
 
@@ -106,9 +106,10 @@ it('installs nothing from a spoiled feed, then updates and starts again with the
   const running = (path: string) =>
     home.processes().find(({ command }) => command.includes(`${root}/versions/${NEWER}/${path}`));
   await until('the new version to start its agent server', () => running('packages/main/resouces/halden-server'));
-  // That process is no child of the test, so the test drives another start.
-  kill((await until('the new host', () => running('packages/main/main.mjs'))).pid);
-  await until('the new host to end', () => !running('packages/main/main.mjs'));
+  // That process is no child of the test, so the test drives another start. It must not find the debugging port of a
+  // browser that is just ending.
+  process.kill((await until('the new host', () => running('packages/main/main.mjs'))).pid);
+  await until('all its processes to end', () => home.processes().length === 0);
   const newer = await start();
   expect(await versionOf(newer)).toBe(NEWER);
   const work = new WorkWindow(newer);

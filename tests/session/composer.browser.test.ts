@@ -102,10 +102,10 @@ describe('the composer', () => {
     await expect.poll(() => composer.content()).toBe('');
     await page.keyboard.type('later');
     await view.open('Long');
-    expect(await composer.content()).toBe('draft[chart.png] ');
+    await expect.poll(() => composer.content()).toBe('draft[chart.png] ');
     await view.button('新会话').click();
     await view.shows('新会话');
-    expect(await composer.content()).toBe('later');
+    await expect.poll(() => composer.content()).toBe('later');
     await view.open('Long');
     await view.button('展开队列').click();
 
@@ -187,7 +187,7 @@ describe('the composer', () => {
     await page.keyboard.type('first');
     await page.keyboard.press('Enter');
     await program.notice('Not now');
-    expect(await composer.content()).toBe('first');
+    await expect.poll(() => composer.content()).toBe('first');
 
     const slow = gate();
     await page.route('**/prompt_async*', (route) => slow.wait().then(() => route.continue()));

@@ -74,7 +74,9 @@ test('a phone scans the code, uses the agent at home and remotely, and is discon
   await sharing.switch(false);
   await open.ended;
   await expect(fetch(`${last.address}/health`)).rejects.toThrow();
-  expect(await new PhoneApp(farAddress, last.token).status()).toBe(503);
+  await until('the relay to lose the computer', async () => {
+    return (await new PhoneApp(farAddress, last.token).status()) === 503;
+  });
   await page.getByRole('button', { name: '展开', exact: true }).click();
   await view.sessionRow('far-again').waitFor();
 });

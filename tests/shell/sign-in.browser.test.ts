@@ -1,10 +1,9 @@
-import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { describe, expect, it, onTestFinished } from 'vitest';
 import type { RunningCloud } from '../../platform/cloud/testing/running-cloud.ts';
 import { startTestDisplay } from '../../platform/desktop-shell/testing/test-display.ts';
 import { until } from '../../shared/testing/until.ts';
+import { recordingBrowser } from '../settings/testing/recording-browser.ts';
 import { newUser } from '../testing/new-user.ts';
 import { PHONE, type RunningProgram } from '../testing/running-program.ts';
 import { SettingsWindow } from '../testing/settings-window.ts';
@@ -12,20 +11,13 @@ import { kill } from '../testing/test-home.ts';
 
 const LOGIN_WINDOW = '280x440';
 const MAIN_WINDOW = '1100x800';
-/** Toasts close after two seconds, which a busy machine may miss, so the page records them. */
-const NOTE_TOASTS = `globalThis.toasts = [];
-  new MutationObserver((changes) => {
-    const added = changes.flatMap((change) => [...change.addedNodes]);
-    toasts.push(...added.filter((node) => node.role === 'alert').map((node) => node.textContent));
-  }).observe(document.body, { childList: true });`;
 
 /** Drives the window by its visible texts, with mouse and keyboard only. */
 class Screen {
-  private constructor(readonly page: Page) {}
+  readonly page: Page;
 
-  static async of({ page }: RunningProgram): Promise<Screen> {
-    await page.evaluate(NOTE_TOASTS);
-    return new Screen(page);
+  constructor(private readonly program: RunningProgram) {
+    this.page = program.page;
   }
 
   readonly button = (name: string) => this.page.getByRole('button', { name, exact: true });
@@ -37,8 +29,8 @@ class Screen {
     return this.page.getByText(text, { exact: true }).waitFor();
   }
 
-  async toasts(text: string): Promise<void> {
-    expect(await until(`the toast "${text}"`, () => this.page.evaluate('toasts.shift()'))).toBe(text);
+  toasts(text: string): Promise<void> {
+    return this.program.notice(text);
   }
 
   /** Waits until this expression is true in the page. */
@@ -87,7 +79,7 @@ class Screen {
 async function atTheLogin() {
   const user = await newUser();
   const running = await user.start();
-  return { ...user, ...running, screen: await Screen.of(running.program) };
+  return { ...user, ...running, screen: new Screen(running.program) };
 }
 
 async function inTheFrame() {
@@ -101,7 +93,7 @@ describe('the login view', () => {
     const display = await startTestDisplay();
     onTestFinished(display.stop);
     const { home, cloud, start } = await newUser();
-    const screen = await Screen.of((await start({ display: display.name })).program);
+    const screen = new Screen((await start({ display: display.name })).program);
     const { keyboard } = screen.page;
     await screen.hasSize(LOGIN_WINDOW);
     await screen.finds('document.activeElement.type === "tel"');
@@ -162,15 +154,12 @@ describe('the login view', () => {
   });
 
   it("opens the terms in the system's browser, which does not accept them", async () => {
-    const { home, cloud, start } = await newUser();
-    const [programs, opened] = [home.makeFolder('bin'), join(home.folder, 'opened')];
-    writeFileSync(join(programs, 'xdg-open'), `#!/bin/sh\necho "$1" > '${opened}'\n`);
-    chmodSync(join(programs, 'xdg-open'), 0o755);
-    const { page } = (await start({ environment: { PATH: `${programs}:${process.env.PATH}` } })).program;
+    const browser = recordingBrowser();
+    const { cloud, start } = await newUser();
+    const { page } = (await start(browser.options)).program;
 
     await page.getByRole('link', { name: '服务协议' }).click();
-    const address = await until('the browser', () => existsSync(opened) && readFileSync(opened, 'utf8'));
-    expect(address.trim()).toBe(`${cloud.origin}/legal/terms`);
+    expect(await browser.opened()).toBe(`${cloud.origin}/legal/terms`);
     expect(await page.getByRole('checkbox').isChecked()).toBe(false);
   });
 });
@@ -192,7 +181,7 @@ describe('the frame', () => {
     await screen.finds(zoomed);
     await program.stop();
 
-    const again = await Screen.of((await start()).program);
+    const again = new Screen((await start()).program);
     await again.button('Collapse').first().waitFor();
     await again.finds(`${dark} && ${zoomed}`);
     await again.hasSize('880x640');

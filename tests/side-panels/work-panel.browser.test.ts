@@ -110,7 +110,7 @@ it("works with the toolbar's buttons, and explains why a page cannot be reached"
   expect(await panel.address.inputValue()).toBe('/no/such.html');
   await failure.getByRole('button', { name: '重新加载' }).click();
   await failure.waitFor({ state: 'detached' });
-  expect(await panel.address.inputValue()).toBe(`${site.url}/two`);
+  await expect.poll(() => panel.address.inputValue()).toBe(`${site.url}/two`);
 });
 
 it('the host shows its own view over the panel, but only while the session shows its browser', async () => {

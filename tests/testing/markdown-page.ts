@@ -10,6 +10,7 @@ import { chromium, type Page } from 'playwright-core';
 import { build } from 'vite';
 import { sendFile } from '../../platform/desktop-shell/channel/send-file.ts';
 import { findChromium } from '../../platform/desktop-shell/chromium/chromium-process.ts';
+import { WAIT_LIMIT_MS } from '../../shared/testing/until.ts';
 
 const PAGES = fileURLToPath(new URL('../../pages', import.meta.url));
 const DOCUMENT = 'conversation/markdown/testing/test-page.html';
@@ -38,7 +39,7 @@ export async function startMarkdownBrowser() {
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const browser = await chromium.launch({ executablePath: findChromium(), timeout: 100_000 });
+  const browser = await chromium.launch({ executablePath: findChromium(), timeout: WAIT_LIMIT_MS });
 
   return {
     origin,
@@ -72,7 +73,7 @@ export class MarkdownPage {
   static async open(page: Page, address: string): Promise<MarkdownPage> {
     const view = new MarkdownPage(page);
     // On a busy machine, a dozen diagrams take longer than the default limit.
-    page.setDefaultTimeout(100_000);
+    page.setDefaultTimeout(WAIT_LIMIT_MS);
     page.on('pageerror', (error) => view.errors.push(error.message));
     await page.exposeFunction('askHost', (message: ActionMessage) => view.answer(message));
     await page.exposeFunction('reportOpened', (target: unknown) => view.opened.push(target));

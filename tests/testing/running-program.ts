@@ -8,15 +8,15 @@ import type { HostActions, PageMessages } from '@velmor/shared/actions/host-acti
 import type { HostBridge } from '@velmor/shared/actions/page-bridge';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import type { RunningCloud } from '../../platform/cloud/testing/running-cloud.ts';
-import { until } from '../../shared/testing/until.ts';
+import { until, WAIT_LIMIT_MS } from '../../shared/testing/until.ts';
 import type { TestHome } from './test-home.ts';
 
 export const ENTRY_SCRIPT = fileURLToPath(new URL('../../packages/main/main.mjs', import.meta.url));
 
 export const PHONE = '13800138000';
 
-/** Only ends a test that hangs. The driver's own limit is 30 seconds. */
-export const PATIENCE = { timeout: 100_000 };
+/** The driver's own limit is 30 seconds. */
+export const PATIENCE = { timeout: WAIT_LIMIT_MS };
 
 /** What a function that is sent into the page finds there. */
 declare const hostBridge: HostBridge;
@@ -74,7 +74,7 @@ export class HostProcess {
   }
 }
 
-/** The whole program, with a hand on the page of its main window. */
+/** The running program, and the page of its main window for the test to drive. */
 export class RunningProgram {
   private constructor(
     readonly host: HostProcess,
@@ -171,10 +171,13 @@ export class RunningProgram {
 
   /**
    * Waits until a toast or an alert of the page shows this text, or has shown it: on a busy machine it may close before
-   * the test looks.
+   * the test looks. The next call for the same text waits for another one.
    */
   async notice(text: string): Promise<void> {
-    await this.page.waitForFunction((wanted) => [...noticesShown].some((shown) => shown.includes(wanted)), text);
+    await this.page.waitForFunction((wanted) => {
+      const notice = [...noticesShown].find((shown) => shown.includes(wanted));
+      return notice !== undefined && noticesShown.delete(notice);
+    }, text);
   }
 
   /** Waits for a message box or file dialog of the shell. It is a page like any other, to be answered as a user would. */

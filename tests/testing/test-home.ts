@@ -35,6 +35,17 @@ export class TestHome {
     return files.map((name) => readFileSync(join(folder, name), 'utf8')).join('');
   }
 
+  /**
+   * Waits until the host has registered the workspaces with its newest agent server. Until then it may repair or replace
+   * their configuration.
+   */
+  async registrationDone(): Promise<void> {
+    await until('the registration of the workspaces', () => {
+      const log = this.log();
+      return log.lastIndexOf('Workspace registration complete') > log.lastIndexOf('[HaldenService] Starting:');
+    });
+  }
+
   /** The files of the home folder that contain a text unencrypted, in either encoding that a browser stores. */
   filesHolding(text: string): string[] {
     const forms = [Buffer.from(text), Buffer.from(text, 'utf16le')];

@@ -1,10 +1,7 @@
-import { mkdirSync } from 'node:fs';
-import { dirname } from 'node:path';
-import type { Language, ThemeMode } from '@velmor/shared/actions/window';
+import type { ThemeMode } from '@velmor/shared/actions/window';
 import type { Locator, Page } from 'playwright-core';
 import { signedInUser } from './new-user.ts';
 import type { ProgramOptions, RunningProgram } from './running-program.ts';
-import { SettingsWindow } from './settings-window.ts';
 
 type ServiceStatus = 'idle' | 'loading' | 'no-workspace' | 'ready' | 'error';
 
@@ -47,23 +44,7 @@ export class WorkWindow {
     await this.page.waitForFunction(`document.documentElement.classList.contains('dark') === ${theme === 'dark'}`);
   }
 
-  /** Changes the language through the account settings. The shown view stays open. */
-  async setLanguage(language: Language): Promise<void> {
-    const settings = new SettingsWindow(this.page);
-    await this.page.evaluate(
-      `dispatchEvent(new CustomEvent('velmor:open-system-settings', { detail: { tab: 'system' } }))`,
-    );
-    await settings.choose(/^(语言|Language)$/, language === 'en' ? 'English' : '中文');
-    await settings.dialog.getByRole('button', { name: language === 'en' ? 'Close' : '关闭', exact: true }).click();
-    await settings.dialog.waitFor({ state: 'detached' });
-  }
-
   resize(width: number, height: number): Promise<void> {
     return this.page.setViewportSize({ width, height });
-  }
-
-  async screenshot(path: string): Promise<void> {
-    mkdirSync(dirname(path), { recursive: true });
-    await this.page.screenshot({ path, animations: 'disabled' });
   }
 }

@@ -4,10 +4,12 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { readJson, writeFiles } from '../../packages/main/agent-config/testing/test-host.ts';
 import { WorkspaceState } from '../../packages/main/agent-config/workspaces/workspace-state.ts';
+import { WAIT_LIMIT_MS } from '../../shared/testing/until.ts';
 import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
 import { WorkSidebar } from '../testing/work-sidebar.ts';
 
-const NEXT_MINUTE = { timeout: 120_000 };
+/** A job may have to wait a minute for its time, and then runs as slowly as everything else. */
+const NEXT_MINUTE = { timeout: 60_000 + WAIT_LIMIT_MS };
 
 function controlsOf(page: Page) {
   const list = page.getByRole('region', { name: '定时任务' });

@@ -1,9 +1,7 @@
 import { once } from 'node:events';
 import { get, type IncomingMessage } from 'node:http';
 import type { AgentEvent } from '@velmor/shared/agent-server/event';
-
-/** Only ends a test that hangs. */
-const WAIT_MS = 100_000;
+import { WAIT_LIMIT_MS } from '../../../shared/testing/until.ts';
 
 type EventOf<Type> = Extract<AgentEvent, { type: Type }>;
 
@@ -50,7 +48,7 @@ export class EventReader {
         clearTimeout(timer);
         reject(new Error(`No ${type} came; the last events: ${JSON.stringify(this.all.slice(-6))}`));
       };
-      const timer = setTimeout(giveUp, WAIT_MS);
+      const timer = setTimeout(giveUp, WAIT_LIMIT_MS);
       const look = () => {
         const event = this.all
           .slice(seen)

@@ -8,6 +8,7 @@ import { dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import type { AgentSession, SessionSnapshot } from '@velmor/shared/agent-server/session';
+import { WAIT_LIMIT_MS } from '../../../shared/testing/until.ts';
 import { workspaceIdOf } from '../identifiers.ts';
 import { EventReader } from './event-reader.ts';
 
@@ -15,8 +16,6 @@ export const SERVER_EXECUTABLE = fileURLToPath(
   new URL('../../../packages/main/resouces/halden-server', import.meta.url),
 );
 
-/** Only ends a test that hangs. */
-const WAIT_MS = 100_000;
 const PORTS_OF_A_PROCESS = 160;
 
 /** Another run of the tests on this machine begins elsewhere. */
@@ -142,7 +141,7 @@ export class RunningServer {
     const ended = this.launch().then((code) => {
       throw new Error(`The server ended with ${code}: ${this.output.stderr}`);
     });
-    // Wait for its own output and not only for an answer, because another test's server may have the port.
+    // The health check alone does not prove it: another test's server may have taken the port.
     const listening = until(() => !this.child || this.output.stdout.includes('Listening', printed));
     await Promise.race([listening.then(() => this.child ?? ended), ended]);
     await this.ok('GET', '/health');
@@ -208,7 +207,7 @@ export class RunningServer {
 
 /** Asks again and again until there is an answer, and resolves with it. */
 export async function until<Value>(look: () => Value | Promise<Value>): Promise<NonNullable<Value>> {
-  const deadline = Date.now() + WAIT_MS;
+  const deadline = Date.now() + WAIT_LIMIT_MS;
   for (;;) {
     const value = await look();
     if (value) return value;

@@ -6,6 +6,7 @@ import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
 import { expect, vi } from 'vitest';
+import { WAIT_LIMIT_MS } from '../../../shared/testing/until.ts';
 import {
   type AppPageEvents,
   createDesktopShell,
@@ -23,8 +24,7 @@ import { startTestDisplay } from './test-display.ts';
 const DOCUMENT = `<!doctype html><html lang="zh"><meta charset="utf-8"><title>Document</title>
 <script>window.sawPortAtOnce = 'port' in window</script>
 <body style="margin: 0"><input id="field" autofocus style="width: 200px; height: 30px">`;
-/** Only ends a test that hangs: on an overloaded machine the developer tools alone take more than 20 seconds to load. */
-const PATIENCE = { timeout: 100_000, interval: 20 };
+const PATIENCE = { timeout: WAIT_LIMIT_MS, interval: 20 };
 
 /** Waits until there is an answer. */
 export function eventually<Value>(ask: () => Value | Promise<Value>) {

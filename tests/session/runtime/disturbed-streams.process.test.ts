@@ -82,7 +82,7 @@ it.each(SEEDS)('shows what the server has stored, seed %i', async (seed) => {
   const choices = [killServer, stop, cutStream, cutStream, ...Object.values(frequent), ...Object.values(frequent)];
 
   select(0);
-  await expect.poll(() => runtime.getState().session, { timeout: 100_000, interval: 5 }).not.toBeNull();
+  await expect.poll(() => runtime.getState().session, { interval: 5 }).not.toBeNull();
   send();
   const story: string[] = [];
   for (let step = 0; step < DISTURBANCES; step++) {
@@ -108,7 +108,7 @@ it.each(SEEDS)('shows what the server has stored, seed %i', async (seed) => {
         const activeInHost = running.includes(stored.session.id);
         return [stored.status.type, status.type, loading, error, streamingMessageId, runTiming.active, activeInHost];
       },
-      { timeout: 100_000, message: `seed ${seed}: ${story.join(', ')}` },
+      { message: `seed ${seed}: ${story.join(', ')}` },
     )
     .toEqual(['idle', 'idle', false, null, null, false, false]);
 });

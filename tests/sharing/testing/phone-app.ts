@@ -2,6 +2,7 @@ import type { AgentSession } from '@velmor/shared/agent-server/session';
 import jsQR from 'jsqr';
 import type { Locator, Page } from 'playwright-core';
 import { EventReader } from '../../../platform/agent-server/testing/event-reader.ts';
+import { until } from '../../../shared/testing/until.ts';
 
 interface Pairing {
   /** The address of the workspace's proxy on the local network. */
@@ -121,11 +122,11 @@ export class SharingControls {
   }
 
   /** Waits for a code with another token than this one. */
-  async scanAfter(token: string): Promise<Pairing> {
-    for (;;) {
+  scanAfter(token: string): Promise<Pairing> {
+    return until('another code', async () => {
       // The code disappears while the agent server restarts, possibly during the screenshot.
       const pairing = await this.scan().catch(() => null);
-      if (pairing && pairing.token !== token) return pairing;
-    }
+      return pairing?.token !== token && pairing;
+    });
   }
 }

@@ -95,16 +95,7 @@ export const automationViews: View[] = [
     chineseFile: true,
     async open(stage) {
       await openFullList(stage);
-      await stage
-        .button(
-          'common.edit',
-          stage.page
-            .getByRole('listitem')
-            .filter({ hasText: '*/30' })
-            .or(stage.page.getByRole('main').getByRole('listitem'))
-            .first(),
-        )
-        .click();
+      await stage.button('common.edit', stage.page.getByRole('main').getByRole('listitem')).click();
       await dialogOf(stage).getByLabel(stage.text('halden.automations.prompt')).waitFor();
     },
   },

@@ -1,4 +1,3 @@
-import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeFiles } from '../../../packages/main/agent-config/testing/test-host.ts';
 import { installFeishuStandIn } from '../../../packages/main/tools/connectors/testing/install-stand-in.ts';
@@ -150,8 +149,7 @@ export const extensionViews: View[] = [
         ['weekly-notes', stage.say('整理每周要点', 'Collects the notes of the week')],
         ['contract-check', stage.say('检查合同里的付款条款', 'Checks the terms of payment in a contract')],
       ]) {
-        writeFiles(join(skills, name ?? ''), { 'SKILL.md': '' });
-        writeFileSync(join(skills, name ?? '', 'SKILL.md'), `---\nname: ${name}\ndescription: ${text}\n---\n`);
+        writeFiles(skills, { [`${name}/SKILL.md`]: `---\nname: ${name}\ndescription: ${text}\n---\n` });
       }
       await openTab(stage, 'skills');
       await stage.page.getByText('GLOBAL').first().waitFor();

@@ -2,6 +2,7 @@ import { fileURLToPath } from 'node:url';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
 import { CallToolResultSchema } from '@modelcontextprotocol/sdk/types.js';
+import { WAIT_LIMIT_MS } from '../../../../shared/testing/until.ts';
 
 const TOOL_SERVER = fileURLToPath(new URL('../../resouces/browser/velmor-browser-mcp', import.meta.url));
 
@@ -24,7 +25,9 @@ export class BrowserTools {
 
   /** Fails with the text that the model would get for a failure. */
   async call(name: string, args: Arguments, signal?: AbortSignal): Promise<{ text: string; image?: Buffer }> {
-    const answer = await this.client.callTool({ name, arguments: args }, undefined, { signal });
+    // The client's own limit is a minute, which the first tab's browser may need to start on a busy machine.
+    const options = { signal, timeout: WAIT_LIMIT_MS };
+    const answer = await this.client.callTool({ name, arguments: args }, undefined, options);
     const { content, isError } = CallToolResultSchema.parse(answer);
     const text = content.map((entry) => (entry.type === 'text' ? entry.text : '')).join('');
     if (isError) throw new Error(text);
