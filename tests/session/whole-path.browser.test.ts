@@ -66,10 +66,15 @@ it.each(['mouse', 'keyboard'])('leads through a whole conversation by %s', async
   expect(['allowed', 'refused'].map((name) => existsSync(join(home.defaultWorkspace, name)))).toEqual([true, false]);
 
   // A question stays open when Escape closes the settings.
-  model.reply([{ call: 'question', input: { questions: [QUESTION] } }], ({ results }) => `收到：${results.join()}`);
+  const asking = gate();
+  const asks = { call: 'question', input: { questions: [QUESTION] } };
+  model.reply([asking, asks], ({ results }) => `收到：${results.join()}`);
   await send('出一版文档');
+  // A question takes the focus a moment after it appears, but not from a composer that still holds a text.
+  await view.editor.filter({ hasText: '出一版文档' }).waitFor({ state: 'detached' });
+  asking.open();
   const question = view.main.getByRole('region', { name: 'Agent 提问' });
-  await question.waitFor();
+  await question.and(page.locator(':focus')).waitFor();
   await page.keyboard.press('Control+,');
   await page.getByRole('dialog').waitFor();
   await page.keyboard.press('Escape');
