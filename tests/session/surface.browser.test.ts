@@ -90,6 +90,31 @@ it('never treats a key that was meant for the draft or for another page as an an
   expect(await view.main.getByRole('search').count()).toBe(0);
 });
 
+it('gives the keys to a question that comes before its prompt has left the composer', async () => {
+  const { page, model, view } = await userWithScriptedModel();
+  model.reply('Hi.');
+  await view.start('Hello');
+  await view.says('Hi.');
+  await view.idle();
+  const confirmation = gate();
+  await page.route('**/prompt_async*', async (route) => {
+    const response = await route.fetch();
+    await confirmation.wait();
+    await route.fulfill({ response });
+  });
+  const questions = [{ question: 'Which?', options: [{ label: 'First' }, { label: 'Second' }], custom: false }];
+  model.reply([{ call: 'question', input: { questions } }], ({ results }) => `Got ${results}`);
+  await view.editor.click();
+  await page.keyboard.insertText('Ask me');
+  await page.keyboard.press('Enter');
+  const question = view.main.getByRole('region', { name: 'Agent 提问' });
+  await question.waitFor();
+  confirmation.open();
+  await question.and(page.locator(':focus')).waitFor();
+  for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key);
+  await view.says('Answer: Second');
+});
+
 it('remembers "always" also for a sub-agent, whose own session cannot be written to', async () => {
   const { model, view, work } = await userWithScriptedModel();
   const running = (command: string) => [{ call: 'bash', input: { command } }];

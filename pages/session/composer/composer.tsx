@@ -50,6 +50,8 @@ export interface ComposerProps extends EditorSources, AgentChoice {
   ref?: Ref<ComposerHandle>;
   /** Resolves to false when the prompt was not sent; the composer then keeps it. */
   onSend(parts: EditorPart[], workspaceId?: string): unknown;
+  /** Called when the text of a sent prompt has left the field. */
+  onSent?(): void;
   /** Stops the run. Given only while there is one: Escape in the editor calls it. */
   onAbort?(): void;
   /** Takes the prompt while `busy`. */
@@ -152,6 +154,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     }
     clearSent();
     setMcp(null);
+    if (!busy) props.onSent?.();
   }
 
   function pickCapability(category: CapabilityCategory, { name, displayName }: CapabilityItem) {

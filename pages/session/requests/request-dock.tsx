@@ -12,6 +12,8 @@ interface RequestDockProps {
   replies: Pick<RuntimeOperations, 'replyPermission' | 'replyQuestion' | 'rejectQuestion'>;
   /** The conversation is on screen. */
   visible: boolean;
+  /** How many prompts have left the composer. A request may come before its prompt has. */
+  sentPrompts?: number;
   /** Called when the last request has gone and has left the focus nowhere. */
   onFocusComposer(): void;
   /** The composer. */
@@ -22,7 +24,8 @@ interface RequestDockProps {
  * The composer and the agent's requests, which cover it. They share one grid cell, which is as high as the tallest of
  * them. A covered composer stays mounted, so that the user can finish typing.
  */
-export function RequestDock({ permission, question, replies, visible, onFocusComposer, children }: RequestDockProps) {
+export function RequestDock(props: RequestDockProps) {
+  const { permission, question, replies, visible, sentPrompts, onFocusComposer, children } = props;
   const dock = useRef<HTMLDivElement>(null);
   const requestId = permission?.id ?? question?.id;
   const hadRequest = useRef(false);
@@ -42,11 +45,12 @@ export function RequestDock({ permission, question, replies, visible, onFocusCom
     if (card) card.focus({ preventScroll: true });
     else onFocusComposer();
   });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a sent prompt no longer keeps the focus from its request.
   useEffect(() => {
     if (!visible) return;
     if (requestId || hadRequest.current) moveFocus();
     hadRequest.current = Boolean(requestId);
-  }, [requestId, visible]);
+  }, [requestId, visible, sentPrompts]);
 
   return (
     // A request is shown above the floating browser.

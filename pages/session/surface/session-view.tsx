@@ -1,4 +1,4 @@
-import { useCallback, useId, useMemo, useRef, useState } from 'react';
+import { useCallback, useId, useMemo, useReducer, useRef, useState } from 'react';
 import { MessageList } from '../../conversation/list/message-list.tsx';
 import { WelcomeScreen } from '../../conversation/list/welcome-screen.tsx';
 import { MessageSearchContext } from '../../conversation/markdown/message-search-context.ts';
@@ -52,6 +52,7 @@ export function SessionView(props: SessionViewProps) {
   const headerProps = useHeaderProps(selection.workspaceId, runtime, setup.skills);
   const noticeProps = useNotice(runtime);
   const composer = useRef<ComposerHandle>(null);
+  const [sentPrompts, countSentPrompt] = useReducer((count: number) => count + 1, 0);
 
   return (
     <>
@@ -102,6 +103,7 @@ export function SessionView(props: SessionViewProps) {
           question={question}
           replies={runtime}
           visible={visible}
+          sentPrompts={sentPrompts}
           onFocusComposer={() => composer.current?.focus()}
         >
           {!selection.readOnlyChild && (
@@ -110,6 +112,7 @@ export function SessionView(props: SessionViewProps) {
               {...setup.composerProps}
               {...noticeProps}
               onSend={sending.send}
+              onSent={countSentPrompt}
               onAbort={sending.stop}
               onQueue={sending.enqueue}
               busy={running}
