@@ -13,6 +13,7 @@ test('a file that is attached slowly is added to its draft, also when the user h
   const attaching = createEditorHandle(left, undefined).insertFileBlocks([new File(['1'], 'notes.txt')]);
 
   drafts.keep('a', left);
+  expect(left.current.root.parentNode, 'what else the draft keeps in memory').toBeNull();
   left.root.remove();
   drafts.restore('a', shown);
   path.give('/work/notes.txt');

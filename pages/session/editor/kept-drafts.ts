@@ -1,5 +1,5 @@
 import { releaseChipPreviews } from './chips.ts';
-import type { EditorField } from './editor-field.ts';
+import { EditorField } from './editor-field.ts';
 
 /**
  * The drafts of the sessions that are not shown, by session id. The text for a new task has the id null. All workspaces
@@ -11,7 +11,10 @@ export class KeptDrafts {
   /** Call when the field is removed from the page. */
   keep(sessionId: string | null, field: EditorField): void {
     field.forgetHistory();
-    this.fields.set(sessionId, field);
+    // An element of its own: the field's own one would keep its whole composer in memory.
+    const kept = new EditorField(document.createElement('div'), () => {});
+    field.moveTo(kept);
+    this.fields.set(sessionId, kept);
   }
 
   /** Puts the draft of the session into its new field. */
