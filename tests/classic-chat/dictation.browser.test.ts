@@ -65,7 +65,7 @@ it('transcribes speech in the chat and in the work composer, one recording at a 
   await page.getByRole('button', { name: '语音输入' }).click();
   await program.notice('已有录音正在进行');
   await chat.enter();
-  await chat.button('点击停止录音').click();
+  await chat.button('点击停止').click();
   await expect.poll(() => chat.field.inputValue()).toBe(`So: ${SPOKEN}`);
   expect(await openMicrophones()).toBe(0);
 
@@ -76,7 +76,7 @@ it('transcribes speech in the chat and in the work composer, one recording at a 
   await page.keyboard.press('ArrowLeft');
   await page.getByRole('button', { name: '语音输入' }).click();
   await page.getByText(/^4:\d\d · 点击停止$/).waitFor();
-  await page.getByRole('button', { name: '停止录音' }).click();
+  await page.getByRole('button', { name: '点击停止' }).click();
   await expect.poll(() => editor.innerText()).toBe(`[${SPOKEN}]`);
   expect(await openMicrophones()).toBe(0);
 });
@@ -88,10 +88,10 @@ it('asks before the user leaves a recording, and then closes the microphone', as
   await chat.says('Hi.');
   await page.getByRole('button', { name: '新对话' }).first().click();
   await chat.button('语音输入').click();
-  await chat.button('点击停止录音').waitFor();
+  await chat.button('点击停止').waitFor();
   await chat.conversation('Hello').click();
   await page.getByRole('button', { name: '继续录音' }).click();
-  await chat.button('点击停止录音').waitFor();
+  await chat.button('点击停止').waitFor();
   await chat.conversation('Hello').click();
   await page.getByRole('button', { name: '停止并离开' }).click();
   await chat.says('Hi.');
@@ -103,7 +103,7 @@ it('asks before the user leaves a recording, and then closes the microphone', as
 it('reports a silent recording and a missing microphone', async () => {
   const { page, program, chat, openMicrophones } = await userWithMicrophone(() => 0);
   await chat.button('语音输入').click();
-  await chat.button('点击停止录音').click();
+  await chat.button('点击停止').click();
   await program.notice('未检测到声音');
   expect(await openMicrophones()).toBe(0);
 

@@ -61,6 +61,27 @@ describe('the work area', () => {
     expect(await page.getByRole('menuitemradio').allTextContents()).toEqual(['任务', 'chosen', 'remembered']);
   });
 
+  it('is covered by the sidebar of a narrow window only until the user chooses something there', async () => {
+    const { work, page } = await userAtWork();
+    const { editor } = new ConversationView(page);
+    await page.setViewportSize({ width: 400, height: 600 });
+    const choose = async (name: string) => {
+      await button(page, '展开侧边栏').click();
+      await button(page, name).click();
+      await work.sidebar.waitFor({ state: 'hidden' });
+    };
+    await choose('技能');
+    await button(page, '添加MCP').or(button(page, '添加技能')).click();
+    await page.keyboard.press('Escape');
+    await choose('新任务');
+    await editor.fill('Typed');
+
+    await button(page, '展开侧边栏').click();
+    await work.sidebar.getByText('对话模式', { exact: true }).click();
+    await button(page, '新对话').click();
+    await work.sidebar.waitFor({ state: 'hidden' });
+  });
+
   it('shows a failed start, and starts at the retry', async () => {
     const { home, program, work, page } = await userAtWork();
     const file = join(home.defaultWorkspace, '.zarn', 'zarn.jsonc');

@@ -21,7 +21,8 @@ export function VoiceButton({ texts, disabled = false, onTranscribed }: VoiceBut
     <button
       type="button"
       title={label}
-      aria-label={label}
+      // While it records, the text inside is its name.
+      aria-label={recording ? undefined : label}
       // A running recording can always be ended, even if the composer was disabled meanwhile.
       disabled={(disabled && !recording) || transcribing}
       onClick={toggle}
@@ -39,7 +40,10 @@ export function VoiceButton({ texts, disabled = false, onTranscribed }: VoiceBut
               <i key={bar} className="voice-level" />
             ))}
           </span>
-          {`${remainingTime(maxDurationMs - elapsedMs)} · ${t(texts.hint)}`}
+          <span>
+            <span aria-hidden="true">{`${remainingTime(maxDurationMs - elapsedMs)} · `}</span>
+            {t(texts.hint)}
+          </span>
         </>
       ) : transcribing ? (
         <Spinner />

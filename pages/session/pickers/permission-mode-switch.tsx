@@ -90,6 +90,8 @@ export function PermissionModeSwitch({ workspaceId, iconOnly = false, onModeChan
       destroyOnHidden
       trigger={['click']}
       placement="topRight"
+      // In a narrow window the menu fits on neither side of the button.
+      align={{ overflow: { adjustX: true, adjustY: true, shiftX: true } }}
       open={open}
       onOpenChange={setOpen}
       popupRender={() => panel}

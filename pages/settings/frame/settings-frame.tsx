@@ -35,7 +35,7 @@ export function SettingsFrame<Key extends string>(props: SettingsFrameProps<Key>
         <X />
       </IconButton>
       <div className="flex h-[70vh] flex-col">
-        <TabRow tabs={tabs} current={current} onSelect={onSelect} className="px-4 max-sm:gap-4 sm:px-7" />
+        <TabRow tabs={tabs} current={current} onSelect={onSelect} className="px-4 max-sm:gap-x-4 sm:px-7" />
         <div
           key={current}
           role="tabpanel"

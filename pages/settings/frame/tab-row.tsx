@@ -24,7 +24,7 @@ export function TabRow<Key extends string>({ tabs, current, onSelect, className 
     <div
       role="tablist"
       onKeyDown={moveByKey}
-      className={cn('flex h-11.25 shrink-0 gap-7 overflow-x-auto shadow-[inset_0_-1px_var(--line)]', className)}
+      className={cn('flex shrink-0 flex-wrap gap-x-7 shadow-[inset_0_-1px_var(--line)]', className)}
     >
       {tabs.map(({ key, label }) => (
         <button
@@ -36,7 +36,7 @@ export function TabRow<Key extends string>({ tabs, current, onSelect, className 
           data-autofocus={key === current || undefined}
           onClick={() => onSelect?.(key)}
           className={cn(
-            'group shrink-0 whitespace-nowrap border-b-2 outline-none transition-colors',
+            'group h-11.25 whitespace-nowrap border-b-2 outline-none transition-colors',
             key === current
               ? 'border-settings-tab font-medium text-settings-tab'
               : 'border-transparent text-ink-2 hover:text-ink-1',

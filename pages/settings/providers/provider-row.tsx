@@ -54,7 +54,11 @@ export function ProviderRow({ entry, selectedModelId, reload }: ProviderRowProps
         <div className="min-w-28 flex-1">
           <div className="flex items-center gap-2">
             <h4 className="truncate font-medium">{name}</h4>
-            {inUse && <Badge tone="accent">{t('providerAuth.inUse')}</Badge>}
+            {inUse && (
+              <span className="shrink-0">
+                <Badge tone="accent">{t('providerAuth.inUse')}</Badge>
+              </span>
+            )}
           </div>
           {apiKeyStatus?.exists && <code className="block truncate text-cap text-ink-3">{apiKeyStatus.maskedKey}</code>}
         </div>

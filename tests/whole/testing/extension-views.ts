@@ -1,6 +1,8 @@
+import type { RequestListener } from 'node:http';
 import { join } from 'node:path';
 import { writeFiles } from '../../../packages/main/agent-config/testing/test-host.ts';
 import { installFeishuStandIn } from '../../../packages/main/tools/connectors/testing/install-stand-in.ts';
+import { startLocalSite } from '../../browser/testing/local-site.ts';
 import { giveHubKey, HUB_API } from '../../extensions/testing/market-user.ts';
 import { agentConfigDir } from '../../extensions/testing/mcp-tab.ts';
 import type { Stage } from './stage.ts';
@@ -44,6 +46,20 @@ async function openFullMcpTab(stage: Stage): Promise<void> {
   await openTab(stage, 'mcp');
   await stage.page.getByRole('button', { name: new RegExp(`^${stage.text('common.more')} \\(`) }).click();
   await stage.page.getByText('legacy-search').waitFor();
+}
+
+/** Clicks "Authorize" for a remote MCP server that gives this answer. */
+async function signInToMcpServer(stage: Stage, answer: RequestListener): Promise<void> {
+  const { program, afterwards } = stage;
+  const site = await startLocalSite({ '/mcp': answer });
+  afterwards(site.close);
+  const name = 'travel-desk';
+  const config = { type: 'remote', url: `${site.origin}/mcp`, enabled: true, oauth: true };
+  await program.request('mcp:installGlobal', { name, config } as never);
+  afterwards(() => program.request('mcp:removeGlobal', { name }));
+  await openTab(stage, 'mcp');
+  await stage.page.getByRole('button', { name: new RegExp(`^${stage.text('common.more')} \\(`) }).click();
+  await stage.button('halden.mcp.authorize', stage.page.getByRole('listitem').filter({ hasText: name })).click();
 }
 
 const dialogOf = ({ page }: Stage) => page.getByRole('dialog').last();
@@ -115,6 +131,25 @@ export const extensionViews: View[] = [
       await openFullMcpTab(stage);
       await stage.button('halden.mcp.configureCredentials').click();
       await dialogOf(stage).getByLabel('FINANCE_KEY').waitFor();
+    },
+  },
+  {
+    name: 'extensions-mcp-sign-in',
+    user: 'at work',
+    chineseFile: true,
+    async open(stage) {
+      // Without an answer the dialog stays as it is while the user is in the browser.
+      await signInToMcpServer(stage, () => {});
+      await stage.button('halden.mcp.auth.cancel', dialogOf(stage)).waitFor();
+    },
+  },
+  {
+    name: 'extensions-mcp-sign-in-failed',
+    user: 'at work',
+    chineseFile: true,
+    async open(stage) {
+      await signInToMcpServer(stage, (_, response) => response.writeHead(500).end());
+      await stage.button('common.retry', dialogOf(stage)).waitFor();
     },
   },
   {

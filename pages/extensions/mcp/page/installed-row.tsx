@@ -37,51 +37,53 @@ export function InstalledRow({ entry, mcps }: { entry: McpServerListing; mcps: G
           <StatusBadge entry={entry} />
         </span>
       </div>
-      {workspacePath && !cli && refersToCredentials(config) && (
-        <Button look="text" size="small" onClick={() => setDialog({ kind: 'credentials', name })}>
-          {t('halden.mcp.configureCredentials')}
-        </Button>
-      )}
-      {authorized && canAuthorize && (
-        <Button size="small" onClick={() => mcps.unbind(entry)}>
-          {t('halden.mcp.unbind')}
-        </Button>
-      )}
-      {needsAuth && canAuthorize && (
-        <Button size="small" onClick={() => setDialog({ kind: cli ? 'feishu' : 'auth', name })}>
-          {cli ? t('halden.mcp.connect') : authorizeText}
-        </Button>
-      )}
-      {!authorized && !needsAuth && !disabled && client && (
-        <Button
-          size="small"
-          busy={connecting.runsFor(name)}
-          disabled={connecting.anyRuns && !connecting.runsFor(name)}
-          onClick={() => mcps.connect(name)}
-        >
-          {t(connecting.runsFor(name) ? 'halden.mcp.connecting' : 'halden.mcp.connect')}
-        </Button>
-      )}
-      {!authorized && (
-        <ActionMenu
-          title={t('halden.mcp.moreActionsOf', { name })}
-          width={128}
-          actions={[
-            {
-              icon: Pencil,
-              label: t('common.edit'),
-              onSelect: () => setDialog({ kind: 'entry', form: formOfEntry(name, config) }),
-            },
-            {
-              icon: Trash2,
-              label: t('common.uninstall'),
-              danger: true,
-              disabled: mcps.removing.runsFor(name),
-              onSelect: () => mcps.uninstall(name),
-            },
-          ]}
-        />
-      )}
+      <div className="flex items-center gap-2">
+        {workspacePath && !cli && refersToCredentials(config) && (
+          <Button look="text" size="small" onClick={() => setDialog({ kind: 'credentials', name })}>
+            {t('halden.mcp.configureCredentials')}
+          </Button>
+        )}
+        {authorized && canAuthorize && (
+          <Button size="small" onClick={() => mcps.unbind(entry)}>
+            {t('halden.mcp.unbind')}
+          </Button>
+        )}
+        {needsAuth && canAuthorize && (
+          <Button size="small" onClick={() => setDialog({ kind: cli ? 'feishu' : 'auth', name })}>
+            {cli ? t('halden.mcp.connect') : authorizeText}
+          </Button>
+        )}
+        {!authorized && !needsAuth && !disabled && client && (
+          <Button
+            size="small"
+            busy={connecting.runsFor(name)}
+            disabled={connecting.anyRuns && !connecting.runsFor(name)}
+            onClick={() => mcps.connect(name)}
+          >
+            {t(connecting.runsFor(name) ? 'halden.mcp.connecting' : 'halden.mcp.connect')}
+          </Button>
+        )}
+        {!authorized && (
+          <ActionMenu
+            title={t('halden.mcp.moreActionsOf', { name })}
+            width={128}
+            actions={[
+              {
+                icon: Pencil,
+                label: t('common.edit'),
+                onSelect: () => setDialog({ kind: 'entry', form: formOfEntry(name, config) }),
+              },
+              {
+                icon: Trash2,
+                label: t('common.uninstall'),
+                danger: true,
+                disabled: mcps.removing.runsFor(name),
+                onSelect: () => mcps.uninstall(name),
+              },
+            ]}
+          />
+        )}
+      </div>
     </li>
   );
 }

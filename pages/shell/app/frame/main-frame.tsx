@@ -1,5 +1,5 @@
 import { PanelLeft, SquarePen } from 'lucide-react';
-import { type ReactNode, useEffect, useRef } from 'react';
+import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import { LeaveRecordingQuestion } from '../../../classic-chat/dictation/leave-recording-question.tsx';
 import { useResearchContext } from '../../../classic-chat/sources/research-provider.tsx';
@@ -7,6 +7,7 @@ import { cn } from '../../base/class-names.ts';
 import { useEverTrue } from '../../base/ever-true.ts';
 import { isMacPlatform } from '../../base/platform.ts';
 import { useTranslation } from '../../base/translation.ts';
+import { useWindowEvent } from '../../base/use-window-event.ts';
 import { dispatchWindowEvent } from '../../base/window-events.ts';
 import { useAnalyticsEvents } from '../../host/analytics/analytics-events.ts';
 import { useEscape } from '../../kit/escape.ts';
@@ -30,7 +31,8 @@ export function MainFrame({ children }: { children: ReactNode }) {
   const { isOpenKeyPoints } = useResearchContext();
   const analytics = useAnalyticsEvents();
   const navigate = useNavigate();
-  const pageHasOwnTopBar = useLocation().pathname.startsWith('/agentMarket');
+  const location = useLocation();
+  const pageHasOwnTopBar = location.pathname.startsWith('/agentMarket');
   const toggle = useRef<HTMLButtonElement>(null);
   const inWorkMode = appMode === 'work';
   const covered = smallScreen && sideOpen;
@@ -51,6 +53,17 @@ export function MainFrame({ children }: { children: ReactNode }) {
     toggle.current?.focus();
   };
   useEscape(covered, uncover);
+
+  // Otherwise the sidebar would hide what the user has just chosen in it.
+  const showChosen = () => covered && setSideOpen(false);
+  const showWork = () => inWorkMode && showChosen();
+  useWindowEvent('halden:gotoSession', showWork);
+  useWindowEvent('halden:openExtensions', showWork);
+  useWindowEvent('halden:openAutomations', showWork);
+  useWindowEvent('halden:openSettings', showWork);
+  const showRoute = useEffectEvent(showChosen);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a conversation is opened by its route.
+  useEffect(() => void showRoute(), [location]);
 
   return (
     <div className="relative flex h-full">
