@@ -1,13 +1,12 @@
 import { Clock, Eraser, History, Pencil, Trash2 } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { ConfirmDialog } from '../../shell/kit/confirm-dialog.tsx';
 import { ActionMenu } from '../../shell/kit/menus/action-menu.tsx';
 import { ListRow, RowButton, RowControls, RowGutter, RowTitle } from '../../shell/kit/rows/list-row.tsx';
 import { runAge, type ScheduledRuns } from '../model/list-sections.ts';
+import { useMinuteClock } from './minute-clock.ts';
 import type { RowActions } from './row-actions.ts';
-
-const AGE_REFRESH_MS = 60_000;
 
 interface ScheduledRunRowProps {
   workspaceId: string;
@@ -84,10 +83,6 @@ export function ScheduledRunRow({ workspaceId, runs, selected, actions }: Schedu
 
 function Age({ updated }: { updated: number | undefined }) {
   const { t } = useTranslation();
-  const [, setTick] = useState(0);
-  useEffect(() => {
-    const timer = setInterval(() => setTick((tick) => tick + 1), AGE_REFRESH_MS);
-    return () => clearInterval(timer);
-  }, []);
+  useMinuteClock();
   return <span className="shrink-0 pl-2 text-cap text-ink-3 tabular-nums">{runAge(updated, Date.now(), t)}</span>;
 }
