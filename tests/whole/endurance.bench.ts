@@ -141,6 +141,7 @@ async function workInWindow({ page }: RunningProgram, round: number): Promise<vo
   await settings.close();
   const chat = new ChatView(page);
   await chat.enter();
+  await page.getByRole('button', { name: '新对话' }).first().click();
   await chat.ask(`Question ${round}`);
   await chat.log.getByText(`End of Question ${round}.`).waitFor();
   await page.getByText('工作模式', { exact: true }).first().click();
@@ -156,7 +157,7 @@ async function workBesideIt(program: RunningProgram, workspaceId: string, round:
       (await session.texts('assistant')).some((text) => text.endsWith(`End of ${task} ${round}.`)),
     );
   });
-  const job = { name: `Job ${round}`, cron: '0 9 * * 1', prompt: `Count for job ${round}` };
+  const job = { name: 'Weekly count', cron: '0 9 * * 1', prompt: `Count for job ${round}` };
   const id = (await program.request('cron:createJob', { workspaceId, input: job })).data?.job.id ?? '';
   await program.request('cron:runNow', { workspaceId, id });
   await until('the job to end', async () => {
