@@ -1,4 +1,4 @@
-import { act, cleanup, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
@@ -15,13 +15,13 @@ afterEach(cleanup);
 
 const drafts = new KeptDrafts();
 
-function SelectedComposer() {
+function SelectedComposer({ onSend }: { onSend(): unknown }) {
   const key = useHalden(({ selectedSessionId }) => selectedSessionId ?? '');
-  return <Composer key={key} drafts={drafts} onSend={() => {}} showWorkspaceSelector={false} />;
+  return <Composer key={key} drafts={drafts} onSend={onSend} showWorkspaceSelector={false} />;
 }
 
 /** The composer of the selection, at first that of the session "ses". */
-function showComposer() {
+function showComposer(onSend = async () => {}) {
   installTestHost();
   const values = createStore((set) => ({
     workspaces: [],
@@ -35,7 +35,7 @@ function showComposer() {
   render(
     <KitProvider>
       <HaldenContext value={store}>
-        <SelectedComposer />
+        <SelectedComposer onSend={onSend} />
       </HaldenContext>
     </KitProvider>,
   );
@@ -43,6 +43,7 @@ function showComposer() {
   return {
     text: () => field().textContent,
     add: (...content: (string | Node)[]) => field().append(...content),
+    send: () => fireEvent.keyDown(field(), { key: 'Enter' }),
     openSession: () => act(() => store.getState().setSelectedSessionId('ses')),
     startNewTask: () => act(() => navigation.newTask('ws')),
     selectWorkspace: (id: string) => act(() => navigation.select(id)),
@@ -75,4 +76,15 @@ test('the text for a new task is the same in every workspace, also after a sessi
   openSession();
   selectWorkspace('ws');
   expect(text()).toBe('Sum up');
+});
+
+test('"new task" changes nothing in a prompt that is being sent, so that all of it goes once it is sent', async () => {
+  let confirm = () => {};
+  const { text, add, send, startNewTask } = showComposer(() => new Promise((resolve) => (confirm = resolve)));
+  startNewTask();
+  add('Sum up ', skill());
+  send();
+  startNewTask();
+  confirm();
+  await vi.waitFor(() => expect(text()).toBe(''));
 });

@@ -117,7 +117,8 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   useWindowEvent('composer:clearSlashes', () => {
     // When a new task replaces an open session, that session's composer still gets the event. Its draft must not change.
     if (store.getState().selectedSessionId !== selectedSessionId) return;
-    editor.current?.clearSlashes();
+    // A prompt that is being sent goes as a whole afterwards, if nobody has changed it.
+    if (!sending.current) editor.current?.clearSlashes();
     setResets((count) => count + 1);
   });
 
