@@ -35,7 +35,10 @@ export class RemoteMcpServer {
   readonly requests: { path: string; authorization?: string }[] = [];
   private refreshes = 0;
   private olderTransport: SSEServerTransport | undefined;
-  private readonly server = createServer((request, response) => void this.answer(request, response));
+  private readonly server = createServer(
+    { keepAliveTimeout: 0 },
+    (request, response) => void this.answer(request, response),
+  );
 
   static async start(): Promise<RemoteMcpServer> {
     const remote = new RemoteMcpServer();

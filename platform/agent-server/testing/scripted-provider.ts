@@ -47,7 +47,8 @@ export class ScriptedProvider {
   open = 0;
 
   private readonly replies: Script[] = [];
-  private readonly server = createServer((request, response) => {
+  // Only the client closes idle connections: a busy test would close one that is just used again.
+  private readonly server = createServer({ keepAliveTimeout: 0 }, (request, response) => {
     this.serve(request, response).catch((error) => response.destroy(error));
   });
 

@@ -30,7 +30,8 @@ export class Listener {
   }
 
   static async open(port: number): Promise<Listener> {
-    const server = createServer().listen(port, '127.0.0.1');
+    // The client closes idle connections. If the service did it, a request might already be on its way.
+    const server = createServer({ keepAliveTimeout: 0 }).listen(port, '127.0.0.1');
     await once(server, 'listening');
     return new Listener(server);
   }

@@ -39,8 +39,7 @@ export class RunningCloud {
   async control<Answer = unknown>(method: string, name: string, body?: unknown): Promise<Answer> {
     const response = await fetch(`${this.origin}/__dev/${name}`, {
       method,
-      // A kept connection may just have been closed by the cloud when the test had been busy for some seconds.
-      headers: { 'X-Velmor-Dev': '1', 'Content-Type': 'application/json', Connection: 'close' },
+      headers: { 'X-Velmor-Dev': '1', 'Content-Type': 'application/json' },
       body: body === undefined ? undefined : JSON.stringify(body),
     });
     if (!response.ok) throw new Error(`${method} /__dev/${name}: ${response.status} ${await response.text()}`);
