@@ -98,10 +98,9 @@ it('downloads a log once, and keeps it for other items and for the next start', 
 
   const logs = openLogs();
   expect(await logs.fetchFeedbackLog(create('0', {}))).toBeNull();
-  const [log, joined] = await Promise.all([
-    logs.fetchFeedbackLog(item),
-    logs.fetchFeedbackLog(create('2', item.detail)),
-  ]);
+  const both = await Promise.all([logs.fetchFeedbackLog(item), logs.fetchFeedbackLog(create('2', item.detail))]);
+  // Either of them may be the one that downloads.
+  const [log, joined] = both.toSorted((a, b) => Number(a?.cacheHit) - Number(b?.cacheHit));
   expect([log?.cacheHit, joined?.cacheHit, server.requests]).toEqual([false, true, ['/logs/a%2Fb']]);
   expect(readFileSync(log?.entry.filePath ?? '', 'utf8')).toBe('app.log');
   expect(store.findById(item.id)?.detail).toMatchObject({
@@ -112,7 +111,7 @@ it('downloads a log once, and keeps it for other items and for the next start', 
 
   expect(await openLogs().fetchFeedbackLog(item)).toMatchObject({ cacheHit: true });
   expect(server.requests).toHaveLength(1);
-  expect(eventsOf(item.id)).toEqual(['work_item.created', 'feedback_log.downloaded']);
+  expect(eventsOf(log?.item.id ?? '')).toEqual(['work_item.created', 'feedback_log.downloaded']);
   expect(eventsOf(joined?.item.id ?? '')).toContain('feedback_log.cache_attached');
 
   // A record that names a file elsewhere does not count.
