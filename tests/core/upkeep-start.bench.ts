@@ -29,7 +29,7 @@ const EMPTIED: Record<string, string> = {
   'packages/main/tools/register-office.ts': emptyFunctions('registerOffice'),
   'pages/settings/account/user-info.tsx': emptyFunctions('UserInfo'),
   'pages/settings/updates/update-button.tsx': emptyFunctions('UpdateButton'),
-  'pages/settings/workspace/settings-dialog.tsx': emptyFunctions('SettingsDialog'),
+  'pages/settings/workspace/settings-dialog.tsx': `export const EMPLOYEES_TAB = ''; ${emptyFunctions('SettingsDialog')}`,
   'pages/settings/routes.tsx': `export const openPlatformRoute = { path: '/open', element: null };`,
   'pages/shell/app/analytics-route-tracker.tsx': emptyFunctions('AnalyticsRouteTracker'),
   'pages/shell/host/analytics/tracker-client.ts': emptyFunctions('publishAnalyticsDebugging', 'trackEvent'),
