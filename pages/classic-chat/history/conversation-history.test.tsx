@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
 import { createMemoryRouter, RouterProvider } from 'react-router';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
 import { stubResizeObserver } from '../../shell/testing/resize-observer.ts';
 import { failure, installTestHost, lateAnswer, success } from '../../shell/testing/test-host.ts';
@@ -10,8 +10,8 @@ import { ConversationHistory } from './conversation-history.tsx';
 
 afterEach(cleanup);
 
-function showHistory() {
-  stubResizeObserver();
+function showHistory(stubObserver = stubResizeObserver) {
+  stubObserver();
   const source = {
     conversationList: [{ conversationId: 7, question: 'Trip', createTime: Date.now() }],
     pagination: { page: 2, pageSize: 20, hasMore: true },
@@ -55,6 +55,31 @@ test('a long pull refreshes the list, its end loads the next page, and only one 
   pull(400);
   expect(source.loadMoreConversation.mock.calls).toEqual([[{ page: 3 }]]);
   expect(source.updateConversation.mock.calls).toEqual([[{ page: 1, pageSize: 20 }]]);
+});
+
+test('a list that does not fill its window loads the next page by itself, and a failure is not repeated', async () => {
+  onTestFinished(() => void vi.restoreAllMocks());
+  const scrollHeight = vi.spyOn(Element.prototype, 'scrollHeight', 'get').mockReturnValue(901);
+  vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(900);
+  const reportAtOnce = () =>
+    vi.stubGlobal(
+      'ResizeObserver',
+      class {
+        constructor(private readonly report: (entries: unknown[]) => void) {}
+        observe() {
+          this.report([]);
+        }
+        unobserve() {}
+        disconnect() {}
+      },
+    );
+  expect(showHistory(reportAtOnce).source.loadMoreConversation).not.toHaveBeenCalled();
+  cleanup();
+
+  scrollHeight.mockReturnValue(900);
+  const { source } = showHistory(reportAtOnce);
+  await act(async () => {});
+  expect(source.loadMoreConversation.mock.calls).toEqual([[{ page: 3 }]]);
 });
 
 test('a refused rename keeps its field open, and deleting the open conversation leads home', async () => {

@@ -1,6 +1,6 @@
 import type { ConversationSummary } from '@velmor/shared/actions/cloud-chat';
 import { RefreshCw, SquarePen } from 'lucide-react';
-import { type UIEvent, useRef, useState } from 'react';
+import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
@@ -59,10 +59,13 @@ function ConversationList(source: ConversationSource) {
   };
   const refreshConversations = () =>
     load('refreshing', () => updateConversation({ page: 1, pageSize: pagination.pageSize }));
-  const loadMoreConversations = ({ currentTarget: { scrollHeight, scrollTop, clientHeight } }: UIEvent) => {
-    if (!pagination.hasMore || scrollHeight - scrollTop - clientHeight > LOAD_MORE_WITHIN_PX) return;
+  const loadMoreConversations = () => {
+    if (!pagination.hasMore || !list.current) return;
+    const { scrollHeight, scrollTop, clientHeight } = list.current;
+    if (scrollHeight - scrollTop - clientHeight > LOAD_MORE_WITHIN_PX) return;
     load('loadingMore', () => loadMoreConversation({ page: pagination.page + 1 }));
   };
+  useFilledList(list, conversationList, loading === null, loadMoreConversations);
   const reloadFirstPage = () => void updateConversation({ page: 1, pageSize: PAGE_SIZE }).catch(logFailure);
   const pullDistance = usePullToRefresh(list, loading === null, refreshConversations);
 
@@ -85,6 +88,33 @@ function ConversationList(source: ConversationSource) {
       )}
     </div>
   );
+}
+
+/**
+ * Asks for more as long as the list does not fill a tall window, where it cannot be scrolled. Each content asks only
+ * once, because a failed load leaves it as it is.
+ */
+function useFilledList(
+  listRef: RefObject<HTMLElement | null>,
+  content: readonly unknown[],
+  enabled: boolean,
+  onLoadMore: () => void,
+): void {
+  const loadMore = useEffectEvent(onLoadMore);
+  const asked = useRef<readonly unknown[]>(undefined);
+
+  useEffect(() => {
+    const list = listRef.current;
+    if (!list || !enabled || content.length === 0) return;
+    // It also reports the size at the beginning. A closed sidebar has none.
+    const observer = new ResizeObserver(() => {
+      if (list.clientHeight === 0 || list.scrollHeight > list.clientHeight || asked.current === content) return;
+      asked.current = content;
+      loadMore();
+    });
+    observer.observe(list);
+    return () => observer.disconnect();
+  }, [listRef, content, enabled]);
 }
 
 function PullIndicator({ distance, refreshing }: { distance: number; refreshing: boolean }) {

@@ -40,7 +40,7 @@ export function ConversationProvider({ children }: { children: ReactNode }) {
   const signedIn = !isVisitor && !bare;
   const openId = Number(useMatch('/chat/:id')?.params.id);
   const [list, setList] = useState(NOT_LOADED);
-  /** Counts the resets. Replies to requests from before a reset are ignored. */
+  /** Counts the replacements of the list. Replies to requests for an earlier list are ignored. */
   const generation = useRef(0);
 
   const load = useCallback(
@@ -56,6 +56,7 @@ export function ConversationProvider({ children }: { children: ReactNode }) {
   );
   const updateConversation = useCallback(
     async ({ page = 1, pageSize = PAGE_SIZE }) => {
+      generation.current += 1;
       const loaded = await load(page, pageSize);
       if (loaded !== 'dropped') setList(loaded === 'failed' ? NO_ROWS : loaded);
     },

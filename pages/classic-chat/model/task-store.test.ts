@@ -91,6 +91,17 @@ describe('the host’s answers', () => {
     expect(ids()).toEqual(['late']);
   });
 
+  it('list the tasks of all workspaces when the selected one was removed', async () => {
+    const host = installTestHost({
+      'work:getWorkspaces': () => success([{ id: 'ws_1', name: 'One', path: '/one', isDefault: true }]),
+      'work:getTaskList': () => success({ tasks: [task('a')] }),
+    });
+    workTaskStore.setState({ activeWorkspaceId: 'ws_gone' });
+    await store().loadWorkspaces();
+    expect([ids(), store().activeWorkspaceId]).toEqual([['a'], null]);
+    expect(host.got('work:getTaskList')).toMatchObject([{ workspaceId: undefined }]);
+  });
+
   it('open the task that was requested last, in whichever order the answers arrive', async () => {
     const answers = [lateAnswer(), lateAnswer()];
     let asked = 0;

@@ -213,10 +213,11 @@ export const workTaskStore = createStore<WorkTaskState & WorkTaskOperations>((se
     async loadWorkspaces() {
       try {
         const workspaces = await workTaskApi.getWorkspaces();
-        set(({ activeWorkspaceId }) => ({
-          workspaces,
-          activeWorkspaceId: activeWorkspaceId ?? workspaces[0]?.id ?? null,
-        }));
+        const { activeWorkspaceId: active } = get();
+        // It may have been removed in the work area since the last visit. A new task would fail in it.
+        const isGone = active !== null && workspaces.length > 0 && !workspaces.some(({ id }) => id === active);
+        set({ workspaces, activeWorkspaceId: isGone ? null : (active ?? workspaces[0]?.id ?? null) });
+        if (isGone) await get().loadTasks();
       } catch (error) {
         rendererLogger.error('Failed to load workspaces:', error);
       }

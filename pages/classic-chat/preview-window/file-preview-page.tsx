@@ -4,13 +4,10 @@ import { useEffect } from 'react';
 import { useLocation } from 'react-router';
 import { FilePreview } from '../../conversation/file-preview/file-preview.tsx';
 import { useDarkMode } from '../../shell/base/dark-mode.ts';
-import { fileUrlToPath, pathBaseName, toFileUrl } from '../../shell/base/local-paths.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
-import type { OpenTarget } from '../../shell/base/window-events.ts';
-import { callHost } from '../../shell/host/page-bridge.ts';
 import { EmptyState } from '../../shell/kit/empty-state.tsx';
-import { openForeignLink } from '../../shell/kit/external-link.tsx';
+import { followLink } from './follow-link.ts';
 
 /** The page of the preview window, which the host opens for one file. */
 export function FilePreviewPage() {
@@ -32,10 +29,4 @@ export function FilePreviewPage() {
 
   if (!url) return <EmptyState icon={FileQuestionMark} title={t('filePreview.missingUrl')} />;
   return <FilePreview files={[{ url, name, type }]} index={0} theme={theme} />;
-}
-
-/** Replaces the links of a Markdown file, because this window has no side panel to open them in. */
-function followLink({ url = '', path = fileUrlToPath(url) }: OpenTarget): void {
-  if (path) void callHost('filePreview:open', { url: toFileUrl(path), name: pathBaseName(path) });
-  else openForeignLink(url);
 }

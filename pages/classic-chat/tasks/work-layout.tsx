@@ -7,6 +7,7 @@ import { workSettingsClient } from '../../settings/model/work-settings-client.ts
 import { cn } from '../../shell/base/class-names.ts';
 import { isMacPlatform } from '../../shell/base/platform.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
+import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import { useHubEvent, useSignOut } from '../../shell/host/hub-event.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { useEscape } from '../../shell/kit/escape.ts';
@@ -14,6 +15,7 @@ import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { toast } from '../../shell/kit/toast.ts';
 import { useLayout } from '../../shell/state/layout-state.tsx';
 import { workTaskStore } from '../model/task-store.ts';
+import { followLink } from '../preview-window/follow-link.ts';
 import { motionPresets, RISES_IN } from './motion-presets.ts';
 import { WorkTaskSidebar } from './sidebar/work-task-sidebar.tsx';
 
@@ -37,6 +39,7 @@ export function WorkLayout() {
     toast.error(t('work.taskExecError', { error }));
   });
   useSignOut(() => workTaskStore.setState(workTaskStore.getInitialState()));
+  useWindowEvent('browser:open-url-in-tab', followLink);
   useKeyGuard(pathname);
 
   const uncover = () => {

@@ -96,6 +96,20 @@ test('begins an answer anew after its stream broke, and stores it whole and once
   expect(log.text).toContain('[fetchAsk] Retry attempt 1/2');
 });
 
+test('an answer that begins anew shows no steps and sources of an earlier attempt', async () => {
+  const { engine, add } = await signedInChat();
+  await add('Q');
+  const earlier = {
+    answerExtendList: [{ type: 'thinking', message: 'Hm' }],
+    searchResultList: [{ id: 1, name: 'Page', url: 'https://a.b' }],
+  };
+  engine.chatList = engine.chatList.map((question) => ({ ...question, ...earlier }));
+  model.reply('A');
+  for await (const { res, searchResultList } of engine.processAgentAsk()) {
+    expect([res[0]?.answerExtendList, searchResultList]).toEqual([[], []]);
+  }
+});
+
 test.each([
   ['a refusal', { status: 401 }, 'AI 服务异常，请稍后重试~', 1],
   ['a failing server', { status: 502, times: 3 }, 'AI 服务异常，请稍后重试~', 3],

@@ -125,9 +125,11 @@ export class ChatEngine {
   ): AsyncGenerator<ChatUpdate> {
     const { log, accountOrigin, currentToken } = this.needs;
     const start = Date.now();
-    let holder = new AnswerHolder(question);
+    // The cloud may have stored steps and sources of an earlier attempt, for example before the program was closed.
+    const beginAnswer = () => new AnswerHolder({ ...question, answerExtendList: [], searchResultList: [] });
+    let holder = beginAnswer();
     const onRetry = () => {
-      holder = new AnswerHolder(question);
+      holder = beginAnswer();
     };
 
     const model = await this.resolveRequestModel(question);

@@ -1,0 +1,44 @@
+import { act, cleanup, renderHook, waitFor } from '@testing-library/react';
+import type { ReactNode } from 'react';
+import { MemoryRouter } from 'react-router';
+import { afterEach, expect, test } from 'vitest';
+import { UserProvider } from '../../shell/state/user-provider.tsx';
+import { installTestHost, lateAnswer, success } from '../../shell/testing/test-host.ts';
+import { ConversationProvider, useConversation } from './conversation-provider.tsx';
+
+afterEach(cleanup);
+
+const pageWith = (conversationId: number) =>
+  success({ items: [{ conversationId, question: '', createTime: 0 }], total: 3, hasMore: true });
+
+const Providers = ({ children }: { children: ReactNode }) => (
+  <MemoryRouter>
+    <UserProvider>
+      <ConversationProvider>{children}</ConversationProvider>
+    </UserProvider>
+  </MemoryRouter>
+);
+
+test('a page that arrives after the list was loaded anew is not appended, as those before it are gone', async () => {
+  const third = lateAnswer();
+  installTestHost({
+    getUserInfo: () => success({ userInfo: { phone: '13800138000' }, isVisitor: false }),
+    getConversationList: (params) => {
+      const { page } = (params as { data: { page: number } }).data;
+      return page === 3 ? third.handler() : pageWith(page);
+    },
+  });
+  const { result } = renderHook(useConversation, { wrapper: Providers });
+  const ids = () => result.current.conversationList.map(({ conversationId }) => conversationId);
+  await waitFor(() => expect(ids()).toEqual([1]));
+  await act(() => result.current.loadMoreConversation({ page: 2 }));
+  expect(ids()).toEqual([1, 2]);
+
+  const loading = result.current.loadMoreConversation({ page: 3 });
+  await act(() => result.current.updateConversation({}));
+  await act(async () => {
+    third.give(pageWith(3));
+    await loading;
+  });
+  expect([ids(), result.current.pagination.page]).toEqual([[1], 1]);
+});
