@@ -38,14 +38,16 @@ it('streams an answer, sends the history with the next question, and stops', asy
   expect(model.calls.length).toBe(2);
 });
 
-it('keeps the answers of two conversations apart, and stops the answer of a deleted one', async () => {
+it('keeps the answers of two conversations apart and the text for the next question, and stops a deleted answer', async () => {
   const { page, chat, model } = await userInChat();
   const first = gate();
   model.reply([{ text: 'From the ' }, first, { text: 'first' }], [{ text: 'From the second' }, 'silence']);
   await chat.ask('One');
   await chat.says('From the');
+  await chat.field.fill('Two');
   await page.getByRole('button', { name: '新对话' }).first().click();
-  await chat.ask('Two');
+  await chat.field.press('Enter');
+  await chat.says('Two');
   await chat.says('From the second');
 
   first.open();

@@ -1,5 +1,5 @@
 import { QuestionType } from '@velmor/shared/actions/cloud-chat';
-import { type ClipboardEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type ClipboardEvent, type KeyboardEvent, useEffect, useRef } from 'react';
 import { useLocation } from 'react-router';
 import { cn } from '../../shell/base/class-names.ts';
 import { isComposing } from '../../shell/base/composition.ts';
@@ -16,43 +16,37 @@ interface ChatComposerProps {
   onAsk(question: string, questionType?: number): Promise<boolean>;
   /** Shows the greeting above the box. */
   showWelcome?: boolean;
-  initialText?: string;
   /** Sends the question as a deep research. No control sets this yet. */
   researchActive?: boolean;
 }
 
 /** The box in which a question to the cloud chat is written, with its attachments. */
 export function ChatComposer(props: ChatComposerProps) {
-  const { onAsk, showWelcome = false, initialText = '', researchActive = false } = props;
+  const { onAsk, showWelcome = false, researchActive = false } = props;
   const { t } = useTranslation();
   const { fileList, uploading, handleClipboardUpload, handleFileClick, handleFileRemove } = useFileContext();
-  const { isTyping, abortChat } = useChatContext(({ isTyping, abortChat }) => ({ isTyping, abortChat }));
-  const [text, setText] = useState(initialText);
-  const [sending, setSending] = useState(false);
+  const { typedText, sending, isTyping, editTypedText, sendTypedText, abortChat } = useChatContext(
+    ({ typedText, sending, isTyping, editTypedText, sendTypedText, abortChat }) => {
+      return { typedText, sending, isTyping, editTypedText, sendTypedText, abortChat };
+    },
+  );
   const field = useFocusedField();
   const attaching = uploading || fileList.some(({ status }) => status === 0);
 
-  const send = async () => {
-    if (isTyping || sending || text === '' || attaching) return;
-    setSending(true);
-    try {
-      // Keep the text if the user has already typed the next question.
-      if (await onAsk(text, researchActive ? QuestionType.deepResearch : undefined))
-        setText((current) => (current === text ? '' : current));
-    } finally {
-      setSending(false);
-    }
+  const send = () => {
+    if (isTyping || sending || typedText === '' || attaching) return;
+    void sendTypedText((question) => onAsk(question, researchActive ? QuestionType.deepResearch : undefined));
   };
   const pressKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || isComposing(event)) return;
     event.preventDefault();
-    void send();
+    send();
   };
   const paste = ({ clipboardData }: ClipboardEvent) => {
     if ([...clipboardData.items].some(({ type }) => type.startsWith('image/'))) void handleClipboardUpload();
   };
   const appendText = (dictated: string) =>
-    setText((current) => (current === '' || /\s$/.test(current) ? current : `${current} `) + dictated);
+    editTypedText((current) => (current === '' || /\s$/.test(current) ? current : `${current} `) + dictated);
 
   return (
     <div className="@container w-full">
@@ -80,21 +74,21 @@ export function ChatComposer(props: ChatComposerProps) {
           <textarea
             ref={field}
             rows={1}
-            value={text}
+            value={typedText}
             aria-label={t('chat.inputPlaceholder')}
             placeholder={t('chat.inputPlaceholder')}
-            onChange={({ target }) => setText(target.value)}
+            onChange={({ target }) => editTypedText(() => target.value)}
             onKeyDown={pressKey}
             onPaste={paste}
             className="field-sizing-content block max-h-36 w-full resize-none bg-transparent px-4 text-[15px]/6 outline-none"
           />
           <ChatComposerToolbar
-            inputValue={text}
+            inputValue={typedText}
             attaching={attaching}
             sending={sending}
             isTyping={isTyping}
             researchActive={researchActive}
-            fetchQuestion={() => void send()}
+            fetchQuestion={send}
             onAppendText={appendText}
             onAbort={abortChat}
           />

@@ -1,7 +1,7 @@
 import type { ParsedEntry } from '@velmor/shared/actions/cloud-chat';
 import { TriangleAlert } from 'lucide-react';
 import { useRef } from 'react';
-import { useLocation, useParams } from 'react-router';
+import { useParams } from 'react-router';
 import { cn } from '../../shell/base/class-names.ts';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
@@ -20,8 +20,6 @@ import { TypingAnswerView } from './typing-answer-view.tsx';
 /** One conversation with the cloud chat. */
 export function ChatPage() {
   const id = Number(useParams().id);
-  // The text of a question that failed after its attachments were sent.
-  const { draft } = (useLocation().state ?? {}) as { draft?: string };
   const { showPreview } = useFileContext();
   const { parsedList, isTyping, phase, saveChat, addChat } = useChatContext(
     ({ parsedList, isTyping, phase, saveChat, addChat }) => ({ parsedList, isTyping, phase, saveChat, addChat }),
@@ -45,7 +43,7 @@ export function ChatPage() {
         <div className={cn(!isNew && 'overflow-hidden pt-1 [scrollbar-gutter:stable_both-edges]')}>
           <div className={cn(margins, 'pb-5')}>
             {phase === 'failed' && <LoadFailure />}
-            <ChatComposer initialText={draft} showWelcome={isNew} onAsk={ask} />
+            <ChatComposer showWelcome={isNew} onAsk={ask} />
           </div>
         </div>
       </div>

@@ -32,7 +32,8 @@ export function ConversationHistory({ source }: { source: ConversationSource }) 
   const startChat = async () => {
     if (!(await confirmLeaveWhileRecording())) return;
     analytics.chat.newChat();
-    await navigate('/');
+    // At once, so that a question typed right afterwards is not sent in the conversation that was open.
+    await navigate('/', { flushSync: true });
   };
   return (
     <>

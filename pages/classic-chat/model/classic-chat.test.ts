@@ -105,11 +105,13 @@ test('a question that was not sent keeps its attachments, and the user is told',
 test('a question that failed after its attachments is passed on, and a sign-out clears everything', async () => {
   const createConversation = () => success({ conversationId: 7, questionId: 1 });
   const { chat, store, surroundings } = chatWith({ createConversation, addNewChat: () => failure('error') }, ['key']);
-  expect(await store.getState().saveChat('Q')).toBe(true);
-  expect(surroundings.showNewConversation).toHaveBeenCalledWith(7, 'Q');
+  store.getState().editTypedText(() => 'Q');
+  await store.getState().sendTypedText(store.getState().saveChat);
+  expect(surroundings.showNewConversation).toHaveBeenCalledWith(7);
+  expect(store.getState()).toMatchObject({ typedText: 'Q', sending: false });
   store.getState().setChatList([item(10, 0)]);
   chat.reset();
-  expect(store.getState()).toMatchObject({ parsedList: [], chatList: [], isTyping: false });
+  expect(store.getState()).toMatchObject({ parsedList: [], chatList: [], isTyping: false, typedText: '' });
 });
 
 test('a load is merged with the known messages: in order, and an empty text never replaces a known one', () => {

@@ -29,15 +29,19 @@ export interface ChatState {
   typingSearchResultList: SearchResult[];
   typingOutline: string;
   isTyping: boolean;
+  /** The composer's text. Like the attachments, it stays when the user opens another conversation. */
+  typedText: string;
+  /** Whether the composer's text is being sent. */
+  sending: boolean;
 }
 
 export interface ChatOperations {
+  editTypedText(change: (text: string) => string): void;
+  /** Sends the composer's text with `ask`, and removes it unless `ask` resolves to false. */
+  sendTypedText(ask: (question: string) => Promise<boolean>): Promise<void>;
   /** Sets the list, and asks its last question if that has no answer. */
   setChatList(chatList: ChatItem[]): void;
-  /**
-   * Creates a conversation with its first question. Resolves to false when the question was not sent. The attachments
-   * then stay.
-   */
+  /** Creates a conversation with its first question. Resolves to false when the question was not sent. */
   saveChat(question: string, options?: SendOptions): Promise<boolean>;
   /** Asks in the open conversation. Resolves to false when the question was not sent. */
   addChat(question: string, options?: SendOptions): Promise<boolean>;
@@ -64,8 +68,7 @@ export interface ChatSurroundings {
   /** Removes the sent attachments. Those that the user has added since belong to the next question. */
   removeAttachments(sentKeys: string[]): void;
   recordSentMessage(conversationId?: string): void;
-  /** @param draft The text of a question that was not sent, which the new page's composer shows. */
-  showNewConversation(conversationId: number, draft: string): void;
+  showNewConversation(conversationId: number): void;
 }
 
 interface RunningAnswer {
@@ -91,6 +94,8 @@ const EMPTY: ChatState = {
   typingSearchResultList: [],
   typingOutline: '',
   isTyping: false,
+  typedText: '',
+  sending: false,
 };
 
 /**
@@ -100,6 +105,8 @@ const EMPTY: ChatState = {
 export class ClassicChat {
   readonly store = createStore<ChatState & ChatOperations>(() => ({
     ...EMPTY,
+    editTypedText: (change) => this.store.setState(({ typedText }) => ({ typedText: change(typedText) })),
+    sendTypedText: (ask) => this.sendTypedText(ask),
     setChatList: (chatList) => this.setChatList(chatList),
     saveChat: (question, options) => this.saveChat(question, options),
     addChat: (question, options) => this.addChat(question, options),
@@ -137,6 +144,18 @@ export class ClassicChat {
     this.store.setState(EMPTY);
   }
 
+  private async sendTypedText(ask: (question: string) => Promise<boolean>): Promise<void> {
+    const { typedText } = this.store.getState();
+    this.store.setState({ sending: true });
+    try {
+      // Keep the text if the user has already typed the next question.
+      if ((await ask(typedText)) && this.store.getState().typedText === typedText)
+        this.store.setState({ typedText: '' });
+    } finally {
+      this.store.setState({ sending: false });
+    }
+  }
+
   private setChatList(chatList: ChatItem[]): void {
     this.store.setState({ chatList });
     this.askPendingQuestion();
@@ -152,17 +171,14 @@ export class ClassicChat {
     const conversationId = created.data?.conversationId;
     if (created.code !== 0 || !conversationId) return failed(created.msg);
 
-    let draft = '';
+    let sent = true;
     if (files.length > 0) {
       removeAttachments(files);
       const { code } = await classicChatApi.addNewChat({ ...typed, conversationId }, SILENT);
-      if (code !== 0) {
-        failed();
-        draft = question;
-      }
+      sent = code === 0 || failed();
     }
-    showNewConversation(conversationId, draft);
-    return true;
+    showNewConversation(conversationId);
+    return sent;
   }
 
   private async addChat(question: string, options: SendOptions = {}): Promise<boolean> {

@@ -31,9 +31,9 @@ export function ChatProvider({ children }: { children: ReactNode }) {
       setFileList(fileList.filter(({ fileKey }) => !sentKeys.includes(fileKey))),
     ),
     recordSentMessage: useStableCallback((chatId?: string) => analytics.chat.sendMessage('text', chatId)),
-    showNewConversation: useStableCallback((id: number, draft: string) => {
+    showNewConversation: useStableCallback((id: number) => {
       void updateConversation({});
-      void navigate(`/chat/${id}`, { state: { draft } });
+      void navigate(`/chat/${id}`);
     }),
   };
   const [chat] = useState(() => new ClassicChat(surroundings));

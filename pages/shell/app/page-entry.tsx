@@ -1,6 +1,7 @@
 import './page.css';
 import { createRoot } from 'react-dom/client';
-import { createHashRouter, RouterProvider } from 'react-router';
+import { createHashRouter } from 'react-router';
+import { RouterProvider } from 'react-router/dom';
 import { publishAnalyticsDebugging } from '../host/analytics/tracker-client.ts';
 import { installPageShell } from '../host/page-shell.ts';
 import { appRoutes } from './app-routes.tsx';
