@@ -6,6 +6,7 @@ import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
 import { hostLogger as log } from '../../core/base/host-logger.ts';
 import { AgentEvents } from './agent-events.ts';
+import { EventBlocks } from './event-blocks.ts';
 import { wireAgentEvents } from './event-wiring.ts';
 
 const directory = '/projects/报告';
@@ -81,6 +82,14 @@ describe('the stream', () => {
 
     const payload = { type: 'message.part.delta', properties: { sessionID: 'a', delta: '你好' } };
     expect(told('sessionEvent')).toEqual([{ sessionID: 'a', payload }]);
+  });
+
+  it('takes an event as large as the largest prompt without searching all of it at every chunk', () => {
+    const blocks = new EventBlocks();
+    const chunk = 'x'.repeat(64 * 1024);
+    const parts = ['data: ', ...Array(1024).fill(chunk), '\n', '\n'];
+    const taken = parts.flatMap((part) => blocks.take(part));
+    expect(taken.map(({ data }) => data.length)).toEqual([1024 * chunk.length]);
   });
 
   it('comes back after a cut and after silence, and tells the pages which sessions to read again', async () => {

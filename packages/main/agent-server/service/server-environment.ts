@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { proxySettingsOf } from '@velmor/shared/proxy-settings';
 import { type Environment, inheritedEnvironment } from '../../agent-config/programs/sidecar-env.ts';
 
 /** The agent program's own folders, which keep it away from the user's settings of other programs. */
@@ -42,6 +43,7 @@ export class ServerEnvironment {
     for (const folder of Object.values(folders)) mkdirSync(folder, { recursive: true });
     const env: Environment = {
       ...inheritedEnvironment(),
+      ...proxyVariables(process.env),
       HALDEN_DATA_DIR: this.dataFolder,
       HALDEN_USER_HOME: this.paths.home,
       HALDEN_TOKEN_STORE: join(folders.XDG_CONFIG_HOME, 'halden', 'tokens.json'),
@@ -65,4 +67,16 @@ export class ServerEnvironment {
       XDG_STATE_HOME: xdg('state'),
     };
   }
+}
+
+/** The user's proxy: in some networks it is the only way to the model, and for the agent's commands to any server. */
+function proxyVariables(env: NodeJS.ProcessEnv): Environment {
+  const variables: Environment = {};
+  for (const name of ['http_proxy', 'HTTP_PROXY', 'https_proxy', 'HTTPS_PROXY']) {
+    if (env[name]) variables[name] = env[name];
+  }
+  if (Object.keys(variables).length === 0) return variables;
+  // The exceptions include this machine, where the agent's commands test what they build.
+  const { noProxy } = proxySettingsOf(env, () => {});
+  return { ...variables, no_proxy: noProxy, NO_PROXY: noProxy };
 }

@@ -37,11 +37,17 @@ test('a logged error keeps its message and loses the request that it contains', 
   expect(text).not.toContain('secret');
 });
 
-test('a folder that cannot be created loses lines, and is tried again at the next write', async () => {
+test('a folder that cannot be created, or is deleted, loses lines, and is tried again at the next write', async () => {
   const folder = join(testFolder(['logs']), 'logs');
   const log = new LogFile(folder);
   log.write({ timestamp: '', level: 'info', message: 'lost' });
   rmSync(folder);
+  log.write({ timestamp: '', level: 'info', message: 'kept' });
+  await log.settled();
+  expect(readdirSync(folder)).toHaveLength(1);
+
+  rmSync(folder, { recursive: true });
+  log.write({ timestamp: '', level: 'info', message: 'lost' });
   log.write({ timestamp: '', level: 'info', message: 'kept' });
   await log.settled();
   expect(readdirSync(folder)).toHaveLength(1);

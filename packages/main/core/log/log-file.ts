@@ -52,8 +52,9 @@ export class LogFile {
       appendFileSync(join(this.folder, this.name), text);
       this.size += Buffer.byteLength(text);
     } catch {
-      // The disk is full or the folder cannot be created. The failure cannot be reported anywhere, and the program must
-      // continue.
+      // The disk is full, or the folder is gone or cannot be created. The failure cannot be reported anywhere, and the
+      // program must continue. The next write looks for the folder again.
+      this.name = '';
     }
   }
 

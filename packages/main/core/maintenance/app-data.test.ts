@@ -48,6 +48,12 @@ it("clears only caches and logs of the agent's folder, which a reset deletes who
   expect(readdirSync(folder)).toEqual([]);
 });
 
+it('deletes the notes on the keys with the keys: with a note alone, the next sign-in would get no key', async () => {
+  const folder = testFolder(['work-secure-storage.json', 'auto-provision.json', 'work-settings.json']);
+  await new AppData(folder).reset(['work-secure-storage.json']);
+  expect(readdirSync(folder)).toEqual(['work-settings.json']);
+});
+
 it.each([
   ['clear', 'zarn', 'zarn', true],
   ['reset', 'velmor-data', 'velmor-data', true],

@@ -27,6 +27,9 @@ const INVENTORY: [name: string, category: CleanupEntry['category'], description:
   ['workspaces.json', 'needs-confirm', '工作区管理配置'],
 ];
 
+/** The notes on how a key came into the store. Without the store, they would keep the next sign-in from getting one. */
+const KEY_NOTES = ['auto-provision.json', 'auto-provision-dev.json'];
+
 const AGENT_CACHES = ['cache', 'state'].map((name) => join(AGENT_DATA, 'velmor-dev-data', 'xdg', name));
 
 /** Lists and deletes what the program keeps in the user-data folder. Symbolic links are never followed. */
@@ -80,6 +83,7 @@ export class AppData {
   private async remove(name: string): Promise<void> {
     const path = this.pathOf(name);
     if (path) await rm(path, { recursive: true, force: true });
+    if (name === 'work-secure-storage.json') for (const notes of KEY_NOTES) await this.remove(notes);
   }
 
   /** Null when not even the entry's folder is there. */
