@@ -16,7 +16,8 @@ export interface ModelSources {
   log: Logger;
 }
 
-const IMAGE_AGENT = 'image-agent';
+/** The agent that looks at pictures for a model that cannot. */
+export const IMAGE_AGENT = 'image-agent';
 /** A model may think for minutes before its first word, and between two of them. */
 const MODEL_TIMEOUTS = { timeout: 300_000, chunkTimeout: 300_000 };
 
