@@ -294,6 +294,7 @@ describe('the build', () => {
     [['kimi-1', 'other', 'Verbo-2'], null, 'plexa-cn/Verbo-2'],
     [['kimi-1', 'first', 'second'], null, 'plexa-cn/first'],
     [['first'], 'plexa-cn/chosen', 'plexa-cn/chosen'],
+    [['first'], 'ollama/switched-off', 'plexa-cn/first'],
     [[], null, undefined],
   ])('among the seeing models %j, with the setting %s, gives the image agent %s', (seeing, setting, model) => {
     const { injector, settings, userDataFolder } = testHost();
