@@ -61,6 +61,15 @@ it('downloads what a manual check finds, and no timer of a check disturbs the do
   expect(host.got('restartUpdate')).toHaveLength(1);
 });
 
+it('keeps showing the download when the check at the start finds the same update after a manual one', async () => {
+  const { hub, store } = setUp();
+  await vi.advanceTimersByTimeAsync(2000);
+  await store.checkForUpdate();
+  await hub.emit('updater:update-available', FOUND);
+  await hub.emit('updater:update-available', FOUND);
+  expect(store.getState()).toMatchObject({ status: 'downloading', showStartupConfirm: false });
+});
+
 it('cancels a manual check that gets no result', async () => {
   const { store } = setUp();
   await store.checkForUpdate();

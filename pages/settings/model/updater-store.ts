@@ -173,6 +173,8 @@ export class UpdaterStore {
   private onAvailable(): void {
     const wanted = this.check?.origin === 'manual';
     this.check = null;
+    // A manual check may run beside the one at the start. The later answer must not hide the download.
+    if (!wanted && ['downloading', 'downloaded'].includes(this.state.status)) return;
     this.patch({ paused: false, ...(wanted ? DOWNLOAD_STARTED : { showStartupConfirm: true }) });
     if (wanted) void this.download();
   }

@@ -73,6 +73,19 @@ describe('a workspace', () => {
     });
   });
 
+  test('leaves the image agent to the global file, so that a new choice of its model holds here too', () => {
+    const { inject, injector, folder, agent, config } = workspaceWith();
+    inject();
+    expect([injector.buildConfig()?.agent, config().agent]).toEqual([
+      expect.objectContaining({ 'image-agent': expect.anything() }),
+      expect.not.objectContaining({ 'image-agent': expect.anything() }),
+    ]);
+
+    const copied = { ...config().agent, 'image-agent': { model: 'plexa-cn/gone' } };
+    writeFiles(agent, { 'zarn.jsonc': { ...config(), agent: copied } });
+    expect(injector.needsWorkspaceReinject(folder)).toBe(true);
+  });
+
   test("keeps the user's entries and rights, and loses keys that the agent does not know", () => {
     const stored = { mcp: { mine: USER_SERVER }, instructions: [' own.md', 'preset-instructions.md', 3], theme: 'x' };
     const { inject, config, agent, log } = workspaceWith({ ...CURRENT, '.zarn/zarn.jsonc': stored });
@@ -281,6 +294,7 @@ describe('the build', () => {
     [['kimi-1', 'other', 'Verbo-2'], null, 'plexa-cn/Verbo-2'],
     [['kimi-1', 'first', 'second'], null, 'plexa-cn/first'],
     [['first'], 'plexa-cn/chosen', 'plexa-cn/chosen'],
+    [['first'], 'ollama/switched-off', 'plexa-cn/first'],
     [[], null, undefined],
   ])('among the seeing models %j, with the setting %s, gives the image agent %s', (seeing, setting, model) => {
     const { injector, settings, userDataFolder } = testHost();

@@ -19,7 +19,7 @@ import { readInjectVersion, readMetadataPreset } from '../files/workspace-metada
 import { normalizePreset } from '../workspaces/workspace-state.ts';
 import { VELMOR_APP_INSTRUCTIONS } from './app-instructions.ts';
 import type { BuiltinMcpNeeds } from './builtin-mcp-servers.ts';
-import { type ModelSources, withModels } from './config-models.ts';
+import { IMAGE_AGENT, type ModelSources, withModels } from './config-models.ts';
 import { ConfigSchemaCache } from './config-schema-cache.ts';
 import {
   applyDigitalEmployeeAgentProfile,
@@ -125,6 +125,10 @@ export class ConfigInjector {
     const build = this.buildConfig(mode);
     if (!build) return false;
     if (preset === 'science') build.default_agent = 'research';
+    // The global file has this agent, and follows the catalogue and the user's choice. A copy here would override it
+    // with the model of the last injection.
+    const { [IMAGE_AGENT]: _, ...agent } = fieldsOf(build.agent);
+    build.agent = agent;
     try {
       const file = agentPath(workspace, CONFIG_NAME);
       const legacy = prepareLegacyRebuild(workspace, this.log);
@@ -169,6 +173,7 @@ export class ConfigInjector {
         (readInjectVersion(workspace) ?? 0) < CONFIG_INJECT_VERSION ||
         config.permission === undefined ||
         !hasDigitalEmployeeAgentProfile(config, this.snapshotRoot) ||
+        IMAGE_AGENT in fieldsOf(config.agent) ||
         !instructions.includes(APP_INSTRUCTIONS_NAME) ||
         readIfPresent(agentPath(workspace, APP_INSTRUCTIONS_NAME))?.toString() !== VELMOR_APP_INSTRUCTIONS ||
         new WorkspacePresetFiles(workspace, preset, this.needs).lacksInstructions(instructions)

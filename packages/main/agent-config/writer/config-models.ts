@@ -16,7 +16,8 @@ export interface ModelSources {
   log: Logger;
 }
 
-const IMAGE_AGENT = 'image-agent';
+/** The agent that looks at pictures for a model that cannot. */
+export const IMAGE_AGENT = 'image-agent';
 /** A model may think for minutes before its first word, and between two of them. */
 const MODEL_TIMEOUTS = { timeout: 300_000, chunkTimeout: 300_000 };
 
@@ -32,7 +33,10 @@ export function withModels(template: AgentConfigFile, sources: ModelSources): Ag
 
   const agent = { ...fieldsOf(template.agent) };
   if (IMAGE_AGENT in agent) {
-    const model = sources.settings.loadImageAgentModel() ?? pickImageModel(catalogue);
+    const chosen = sources.settings.loadImageAgentModel();
+    // The provider of the chosen model may have been switched off, or lost its key.
+    const usable = Object.keys(provider).some((id) => chosen?.startsWith(`${id}/`));
+    const model = usable ? chosen : pickImageModel(catalogue);
     if (model) agent[IMAGE_AGENT] = { ...fieldsOf(agent[IMAGE_AGENT]), model };
     else delete agent[IMAGE_AGENT];
   }
