@@ -78,13 +78,18 @@ test('the text for a new task is the same in every workspace, also after a sessi
   expect(text()).toBe('Sum up');
 });
 
-test('"new task" changes nothing in a prompt that is being sent, so that all of it goes once it is sent', async () => {
+type Shown = ReturnType<typeof showComposer>;
+
+test.each([
+  ['"New task"', ({ startNewTask }: Shown) => startNewTask()],
+  ['Another workspace', ({ selectWorkspace }: Shown) => selectWorkspace('other')],
+])('%s changes nothing in a prompt that is being sent, so that all of it goes once it is sent', async (_, leave) => {
   let confirm = () => {};
-  const { text, add, send, startNewTask } = showComposer(() => new Promise((resolve) => (confirm = resolve)));
-  startNewTask();
-  add('Sum up ', skill());
-  send();
-  startNewTask();
+  const composer = showComposer(() => new Promise((resolve) => (confirm = resolve)));
+  composer.startNewTask();
+  composer.add('Sum up ', skill());
+  composer.send();
+  leave(composer);
   confirm();
-  await vi.waitFor(() => expect(text()).toBe(''));
+  await vi.waitFor(() => expect(composer.text()).toBe(''));
 });

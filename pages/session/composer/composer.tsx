@@ -13,6 +13,7 @@ import {
 import { VoiceButton } from '../../classic-chat/dictation/voice-button.tsx';
 import { McpChip } from '../../conversation/parts/mcp-chip.tsx';
 import { cn } from '../../shell/base/class-names.ts';
+import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import { useHalden, useHaldenStore } from '../../shell/state/halden-context.ts';
@@ -112,13 +113,16 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   const scope = `${workspaceId}:${selectedSessionId}:${resets}`;
   const [mcp, setMcp] = useStateUntil<string>(scope);
 
+  // A prompt that is being sent goes as a whole afterwards, if nobody has changed it.
+  const removeSkills = useStableCallback(() => {
+    if (!sending.current) editor.current?.clearSlashes();
+  });
   // Skills belong to a workspace.
-  useEffect(() => (workspaceId ? () => editor.current?.clearSlashes() : undefined), [workspaceId]);
+  useEffect(() => (workspaceId ? removeSkills : undefined), [workspaceId, removeSkills]);
   useWindowEvent('composer:clearSlashes', () => {
     // When a new task replaces an open session, that session's composer still gets the event. Its draft must not change.
     if (store.getState().selectedSessionId !== selectedSessionId) return;
-    // A prompt that is being sent goes as a whole afterwards, if nobody has changed it.
-    if (!sending.current) editor.current?.clearSlashes();
+    removeSkills();
     setResets((count) => count + 1);
   });
 

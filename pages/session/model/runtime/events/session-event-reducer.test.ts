@@ -82,13 +82,14 @@ it('publishes the file events inside the root', async () => {
   expect(heard).toEqual(['write a/b.md', 'delete c']);
 });
 
-it('follows the session record, and empties a deleted session', async () => {
+it('follows the session record, and closes a session that is deleted elsewhere', async () => {
   const session = await openSession(snapshot('idle', [user('u')]));
   const listChanged = vi.fn();
   onTestFinished(onWindowEvent('session:list-changed', listChanged));
   await session.emit('session.updated', { info: { id: 'A', title: 'Named' } });
   expect(session.state().session).toEqual({ id: 'A', directory: '/work', title: 'Named' });
   await session.emit('session.deleted');
-  expect(session.state()).toMatchObject({ session: null, messages: [] });
+  expect(session.state()).toMatchObject({ session: null, messages: [], loading: false });
+  expect(session.inputs.getState().selectedSessionId).toBeNull();
   expect(listChanged).toHaveBeenCalledOnce();
 });

@@ -93,6 +93,8 @@ export class SessionEventReducer {
         content.conversation = new Conversation();
         content.session = null;
       });
+      // It may have been deleted from a phone or as part of its parent, so no view here has closed it.
+      this.store.inputs().setSelectedSessionId(null);
     }
     dispatchWindowEvent('session:list-changed');
   }

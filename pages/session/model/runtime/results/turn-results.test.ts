@@ -64,19 +64,23 @@ it("lists a running turn's files only at its end, with the turn's diff, and forg
   expect(artifactStore.getState()).toEqual({ sessions: {}, messageArtifacts: {} });
 });
 
-it('attaches an announced diff without asking, and drops a loaded one when the next turn has begun', async () => {
+it('attaches an announced diff without asking', async () => {
   const session = await openSession(snapshot('busy', [user('u'), answer('a')]));
-  const diffs = () => session.state().messages[1]?.parts.flatMap((part) => fieldsOf(part).diffs);
   await session.emit('session.diff', { diff: [{ file: '/work/announced' }] });
   await session.idle();
   expect(session.client.getSessionDiff).toHaveBeenCalledOnce();
+  expect(session.state().messages[1]?.parts).toMatchObject([{ diffs: [{ path: 'announced' }] }]);
+});
 
+it("attaches a turn's diff also when a queued prompt follows at once", async () => {
+  const session = await openSession(snapshot('busy', [user('u'), answer('a')]));
   const give = holdNext(session.client.getSessionDiff);
-  await session.busy();
-  await session.idle();
+  await session.emit('session.status', { status: { type: 'idle' } });
   await session.send();
-  await give([{ file: '/work/late' }]);
-  expect(diffs()).toMatchObject([{ path: 'announced' }]);
+  await session.emit('session.idle');
+  expect(session.client.getSessionDiff.mock.calls.slice(1)).toEqual([['ws', 'A', { messageID: 'u' }]]);
+  await give([{ file: '/work/first' }]);
+  expect(session.state().messages[1]?.parts).toMatchObject([{ diffs: [{ path: 'first' }] }]);
 });
 
 it('shows one diff in a turn that was reloaded while it ran', async () => {

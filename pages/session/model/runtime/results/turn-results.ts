@@ -99,8 +99,9 @@ export class TurnResults {
     const announced = this.pendingTurnDiffs;
     this.pendingTurnDiffs = [];
     const diffs = announced.length === 0 && prompt ? await this.loadTurnDiff(prompt) : announced;
-    if (store.closed.aborted || prompt !== this.lastUserMessageId) return;
+    if (store.closed.aborted) return;
 
+    // The next turn may have begun meanwhile, but this diff belongs to its own turn only.
     this.attachDiff(target, diffs);
     const artifacts = await this.refreshArtifacts();
     if (!artifacts) return;

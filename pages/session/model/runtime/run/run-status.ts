@@ -97,6 +97,8 @@ export class RunStatus {
     if (this.superseded) return;
     this.store.flush();
     this.store.setStatus((this.retry.isPlanned && this.retry.status) || IDLE);
+    // Not only on "session.idle": a queued prompt may begin the next turn before that event arrives.
+    if (!this.retry.isPlanned) this.results.onRunEnded();
   }
 
   onIdle(outcome: unknown): void {
