@@ -3,7 +3,7 @@ const MAX_STEPS = 24;
 const DIAGRAM_START =
   /^(?:%%|---|(?:flowchart|graph|sequenceDiagram|stateDiagram|classDiagram|erDiagram|journey|gantt|pie|mindmap|timeline|quadrantChart)\b)/i;
 const BULLET = /^(?:[-*•]|\d+[.)])\s+/;
-const ARROW = /[→➜➝⟶⇒＞]|->|=>/;
+const ARROW = /[→➜➝⟶⇒＞]|-+>|=+>/;
 const CONNECTOR = /^(?:[↓↑↘↗↙↖→←➜➝⟶⇒]|[-=|: ]{2,})$/;
 
 /**
