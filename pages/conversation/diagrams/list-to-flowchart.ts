@@ -32,7 +32,9 @@ export function listToFlowchart(text: string): string {
 function stepsOf(items: string[]): string[] {
   if (items.every((item) => ARROW.test(item))) {
     const pieces = nonEmpty(items.flatMap((item) => item.split(ARROW)));
-    if (pieces.length >= 2) return pieces;
+    // A line often begins with the step that ended the one before.
+    const steps = pieces.filter((piece, index) => piece !== pieces[index - 1]);
+    if (steps.length >= 2) return steps;
   }
   const withoutConnectors = items.filter((item) => !CONNECTOR.test(item));
   return withoutConnectors.length >= 2 ? withoutConnectors : items;
