@@ -5,18 +5,22 @@ const DIAGRAM_START =
 const BULLET = /^(?:[-*•]|\d+[.)])\s+/;
 const ARROW = /[→➜➝⟶⇒＞]|-+>|=+>/;
 const CONNECTOR = /^(?:[↓↑↘↗↙↖→←➜➝⟶⇒]|[-=|: ]{2,})$/;
+/** Programs and their output have the other signs too: "->" within some lines, and lines of dashes. */
+const SIGN_OF_STEPS = /[→➜➝⟶⇒＞]|^(?:-+>|[↓↑↘↗↙↖←]$|[|: ]{2,}$)/;
 
 /**
  * Turns a short list of steps into flowchart source. Diagram source is only trimmed, and any other text is not changed.
+ * @param isDiagram Whether the text is meant as a diagram. Otherwise it may as well be a program or its output.
  */
-export function listToFlowchart(text: string): string {
+export function listToFlowchart(text: string, isDiagram = true): string {
   const trimmed = text.trim();
   if (DIAGRAM_START.test(trimmed)) return trimmed;
 
   const lines = nonEmpty(trimmed.split('\n'));
   const items = nonEmpty(lines.map((line) => line.replace(BULLET, '')));
+  const hasSign = (item: string) => (isDiagram ? ARROW.test(item) || CONNECTOR.test(item) : SIGN_OF_STEPS.test(item));
   const isSequence =
-    items.some((item) => ARROW.test(item) || CONNECTOR.test(item)) || lines.every((line) => BULLET.test(line));
+    items.some(hasSign) || items.every((item) => ARROW.test(item)) || lines.every((line) => BULLET.test(line));
   if (items.length < 2 || !isSequence) return text;
 
   const steps = stepsOf(items);
