@@ -11,6 +11,8 @@ test('a list becomes a chain, with quotes in the form that the renderer reads', 
 
 test.each([
   ['A → B\nC -> D', ['A', 'B', 'C', 'D']],
+  ['A --> B\nC ==> D', ['A', 'B', 'C', 'D']],
+  ['A → B\nB → C', ['A', 'B', 'C']],
   ['收集\n↓\n设计\n| :\n开发', ['收集', '设计', '开发']],
   [bullets(24), bullets(24).replaceAll('- ', '').split('\n')],
 ])('the steps of %j', (text, steps) => {

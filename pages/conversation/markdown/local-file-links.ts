@@ -5,6 +5,7 @@ import { rendererLogger } from '../../shell/host/page-logger.ts';
 
 const CANDIDATE = 'data-local-file-candidate';
 const LINK_CLASS = 'markdown-local-file';
+const PLACE_IN_FILE = /#[^#\\/]*$/;
 
 /** Turns the inline code that names an existing file into a link, with one request for all of it. */
 export async function upgradeLocalFileLinks(root: Element): Promise<void> {
@@ -29,8 +30,13 @@ export async function followLocalFileLink(link: Element): Promise<void> {
   for (const name of ['role', 'tabindex', 'data-local-file-path']) link.removeAttribute(name);
 }
 
+/** Opens the file of a Markdown link. A "#" is part of its name, or begins a place in the file, as in "a.ts#L10". */
+export async function openLinkedFile(path: string): Promise<void> {
+  if (!(await openLocalFile(path)) && PLACE_IN_FILE.test(path)) await openLocalFile(path.replace(PLACE_IN_FILE, ''));
+}
+
 /** @returns Whether the file exists. */
-export async function openLocalFile(path: string): Promise<boolean> {
+async function openLocalFile(path: string): Promise<boolean> {
   const exists = (await confirmExistingFiles([path])).has(path);
   if (exists) accountClient.openInBuiltInBrowser({ path });
   return exists;

@@ -7,7 +7,7 @@ import { downloadMermaidPng } from '../diagrams/diagram-png.ts';
 import { downloadSvgFile, SvgZoomOverlay } from '../drawings/svg-actions.ts';
 import { citedPageAt } from './citation-tooltip.ts';
 import { localPathOf } from './local-address.ts';
-import { followLocalFileLink, openLocalFile } from './local-file-links.ts';
+import { followLocalFileLink, openLinkedFile } from './local-file-links.ts';
 
 const COPIED_MS = 2000;
 const MIDDLE_BUTTON = 1;
@@ -69,7 +69,7 @@ function followLink(address: string, { appMode, workingDir }: ClickContext): voi
     accountClient.openInBuiltInBrowser({ url: URL.parse(address)?.href ?? address });
   } else {
     const path = localPathOf(address, workingDir);
-    if (path) void openLocalFile(path);
+    if (path) void openLinkedFile(path);
   }
 }
 

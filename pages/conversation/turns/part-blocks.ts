@@ -9,7 +9,7 @@ export type PartBlock =
   | { kind: 'file'; id: string; part: FilePart }
   | { kind: 'visual-widget'; id: string; part: VisualWidgetPart };
 
-const MARKDOWN_SIGNS = [/^\s*```/, /^#{1,6}\s/m, /[*_]/, /\[[^[\]]*\]\([^()]*\)/, /^[^\S\n]*(?:[-+]|\d+\.)\s/m];
+const MARKDOWN_SIGNS = [/^\s*```/m, /^#{1,6}\s/m, /[*_]/, /\[[^[\]]*\]\([^()]*\)/, /^[^\S\n]*(?:[-+]|\d+\.)\s/m];
 
 const LOG_SIGNS = [
   /[⚠❌✅\u{1f400}-\u{1f7ff}]|\ufe0f/u,

@@ -52,6 +52,7 @@ test.each([
   ['a_b.js:1:2 failed', false],
   ['See [the page](https://example.com)', false],
   ['one (a)\n\ntwo', false],
+  ['Run (again):\n```sh\nls\n```', false],
   ['formally', false],
 ])('the step text %j becomes a code block: %s', (text, wrapped) => {
   expect(wrapLogText(text)).toBe(wrapped ? `\`\`\`\n${text}\n\`\`\`` : text);

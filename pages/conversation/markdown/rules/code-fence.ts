@@ -45,7 +45,7 @@ function drawingOf(word: string, text: string, { language, streaming }: Markdown
 function diagramOf(word: string, text: string): string {
   if (DIAGRAM_WORDS.includes(word)) return diagramPlaceholderHtml(listToFlowchart(text));
   if (!PLAIN_WORDS.includes(word)) return '';
-  const source = listToFlowchart(text);
+  const source = listToFlowchart(text, false);
   return source.trim() === text.trim() ? '' : diagramPlaceholderHtml(source);
 }
 

@@ -91,6 +91,17 @@ test('citation badges are numbers from 1 to 99 that are no link', () => {
   expect(texts(root, 'a')).toEqual(['3', 'see 4']);
 });
 
+test.each([
+  ['**注意：**请先备份', ['注意：']],
+  ['增长了**100%**的收入，运行**`npm i`**来安装', ['100%', 'npm i']],
+  ['这是**“引用”**吗？~~旧价：~~新价', ['“引用”', '旧价：']],
+  ['**版本：**Python**（推荐）**，**甲**：**b**', ['版本：', '（推荐）', '甲', 'b']],
+  ['甲*（见注）和乙*（见注）', []],
+  ['snake__（a）__中', []],
+])('the marked words of %j, which has no spaces around them', (source, words) => {
+  expect(texts(render(source), 'strong, em, s')).toEqual(words);
+});
+
 test('only addresses with a scheme become links, and file addresses stay as written', () => {
   const root = render('a.com me@a.com https://a.com/中 file:///tmp/中%.md');
   const addresses = Array.from(root.querySelectorAll('a'), (link) => link.getAttribute('href'));
@@ -159,6 +170,9 @@ describe('fences', () => {
     ['rust', 'fn a() {}', '.code-block-wrapper code:not(.hljs)'],
     ['MERMAID', 'nonsense', '[data-mermaid]'],
     ['', '- A\n- B', '[data-mermaid]'],
+    ['', 'def f(x) -> int:\n    return x', '.code-block-wrapper'],
+    ['text', 'Name\n----\na', '.code-block-wrapper'],
+    ['flow', 'Start\nA -> B', '[data-mermaid*="N0"]'],
     ['text', 'graph TD\nA --> B', '.code-block-wrapper'],
     ['svg', '<svg viewBox="0 0 1 1"/>', '.velmor-svg-wrapper svg'],
     ['svg', '<svg/>', '.code-block-wrapper'],

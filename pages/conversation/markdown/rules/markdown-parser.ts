@@ -12,6 +12,9 @@ import { unfinishedText } from './unfinished-text.ts';
 const FILE_SCHEME = /^\s*file:/i;
 const FORMULA_OPENER = /^(\$\$|\\\[)/m;
 const LINE_START = /(?<=\n|\r(?!\n))/;
+/** Letters and punctuation of Chinese, Japanese and Korean. */
+const WRITTEN_WITHOUT_SPACES =
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\u3001-\u303f\uff01-\uff60“”‘’…]/u;
 /** The growing block can still merge with the previous one: "2" does when it becomes the list item "2.". */
 const UNSETTLED_BLOCKS = 2;
 
@@ -21,6 +24,7 @@ const UNSETTLED_BLOCKS = 2;
  */
 const markdownParser = new MarkdownIt({ html: false, linkify: true, breaks: true })
   .use(links)
+  .use(boldInChinese)
   .use(pipeTables)
   .use(math)
   .use(citations)
@@ -91,4 +95,22 @@ function links(parser: Parser): void {
   const validate = parser.validateLink.bind(parser);
   parser.normalizeLink = (url) => (FILE_SCHEME.test(url) ? url : normalize(url));
   parser.validateLink = (url) => FILE_SCHEME.test(url) || validate(url);
+}
+
+/**
+ * The standard ends a bold text after punctuation only before a space or more punctuation. Chinese has no spaces there,
+ * so "**注意：**请" and "**100%**的" would show their asterisks. A beginning before punctuation is the same case.
+ */
+function boldInChinese(parser: Parser): void {
+  parser.inline.State = class extends parser.inline.State {
+    override scanDelims(start: number, canSplitWord: boolean) {
+      const run = super.scanDelims(start, canSplitWord);
+      // A single asterisk may be a footnote's sign, and underscores may be part of a name.
+      if (!canSplitWord || run.length < 2) return run;
+      const end = start + run.length;
+      const [before, after] = [this.src.charAt(start - 1), end < this.posMax ? this.src.charAt(end) : ''];
+      if (!WRITTEN_WITHOUT_SPACES.test(before + after)) return run;
+      return { ...run, can_open: /\S/.test(after), can_close: /\S/.test(before) };
+    }
+  };
 }
