@@ -4,7 +4,9 @@ import type { AgentSession } from '@velmor/shared/agent-server/session';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { directoryHeader, requestServer, route, type ServerAccess } from '../../agent-server/service/server-request.ts';
 import { HaldenNotReadyError, type SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
-import { isSameJson } from './package-rules.ts';
+import { envReferencesIn, replaceEnvReferences } from '../mcp/entry-values.ts';
+import { MANAGED_PREFIX } from '../mcp/mcp-credential-inputs.ts';
+import { canonicalJson } from './package-rules.ts';
 
 /** The first start of an MCP server may download it. */
 const MCP_SETUP_TIMEOUT_MS = 75_000;
@@ -76,7 +78,7 @@ async function ensureMcp(
   const { items } = await ask('/mcp');
   if (!Array.isArray(items)) throw new Error('无法读取当前项目 MCP 配置');
   const existing = items.map(fieldsOf).find((item) => item.name === name);
-  const isThere = (wanted: StoredMcpEntry) => existing && isSameJson(comparable(existing.config), comparable(wanted));
+  const isThere = (wanted: StoredMcpEntry) => existing && isSameEntry(existing.config, wanted);
   if (existing && ![entry, ...replaceable].some(isThere)) {
     throw new Error(`当前项目存在不同的同名 MCP：${name}，请在项目设置中检查；专家不会覆盖已有连接`);
   }
@@ -87,8 +89,19 @@ async function ensureMcp(
   await ask('/zarn2/api/rpc/halden.mcp-readiness/waitForTools', { input: { server: name } });
 }
 
-function comparable(entry: unknown): StoredMcpEntry {
-  return { enabled: true, ...fieldsOf(entry), codemode: undefined };
+/** When the user types a credential for the entry, its reference gets a managed name. That is no change of the entry. */
+function isSameEntry(existing: unknown, wanted: StoredMcpEntry): boolean {
+  const text = comparable(wanted);
+  const names = envReferencesIn(text);
+  const restored = replaceEnvReferences(comparable(existing), (name) => {
+    const original = names.shift();
+    return `{env:${name.startsWith(MANAGED_PREFIX) ? original : name}}`;
+  });
+  return restored === text;
+}
+
+function comparable(entry: unknown): string {
+  return canonicalJson({ enabled: true, ...fieldsOf(entry), codemode: undefined });
 }
 
 async function mcpStatus(server: ServerAccess, workspaceId: string, workspacePath: string) {
