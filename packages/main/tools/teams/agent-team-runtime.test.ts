@@ -24,3 +24,22 @@ test.each([
     expected ? '' : expect.stringContaining('不同的同名 MCP：notes'),
   );
 });
+
+test.each([
+  [['/old/node', 'count.mjs'], true],
+  [['/old/node', 'count.mjs', '--mine'], false],
+])("when the app has moved, writes the team's entry over one with the command %j: %s", async (command, expected) => {
+  const posted: unknown[] = [];
+  vi.stubGlobal('fetch', async (_address: string, { body }: { body?: string }) => {
+    if (body) posted.push(JSON.parse(body));
+    return Response.json({ items: [{ name: 'count', status: 'failed', config: { type: 'local', command } }] });
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+
+  const entryOf = (program: string) => ({ type: 'local', command: [program, 'count.mjs'] });
+  const entry = entryOf('/new/node');
+  await agentTeamRuntime(service, sessions)
+    .ensureMcp('ws', '/', 'count', entry, [entryOf('{node}')])
+    .catch(() => {});
+  expect(posted[0]).toEqual(expected ? { name: 'count', config: { ...entry, codemode: false } } : undefined);
+});

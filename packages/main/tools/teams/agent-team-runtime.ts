@@ -6,6 +6,7 @@ import { directoryHeader, requestServer, route, type ServerAccess } from '../../
 import { HaldenNotReadyError, type SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
 import { envReferencesIn, replaceEnvReferences } from '../mcp/entry-values.ts';
 import { MANAGED_PREFIX } from '../mcp/mcp-credential-inputs.ts';
+import { RUNTIME } from './package-mcp.ts';
 import { canonicalJson } from './package-rules.ts';
 
 /** The first start of an MCP server may download it. */
@@ -16,7 +17,7 @@ const MCP_STATUS_TIMEOUT_MS = 15_000;
 export interface AgentTeamRuntime {
   /**
    * Gives the workspace this MCP entry, connected. One of that name is never switched on, and is overwritten only when
-   * it equals one of `replaceable`.
+   * it equals one of `replaceable`, in which "{node}" stands for any program.
    */
   ensureMcp(
     workspaceId: string,
@@ -79,7 +80,8 @@ async function ensureMcp(
   if (!Array.isArray(items)) throw new Error('无法读取当前项目 MCP 配置');
   const existing = items.map(fieldsOf).find((item) => item.name === name);
   const isThere = (wanted: StoredMcpEntry) => existing && isSameEntry(existing.config, wanted);
-  if (existing && ![entry, ...replaceable].some(isThere)) {
+  const isOwn = (own: StoredMcpEntry) => isSameEntry(withRuntimeOf(own, existing?.config), own);
+  if (existing && !isThere(entry) && !replaceable.some(isOwn)) {
     throw new Error(`当前项目存在不同的同名 MCP：${name}，请在项目设置中检查；专家不会覆盖已有连接`);
   }
   if (!isThere(entry)) await ask('/mcp', { name, config: { ...entry, codemode: false } });
@@ -87,6 +89,12 @@ async function ensureMcp(
   if (entry.enabled === false) throw new Error(`专家配套 MCP ${name} 已禁用，请在当前项目启用`);
   await ask(route`/zarn2/mcp/${name}/connect`, {});
   await ask('/zarn2/api/rpc/halden.mcp-readiness/waitForTools', { input: { server: name } });
+}
+
+function withRuntimeOf({ command: own }: StoredMcpEntry, existing: unknown): unknown {
+  const entry = fieldsOf(existing);
+  if (!Array.isArray(own) || own[0] !== RUNTIME || !Array.isArray(entry.command)) return entry;
+  return { ...entry, command: entry.command.with(0, RUNTIME) };
 }
 
 /** When the user types a credential for the entry, its reference gets a managed name. That is no change of the entry. */
