@@ -21,7 +21,8 @@ async function connect(...replies: Script[]) {
   const access = { baseUrl: server.url, token: server.tokens.client, hostToken: server.tokens.host };
   const folder = join(server.workspace, '任务 一');
   mkdirSync(folder);
-  return { client: new SessionApiClient({ getServiceInfo: () => access }, settings), id: server.workspaceID, folder };
+  const client = new SessionApiClient({ getServiceInfo: () => access }, settings);
+  return { client, server, id: server.workspaceID, folder };
 }
 
 it('runs a prompt in a folder with a Chinese name, and waits for the end of that run only', async () => {
@@ -32,7 +33,7 @@ it('runs a prompt in a folder with a Chinese name, and waits for the end of that
   ];
 
   await client.sendPrompt(id, quick.id, 'Go', { directory: folder });
-  expect(await client.waitForSessionIdle(id, quick.id)).toEqual({ idle: true });
+  expect(await client.waitForSessionIdle(id, quick.id)).toEqual({ idle: true, completed: true });
   await client.sendPrompt(id, slow.id, 'Go');
   expect(await client.waitForSessionIdle(id, slow.id, 100)).toEqual({ idle: false, timedOut: true });
 
@@ -40,6 +41,14 @@ it('runs a prompt in a folder with a Chinese name, and waits for the end of that
   expect(await client.getSessionMessages(id, quick.id, 1)).toMatchObject([{ parts: [{ text: 'Done.' }] }]);
   expect(await client.getSession(id, 'unknown')).toBeNull();
   await expect(client.sendPrompt(id, slow.id, 'Again')).rejects.toThrow(/^发送 prompt 失败 \(HTTP 409\): .*busy/);
+});
+
+it('tells a run that the stopping server has interrupted from one that completed', async () => {
+  const { client, server, id } = await connect(['silence']);
+  const session = await client.createSession(id, 'Slow');
+  const stopServer = async () => void server.stop();
+  const start = () => client.sendPrompt(id, session.id, 'Go').then(stopServer);
+  expect(await client.waitForSessionIdle(id, session.id, undefined, start)).toEqual({ idle: true, completed: false });
 });
 
 it('appends only the missing rules, and finds an agent', async () => {

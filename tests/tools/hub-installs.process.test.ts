@@ -325,6 +325,14 @@ describe('a team', () => {
     expect(await binding('another session')).toBeNull();
   });
 
+  test('knows its own MCP entry again, whichever program ran the script when it was written', async () => {
+    const ensureMcp = vi.fn<AgentTeamRuntime['ensureMcp']>(async () => {});
+    const { teams } = prepare({ ...connected, ensureMcp });
+    await teams.summon({ ...inWorkspace, slug: 'report-team' });
+    const [, , , entry, replaceable] = ensureMcp.mock.calls[0] ?? [];
+    expect(replaceable).toEqual([{ ...entry, command: ['{node}', expect.stringMatching(/word-count\.mjs$/)] }]);
+  });
+
   const flipByte = (path: string) => writeFileSync(path, readFileSync(path).reverse().fill(0x41, 0, 1).reverse());
   const at = (path: string, change: (path: string) => void) => (cache: string) => change(join(cache, path));
   test.each<[slug: string, refusal: string, (cache: string) => void]>([

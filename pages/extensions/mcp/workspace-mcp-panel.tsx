@@ -91,6 +91,12 @@ function ServerList({ panel }: Panel) {
 function OpenDialog({ panel }: Panel) {
   const { dialog } = panel;
   const close = () => panel.setDialog(null);
+  /** The agent server may have restarted without a credential, which no list shows yet. */
+  function closeAndReload(): void {
+    close();
+    void panel.reload();
+  }
+
   if (!dialog) return null;
   if (dialog.kind === 'entry')
     return <McpEntryDialog initial={dialog.form} onSave={panel.saveRepaired} onClose={close} />;
@@ -100,9 +106,13 @@ function OpenDialog({ panel }: Panel) {
       key={target.name}
       target={target}
       onSuccess={() => panel.connectAuthorized(target)}
-      onClose={close}
+      onClose={closeAndReload}
     />
   ) : (
-    <McpCredentialsDialog target={target} onConnected={() => panel.connectWithCredentials(target)} onClose={close} />
+    <McpCredentialsDialog
+      target={target}
+      onConnected={() => panel.connectWithCredentials(target)}
+      onClose={closeAndReload}
+    />
   );
 }

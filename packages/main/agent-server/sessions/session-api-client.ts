@@ -106,7 +106,7 @@ export class SessionApiClient {
     sessionId: string,
     timeoutMs = IDLE_WAIT_MS,
     startRun?: () => Promise<void>,
-  ): Promise<{ idle: true } | { idle: false; timedOut: true }> {
+  ): Promise<{ idle: true; completed: boolean } | { idle: false; timedOut: true }> {
     const server = this.server();
     const wait = new AbortController();
     const timer = setTimeout(() => wait.abort(), timeoutMs);
@@ -117,7 +117,8 @@ export class SessionApiClient {
       await startRun?.();
       const blocks = new EventBlocks();
       for await (const chunk of body.pipeThrough(new TextDecoderStream())) {
-        if (blocks.take(chunk).some(({ data }) => saysIdle(data, sessionId))) return { idle: true };
+        const [completed] = blocks.take(chunk).flatMap(({ data }) => completionIn(data, sessionId) ?? []);
+        if (completed !== undefined) return { idle: true, completed };
       }
     } catch (error) {
       if (!wait.signal.aborted) throw error;
@@ -209,12 +210,16 @@ function parse(text: string, failure: string): Record<string, unknown> {
   }
 }
 
-function saysIdle(data: string, sessionId: string): boolean {
+/** Whether the session's run has completed, or was interrupted or failed; undefined when the event is not its end. */
+function completionIn(data: string, sessionId: string): boolean | undefined {
   try {
     const { type, properties } = fieldsOf(JSON.parse(data));
-    return type === 'session.idle' && fieldsOf(properties).sessionID === sessionId;
+    const { sessionID, outcome } = fieldsOf(properties);
+    return type === 'session.idle' && sessionID === sessionId
+      ? outcome !== 'failed' && outcome !== 'interrupted'
+      : undefined;
   } catch {
-    return false;
+    return undefined;
   }
 }
 

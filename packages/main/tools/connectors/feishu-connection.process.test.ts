@@ -4,6 +4,7 @@ import { until } from '@velmor/shared/testing/until';
 import { expect, it, vi } from 'vitest';
 import { readJson, writeFiles } from '../../agent-config/testing/test-host.ts';
 import { testFolder } from '../../core/testing/test-folder.ts';
+import { replaceGlobalMcpEntry } from '../mcp/agent-config-file.ts';
 import { mcpTestHost } from '../mcp/testing/mcp-test-host.ts';
 import { runCliProcess } from './cli-process.ts';
 import { findAuthorizationUrl, whoamiShowsLogin } from './feishu-cli.ts';
@@ -64,6 +65,16 @@ it('installs, asks for the application, logs in, verifies, and undoes all of it 
     {},
     false,
   ]);
+});
+
+it('can be removed after an update of Node.js has deleted the program of its entry', async () => {
+  const { call, configDir, scripts, globalEntries } = await setUp();
+  writeFiles(scripts, { login: '' });
+  expect((await call('mcp:connectCli', { name, credentials })).code).toBe(0);
+  const [, ...args] = globalEntries()[name].command;
+  replaceGlobalMcpEntry(configDir, name, { ...globalEntries()[name], command: ['/gone/node', ...args] });
+  expect((await call('mcp:removeGlobal', { name })).msg).toBe('ok');
+  expect([globalEntries(), existsSync(join(scripts, 'login'))]).toEqual([{}, false]);
 });
 
 it('guards its entry while it connects, and ends on a cancel', async () => {

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import type { ActionResult } from '@velmor/shared/action-message';
 import type { FeishuCliState, McpOAuthState, StoredMcpEntry } from '@velmor/shared/actions/mcp';
 import { isFeishuCliEntry } from '@velmor/shared/mcp-entry';
@@ -59,7 +60,7 @@ export class FeishuConnection {
   async feishuCliAuthState(entry: StoredMcpEntry): Promise<McpOAuthState> {
     if (entry.enabled === false) return 'needs-auth';
     try {
-      const login = this.storedLogin(entry);
+      const login = this.storedLogin(() => programOf(entry));
       return (await login?.cli.isLoggedIn(login.appId, LISTING_LIMIT_MS)) ? 'authorized' : 'needs-auth';
     } catch {
       return 'unknown';
@@ -141,7 +142,10 @@ export class FeishuConnection {
     const entry = readGlobalMcpEntry(configDir, name);
     if (!isFeishuCliEntry(name, entry)) throw new Error('此 MCP 不是飞书 CLI 连接');
     replaceGlobalMcpEntry(configDir, name, { ...entry, enabled: false });
-    const login = this.storedLogin(entry);
+    // After an update of Node.js, the program that the entry names may be gone.
+    const login = this.storedLogin((env) =>
+      existsSync(programOf(entry)) ? programOf(entry) : findNodeAndNpm(env).node,
+    );
     await login?.cli.logout(login.appId);
     credentials.forgetFeishuCredentials();
     this.state = null;
@@ -149,12 +153,12 @@ export class FeishuConnection {
   }
 
   /** Nothing when the CLI is not installed or no application is stored. */
-  private storedLogin({ command }: StoredMcpEntry): { cli: FeishuCli; appId: string } | undefined {
+  private storedLogin(nodeFor: (env: Environment) => string): { cli: FeishuCli; appId: string } | undefined {
     const { configDir, environment } = this.needs;
     if (!isFeishuCliInstalled(configDir)) return undefined;
     const env = environment.buildMcpRuntimeEnv();
     const appId = env.VELMOR_FEISHU_APP_ID;
-    return appId ? { cli: new FeishuCli(configDir, textsOf(command)[0] ?? '', env), appId } : undefined;
+    return appId ? { cli: new FeishuCli(configDir, nodeFor(env), env), appId } : undefined;
   }
 
   /** Returns whether sessions now use the stored credentials. Running sessions are never interrupted for it. */
@@ -169,4 +173,8 @@ export class FeishuConnection {
     }
     return service.restartZarnForEnvRefresh();
   }
+}
+
+function programOf({ command }: StoredMcpEntry): string {
+  return textsOf(command)[0] ?? '';
 }

@@ -7,6 +7,7 @@ import type { CronJobStore } from './cron-job-store.ts';
 import type { CronRunHistory, RunOutcome } from './cron-run-history.ts';
 
 const ABANDONED: RunOutcome = { status: 'failed', error: '程序在任务完成前已退出' };
+const INTERRUPTED: RunOutcome = { status: 'failed', error: '任务在完成前被中断' };
 
 export interface RunnerNeeds {
   jobs: CronJobStore;
@@ -113,14 +114,14 @@ export class CronRunner {
       sessions.sendPrompt(workspaceId, sessionId, prompt).catch((error) => {
         throw new Error(messageOf(error) || '发送 prompt 失败');
       });
-    const { idle } = await sessions.waitForSessionIdle(workspaceId, sessionId, undefined, sendPrompt);
-    if (!idle) return { status: 'failed', error: '任务超时未完成' };
+    const end = await sessions.waitForSessionIdle(workspaceId, sessionId, undefined, sendPrompt);
+    if (!end.idle) return { status: 'failed', error: '任务超时未完成' };
     const session = await sessions
       .getSession(workspaceId, sessionId)
       .catch((error) => log.warn(`[CronScheduler] getSession failed for ${sessionId}:`, error));
-    return session && typeof session.error === 'string'
-      ? { status: 'failed', error: session.error }
-      : { status: 'succeeded' };
+    if (session && typeof session.error === 'string') return { status: 'failed', error: session.error };
+    // An agent server that is stopping reports the end of its runs, but no longer says why they ended.
+    return end.completed ? { status: 'succeeded' } : INTERRUPTED;
   }
 
   private settleRun(job: CronJob, active: ActiveRun, outcome: RunOutcome): void {

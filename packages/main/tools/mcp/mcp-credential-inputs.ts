@@ -29,7 +29,8 @@ interface PreparedMcpInputs {
   rollback(): void;
 }
 
-const MANAGED_PREFIX = 'VELMOR_MCP_INPUT_';
+/** The names of the variables that hold typed values begin with it. */
+export const MANAGED_PREFIX = 'VELMOR_MCP_INPUT_';
 const MAX_FIELDS = 32;
 const RESERVED_NAMES = new Set([
   ...['HOME', 'USERPROFILE', 'PATH', 'TMPDIR', 'TMP', 'TEMP', 'SHELL'],

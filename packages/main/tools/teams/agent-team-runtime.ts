@@ -4,7 +4,10 @@ import type { AgentSession } from '@velmor/shared/agent-server/session';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { directoryHeader, requestServer, route, type ServerAccess } from '../../agent-server/service/server-request.ts';
 import { HaldenNotReadyError, type SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
-import { isSameJson } from './package-rules.ts';
+import { envReferencesIn, replaceEnvReferences } from '../mcp/entry-values.ts';
+import { MANAGED_PREFIX } from '../mcp/mcp-credential-inputs.ts';
+import { RUNTIME } from './package-mcp.ts';
+import { canonicalJson } from './package-rules.ts';
 
 /** The first start of an MCP server may download it. */
 const MCP_SETUP_TIMEOUT_MS = 75_000;
@@ -14,7 +17,7 @@ const MCP_STATUS_TIMEOUT_MS = 15_000;
 export interface AgentTeamRuntime {
   /**
    * Gives the workspace this MCP entry, connected. One of that name is never switched on, and is overwritten only when
-   * it equals one of `replaceable`.
+   * it equals one of `replaceable`, in which "{node}" stands for any program.
    */
   ensureMcp(
     workspaceId: string,
@@ -76,8 +79,9 @@ async function ensureMcp(
   const { items } = await ask('/mcp');
   if (!Array.isArray(items)) throw new Error('无法读取当前项目 MCP 配置');
   const existing = items.map(fieldsOf).find((item) => item.name === name);
-  const isThere = (wanted: StoredMcpEntry) => existing && isSameJson(comparable(existing.config), comparable(wanted));
-  if (existing && ![entry, ...replaceable].some(isThere)) {
+  const isThere = (wanted: StoredMcpEntry) => existing && isSameEntry(existing.config, wanted);
+  const isOwn = (own: StoredMcpEntry) => isSameEntry(withRuntimeOf(own, existing?.config), own);
+  if (existing && !isThere(entry) && !replaceable.some(isOwn)) {
     throw new Error(`当前项目存在不同的同名 MCP：${name}，请在项目设置中检查；专家不会覆盖已有连接`);
   }
   if (!isThere(entry)) await ask('/mcp', { name, config: { ...entry, codemode: false } });
@@ -87,8 +91,25 @@ async function ensureMcp(
   await ask('/zarn2/api/rpc/halden.mcp-readiness/waitForTools', { input: { server: name } });
 }
 
-function comparable(entry: unknown): StoredMcpEntry {
-  return { enabled: true, ...fieldsOf(entry), codemode: undefined };
+function withRuntimeOf({ command: own }: StoredMcpEntry, existing: unknown): unknown {
+  const entry = fieldsOf(existing);
+  if (!Array.isArray(own) || own[0] !== RUNTIME || !Array.isArray(entry.command)) return entry;
+  return { ...entry, command: entry.command.with(0, RUNTIME) };
+}
+
+/** When the user types a credential for the entry, its reference gets a managed name. That is no change of the entry. */
+function isSameEntry(existing: unknown, wanted: StoredMcpEntry): boolean {
+  const text = comparable(wanted);
+  const names = envReferencesIn(text);
+  const restored = replaceEnvReferences(comparable(existing), (name) => {
+    const original = names.shift();
+    return `{env:${name.startsWith(MANAGED_PREFIX) ? original : name}}`;
+  });
+  return restored === text;
+}
+
+function comparable(entry: unknown): string {
+  return canonicalJson({ enabled: true, ...fieldsOf(entry), codemode: undefined });
 }
 
 async function mcpStatus(server: ServerAccess, workspaceId: string, workspacePath: string) {

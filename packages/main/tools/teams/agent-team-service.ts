@@ -12,7 +12,7 @@ import { AgentTeamInstaller } from './agent-team-installer.ts';
 import type { AgentTeamRuntime } from './agent-team-runtime.ts';
 import { readManagedJson, writeManagedJson } from './managed-json.ts';
 import { MissingRequiredMcpsError } from './missing-mcps-error.ts';
-import { AGENT_DIR, checkPackageMcpConfig, resolvePackageMcpCommand } from './package-mcp.ts';
+import { AGENT_DIR, checkPackageMcpConfig, RUNTIME, resolvePackageMcpCommand } from './package-mcp.ts';
 import { decodePackageText, isLowerSha256, isSlug } from './package-rules.ts';
 import { PACKAGE_FOLDER, TEAM_FILE, TeamCache, verifyTeam } from './team-cache.ts';
 import { verifyCachedTeamPackage } from './team-package.ts';
@@ -108,23 +108,23 @@ export class AgentTeamService {
     for (const { slug, path } of verifyCachedTeamPackage(folder, team.packageManifest, team.slug).dependencies) {
       if (!path) continue;
       const entry = resolvePackageMcpCommand(carriedMcp(folder, slug), folder, workspacePath, this.needs.scriptRuntime);
-      const replaceable = this.entriesOfOtherVersions(team, slug, workspacePath);
+      const replaceable = this.ownEntries(team, slug, workspacePath);
       await this.needs.runtime.ensureMcp(workspaceId, workspacePath, slug, entry, replaceable);
     }
   }
 
   /**
    * An entry that names its package's folder differs from version to version, and a workspace has one entry per name.
-   * Only these entries are certain to be the team's own and not the user's.
+   * Only these entries are certain to be the team's own and not the user's. They keep "{node}", because the program
+   * that runs the scripts has another path after an update.
    */
-  private entriesOfOtherVersions(team: AgentTeamRecord, name: string, workspacePath: string): StoredMcpEntry[] {
-    const others = this.cache.versionFolders(team.slug).filter((folder) => folder !== team.cacheDirectory);
-    return others.flatMap((versionFolder) => {
+  private ownEntries(team: AgentTeamRecord, name: string, workspacePath: string): StoredMcpEntry[] {
+    return this.cache.versionFolders(team.slug).flatMap((versionFolder) => {
       const folder = join(versionFolder, PACKAGE_FOLDER);
       try {
         const carried = carriedMcp(folder, name);
         if (!JSON.stringify(carried).includes(AGENT_DIR)) return [];
-        return [resolvePackageMcpCommand(carried, folder, workspacePath, this.needs.scriptRuntime)];
+        return [resolvePackageMcpCommand(carried, folder, workspacePath, RUNTIME)];
       } catch {
         // This version does not contain such a server, or its copy is damaged.
         return [];

@@ -12,7 +12,7 @@ import { demand, exactFields, invalidPackage } from './package-rules.ts';
 
 const LATER_KEYS = ['disabled', 'codemode', 'protocol', 'transport', 'args', 'env'];
 const SECRET_KEY = /token|secret|password|api[-_]?key|authorization/i;
-const RUNTIME = '{node}';
+export const RUNTIME = '{node}';
 export const AGENT_DIR = '{agentDir}';
 const WORKSPACE_DIR = '{workspaceDir}';
 

@@ -54,7 +54,7 @@ export function exactFields<Key extends string>(value: unknown, keys: readonly K
 }
 
 /** JSON with sorted keys: equal values give equal texts. */
-function canonicalJson(value: unknown): string {
+export function canonicalJson(value: unknown): string {
   return JSON.stringify(value, (_key, item: unknown) =>
     isRecord(item) ? Object.fromEntries(Object.entries(item).sort(([a], [b]) => (a < b ? -1 : 1))) : item,
   );

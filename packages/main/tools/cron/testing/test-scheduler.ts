@@ -13,6 +13,8 @@ export function testScheduler(folders: Record<string, string>, log: Logger, over
   const agent = {
     refusal: '',
     error: undefined as string | undefined,
+    /** Ends the run as a server does that is stopping, and then answers no more. */
+    stopping: false,
     /** Resolves to whether the session became idle. */
     finish: async () => true,
   };
@@ -32,9 +34,12 @@ export function testScheduler(folders: Record<string, string>, log: Logger, over
       sendPrompt: async (_workspace, _session, text) => void seen.prompts.push(text),
       async waitForSessionIdle(_workspace, _session, _limit, startRun) {
         await startRun?.();
-        return (await agent.finish()) ? { idle: true } : { idle: false, timedOut: true };
+        return (await agent.finish()) ? { idle: true, completed: !agent.stopping } : { idle: false, timedOut: true };
       },
-      getSession: async (_workspace, id) => ({ id, error: agent.error }) as AgentSession,
+      async getSession(_workspace, id) {
+        if (agent.stopping) throw new Error('The agent server is stopping');
+        return { id, error: agent.error } as AgentSession;
+      },
     },
     isListed: () => true,
     consentStore: new Map(),

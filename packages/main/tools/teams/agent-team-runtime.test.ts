@@ -1,0 +1,45 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
+import { agentTeamRuntime } from './agent-team-runtime.ts';
+
+const service = { getServiceInfo: () => ({ baseUrl: 'http://server', token: 't', hostToken: 'h' }) };
+const sessions = new SessionApiClient(service, { loadSelectedModel: () => null });
+
+test.each([
+  ['{env:NOTES_TOKEN}', true],
+  ['{env:VELMOR_MCP_INPUT_0A1B}', true],
+  ['{env:OTHER_TOKEN}', false],
+])("takes a connected entry with the credential %s for the team's own: %s", async (reference, expected) => {
+  const entryWith = (token: string) => ({
+    type: 'remote',
+    url: 'https://example.com/mcp',
+    headers: { Authorization: `Bearer ${token}`, Region: '{env:REGION}' },
+  });
+  const item = { name: 'notes', status: 'connected', config: { codemode: false, ...entryWith(reference) } };
+  vi.stubGlobal('fetch', async () => Response.json({ items: [item] }));
+  onTestFinished(() => void vi.unstubAllGlobals());
+
+  const ensured = agentTeamRuntime(service, sessions).ensureMcp('ws', '/', 'notes', entryWith('{env:NOTES_TOKEN}'), []);
+  expect(await ensured.then(() => '', String)).toEqual(
+    expected ? '' : expect.stringContaining('不同的同名 MCP：notes'),
+  );
+});
+
+test.each([
+  [['/old/node', 'count.mjs'], true],
+  [['/old/node', 'count.mjs', '--mine'], false],
+])("when the app has moved, writes the team's entry over one with the command %j: %s", async (command, expected) => {
+  const posted: unknown[] = [];
+  vi.stubGlobal('fetch', async (_address: string, { body }: { body?: string }) => {
+    if (body) posted.push(JSON.parse(body));
+    return Response.json({ items: [{ name: 'count', status: 'failed', config: { type: 'local', command } }] });
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+
+  const entryOf = (program: string) => ({ type: 'local', command: [program, 'count.mjs'] });
+  const entry = entryOf('/new/node');
+  await agentTeamRuntime(service, sessions)
+    .ensureMcp('ws', '/', 'count', entry, [entryOf('{node}')])
+    .catch(() => {});
+  expect(posted[0]).toEqual(expected ? { name: 'count', config: { ...entry, codemode: false } } : undefined);
+});

@@ -1,0 +1,38 @@
+import { cleanup, render, screen } from '@testing-library/react';
+import { userEvent } from '@testing-library/user-event';
+import { afterEach, expect, it } from 'vitest';
+import { createStore } from 'zustand';
+import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
+import { installTestHost, success } from '../../shell/testing/test-host.ts';
+import { WorkspaceMcpPanel } from './workspace-mcp-panel.tsx';
+
+afterEach(cleanup);
+
+const press = async (name: string) => userEvent.click(await screen.findByRole('button', { name }));
+
+it('no longer shows a server as connected after its credentials were cleared', async () => {
+  let status = 'connected';
+  installTestHost({
+    'mcp:listConfigNames': () => success({ workspace: ['ledger'], global: [] }),
+    'mcp:listPending': () => success([]),
+    'mcp:listInputs': () => success([{ key: 'TOKEN', label: 'TOKEN', configured: true }]),
+    'mcp:clearInputs': () => success(),
+    'mcp:applyInputs': () => {
+      status = 'failed';
+      return success();
+    },
+  });
+  const config = { type: 'local', command: ['ledger'], environment: { TOKEN: '{env:TOKEN}' } };
+  const client = { listMcp: async () => ({ items: [{ name: 'ledger', source: 'config.project', config, status }] }) };
+  const workspaces = [{ id: 'ws', name: 'Project', path: '/project', workspaceType: 'local' }];
+  const halden = createStore(() => ({ client, workspaces, selectedWsId: 'ws' }) as unknown as HaldenValue);
+  render(<WorkspaceMcpPanel />, {
+    wrapper: ({ children }) => <HaldenContext value={halden}>{children}</HaldenContext>,
+  });
+
+  await press('配置凭据');
+  expect(screen.queryByRole('button', { name: '重新连接 ledger' })).toBeNull();
+  await press('清除凭据');
+  await press('完成');
+  await screen.findByRole('button', { name: '重新连接 ledger' });
+});
