@@ -111,7 +111,11 @@ test('runs, follow-ups, accepted deliveries and learnings work through the actio
   expect(await reaches(id, 'COMPLETED')).toMatchObject({ rootSessionId: sessionId, error: null });
 
   const executions = (await request('digitalEmployee:listExecutions', { workItemId: id })).data?.items;
-  expect(executions).toEqual(rows.of('work_item_executions', 'work_item_id', id));
+  // The answer leaves the employee's skills out of the detail.
+  const stored = rows.of('work_item_executions', 'work_item_id', id);
+  expect(executions).toEqual(
+    stored.map((row) => ({ ...row, detail: expect.objectContaining({ solution: '调整超时' }) })),
+  );
   const bindings = await request('digitalEmployee:listSessionBindings', { workspaceId });
   expect(bindings.data).toEqual({ sessionIds: [sessionId] });
   const inSession = { workspaceId, sessionId };

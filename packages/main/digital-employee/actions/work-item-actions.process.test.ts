@@ -112,3 +112,27 @@ it('removes a worktree only when nothing in it would be lost, and keeps its bran
   expect(store.findById(id)?.worktreePath).toBeNull();
   expect(store.listEvents(id).filter(({ eventType }) => eventType === 'worktree.cleaned')).toHaveLength(2);
 });
+
+it('removes a worktree with submodules, unless one has commits of its own', async () => {
+  const { project, store, ask, id } = newActions();
+  const clean = () => ask('digitalEmployee:cleanupWorktree', { id, workspaceId: 'ws' });
+  const git = (folder: string, ...args: string[]) => {
+    const settings = ['user.name=Test', 'user.email=test@example.com', 'protocol.file.allow=always'];
+    execFileSync('git', ['-C', folder, ...settings.flatMap((setting) => ['-c', setting]), ...args], { stdio: 'pipe' });
+  };
+  const library = testFolder();
+  git(library, 'init', '--quiet');
+  git(library, 'commit', '--quiet', '--allow-empty', '--message', 'Begin');
+  git(project, 'submodule', '--quiet', 'add', library, 'library');
+  git(project, 'commit', '--quiet', '--message', 'Add the library');
+  const { path, branch } = await createWorkItemWorktree(project, id, 'BUG-001');
+  git(path, 'submodule', '--quiet', 'update', '--init');
+  store.createExecution(id, { status: 'COMPLETED', worktreePath: path, branchName: branch });
+
+  git(join(path, 'library'), 'commit', '--quiet', '--allow-empty', '--message', 'Only here');
+  git(path, 'commit', '--quiet', '--all', '--message', 'Use it');
+  expect(await clean()).toMatchObject({ code: 400, msg: expect.stringContaining('子模块有未推送的提交') });
+  git(join(path, 'library'), 'push', '--quiet', 'origin', 'HEAD:refs/heads/fix');
+  expect(await clean()).toMatchObject({ code: 0, data: { removed: true } });
+  expect(existsSync(path)).toBe(false);
+});

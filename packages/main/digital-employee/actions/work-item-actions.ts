@@ -6,6 +6,7 @@ import type { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
 import { Refusal } from '../../core/channel/action-results.ts';
 import { isGitRepositoryRoot, listGitBranches } from '../project/git-worktrees.ts';
 import { TimeSlices } from '../runs/time-slices.ts';
+import { withoutSkills } from '../store/work-item-rows.ts';
 import { currentStateOf, type WorkItemStore } from '../store/work-item-store.ts';
 import { ENDED } from '../store/work-item-transitions.ts';
 import { type ActionGuards, FOREIGN_ITEM, NO_GIT_PROJECT, ONLY_LOCAL } from './action-guards.ts';
@@ -72,7 +73,7 @@ export function registerWorkItemActions(actions: ActionDispatcher, { guards, get
   actions.on('digitalEmployee:listExecutions', ({ workItemId, workspaceId }) =>
     answer(500, () => {
       const id = readableItem(workItemId, workspaceId, '无权访问其他工作区的执行记录');
-      return { items: getWorkItemStore().listExecutions(id) };
+      return { items: getWorkItemStore().listExecutions(id).map(withoutSkills) };
     }),
   );
 

@@ -4,6 +4,8 @@ import { runGit } from '../project/run-git.ts';
 
 /** Deleting a large checkout takes a while. */
 const REMOVAL_LIMIT_MS = 10 * 60_000;
+/** Names a commit that only this checkout of a submodule has. */
+const FIND_OWN_COMMIT = 'git log --max-count=1 --format=%H --all --not --remotes --tags';
 
 /**
  * Removes an item's worktree and keeps its branch.
@@ -16,10 +18,23 @@ export async function removeWorkItemWorktree(
   if (!path) throw new Error('WorkItem 没有绑定 Worktree');
   if (!project) throw new Error('WorkItem 缺少原始工作区路径');
   if (!existsSync(path)) return { removed: false, path };
-  const changes = await runGit(path, ['status', '--porcelain']);
+  const changes = await runGit(path, ['status', '--porcelain', '--ignore-submodules=none']);
   if (changes !== '') throw new Error('Worktree 有未提交修改，请先处理后再清理');
+  const force = (await hasSubmodules(path)) ? ['--force'] : [];
   recheck();
-  await runGit(project, ['worktree', 'remove', path], { timeoutMs: REMOVAL_LIMIT_MS });
+  await runGit(project, ['worktree', 'remove', ...force, path], { timeoutMs: REMOVAL_LIMIT_MS });
   if (existsSync(path)) throw new Error(`Worktree 清理失败：${path}`);
   return { removed: true, path };
+}
+
+/**
+ * Whether submodules are checked out. Git then removes the worktree only by force, because their repositories go with it.
+ * Throws when one has commits that would be lost.
+ */
+async function hasSubmodules(worktree: string): Promise<boolean> {
+  const inEach = (command: string) => runGit(worktree, ['submodule', '--quiet', 'foreach', '--recursive', command]);
+  // It fails in a project that contains a repository without naming it as a submodule.
+  if ((await inEach('pwd').catch(() => '')) === '') return false;
+  if ((await inEach(FIND_OWN_COMMIT)) !== '') throw new Error('Worktree 的子模块有未推送的提交，请先推送后再清理');
+  return true;
 }

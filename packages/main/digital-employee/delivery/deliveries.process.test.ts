@@ -1,4 +1,5 @@
-import { renameSync, rmSync } from 'node:fs';
+import { renameSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { SessionMessage } from '@velmor/shared/agent-server/session';
 import { expect, test, vi } from 'vitest';
 import { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
@@ -126,6 +127,22 @@ test('a branch to which somebody else has pushed goes back to the employee', asy
   expect(item().status).toBe('BLOCKED');
 
   inWorktree('merge', '--quiet', `origin/${branchName}`);
+  expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
+});
+
+test('a commit that the checks of the project refuse goes back to the employee', async () => {
+  const { commit, run, followUp, project, item } = await runningItem();
+  const hook = join(project, '.git/hooks/pre-push');
+  writeFileSync(hook, '#!/bin/sh\necho "2 tests failed"; exit 1', { mode: 0o755 });
+  commit('fix');
+  expect(await run(SUMMARY)).toMatchObject({ status: 'MR_PENDING', error: expect.stringContaining('2 tests failed') });
+  await followUp();
+  expect(item()).toMatchObject({
+    status: 'BLOCKED',
+    error: expect.stringMatching(/^推送被拒绝。.*\n2 tests failed\n/),
+  });
+
+  rmSync(hook);
   expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
 });
 

@@ -1,6 +1,7 @@
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { isCommitOnHead } from '../project/git-worktrees.ts';
 import { runGit } from '../project/run-git.ts';
+import { ProgramFailure } from '../project/run-program.ts';
 import { cnbHost } from '../store/cnb-host.ts';
 import type { CodeHosting } from './code-hosting.ts';
 import { gitCredentialPassword } from './git-credential.ts';
@@ -17,6 +18,11 @@ import { type OriginRemote, parseOriginRemote, remoteForDisplay } from './origin
 
 /** A push may carry much over a slow line, and runs the project's own hook first, which is often its whole test suite. */
 const PUSH_LIMIT_MS = 600_000;
+/**
+ * Git's exit code when a hook of the project or the service has refused the commits, but also when the connection broke.
+ * It is 128 when the service could not be reached.
+ */
+const REFUSED_PUSH = 1;
 
 /** Pushes with git, and keeps the merge request on the service that the remote "origin" points to. */
 export class GitMergeRequests implements MergeRequestProvider {
@@ -50,10 +56,17 @@ export class GitMergeRequests implements MergeRequestProvider {
     try {
       await runGit(worktree, ['push', '--set-upstream', 'origin', branchName], { timeoutMs: PUSH_LIMIT_MS });
     } catch (error) {
-      if (!(await hasForeignCommits(worktree, branchName))) throw error;
-      throw new UndeliverableError(
-        `远程分支 ${branchName} 有本地没有的提交，无法推送。请继续执行，由员工合并 origin/${branchName} 后自动交付`,
-      );
+      if (await hasForeignCommits(worktree, branchName)) {
+        throw new UndeliverableError(
+          `远程分支 ${branchName} 有本地没有的提交，无法推送。请继续执行，由员工合并 origin/${branchName} 后自动交付`,
+        );
+      }
+      if (!(error instanceof ProgramFailure) || error.exitCode !== REFUSED_PUSH) throw error;
+      // A hook says on its standard output which of the project's checks has failed.
+      const reason = [error.output, error.message].filter(Boolean).join('\n');
+      // The item has an error when this is not the first attempt.
+      if (!item.error) throw new Error(reason);
+      throw new UndeliverableError(`推送被拒绝。请继续执行，由员工处理后自动交付：\n${reason}`);
     }
   }
 

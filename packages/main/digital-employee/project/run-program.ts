@@ -18,6 +18,18 @@ const DEFAULT_OUTPUT_BYTES = 2 * 1024 * 1024;
 /** Errors are stored with a work item. */
 const KEPT_COMPLAINT_CHARACTERS = 8000;
 
+/** The program has run to its end and reported a failure. The message is its standard error. */
+export class ProgramFailure extends Error {
+  constructor(
+    message: string,
+    readonly exitCode: number | null,
+    /** The end of its standard output. */
+    readonly output: string,
+  ) {
+    super(message);
+  }
+}
+
 /**
  * Runs a program, without a shell, to its end and gives what it printed. A failure has the words of its standard error.
  *
@@ -40,8 +52,10 @@ export function runProgram(program: string, args: string[], options: ProgramOpti
     child.on('close', (code) => {
       clearTimeout(timer);
       if (!stopped && code === 0) return resolve(Buffer.concat(output.stdout).toString());
-      const complaint = hideCredentials(Buffer.concat(output.stderr).toString()).trim();
-      reject(new Error(stopped ?? (complaint.slice(-KEPT_COMPLAINT_CHARACTERS) || `${name} 失败，退出码：${code}`)));
+      if (stopped) return reject(new Error(stopped));
+      const endOf = (stream: 'stdout' | 'stderr') =>
+        hideCredentials(Buffer.concat(output[stream]).toString()).trim().slice(-KEPT_COMPLAINT_CHARACTERS);
+      reject(new ProgramFailure(endOf('stderr') || `${name} 失败，退出码：${code}`, code, endOf('stdout')));
     });
     for (const stream of ['stdout', 'stderr'] as const) {
       child[stream]?.on('data', (chunk: Buffer) => {

@@ -60,6 +60,7 @@ export class SessionEvents {
         actorId: sessionId,
         fromStatus: item.status,
         payload,
+        executionId: item.currentExecutionId,
       });
       this.apply(item, sessionId, payload);
     });

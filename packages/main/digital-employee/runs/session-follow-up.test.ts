@@ -63,6 +63,21 @@ test('a prompt into a delivered item takes its delivery back', async () => {
   expect(await followUps.prepareSessionFollowUp('ws', 'unknown')).toEqual({ item: null, learningContext: '' });
 });
 
+test('a page gets the item of a session without the files of its skills', async () => {
+  const { prepare, store, id, item, followUps } = followUpsOf('RUNNING');
+  const { detail } = store.findById(id) ?? {};
+  const files = [{ path: 'font.ttf', base64: 'AAAA', executable: false }];
+  const skill = { id: 'a', name: 'a', description: '', version: '1', instruction: '' };
+  const packaged = { ...skill, package: { name: 'a', hash: '', files } };
+  const employeeContext = detail?.employeeContext && { ...detail.employeeContext, skills: [packaged] };
+  store.update(id, { detail: { ...detail, employeeContext, experienceSkill: packaged } });
+  for (const shown of [followUps.findWorkItem(SESSION), (await prepare()).item]) {
+    expect(shown).toMatchObject({ id, detail: { employeeContext: { employee: employeeContext?.employee } } });
+    expect(JSON.stringify(shown)).not.toContain('font.ttf');
+  }
+  expect(item()?.detail.employeeContext?.skills).toEqual([packaged]);
+});
+
 test('a prompt is refused when it could not be delivered', async () => {
   const settling = followUpsOf('RUNNING', 'SETTLING');
   await expect(settling.prepare()).rejects.toThrow('该任务正在交付处理中，请稍后再继续');

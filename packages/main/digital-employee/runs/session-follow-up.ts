@@ -12,6 +12,7 @@ import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
 import type { MergeRequestInfo } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
 import { assertWorktreeBinding, readWorktreeStatus } from '../project/git-worktrees.ts';
+import { withoutSkills } from '../store/work-item-rows.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 import { canTransition } from '../store/work-item-transitions.ts';
 import type { EmployeeAgents } from './employee-agent.ts';
@@ -59,7 +60,7 @@ export class SessionFollowUps {
   /** The item that the session works on, or worked on in an earlier execution. */
   findWorkItem(sessionId: string): SessionWorkItem | null {
     const item = this.needs.getWorkItemStore().findBySessionId(sessionId);
-    return item && this.withAgent(item);
+    return item && withoutSkills(this.withAgent(item));
   }
 
   async prepareSessionFollowUp(workspaceId: string, sessionId: string): Promise<FollowUp> {
@@ -74,7 +75,7 @@ export class SessionFollowUps {
       learnings.learningPromptBlock(applicable),
       integrationContextBlock(item),
     ];
-    return { item, learningContext: blocks.join('\n'), agent: item.executionAgent.id };
+    return { item: withoutSkills(item), learningContext: blocks.join('\n'), agent: item.executionAgent.id };
   }
 
   /** Sets the session's item to running, ready for the prompt. Null when the session belongs to no item. */

@@ -68,6 +68,14 @@ export function itemInExecution(item: WorkItem, execution: WorkItemExecution): W
   return { ...item, ...shown, sessionExecutionId: id, isCurrentExecution: id === item.currentExecutionId };
 }
 
+/** For the pages, which never read an employee's skills. These may have megabytes, and some pages ask every few seconds. */
+export function withoutSkills<Shown extends { detail: WorkItemDetail }>(shown: Shown): Shown {
+  const { experienceSkill, employeeContext, ...detail } = shown.detail;
+  if (!employeeContext) return { ...shown, detail };
+  const { workflowSkill, ...context } = employeeContext;
+  return { ...shown, detail: { ...detail, employeeContext: { ...context, skills: [], projectSkills: [] } } };
+}
+
 export function eventOf(row: Row): WorkItemEvent {
   return {
     id: text(row.id),

@@ -276,3 +276,17 @@ test('a damaged detail reads as an empty one, also in listings', () => {
   database.exec("UPDATE work_items SET detail_json = '{'");
   expect([store.findById(id)?.detail, store.list('ws_1')[0]?.detail]).toEqual([{}, {}]);
 });
+
+test('the item of a session is read again only after a change', () => {
+  const { store, create } = testStore();
+  const { id } = create();
+  store.createExecution(id);
+  store.update(id, { rootSessionId: 'ses_1' });
+  const found = store.findBySessionId('ses_1');
+  store.appendEvent({ workspaceId: 'ws_1', workItemId: id, eventType: 'a', actorType: 'integration', payload: {} });
+  expect(store.findBySessionId('ses_1')).toBe(found);
+  store.setStatus(id, 'RUNNING');
+  expect(store.findBySessionId('ses_1')).toMatchObject({ status: 'RUNNING', isCurrentExecution: true });
+  store.createExecution(id);
+  expect(store.findBySessionId('ses_1')?.isCurrentExecution).toBe(false);
+});

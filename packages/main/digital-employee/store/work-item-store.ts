@@ -71,6 +71,9 @@ const SLIM_DETAIL = `CASE WHEN json_valid(item.detail_json)
 /** Chosen by the index alone: in a row, SQLite would have to read past the big detail to reach the status. */
 const ROWS_BY_STATUS = 'SELECT rowid FROM work_items WHERE status = ?';
 
+/** An item takes as much memory as its skills, which may have megabytes. */
+const MAX_KEPT_ITEMS = 8;
+
 const STREAMED_TYPES = highFrequencyEventTypes.map((type) => `'${type}'`).join(', ');
 
 /** An absent field keeps its value, null clears it, and a detail replaces the whole one. */
@@ -125,6 +128,8 @@ export class WorkItemStore {
   readonly feedbackSync: FeedbackSyncStore;
   private readonly contexts: Needs['contexts'];
   private readonly listed = new ListedItems();
+  /** The items by their sessions, until any item changes. */
+  private readonly inSessions = new Map<string, WorkItem>();
 
   constructor(
     private readonly database: EmployeeDatabase,
@@ -154,13 +159,22 @@ export class WorkItemStore {
     return row ? workItemOf(row) : null;
   }
 
-  /** The item as it is in the execution that the session belongs to, which may be a past one. */
+  /**
+   * The item as it is in the execution that the session belongs to, which may be a past one. Every event of a session asks
+   * for it, and to read the skills in its detail takes long, so the item is kept: never change it.
+   */
   findBySessionId(sessionId: string): WorkItem | null {
+    const kept = this.inSessions.get(sessionId);
+    if (kept) return kept;
     const row = this.database.prepare('SELECT * FROM work_item_executions WHERE root_session_id = ?').get(sessionId);
     if (!row) return null;
     const execution = executionOf(row);
     const item = this.findById(execution.workItemId);
-    return item && itemInExecution(item, execution);
+    if (!item) return null;
+    const found = itemInExecution(item, execution);
+    if (this.inSessions.size >= MAX_KEPT_ITEMS) this.inSessions.clear();
+    this.inSessions.set(sessionId, found);
+    return found;
   }
 
   /**
@@ -402,7 +416,7 @@ export class WorkItemStore {
 
   update(id: string, patch: WorkItemPatch): WorkItem {
     const item = { ...this.existing(id), ...definedOf(patch) };
-    this.listed.forget(id);
+    this.forget(id);
     return this.database.transaction(() => {
       this.database
         .prepare(`UPDATE work_items SET title = ?, description = ?, priority = ?, delivery_mode = ?, detail_json = ?,
@@ -454,7 +468,7 @@ export class WorkItemStore {
       .get(workItemId);
     if (!row) return null;
     const execution = { ...executionOf(row), ...definedOf(patch) };
-    this.listed.forget(workItemId);
+    this.forget(workItemId);
     this.database
       .prepare(`UPDATE work_item_executions SET status = ?, root_session_id = ?, worktree_path = ?, branch_name = ?,
           source_branch = ?, target_branch = ?, base_commit_sha = ?, latest_commit_sha = ?, mr_id = ?, mr_url = ?,
@@ -537,7 +551,7 @@ export class WorkItemStore {
     assertTransition(item.status, to);
     const now = currentTime();
     const completedAt = COMPLETING.includes(to) ? now : item.completedAt;
-    this.listed.forget(id);
+    this.forget(id);
     return this.database.transaction(() => {
       this.database
         .prepare('UPDATE work_items SET status = ?, updated_at = ?, completed_at = ? WHERE id = ?')
@@ -566,7 +580,7 @@ export class WorkItemStore {
     if (item.status !== 'NEW' && !ENDED.includes(item.status)) throw new Error('任务正在执行或等待处理，不能删除');
     if (item.worktreePath) throw new Error('请先清理任务的 Worktree，再删除任务');
     const archivedAt = currentTime();
-    this.listed.forget(id);
+    this.forget(id);
     return this.database.transaction(() => {
       this.database
         .prepare('UPDATE work_items SET archived_at = ?, updated_at = ? WHERE id = ?')
@@ -591,7 +605,7 @@ export class WorkItemStore {
     const kept = Object.entries(item.detail).filter(([key]) => !executionResultKeys.includes(key));
     const detail = JSON.stringify({ ...Object.fromEntries(kept), ...input.detail } satisfies WorkItemDetail);
     const { status = 'READY', worktreePath = null, branchName = null } = input;
-    this.listed.forget(workItemId);
+    this.forget(workItemId);
     const id = randomUUID();
     const now = currentTime();
     return this.database.transaction(() => {
@@ -693,6 +707,12 @@ export class WorkItemStore {
     // What was not found has been deleted.
     for (const id of ids) listed.delete(id);
     for (const item of rows.map(workItemOf).map(withEmptyLists)) listed.set(item.id, item);
+  }
+
+  /** For an item that is about to change. */
+  private forget(id: string): void {
+    this.listed.forget(id);
+    this.inSessions.clear();
   }
 
   private currentExecutionId(workItemId: string): string | null {
