@@ -31,6 +31,22 @@ test('at the limit an agent tab replaces the oldest user tab, then a finished on
   expect(await agentTab()).toBe('');
 });
 
+test('at the limit a user tab replaces the oldest page that the agent has finished with, but not the shown one', async () => {
+  const { manager, create, ids } = setUp();
+  const result = await create({ isAiTab: true, sessionId: 'a', presentation: 'panel' });
+  const work = [];
+  for (const sessionId of ['a', 'b', 'c']) work.push(await create({ isAiTab: true, sessionId }));
+  for (const id of [result, ...work]) manager.markAgentTabDone(id);
+  const [shown = '', ...hidden] = work;
+  manager.switchTab(shown);
+  const kept = [result, shown];
+  for (let count = 0; count < 4; count += 1) kept.push(await create({ sessionId: 'd' }));
+
+  for (const _ of hidden) kept.push(await create({ sessionId: 'd' }));
+  expect(ids()).toEqual(kept);
+  expect(await create({ sessionId: 'd' })).toBe('');
+});
+
 test("a new agent tab closes its session's finished work tabs, except the newest", async () => {
   const { manager, create, ids } = setUp();
   manager.activateSession('a');
