@@ -85,6 +85,8 @@ test('each session gets its own last tab back, and cannot touch those of another
   expect([manager.getActiveTabId(), await manager.ensureAiTab('a')]).toEqual([unbound, { tabId: unbound }]);
   expect([manager.activateSession('c', 5), manager.getActiveTabId()]).toEqual([null, null]);
 
+  manager.closeTabsOf('a');
+  expect(manager.listTabs().map(({ id }) => id)).toEqual([b]);
   manager.destroyAllTabs();
   const fresh = await create({ sessionId: 'a' });
   expect(manager.activateSession('a', 1)).toBe(fresh);

@@ -148,6 +148,11 @@ export class BrowserViewManager {
     return true;
   }
 
+  /** For a deleted session. Its pages would run on, and nobody could see or close them. */
+  closeTabsOf(sessionId: string): void {
+    for (const { id } of this.listTabs(sessionId)) this.closeTab(id, { autoActivate: false });
+  }
+
   destroyAllTabs(): void {
     for (const tab of this.records()) {
       this.markAgentTabDone(tab.id);
