@@ -191,8 +191,17 @@ export class SidePanelStore {
     if (answer?.code !== 0 || this.state.scope !== scope) return;
     const tabId = answer.data?.activeTabId ?? null;
     this.setActiveBrowserTabId(tabId);
-    const tab = (await this.refreshBrowserTabs()).find(({ id }) => id === tabId);
+    const tabs = await this.refreshBrowserTabs();
+    // The host keeps its tabs when the window is reloaded. Without a page, the user could neither see nor close them.
+    for (const { id, sessionId, isAiTab, presentation, agentControlled } of tabs) {
+      const isForUser = !isAiTab || (presentation === 'panel' && !agentControlled);
+      if (isForUser && sessionId === scope.sessionId) this.ensureBrowserPage(id, undefined, !activePageOf(this.state));
+    }
+    const tab = tabs.find(({ id }) => id === tabId);
+    const markedId = listedIdOrNull(tabs, activePageOf(this.state)?.browserTabId);
     if (tab) this.followTab(tab.id);
+    // The tab that the session showed last was closed meanwhile, as the host does at its limit.
+    else if (markedId) void this.switchBrowserTab(markedId);
     // The agent opened it for the user, who was in another session then.
     if (tab?.sessionId === scope.sessionId && tab.presentation === 'panel' && !tab.agentControlled) {
       this.show(this.pageOfTab(tab.id));
