@@ -182,6 +182,14 @@ test('events change the tabs of this workspace, and a load error outlasts a new 
   expect(panel.state()).toMatchObject({ open: true, activePageId: 'browser:t1' });
 });
 
+test("the view for a new session stays as it is when another session's agent ends its work on a page", async () => {
+  const panel = await panelWithHost();
+  panel.store.setScope({ ...scopeOf(''), sessionId: null });
+  panel.emit('tab-created', 'agent', { isAiTab: true, presentation: 'panel' }, { sessionId: null });
+  panel.emit('agent-control-ended', 'agent', { presentation: 'panel' }, { sessionId: null });
+  expect(panel.state()).toMatchObject({ open: false, pages: [], activeBrowserTabId: null });
+});
+
 test.each([
   [2, success(), ['新画板 3.vboard']],
   [100, success(), []],

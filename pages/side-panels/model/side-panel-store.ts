@@ -128,7 +128,8 @@ export class SidePanelStore {
     const { tabId } = event;
     if (event.type === 'tab-closed') this.forgetTab(tabId);
     if (scope.workspaceId && event.workspaceId !== scope.workspaceId) return;
-    const own = event.sessionId === scope.sessionId;
+    // The agent's tabs begin without a session, and the view for a new session has no panel that could open for them.
+    const own = scope.sessionId !== null && event.sessionId === scope.sessionId;
 
     if (event.type === 'tab-closed') {
       this.dropTab(tabId);
@@ -192,6 +193,8 @@ export class SidePanelStore {
     const tabId = answer.data?.activeTabId ?? null;
     this.setActiveBrowserTabId(tabId);
     const tabs = await this.refreshBrowserTabs();
+    // The view for a new session has no panel.
+    if (scope.sessionId === null) return;
     // The host keeps its tabs when the window is reloaded. Without a page, the user could neither see nor close them.
     for (const { id, sessionId, isAiTab, presentation, agentControlled } of tabs) {
       const isForUser = !isAiTab || (presentation === 'panel' && !agentControlled);
