@@ -47,6 +47,24 @@ test('at the limit a user tab replaces the oldest page that the agent has finish
   expect(await create({ sessionId: 'd' })).toBe('');
 });
 
+test("the end of a task also ends the work in the session's earlier tabs, except those that the agent still holds", async () => {
+  const { manager, create, ids } = setUp();
+  const work: string[] = [];
+  for (let turn = 0; turn < 8; turn += 1) {
+    const tabId = await create({ isAiTab: true, sessionId: null, activate: false });
+    manager.markAgentTabActive(tabId);
+    manager.aiTaskStart('a');
+    manager.bindTabToSession(tabId, 'a');
+    manager.aiTaskEnd('a');
+    work.push(tabId);
+  }
+  const [first = '', , ...others] = work;
+  manager.markAgentTabActive(first);
+  manager.aiTaskEnd('a');
+  const added = await create({ isAiTab: true, sessionId: null, activate: false });
+  expect(ids()).toEqual([first, ...others, added]);
+});
+
 test("a new agent tab closes its session's finished work tabs, except the newest", async () => {
   const { manager, create, ids } = setUp();
   manager.activateSession('a');

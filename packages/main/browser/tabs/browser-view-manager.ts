@@ -237,6 +237,10 @@ export class BrowserViewManager {
     if (!tab) return;
     this.state.aiCurrentTabId = tab.id;
     this.markAgentTabDone(tab.id);
+    // The start of the task has marked the last task's tab as in use again, although the agent then opened another one.
+    for (const each of this.records()) {
+      if (each.sessionId === tab.sessionId && !each.agentControlled) each.aiTaskDone = each.isAiTab;
+    }
   }
 
   markAgentTabActive(tabId: string): void {
