@@ -2,6 +2,7 @@ import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
+import { WorkSidebar } from '../testing/work-sidebar.ts';
 import { formSite } from './testing/form-site.ts';
 import { PanelView } from './testing/panel-view.ts';
 
@@ -68,6 +69,30 @@ it('opens a link, a file, an artifact and a new board; another session closes al
   await panel.button('关闭 Page one').click();
   await panel.region.waitFor({ state: 'hidden' });
   await view.editor.waitFor();
+  await page.locator('page-view').waitFor({ state: 'detached' });
+});
+
+it('keeps a tab when the window is reloaded, and closes it with its session', async () => {
+  const { program, page, model, view, work } = await userWithScriptedModel();
+  const site = await formSite();
+  const panel = new PanelView(page);
+  const sidebar = new WorkSidebar(program);
+  model.reply(`See [the site](${site.url}/one).`);
+  await view.start('Report');
+  await view.main.getByRole('link', { name: 'the site' }).click();
+  await panel.shows('Page one');
+  await view.idle();
+
+  await work.reload();
+  await work.sidebar.getByRole('button', { name: '展开', exact: true }).click();
+  await view.open('Report');
+  await panel.open();
+  await panel.shows('Page one');
+  await panel.tabView.waitFor();
+
+  const id = await sidebar.root.locator('[data-session-id]').getAttribute('data-session-id');
+  await sidebar.chooseForSession(String(id), '删除会话');
+  await sidebar.dialog.getByRole('button', { name: '确认' }).click();
   await page.locator('page-view').waitFor({ state: 'detached' });
 });
 

@@ -43,6 +43,9 @@ export function registerBrowser(core: CoreServices, config: AgentConfigServices,
     }
   });
   server.environment.addSource(() => gatewayVariables(browserAutomationGateway, log));
+  server.events.activityStore.on('session-deleted', ({ sessionId }) => {
+    for (const { viewManager } of browserRuntimeRegistry.list()) viewManager.closeTabsOf(sessionId);
+  });
   cleanup.addServiceStop('unsavedBoards.saveAll', () => unsavedBoards.saveAll());
   cleanup.addServiceStop('browserAutomationGateway.stop', () => browserAutomationGateway.stop());
   cleanup.addStep('closing-browser', 'browserRuntimeRegistry.destroyAll', () => browserRuntimeRegistry.destroyAll());

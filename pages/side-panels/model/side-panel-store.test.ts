@@ -139,6 +139,24 @@ test('only browser pages follow a session, and a late list never reaches another
   expect([await refreshing, panel.state().browserTabs]).toEqual([[], []]);
 });
 
+test("a reload keeps the pages of the user's tabs, and another tab is shown when the last one was closed", async () => {
+  let shownLast: string | null = null;
+  const panel = await panelWithHost({ 'browser:activateSession': () => success({ activeTabId: shownLast }) });
+  for (const path of ['one', 'two']) await panel.openFile({ url: `https://a.test/${path}` });
+  shownLast = 't2';
+  const reloaded = new SidePanelStore();
+  reloaded.setScope(scopeOf('A'));
+  await vi.waitFor(() => expect(reloaded.values.getState().activePageId).toBe('browser:t2'));
+  const { open, pages, activeBrowserTabId } = reloaded.values.getState();
+  expect([open, pages.map(({ id }) => id), activeBrowserTabId]).toEqual([false, ['browser:t1', 'browser:t2'], 't2']);
+
+  await panel.enter('B');
+  await panel.closeBrowserTab('t2');
+  shownLast = null;
+  await panel.enter('A');
+  expect(panel.state()).toMatchObject({ open: true, activePageId: 'browser:t1', activeBrowserTabId: 't1' });
+});
+
 test('events change the tabs of this workspace, and a load error outlasts a new list', async () => {
   const panel = await panelWithHost();
   panel.setOpen(true);
@@ -162,6 +180,14 @@ test('events change the tabs of this workspace, and a load error outlasts a new 
   expect(panel.state().open).toBe(false);
   panel.emit('agent-control-ended', 't1', { presentation: 'panel' });
   expect(panel.state()).toMatchObject({ open: true, activePageId: 'browser:t1' });
+});
+
+test("the view for a new session stays as it is when another session's agent ends its work on a page", async () => {
+  const panel = await panelWithHost();
+  panel.store.setScope({ ...scopeOf(''), sessionId: null });
+  panel.emit('tab-created', 'agent', { isAiTab: true, presentation: 'panel' }, { sessionId: null });
+  panel.emit('agent-control-ended', 'agent', { presentation: 'panel' }, { sessionId: null });
+  expect(panel.state()).toMatchObject({ open: false, pages: [], activeBrowserTabId: null });
 });
 
 test.each([

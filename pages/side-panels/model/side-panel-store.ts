@@ -128,7 +128,8 @@ export class SidePanelStore {
     const { tabId } = event;
     if (event.type === 'tab-closed') this.forgetTab(tabId);
     if (scope.workspaceId && event.workspaceId !== scope.workspaceId) return;
-    const own = event.sessionId === scope.sessionId;
+    // The agent's tabs begin without a session, and the view for a new session has no panel that could open for them.
+    const own = scope.sessionId !== null && event.sessionId === scope.sessionId;
 
     if (event.type === 'tab-closed') {
       this.dropTab(tabId);
@@ -191,8 +192,19 @@ export class SidePanelStore {
     if (answer?.code !== 0 || this.state.scope !== scope) return;
     const tabId = answer.data?.activeTabId ?? null;
     this.setActiveBrowserTabId(tabId);
-    const tab = (await this.refreshBrowserTabs()).find(({ id }) => id === tabId);
+    const tabs = await this.refreshBrowserTabs();
+    // The view for a new session has no panel.
+    if (scope.sessionId === null) return;
+    // The host keeps its tabs when the window is reloaded. Without a page, the user could neither see nor close them.
+    for (const { id, sessionId, isAiTab, presentation, agentControlled } of tabs) {
+      const isForUser = !isAiTab || (presentation === 'panel' && !agentControlled);
+      if (isForUser && sessionId === scope.sessionId) this.ensureBrowserPage(id, undefined, !activePageOf(this.state));
+    }
+    const tab = tabs.find(({ id }) => id === tabId);
+    const markedId = listedIdOrNull(tabs, activePageOf(this.state)?.browserTabId);
     if (tab) this.followTab(tab.id);
+    // The tab that the session showed last was closed meanwhile, as the host does at its limit.
+    else if (markedId) void this.switchBrowserTab(markedId);
     // The agent opened it for the user, who was in another session then.
     if (tab?.sessionId === scope.sessionId && tab.presentation === 'panel' && !tab.agentControlled) {
       this.show(this.pageOfTab(tab.id));

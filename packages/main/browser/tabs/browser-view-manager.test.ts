@@ -31,6 +31,40 @@ test('at the limit an agent tab replaces the oldest user tab, then a finished on
   expect(await agentTab()).toBe('');
 });
 
+test('at the limit a user tab replaces the oldest page that the agent has finished with, but not the shown one', async () => {
+  const { manager, create, ids } = setUp();
+  const result = await create({ isAiTab: true, sessionId: 'a', presentation: 'panel' });
+  const work = [];
+  for (const sessionId of ['a', 'b', 'c']) work.push(await create({ isAiTab: true, sessionId }));
+  for (const id of [result, ...work]) manager.markAgentTabDone(id);
+  const [shown = '', ...hidden] = work;
+  manager.switchTab(shown);
+  const kept = [result, shown];
+  for (let count = 0; count < 4; count += 1) kept.push(await create({ sessionId: 'd' }));
+
+  for (const _ of hidden) kept.push(await create({ sessionId: 'd' }));
+  expect(ids()).toEqual(kept);
+  expect(await create({ sessionId: 'd' })).toBe('');
+});
+
+test("the end of a task also ends the work in the session's earlier tabs, except those that the agent still holds", async () => {
+  const { manager, create, ids } = setUp();
+  const work: string[] = [];
+  for (let turn = 0; turn < 8; turn += 1) {
+    const tabId = await create({ isAiTab: true, sessionId: null, activate: false });
+    manager.markAgentTabActive(tabId);
+    manager.aiTaskStart('a');
+    manager.bindTabToSession(tabId, 'a');
+    manager.aiTaskEnd('a');
+    work.push(tabId);
+  }
+  const [first = '', , ...others] = work;
+  manager.markAgentTabActive(first);
+  manager.aiTaskEnd('a');
+  const added = await create({ isAiTab: true, sessionId: null, activate: false });
+  expect(ids()).toEqual([first, ...others, added]);
+});
+
 test("a new agent tab closes its session's finished work tabs, except the newest", async () => {
   const { manager, create, ids } = setUp();
   manager.activateSession('a');
@@ -69,6 +103,8 @@ test('each session gets its own last tab back, and cannot touch those of another
   expect([manager.getActiveTabId(), await manager.ensureAiTab('a')]).toEqual([unbound, { tabId: unbound }]);
   expect([manager.activateSession('c', 5), manager.getActiveTabId()]).toEqual([null, null]);
 
+  manager.closeTabsOf('a');
+  expect(manager.listTabs().map(({ id }) => id)).toEqual([b]);
   manager.destroyAllTabs();
   const fresh = await create({ sessionId: 'a' });
   expect(manager.activateSession('a', 1)).toBe(fresh);

@@ -14,7 +14,7 @@ import { runtimeReleasedError, tabClosedError } from '../driving/automation-erro
 import { moveAgentCursor, showAgentCursor } from './agent-cursor.ts';
 import { BLANK_URL, BrowserTabRecord, type TabEventSender } from './browser-tab.ts';
 import { floatingZoomOf } from './floating-zoom.ts';
-import { finishedWorkTabs, MAX_TABS, tabToEvict } from './tab-limit.ts';
+import { finishedWorkTabs, MAX_TABS, tabToEvict, tabToReplace } from './tab-limit.ts';
 import { TabPages } from './tab-pages.ts';
 import { live, type TabSurface } from './tab-surface.ts';
 
@@ -148,6 +148,11 @@ export class BrowserViewManager {
     return true;
   }
 
+  /** For a deleted session. Its pages would run on, and nobody could see or close them. */
+  closeTabsOf(sessionId: string): void {
+    for (const { id } of this.listTabs(sessionId)) this.closeTab(id, { autoActivate: false });
+  }
+
   destroyAllTabs(): void {
     for (const tab of this.records()) {
       this.markAgentTabDone(tab.id);
@@ -232,6 +237,10 @@ export class BrowserViewManager {
     if (!tab) return;
     this.state.aiCurrentTabId = tab.id;
     this.markAgentTabDone(tab.id);
+    // The start of the task has marked the last task's tab as in use again, although the agent then opened another one.
+    for (const each of this.records()) {
+      if (each.sessionId === tab.sessionId && !each.agentControlled) each.aiTaskDone = each.isAiTab;
+    }
   }
 
   markAgentTabActive(tabId: string): void {
@@ -425,13 +434,11 @@ export class BrowserViewManager {
     const close = ({ id }: BrowserTabRecord) => this.closeTab(id, { autoActivate: false });
     if (isAiTab) for (const tab of finishedWorkTabs(this.records(), sessionId)) close(tab);
     if (this.tabs.size < MAX_TABS) return true;
-    if (!isAiTab) {
-      this.log.info('[BrowserViewManager] User tab limit reached, reject');
-      return false;
-    }
-    const evicted = tabToEvict(this.records());
-    if (!evicted) this.log.warn('[BrowserViewManager] AI tab limit reached, all tabs busy');
-    return evicted !== undefined && close(evicted);
+    const evicted = isAiTab ? tabToEvict(this.records()) : tabToReplace(this.records(), this.state.activeTabId);
+    if (evicted) return close(evicted);
+    if (isAiTab) this.log.warn('[BrowserViewManager] AI tab limit reached, all tabs busy');
+    else this.log.info('[BrowserViewManager] User tab limit reached, reject');
+    return false;
   }
 
   private async loadFirstAddress(tab: BrowserTabRecord, page: PageView, url: string): Promise<void> {

@@ -16,11 +16,12 @@ export function useAgentBrowsing(panel: SidePanelState, { messages, status }: Ru
   // A run that waits for a retry has not ended, and must keep its page handles.
   const busy = isRunningStatus(status);
   const agentControlled = activeTabOf(panel)?.agentControlled ?? false;
+  // Before the end of a turn is reported, which ends the agent's hold only on a tab of the session.
+  useEffect(() => tracker.bindPageHandles(scope, messages), [tracker, scope, messages]);
   useEffect(
     () => tracker.follow({ scope, messages, busy, agentControlled }),
     [tracker, scope, messages, busy, agentControlled],
   );
-  useEffect(() => tracker.bindPageHandles(scope, messages), [tracker, scope, messages]);
 
   const active = useStore(tracker.values, ({ browsingSessionId: id }) => id !== null && id === scope.sessionId);
   const dismissed = useStore(tracker.values, (values) => values.dismissed.includes(scope.sessionId ?? ''));
