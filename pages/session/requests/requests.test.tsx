@@ -1,4 +1,4 @@
-import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
 import type { Question } from '@velmor/shared/agent-server/question';
 import type { ReactNode } from 'react';
@@ -127,6 +127,9 @@ describe('a question', () => {
     expect(onClose).not.toHaveBeenCalled();
 
     await userEvent.click(button(/Which/));
+    // Still held since it sent the prompt or the last answer.
+    fireEvent.keyDown(document.body, { key: 'Enter', repeat: true });
+    expect(screen.queryByRole('button', { pressed: true })).toBeNull();
     await userEvent.keyboard('{ArrowUp}{Enter}');
     await waitFor(() => expect(onReply.mock.calls).toEqual([[[['B']]]]));
     await userEvent.keyboard('{Escape}');

@@ -30,11 +30,12 @@ export function useQuestionKeys(bar: RefObject<HTMLElement | null>, form: Questi
 function actionOf({ key, repeat, target }: KeyboardEvent, form: QuestionForm): (() => void) | undefined {
   const within = (selector: string) => target instanceof Element && target.closest(selector) !== null;
   if (within('[role="dialog"], [role="menu"]')) return undefined;
-  // An Escape key that is still held after it has closed something else must not reject the question.
+  // A key that is still held since it sent a prompt, gave an answer or closed something must not answer this question.
   if (key === 'Escape') return repeat || hasOpenLayer() ? undefined : form.close;
   if (within(TEXT_FIELD)) return undefined;
   if (key === 'Enter') {
-    return within(CONTROL) && !within('[data-question-option]') ? undefined : () => form.pick(form.highlight);
+    if (within(CONTROL) && !within('[data-question-option]')) return undefined;
+    return () => repeat || form.pick(form.highlight);
   }
   const count = form.current?.options.length ?? 0;
   if (count === 0 || (key !== 'ArrowDown' && key !== 'ArrowUp')) return undefined;
