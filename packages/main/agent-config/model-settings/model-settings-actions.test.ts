@@ -136,6 +136,9 @@ test('an image model that the agent does not get is still stored, and the user i
 
   expect((await call('work:setImageAgentModel', {})).code).toBe(0);
   expect((await call('work:getImageAgentModel')).data).toEqual({ modelId: null });
+
+  await call('work:setImageRoutingEnabled', { enabled: false });
+  expect(server.syncImageAgentModelConfig).toHaveBeenCalledTimes(3);
 });
 
 test.each([

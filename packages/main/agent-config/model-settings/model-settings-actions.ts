@@ -65,9 +65,7 @@ function serveModels(serve: Serve, models: ModelSettings, needs: ModelSettingsAc
   });
 
   serve('work:getImageRoutingEnabled', '获取图片路由设置失败', () => ({ enabled: settings.loadImageRouting() }));
-  serve('work:setImageRoutingEnabled', '设置图片路由失败', ({ enabled }) =>
-    settings.saveImageRouting(enabled !== false),
-  );
+  serve('work:setImageRoutingEnabled', '设置图片路由失败', ({ enabled }) => models.setImageRouting(enabled !== false));
   serve('work:getImageAgentModel', '获取图片模型失败', () => ({ modelId: settings.loadImageAgentModel() }));
   serve('work:setImageAgentModel', '设置图片模型失败', ({ modelId }) =>
     models.setImageAgentModel(typeof modelId === 'string' ? modelId : null),

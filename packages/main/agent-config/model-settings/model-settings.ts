@@ -123,8 +123,18 @@ export class ModelSettings {
     pages.broadcastToWindows('haldenProvidersChanged', {});
   }
 
+  /** Without it, the agent has no other one to look at pictures, and says that it cannot see them. */
+  async setImageRouting(enabled: boolean): Promise<void> {
+    this.needs.settings.saveImageRouting(enabled);
+    await this.applyImageAgent();
+  }
+
   async setImageAgentModel(model: string | null): Promise<void> {
     this.needs.settings.saveImageAgentModel(model);
+    await this.applyImageAgent();
+  }
+
+  private async applyImageAgent(): Promise<void> {
     if (!(await this.needs.server.syncImageAgentModelConfig())) throw new Error('图片模型配置同步失败，请重试');
   }
 

@@ -296,15 +296,20 @@ describe('the build', () => {
     [['first'], 'plexa-cn/chosen', 'plexa-cn/chosen'],
     [['first'], 'ollama/switched-off', 'plexa-cn/first'],
     [[], null, undefined],
-  ])('among the seeing models %j, with the setting %s, gives the image agent %s', (seeing, setting, model) => {
-    const { injector, settings, userDataFolder } = testHost();
-    const models = seeing.map((key) => [key, { id: key, name: key, modalities: { input: ['image'] } }]);
-    const cache = { appVersion: '2.0.0', models: { blind: { id: 'blind' }, ...Object.fromEntries(models) } };
-    writeFiles(userDataFolder, { 'plexa-models.cn.json': cache });
-    settings.saveImageAgentModel(setting);
-    const { agent } = JSON.parse(JSON.stringify(injector.buildConfig()));
-    expect(['image-agent' in agent, agent['image-agent']?.model]).toEqual([model !== undefined, model]);
-  });
+    [['first'], 'plexa-cn/chosen', undefined, false],
+  ])(
+    'among the seeing models %j, with the setting %s, gives the image agent %s',
+    (seeing, setting, model, routing = true) => {
+      const { injector, settings, userDataFolder } = testHost();
+      const models = seeing.map((key) => [key, { id: key, name: key, modalities: { input: ['image'] } }]);
+      const cache = { appVersion: '2.0.0', models: { blind: { id: 'blind' }, ...Object.fromEntries(models) } };
+      writeFiles(userDataFolder, { 'plexa-models.cn.json': cache });
+      settings.saveImageAgentModel(setting);
+      settings.saveImageRouting(routing);
+      const { agent } = JSON.parse(JSON.stringify(injector.buildConfig()));
+      expect(['image-agent' in agent, agent['image-agent']?.model]).toEqual([model !== undefined, model]);
+    },
+  );
 });
 
 describe('the schema', () => {

@@ -9,7 +9,7 @@ import type { PlexaCatalog } from '../models/plexa-catalog.ts';
 import { PLEXA_PROVIDER, type PlexaModels, plexaModelId, seesImages } from '../models/plexa-models.ts';
 
 export interface ModelSources {
-  settings: Pick<AppSettings, 'loadSelectedModel' | 'loadImageAgentModel'>;
+  settings: Pick<AppSettings, 'loadSelectedModel' | 'loadImageRouting' | 'loadImageAgentModel'>;
   catalog: Pick<PlexaCatalog, 'readPlexaCatalog' | 'apiBase'>;
   providers: Pick<ModelProviders, 'ownProviders' | 'isConfigured' | 'isModelSupported' | 'getDefaultModel'>;
   origins: Pick<ServiceOrigins, 'routerSite'>;
@@ -33,11 +33,12 @@ export function withModels(template: AgentConfigFile, sources: ModelSources): Ag
 
   const agent = { ...fieldsOf(template.agent) };
   if (IMAGE_AGENT in agent) {
-    const chosen = sources.settings.loadImageAgentModel();
+    const { settings } = sources;
+    const chosen = settings.loadImageAgentModel();
     // The provider of the chosen model may have been switched off, or lost its key.
     const usable = Object.keys(provider).some((id) => chosen?.startsWith(`${id}/`));
     const model = usable ? chosen : pickImageModel(catalogue);
-    if (model) agent[IMAGE_AGENT] = { ...fieldsOf(agent[IMAGE_AGENT]), model };
+    if (model && settings.loadImageRouting()) agent[IMAGE_AGENT] = { ...fieldsOf(agent[IMAGE_AGENT]), model };
     else delete agent[IMAGE_AGENT];
   }
 
