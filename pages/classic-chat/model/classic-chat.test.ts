@@ -102,7 +102,7 @@ test('a question that was not sent keeps its attachments, and the user is told',
   expect([surroundings.removeAttachments.mock.calls, addNewChat.mock.calls.length]).toEqual([[], 1]);
 });
 
-test('a question that failed after its attachments is passed on, and a sign-out clears everything', async () => {
+test('a question that failed after its attachments stays in the composer, and a sign-out clears everything', async () => {
   const createConversation = () => success({ conversationId: 7, questionId: 1 });
   const { chat, store, surroundings } = chatWith({ createConversation, addNewChat: () => failure('error') }, ['key']);
   store.getState().editTypedText(() => 'Q');

@@ -32,17 +32,20 @@ const RESULT_FIELDS: Record<string, keyof SearchResult> = {
 
 /** Collects the events of one attempt to answer a question. */
 export class AnswerHolder {
-  readonly searchList: SearchResult[];
+  /**
+   * Empty at first, like the steps in the answer. The question may have those of an earlier attempt, for example from
+   * before the program was closed.
+   */
+  readonly searchList: SearchResult[] = [];
   readonly outline: string;
   readonly answer: ParsedAnswer;
 
   constructor(question: Partial<ChatItem>) {
-    this.searchList = [...(question.searchResultList ?? [])];
     this.outline = question.generalOutline ?? '';
     const content = question.answer ?? '';
     this.answer = {
       type: 'text',
-      answerExtendList: [...(question.answerExtendList ?? [])],
+      answerExtendList: [],
       content,
       name: '',
       params: {},

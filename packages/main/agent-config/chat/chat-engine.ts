@@ -125,11 +125,9 @@ export class ChatEngine {
   ): AsyncGenerator<ChatUpdate> {
     const { log, accountOrigin, currentToken } = this.needs;
     const start = Date.now();
-    // The cloud may have stored steps and sources of an earlier attempt, for example before the program was closed.
-    const beginAnswer = () => new AnswerHolder({ ...question, answerExtendList: [], searchResultList: [] });
-    let holder = beginAnswer();
+    let holder = new AnswerHolder(question);
     const onRetry = () => {
-      holder = beginAnswer();
+      holder = new AnswerHolder(question);
     };
 
     const model = await this.resolveRequestModel(question);
