@@ -1,4 +1,5 @@
-import { chmodSync, cpSync, existsSync, readdirSync, statSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { chmodSync, cpSync, existsSync, readdirSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PermissionMode } from '@velmor/shared/actions/workspace';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
@@ -112,6 +113,35 @@ describe('a workspace', () => {
     expect(copies('zarn.jsonc.broken-')).toEqual([text]);
     expect(config().permission.bash).toBe('ask');
     expect(log.text).not.toContain('s3cret');
+  });
+
+  test.each<[string, (path: string) => void]>([
+    ['a pipe', (path) => execFileSync('mkfifo', [path])],
+    [
+      'a file of 8 GiB',
+      (path) => {
+        writeFileSync(path, '');
+        truncateSync(path, 8 * 2 ** 30);
+      },
+    ],
+  ])('replaces %s in the place of its configuration, and is not held up by one in a folder above', (_, put) => {
+    for (const files of [{}, CURRENT]) {
+      const { inject, config, agent, home } = workspaceWith({ '.zarn/notes': '', ...files });
+      put(join(agent, 'zarn.jsonc'));
+      writeFiles(home, { 'work/.zarn/notes': '' });
+      put(join(home, 'work/.zarn/zarn.jsonc'));
+      expect(inject('smart')).toBe(true);
+      expect(config().permission.bash).toBe('ask');
+      // It may be all that is left of the user's own settings.
+      expect(readdirSync(agent).filter((name) => name.startsWith('zarn.jsonc.'))).toHaveLength(1);
+    }
+  });
+
+  test('keeps the servers of a configuration that begins with a byte order mark', () => {
+    const text = `\uFEFF${JSON.stringify({ mcp: { mine: USER_SERVER } })}`;
+    const { inject, config, copies } = workspaceWith({ ...CURRENT, '.zarn/zarn.jsonc': text });
+    inject();
+    expect([config().mcp, copies('zarn.jsonc.broken-')]).toEqual([{ mine: USER_SERVER }, []]);
   });
 
   test('of an early version is backed up and rebuilt once', () => {

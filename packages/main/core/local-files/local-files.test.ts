@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync, readlinkSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ActionsOf, ParamsOf } from '@velmor/shared/actions/action';
@@ -123,6 +124,19 @@ it('says why a path cannot be used', async () => {
     '500 invalid data URL',
   ]);
   expect((await ask('fileOps:read', undefined as never)).code).toBe(500);
+});
+
+it('is not held up by a pipe', async () => {
+  const { at, ask } = host();
+  const filePath = at('pipe');
+  execFileSync('mkfifo', [filePath]);
+  const replies = [
+    await ask('fileOps:read', { filePath }),
+    await ask('fileOps:readBuffer', { filePath }),
+    await ask('fileOps:copy', { filePath, targetPath: at('copy') }),
+  ];
+  expect(replies.map(({ msg }) => msg)).toEqual(Array(3).fill(`${filePath} is not a regular file`));
+  expect((await ask('fileOps:preview', { filePath })).data).toBeNull();
 });
 
 it('answers a dialog with one path, all paths, or null when it is cancelled', async () => {
