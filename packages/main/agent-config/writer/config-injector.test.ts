@@ -2,10 +2,11 @@ import { execFileSync } from 'node:child_process';
 import { chmodSync, cpSync, existsSync, readdirSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PermissionMode } from '@velmor/shared/actions/workspace';
+import { APP_MANAGED_BEGIN, APP_MANAGED_END } from '@velmor/shared/managed-block';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { testFolder } from '../../core/testing/test-folder.ts';
 import { APP_FOLDER, readJson, readText, testHost, writeFiles } from '../testing/test-host.ts';
-import { APP_MANAGED_BEGIN, APP_MANAGED_END, VELMOR_AGENT_TEMPLATE } from './agent-template.ts';
+import { VELMOR_AGENT_TEMPLATE } from './agent-template.ts';
 import { isLegacyControlChrome } from './legacy-config.ts';
 
 const CURRENT = { '.zarn/velmorwork.json': { version: 1, injectVersion: 21 } };

@@ -1,12 +1,13 @@
 import { chmodSync, existsSync, lstatSync, readdirSync, readFileSync, renameSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import { splitAtManagedBlock } from '@velmor/shared/managed-block';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { replaceFile } from '../../core/storage/atomic-write.ts';
 import { AGENT_FOLDER, agentPath, isTaken } from '../files/agent-folder.ts';
 import { readIfPresent, writeIfChanged } from '../files/config-file.ts';
 import { createMetadata, stampInjectVersion } from '../files/workspace-metadata.ts';
-import { APP_MANAGED_BEGIN, APP_MANAGED_END, VELMOR_AGENT_TEMPLATE } from './agent-template.ts';
+import { VELMOR_AGENT_TEMPLATE } from './agent-template.ts';
 import { VELMOR_APP_INSTRUCTIONS } from './app-instructions.ts';
 import { APP_INSTRUCTIONS_NAME } from './workspace-config-merge.ts';
 
@@ -128,15 +129,6 @@ export class WorkspaceSupportFiles {
       return false;
     }
   }
-}
-
-/** Gives null when a marker is missing. */
-function splitAtManagedBlock(text: string): { before: string; block: string; after: string } | null {
-  const begin = text.indexOf(APP_MANAGED_BEGIN);
-  const endMarker = text.indexOf(APP_MANAGED_END);
-  if (begin < 0 || endMarker < 0) return null;
-  const end = endMarker + APP_MANAGED_END.length;
-  return { before: text.slice(0, begin), block: text.slice(begin, end), after: text.slice(end) };
 }
 
 function freeName(path: string, separator: string): string {
