@@ -125,14 +125,18 @@ describe('a workspace', () => {
         truncateSync(path, 8 * 2 ** 30);
       },
     ],
-  ])('replaces %s in the place of its configuration, and is not held up by one in a folder above', (_, put) => {
+  ])('replaces %s in the place of its own files, and is not held up by one in a folder above', (_, put) => {
     for (const files of [{}, CURRENT]) {
-      const { inject, config, agent, home } = workspaceWith({ '.zarn/notes': '', ...files });
-      put(join(agent, 'zarn.jsonc'));
+      const { inject, config, agent, home } = workspaceWith({ '.zarn/agents/notes': '', ...files });
+      for (const name of ['zarn.jsonc', 'zarn.json', 'agents/velmor.md']) put(join(agent, name));
       writeFiles(home, { 'work/.zarn/notes': '' });
       put(join(home, 'work/.zarn/zarn.jsonc'));
       expect(inject('smart')).toBe(true);
       expect(config().permission.bash).toBe('ask');
+      expect([readText(agent, 'zarn.json'), readText(agent, 'agents/velmor.md')]).toEqual([
+        '{}\n',
+        VELMOR_AGENT_TEMPLATE,
+      ]);
       // It may be all that is left of the user's own settings.
       expect(readdirSync(agent).filter((name) => name.startsWith('zarn.jsonc.'))).toHaveLength(1);
     }

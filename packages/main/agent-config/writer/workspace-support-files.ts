@@ -3,6 +3,7 @@ import { basename, join } from 'node:path';
 import { splitAtManagedBlock } from '@velmor/shared/managed-block';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
+import { UnsuitableFile } from '../../core/local-files/regular-file.ts';
 import { replaceFile } from '../../core/storage/atomic-write.ts';
 import { AGENT_FOLDER, agentPath, isTaken } from '../files/agent-folder.ts';
 import { readIfPresent, writeIfChanged } from '../files/config-file.ts';
@@ -47,7 +48,7 @@ export class WorkspaceSupportFiles {
   neutralizePlainConfig(): void {
     this.attempt(`Failed to neutralize ${join(this.workspace, AGENT_FOLDER, 'zarn.json')}`, () => {
       const file = this.path('zarn.json');
-      const text = readIfPresent(file)?.toString();
+      const text = readOrSetAside(file);
       if (text === NEUTRAL_CONFIG && (statSync(file).mode & 0o777) === READ_ONLY) return;
       // Windows replaces no read-only file.
       if (text !== undefined) chmodSync(file, 0o644);
@@ -101,7 +102,7 @@ export class WorkspaceSupportFiles {
   /** Renews our block of "velmor.md" and keeps what the user wrote around it. */
   private ensureDefaultAgent(): void {
     const file = this.path('agents', 'velmor.md');
-    const text = readIfPresent(file)?.toString();
+    const text = readOrSetAside(file);
     const found = text === undefined ? null : splitAtManagedBlock(text);
     if (!found) {
       // A file without markers is one of an earlier version, or all the user's own work.
@@ -128,6 +129,17 @@ export class WorkspaceSupportFiles {
       this.log.warn(`[ConfigInjector] ${failure}: ${messageOf(error)}`);
       return false;
     }
+  }
+}
+
+/** A pipe or a huge file makes room for ours: the agent could not read it either. */
+function readOrSetAside(file: string): string | undefined {
+  try {
+    return readIfPresent(file)?.toString();
+  } catch (error) {
+    if (!(error instanceof UnsuitableFile)) throw error;
+    renameSync(file, freeName(`${file}.legacy-backup`, '-'));
+    return undefined;
   }
 }
 

@@ -104,7 +104,7 @@ it('limits a listing to 20 levels and a search to the 50 files nearest the root'
 it.each([true, false])(
   'lets other work of the host go on while it lists a large folder (paths only: %s)',
   async (pathsOnly) => {
-    const { root, ask } = host(Array.from({ length: 5000 }, (_, index) => `all/${index}`));
+    const { root, ask } = host(Array.from({ length: 10_000 }, (_, index) => `all/${index}`));
     let turns = 0;
     let listing = true;
     const count = () => {
@@ -114,7 +114,7 @@ it.each([true, false])(
     count();
     const { items, paths } = await ask('readDirectory', { path: root, pathsOnly });
     listing = false;
-    expect((paths ?? items).length).toBe(5001);
+    expect((paths ?? items).length).toBe(10_001);
     expect(turns).toBeGreaterThan(8);
   },
 );

@@ -8,7 +8,7 @@ const MAX_RESULTS = 50;
 const MAX_ENTRIES = 20_000;
 const MAX_FOLDERS = 2000;
 /** Entries that a listing reads at a time. Between two slices, the host does its other work. */
-const SLICE = 500;
+const SLICE = 1000;
 
 /** The files whose relative path contains the query, breadth-first. Links are neither listed nor entered. */
 export async function searchWorkspaceFiles(root: string, query: string): Promise<string[]> {
