@@ -18,7 +18,12 @@ const BRACKET_FORMS = [
   { opener: '\\[', closer: '\\]', type: 'math_display' },
 ];
 
-const typesetter = new LazyLibrary(() => import('./math-typesetter.ts'));
+const typesetter = new LazyLibrary(async () => {
+  const library = await import('./math-typesetter.ts');
+  // Before any handler of a message reads the selection
+  document.addEventListener('copy', library.copyFormulasAsSource, { capture: true });
+  return library;
+});
 const formulas = new TextCache(CACHE_CHARACTERS);
 
 export function math(parser: MarkdownIt): void {
