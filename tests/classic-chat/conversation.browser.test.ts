@@ -107,9 +107,15 @@ it('shows the options of an answer, and gets an answer to the chosen one', async
   const { chat, model } = await userInChat();
   const markup = (name: string, content: string) => `<${name}>${content}</${name}>`;
   const options = markup('question', 'Which **colour**?') + markup('options', '["Red","Blue"]');
-  model.reply(`One thing. ${markup('ask_followup_question', options)}`, 'Blue it is.');
+  const call = markup('ask_followup_question', options);
+  const rest = gate();
+  model.reply([{ text: call.slice(0, -5) }, rest, { text: call.slice(-5) }], 'Blue it is.');
   await chat.ask('Paint it');
   await chat.says('Which colour?');
+  expect(await chat.button('Blue').isDisabled()).toBe(true);
+  expect(await chat.log.innerText()).not.toMatch(/[<>]|思考/);
+  rest.open();
+  await until('the options', () => chat.button('Blue').isEnabled());
   await chat.button('Blue').click();
   await chat.says('Blue it is.');
   await until('the choice', () => chat.button('Blue').isDisabled());
