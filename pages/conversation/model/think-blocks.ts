@@ -2,6 +2,8 @@
 
 const FIRST_BLOCK = /<think>([\s\S]*?)(?:<\/think>|$)/i;
 const LEADING_BLOCK = /^\s*<think>([\s\S]*?)(?:<\/think>|$)/i;
+/** All that a streaming text has when it begins with a block */
+const UNFINISHED_TAG = /^<(?:t|th|thi|thin|think)?$/i;
 /** A block further on has its opening tag on a line of its own. In a code block, the tag is only an example. */
 const CODE_OR_LATER_BLOCK =
   /^[^\S\n]*(`{3,}|~{3,})[\s\S]*?(?:^[^\S\n]*\1|$(?![\s\S]))|^<think>[^\S\n]*$[\s\S]*?(?:<\/think>|$(?![\s\S]))/gim;
@@ -9,8 +11,8 @@ const CODE_OR_LATER_BLOCK =
 /** A text without the model's reasoning. A tag that the text only mentions stays. */
 export function stripThinkBlocks(text: string): string {
   const { body } = splitThinkPrefix(text);
-  // A streaming text that begins with a part of the tag
-  if ('<think>'.startsWith(body.toLowerCase())) return '';
+  // This runs with every token, and most texts have no tag.
+  if (!/<think>/i.test(body)) return UNFINISHED_TAG.test(body) ? '' : body;
   return body.replace(CODE_OR_LATER_BLOCK, (block, fence?: string) => (fence ? block : '')).trim();
 }
 
