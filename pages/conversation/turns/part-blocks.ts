@@ -18,7 +18,7 @@ const LOG_SIGNS = [
   // The position of a message or the time of an entry: "a.ts:1:2 - error", "2026-01-31 12:03:11 Starting"
   /^(?:[\d/-]+ )?\S+:\d+:\d+(?=[\s:.,Z]|$)/m,
   // A step of a stack trace
-  /^\s*at \S.*(?:\(.+:\d+\)|\D:\d+:\d+)$/m,
+  /^\s*at \S.*\D:\d+(?::\d+)?\)?$/m,
   /^\s*File ".+", line \d+/m,
   // A statement
   /^\s*(?:import|from|const|let|var|function|class|if|for|while|return)\b.*[;{]$/m,

@@ -45,6 +45,8 @@ test('adjacent parts of one kind form one step', () => {
 
 test.each([
   ['at run (a.js:1:2)', true],
+  ['  at com.a.Main.run(Main.java:12)', true],
+  ['at 10:30', false],
   ['[info] started', true],
   ['2026-01-31 12:03:11 Starting', true],
   ['a.js:1:2 failed', true],

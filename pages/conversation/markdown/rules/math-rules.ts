@@ -38,7 +38,7 @@ export function math(parser: MarkdownIt): void {
     `<span class="math-block">${formulaHtml(tokens[index]?.content, true, env)}</span>`;
   rules.math_block = (tokens, index, _options, env) =>
     `<div class="math-block">${formulaHtml(tokens[index]?.content, true, env)}</div>\n`;
-  rules.math_pending = () => '<div class="math-block markdown-pending">…</div>\n';
+  rules.math_pending = () => '<div class="math-block math-pending">…</div>\n';
 }
 
 function formulaHtml(tex = '', display: boolean, env: Env | undefined): string {
