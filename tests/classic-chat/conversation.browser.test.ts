@@ -89,15 +89,18 @@ it('lists the sources of an answer, and opens only web pages', async () => {
   const events = [
     source(1, 'file:///etc/passwd'),
     source(2, 'https://example.com/a'),
+    source(3, 'https://example.com/b'),
     { type: 'stream', message: 'It is so[2].' },
   ];
   const body = `${events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join('')}data: [DONE]\n\n`;
   await cloud.control('POST', 'fault', { path: '/api/v1/ask', status: 200, body });
   await chat.ask('Is it?');
-  await chat.button('2个源').click();
+  await chat.button('3个源').click();
   const panel = page.getByRole('complementary', { name: '引用' });
-  await panel.getByRole('button', { name: 'Page 2' }).click();
+  await panel.getByRole('button', { name: 'Page 2' }).dblclick();
   expect(await browser.opened()).toBe('https://example.com/a');
+  await panel.getByRole('button', { name: 'Page 3' }).click();
+  expect(await browser.opened()).toBe('https://example.com/b');
   expect(await panel.getByRole('button', { name: 'Page 1' }).isDisabled()).toBe(true);
   await page.getByRole('button', { name: '新对话' }).first().click();
   await panel.waitFor({ state: 'detached' });
