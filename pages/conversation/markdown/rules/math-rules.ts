@@ -103,12 +103,12 @@ function blockMath(state: StateBlock, startLine: number, endLine: number, silent
 
 /** Keeps the source of a formula out of sight while the rest of it is on its way. */
 function holdBack(state: StateBlock, startLine: number, lines: string[]): boolean {
+  const rest = state.src.length - (state.bMarks[startLine] ?? 0);
+  if (!settingsOf(state.env).streaming || rest > MAX_PENDING_CHARACTERS) return false;
   const next = startLine + lines.length;
   const isAtEnd = state.src.slice(state.eMarks[next - 1]).trim() === '';
-  const length = state.src.length - (state.bMarks[startLine] ?? 0);
-  if (!settingsOf(state.env).streaming || !isAtEnd || length > MAX_PENDING_CHARACTERS) return false;
-  // A paragraph's end shows that the signs belong to no formula.
-  if (lines.slice(1).includes('')) return false;
+  // After a blank line, the signs probably belong to no formula.
+  if (!isAtEnd || lines.slice(1).includes('')) return false;
 
   const token = state.push('math_pending', 'div', 0);
   token.content = lines.join('\n');
