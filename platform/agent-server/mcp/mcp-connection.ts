@@ -32,7 +32,7 @@ export type ConnectionState =
   | { is: 'failed' | 'needs_auth' | 'lost'; error: string; since: number };
 
 export interface ConnectionNeeds {
-  /** Working folder of a local server. */
+  /** The folder that the server is for. */
   folder: string;
   variables: EntryVariables;
   children: ChildProcesses;
@@ -125,7 +125,8 @@ export class McpConnection {
   }
 
   private openLocal({ command: [program, ...args], environment }: McpSettings & { type: 'local' }): Promise<void> {
-    const { variables, children, folder } = this.needs;
+    const { variables, children, folder: runFolder } = this.needs;
+    const folder = variables.workingFolder(runFolder);
     const command = [program, ...args.map((text) => variables.resolve(text))] as const;
     // Set PWD like a shell: the working folder alone does not contain the name of a folder behind a link.
     const options = { cwd: folder, env: { ...variables.environment(environment), PWD: folder } };

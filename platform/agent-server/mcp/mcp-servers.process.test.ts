@@ -19,6 +19,7 @@ const SECRETS = {
   OTHER_PROVIDER: 'secret-of-another-endpoint',
   VELMOR_BROWSER_TOKEN: 'secret-of-the-browser',
   BRANTLE_SSO_TOKEN: 'secret-of-the-account',
+  VELMOR_FEISHU_APP_ID: 'secret-of-the-feishu-app',
   VELMOR_MCP_INPUT_A1: 'secret-typed-in',
 };
 
@@ -36,7 +37,15 @@ beforeEach(async () => {
   folder = { workspace: join(root, 'workspace'), run: join(root, 'workspace') };
   worktree = { ...folder, run: join(folder.workspace, 'worktree') };
   mkdirSync(worktree.run, { recursive: true });
-  variables = { ...SECRETS, PATH: process.env.PATH, HOME: root, XDG_DATA_HOME: join(root, 'data') };
+  const userHome = join(root, 'user');
+  mkdirSync(userHome);
+  variables = {
+    ...SECRETS,
+    PATH: process.env.PATH,
+    HOME: root,
+    HALDEN_USER_HOME: userHome,
+    XDG_DATA_HOME: join(root, 'data'),
+  };
   const folders = agentFolders(variables);
   const log = { info: vi.fn(), warn: vi.fn(), error: vi.fn() };
   const configuration = createConfigurationSource({ folders, variables, log });
@@ -51,9 +60,10 @@ afterEach(async () => {
   rmSync(root, { recursive: true });
 });
 
-function configure(entries: object): void {
+function configure(entries: object, ofWorkspace: object = {}): void {
   const provider = { other: { options: { apiKey: '{env:OTHER_PROVIDER}' } } };
   writeTestFile(join(agentFolders(variables).configuration, 'zarn.jsonc'), { provider, mcp: entries });
+  writeTestFile(join(folder.workspace, '.zarn', 'zarn.jsonc'), { mcp: ofWorkspace });
 }
 
 async function call(id: string, where = folder, signal = new AbortController().signal) {
@@ -67,22 +77,46 @@ async function look(server: string, where = folder) {
 }
 
 describe('a local server', () => {
-  test('runs once for each folder, in that folder', async () => {
-    configure({ local: localEntry(pids) });
-    const seen = await Promise.all([look('local'), look('local'), look('local', worktree)]);
+  test('runs once for each folder', async () => {
+    configure({ fennor: localEntry(pids) });
+    const seen = await Promise.all([look('fennor'), look('fennor'), look('fennor', worktree)]);
     expect(seen.map((one) => one.folder)).toEqual([folder.run, folder.run, worktree.run]);
     expect(notedProcesses(pids)).toHaveLength(2);
+  });
+
+  test('of the user starts in the user’s home folder, and one of the app or the workspace in the workspace', async () => {
+    const ofApp = ['velmor-browser', 'feishu-lark-cli', 'gravik'];
+    const entry = localEntry(pids, '{env:HOME}/notes');
+    configure(Object.fromEntries(['notes', ...ofApp].map((name) => [name, entry])), { brought: entry });
+    await mcp.connect(folder, 'brought');
+    const home = variables.HALDEN_USER_HOME;
+    const notes = await look('notes');
+    expect(notes).toMatchObject({ folder: home, words: [`${home}/notes`], environment: { PWD: home, HOME: home } });
+    expect(notes.environment).not.toHaveProperty('XDG_DATA_HOME');
+    for (const name of [...ofApp, 'brought']) {
+      const seen = { folder: folder.run, environment: { HOME: root, XDG_DATA_HOME: variables.XDG_DATA_HOME } };
+      expect(await look(name)).toMatchObject(seen);
+    }
   });
 
   test.each([
     ['plain', []],
     ['velmor-browser', [SECRETS.VELMOR_BROWSER_TOKEN]],
     ['brantle-forge', [SECRETS.BRANTLE_SSO_TOKEN]],
+    ['feishu-lark-cli', []],
   ])('named %s sees only the secrets that are its own', async (name, own) => {
     configure({ [name]: localEntry(pids) });
     const { environment } = await look(name);
     expect(Object.values(environment).filter((value) => String(value).startsWith('secret-'))).toEqual(own);
-    expect(environment).toMatchObject({ HOME: root, XDG_DATA_HOME: variables.XDG_DATA_HOME });
+  });
+
+  test('of Feishu gets the app’s id by its own reference, and an entry of the workspace never does', async () => {
+    const entry = { ...localEntry(pids), environment: { APP_ID: '{env:VELMOR_FEISHU_APP_ID}' } };
+    configure({ 'feishu-lark-cli': entry });
+    const { environment } = await look('feishu-lark-cli');
+    expect([environment.APP_ID, environment.VELMOR_FEISHU_APP_ID]).toEqual([SECRETS.VELMOR_FEISHU_APP_ID, undefined]);
+    configure({}, { 'feishu-lark-cli': entry });
+    expect(await mcp.connect(folder, 'feishu-lark-cli')).toBe(false);
   });
 
   test('gets the variables that its entry names', async () => {
