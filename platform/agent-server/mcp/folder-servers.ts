@@ -65,7 +65,7 @@ export class FolderServers {
     const state = this.get(entry.name)?.state;
     if (!state) {
       const statusError = 'This entry came with the folder. Look at what it starts, then connect it once to allow it.';
-      return { ...entry, status: 'disconnected', statusError };
+      return { ...entry, status: 'disconnected', statusCode: 'needs_consent', statusError };
     }
     if (!('error' in state)) return { ...entry, status: state.is === 'connected' ? 'connected' : 'disconnected' };
     return { ...entry, status: state.is === 'needs_auth' ? 'needs_auth' : 'failed', statusError: state.error };
