@@ -55,13 +55,17 @@ export class McpConnection {
   private line: { client: Client; transport: Transport } | undefined;
   private timeout = REQUEST_TIMEOUT_MS;
 
-  /** Begins when the one before it has ended: two of one server in a folder would get in each other's way. */
+  /**
+   * Begins when its turn has come and the one before it has ended: two of one server in a folder would get in each
+   * other's way.
+   */
   constructor(
     readonly entry: McpEntry,
     private readonly needs: ConnectionNeeds,
     private readonly predecessorEnded?: Promise<void>,
+    turn: Promise<void> = Promise.resolve(),
   ) {
-    this.settled = this.attempt();
+    this.settled = this.attempt(turn);
   }
 
   /** @throws StaleConnection, an error with the server's own message, or the signal's reason */
@@ -99,12 +103,11 @@ export class McpConnection {
     await Promise.all([this.hangUp(), this.predecessorEnded]);
   }
 
-  private async attempt(): Promise<void> {
-    const limit = setTimeout(
-      () => this.fail('failed', new Error('The server did not answer in time')),
-      ATTEMPT_TIMEOUT_MS,
-    );
+  private async attempt(turn: Promise<void>): Promise<void> {
+    let limit: NodeJS.Timeout | undefined;
     try {
+      await unlessAborted(this.ending.signal, () => turn);
+      limit = setTimeout(() => this.fail('failed', new Error('The server did not answer in time')), ATTEMPT_TIMEOUT_MS);
       const tools = await unlessAborted(this.ending.signal, () => this.open());
       this.ending.signal.throwIfAborted();
       this.tools = tools;

@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { WorkFolder } from '../configuration/configuration-contract.ts';
 import { createConfigurationSource } from '../configuration/configuration-source.ts';
 import { CredentialStore, mcpIntegrationId } from '../credentials/credential-store.ts';
@@ -29,6 +29,7 @@ let folder: WorkFolder;
 let worktree: WorkFolder;
 let variables: Variables;
 let mcp: McpServers;
+let needs: Parameters<typeof createMcpServers>[0];
 let remote: RemoteMcpServer;
 
 beforeEach(async () => {
@@ -50,7 +51,8 @@ beforeEach(async () => {
   const log = { info: vi.fn(), warn: vi.fn(), error: vi.fn() };
   const configuration = createConfigurationSource({ folders, variables, log });
   const children = new ChildRegister(join(root, 'children'), log);
-  mcp = createMcpServers({ folders, variables, configuration, children, log });
+  needs = { folders, variables, configuration, children, log };
+  mcp = createMcpServers(needs);
   remote = await RemoteMcpServer.start();
 });
 
@@ -159,6 +161,37 @@ describe('a local server', () => {
     await expect(mcp.waitForTools(folder, 'missing')).rejects.toMatchObject({ code: 'mcp_tools_not_ready' });
     await expect(mcp.connect(folder, 'off')).rejects.toMatchObject({ code: 'mcp_disabled' });
     await expect(mcp.connect(folder, 'unknown')).rejects.toMatchObject({ code: 'mcp_not_found' });
+  });
+
+  test('that hangs does not hold up a change to another one', async () => {
+    configure({});
+    await mcp.sync(folder);
+    const mute = { type: 'local', command: ['sleep', '600'], timeout: 3000 };
+    configure({ mute });
+    let hangs = true;
+    void mcp.sync(folder).then(() => {
+      hangs = false;
+    });
+    await new Promise(setImmediate);
+    configure({ mute, good: localEntry(pids) });
+    await mcp.sync(folder);
+    expect([hangs, notedProcesses(pids).length]).toEqual([true, 1]);
+  });
+
+  test('is waited for from its turn to start, which a hanging one passes on', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+    const crowded = createMcpServers({ ...needs, startsAtOnce: 1 });
+    onTestFinished(() => crowded.stop());
+    const ready = join(root, 'ready');
+    const script = `echo $$ >> "$0"; until [ -e ${ready} ]; do sleep 0.05; done; exec "$@"`;
+    const slow = { type: 'local', command: ['sh', '-c', script, pids, ...localEntry(pids).command] };
+    configure({ mute: { type: 'local', command: ['sleep', '600'] }, slow });
+    const offered = crowded.tools(folder, new AbortController().signal);
+    await vi.advanceTimersByTimeAsync(8000);
+    await until(() => notedProcesses(pids).length === 1);
+    await vi.advanceTimersByTimeAsync(6000);
+    writeFileSync(ready, '');
+    expect((await offered).map(({ server }) => server)).toContain('slow');
   });
 
   test('may refuse, be interrupted and die, and the next call starts a new one', async () => {
