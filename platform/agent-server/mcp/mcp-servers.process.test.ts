@@ -291,4 +291,42 @@ describe('a remote server', () => {
     remote.wantedToken = 'none that it has';
     expect((await call('far_whoami')).text).toBe('Bearer access-2');
   });
+
+  test('that ends a token early gets a refreshed one, in the middle of the work and at the start', async () => {
+    configure({ far: remote.entry('/mcp') });
+    signIn({ access: 'access-0', refresh: 'refresh-0' });
+    await call('far_whoami');
+    for (const answer of ['Bearer access-1', 'Bearer access-2']) {
+      remote.wantedToken = 'none that it has';
+      expect((await call('far_whoami')).text).toBe(answer);
+    }
+    remote.wantedToken = 'none that it has';
+    const others = [folder, worktree].map((where) => mcp.connect(where, 'far'));
+    expect(await Promise.all(others)).toEqual([true, true]);
+    expect((await call('far_whoami', worktree)).text).toBe('Bearer access-3');
+  });
+
+  test.each([
+    ['refuses the refreshed token too', 'refresh-0', 'access-1'],
+    ['does not refresh it', 'refresh-9', 'access-0'],
+  ])(
+    'that ends a token and %s is asked once, and the sign-in counts as refused until it is let in',
+    async (_, refresh, access) => {
+      configure({ far: remote.entry('/mcp') });
+      signIn({ access: 'access-0', refresh });
+      remote.refusesAll = true;
+      const refused = () =>
+        new CredentialStore(variables).active(mcpIntegrationId('far', `${remote.origin}/mcp`))?.value;
+      for (let attempt = 0; attempt < 2; attempt += 1) {
+        await mcp.sync(folder);
+        expect(await mcp.states(folder)).toMatchObject([{ status: 'needs_auth' }]);
+      }
+      expect(remote.requests.filter(({ path }) => path === '/token')).toHaveLength(1);
+      expect(refused()).toMatchObject({ access, refused: true });
+      remote.refusesAll = false;
+      await mcp.sync(folder);
+      expect((await call('far_whoami')).text).toBe(`Bearer ${access}`);
+      expect(refused()).toMatchObject({ refused: false });
+    },
+  );
 });

@@ -32,6 +32,8 @@ export function livingProcesses(pidFile: string): number[] {
 export class RemoteMcpServer {
   /** When set, the one bearer token that is let in. */
   wantedToken: string | undefined;
+  /** Turns every request away that wants more than a new token. */
+  refusesAll = false;
   readonly requests: { path: string; authorization?: string }[] = [];
   private refreshes = 0;
   private olderTransport: SSEServerTransport | undefined;
@@ -67,7 +69,7 @@ export class RemoteMcpServer {
     if (path === '/token') return this.refresh(new URLSearchParams(await text(request)), response);
     if (path.startsWith('/.well-known/')) return response.writeHead(404).end();
     if (path === '/moved') return response.writeHead(307, { Location: '/mcp' }).end();
-    if (this.wantedToken && authorization !== `Bearer ${this.wantedToken}`) {
+    if (this.refusesAll || (this.wantedToken && authorization !== `Bearer ${this.wantedToken}`)) {
       return response.writeHead(401).end(`No entry with ${authorization}`);
     }
     if (path === '/messages') return this.olderTransport?.handlePostMessage(request, response);
@@ -82,7 +84,9 @@ export class RemoteMcpServer {
   }
 
   private refresh(form: URLSearchParams, response: ServerResponse): unknown {
-    if (form.get('refresh_token') !== `refresh-${this.refreshes}`) return response.writeHead(400).end();
+    if (form.get('refresh_token') !== `refresh-${this.refreshes}`) {
+      return response.writeHead(400).end(JSON.stringify({ error: 'invalid_grant' }));
+    }
     this.refreshes += 1;
     this.wantedToken = `access-${this.refreshes}`;
     const tokens = { access_token: this.wantedToken, refresh_token: `refresh-${this.refreshes}`, expires_in: 3600 };
