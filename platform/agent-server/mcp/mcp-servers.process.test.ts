@@ -323,6 +323,7 @@ describe('a remote server', () => {
       }
       expect(remote.requests.filter(({ path }) => path === '/token')).toHaveLength(1);
       expect(refused()).toMatchObject({ access, refused: true });
+      await expect(mcp.waitForTools(folder, 'far')).rejects.toThrow('authorized again');
       remote.refusesAll = false;
       await mcp.sync(folder);
       expect((await call('far_whoami')).text).toBe(`Bearer ${access}`);

@@ -154,7 +154,9 @@ class ServersOfAllFolders implements McpServers {
     if (connection) await atMost(deadline - Date.now(), connection.settled);
     if (connection?.state.is === 'connected') return connection;
     const reason = connection && 'error' in connection.state ? `: ${connection.state.error}` : '';
-    throw new Refusal('mcp_tools_not_ready', `The MCP server ${name} is not connected${reason}`);
+    const problem =
+      connection?.state.is === 'needs_auth' ? 'has to be authorized again by the user' : 'is not connected';
+    throw new Refusal('mcp_tools_not_ready', `The MCP server ${name} ${problem}${reason}`);
   }
 
   /** For the pages, which give a list ten seconds, whether or not every server has had its turn to start. */
