@@ -330,4 +330,13 @@ describe('a remote server', () => {
       expect(refused()).toMatchObject({ refused: false });
     },
   );
+
+  test('that refuses a call for missing rights gets one new token, and stays connected', async () => {
+    configure({ far: remote.entry('/mcp') });
+    signIn({ access: 'access-0', refresh: 'refresh-0' });
+    remote.refusesCalls = true;
+    for (let attempt = 0; attempt < 3; attempt += 1) await expect(call('far_whoami')).rejects.toThrow();
+    expect(remote.requests.filter(({ path }) => path === '/token')).toHaveLength(1);
+    expect(await mcp.states(folder)).toMatchObject([{ status: 'connected' }]);
+  });
 });

@@ -2,11 +2,12 @@ import { once } from 'node:events';
 import { existsSync, readFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { text } from 'node:stream/consumers';
+import { json, text } from 'node:stream/consumers';
 import { fileURLToPath } from 'node:url';
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { SSEServerTransport } from '@modelcontextprotocol/sdk/server/sse.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
+import { fieldsOf } from '@velmor/shared/is-record';
 import { findProcess } from '../processes/process-table.ts';
 
 const PROGRAM = fileURLToPath(new URL('./mcp-program.mjs', import.meta.url));
@@ -34,6 +35,8 @@ export class RemoteMcpServer {
   wantedToken: string | undefined;
   /** Turns every request away that wants more than a new token. */
   refusesAll = false;
+  /** Answers a tool call with 401, as for a user without the rights. */
+  refusesCalls = false;
   readonly requests: { path: string; authorization?: string }[] = [];
   private refreshes = 0;
   private olderTransport: SSEServerTransport | undefined;
@@ -78,9 +81,11 @@ export class RemoteMcpServer {
       return newServer(authorization).connect(this.olderTransport);
     }
     if (path !== '/mcp' || request.method !== 'POST') return response.writeHead(405).end();
+    const message = await json(request);
+    if (this.refusesCalls && fieldsOf(message).method === 'tools/call') return response.writeHead(401).end();
     const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: undefined });
     await newServer(authorization).connect(transport);
-    return transport.handleRequest(request, response);
+    return transport.handleRequest(request, response, message);
   }
 
   private refresh(form: URLSearchParams, response: ServerResponse): unknown {
