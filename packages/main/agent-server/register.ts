@@ -102,7 +102,7 @@ export function registerAgentServer(core: CoreServices, config: AgentConfigServi
   startWithProgram(core, config, { service, refresh });
   registerTasks(core, config, { service, events, registration });
 
-  const imageAgent = new ImageAgentSync(service, configuration, log);
+  const imageAgent = new ImageAgentSync(service, refresh, configuration, log);
   config.connectAgentServer({
     isBusy: () => events.isBusy(),
     isRunning: () => service.isRunning(),
