@@ -60,8 +60,12 @@ export class LoginRestart implements LifecycleListener {
    * about to end. Resolves when the restart has begun or was put off. Never rejects.
    */
   restartIfDue(): Promise<void> {
-    this.deciding ??= this.decide().finally(() => (this.deciding = null));
-    return this.deciding;
+    // One after another: another login may have come while the first was decided.
+    const decided = this.deciding ? this.deciding.then(() => this.decide()) : this.decide();
+    this.deciding = decided;
+    return decided.finally(() => {
+      if (this.deciding === decided) this.deciding = null;
+    });
   }
 
   private async decide(): Promise<void> {
