@@ -61,7 +61,7 @@ export class LoginRestart implements LifecycleListener {
    */
   restartIfDue(): Promise<void> {
     // One after another: another login may have come while the first was decided.
-    const decided = this.deciding ? this.deciding.then(() => this.decide()) : this.decide();
+    const decided = this.deciding !== null ? this.deciding.then(() => this.decide()) : this.decide();
     this.deciding = decided;
     return decided.finally(() => {
       if (this.deciding === decided) this.deciding = null;
