@@ -4,7 +4,9 @@ import { mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { SERVER_EXECUTABLE, writeTestFile } from './testing/running-server.ts';
+import { livingProcesses, localEntry } from './testing/mcp-fixtures.ts';
+import { SERVER_EXECUTABLE, until, writeTestFile } from './testing/running-server.ts';
+import { SCRIPTED_VARIABLES, startScriptedProvider } from './testing/scripted-provider.ts';
 import { preparedServer, startedServer } from './testing/server-for-test.ts';
 
 test('shows its own path as a process, keeps its files to the user, logs as JSON and stops quietly', async () => {
@@ -78,6 +80,36 @@ test('knows its workspaces after a restart, also one whose configuration has bro
   expect(await list()).toMatchObject({ status: 404, body: { code: 'workspace_not_found' } });
   await server.ok('POST', '/workspaces/local', { folderPath });
   expect((await list()).body.items).toEqual([session]);
+});
+
+test('ends the runs and the MCP servers of a workspace that is removed, and no others', async () => {
+  const provider = await startScriptedProvider();
+  onTestFinished(() => provider.close());
+  const server = await startedServer({ configuration: provider.configuration(), variables: SCRIPTED_VARIABLES });
+  const pids = join(server.root, 'pids');
+  const folderPath = join(server.root, 'second');
+  writeTestFile(server.globalFile, { ...provider.configuration(), mcp: { local: localEntry(pids) } });
+  mkdirSync(folderPath);
+  const { workspace } = await server.ok('POST', '/workspaces/local', { folderPath });
+  provider.otherwise = ['silence'];
+  const events = await server.events();
+  const start = async (id: string) => {
+    const session = await server.ok('POST', `/w/${id}/zarn/session`, {});
+    const parts = [{ type: 'text', text: 'Work' }];
+    await server.ok('POST', `/w/${id}/zarn/session/${session.id}/prompt_async`, { parts });
+    return session.id as string;
+  };
+  const removed = await start(workspace.id);
+  const kept = await start(server.workspaceID);
+  await until(() => provider.open === 2);
+  expect(livingProcesses(pids)).toHaveLength(2);
+
+  await server.ok('DELETE', `/workspaces/${workspace.id}`);
+  expect(await events.next('session.idle', removed)).toBeTruthy();
+  expect([provider.open, livingProcesses(pids).length]).toEqual([1, 1]);
+  expect((await server.ok('GET', `${server.managing}/zarn2/api/session/active`)).data).toEqual({
+    [kept]: { type: 'busy' },
+  });
 });
 
 test('puts a damaged list of workspaces aside and starts', async () => {

@@ -15,6 +15,7 @@ import { Supervisor } from './process/supervisor.ts';
 import { registerSharing } from './register-sharing.ts';
 import { registerTasks } from './register-tasks.ts';
 import { startDefaultWorkspaceService } from './service/default-start.ts';
+import { EnvironmentRefresh } from './service/environment-refresh.ts';
 import { HaldenService } from './service/halden-service.ts';
 import { ImageAgentSync } from './service/image-agent-sync.ts';
 import { LoginRestart } from './service/login-restart.ts';
@@ -60,14 +61,18 @@ export function registerAgentServer(core: CoreServices, config: AgentConfigServi
   followPresets(core, config, { service, configuration, registration });
   const sharing = registerSharing(core, config, { service, events, registration });
 
-  const provisionKey = () => config.routerKey.autoProvisionPlexaKey();
+  const refresh = new EnvironmentRefresh({ service, activity: events.activityStore, log });
   const loginRestart = new LoginRestart({
     service,
+    refresh,
     pages,
     sessionToken: config.getCurrentUserToken,
-    provisionKey,
+    account: () => config.userManager.getCurrentUser().data?.userInfo?.phone ?? null,
+    provisionKey: () => config.routerKey.autoProvisionPlexaKey(),
+    restoreSharing: () => sharing.restoreSharingWorkspaces(),
     log,
   });
+  service.addLifecycleListener(loginRestart);
   registerAgentServerActions(actions, {
     service,
     workspaces,
@@ -94,15 +99,15 @@ export function registerAgentServer(core: CoreServices, config: AgentConfigServi
       log.info(`[HaldenService] global zarn.jsonc updated after plexa catalog refresh (${region})`);
     }
   });
-  startWithProgram(core, config, service);
+  startWithProgram(core, config, { service, refresh });
   registerTasks(core, config, { service, events, registration });
 
-  const imageAgent = new ImageAgentSync(service, configuration, log);
+  const imageAgent = new ImageAgentSync(service, refresh, configuration, log);
   config.connectAgentServer({
     isBusy: () => events.isBusy(),
     isRunning: () => service.isRunning(),
     stop: () => service.stop(),
-    restartZarnForEnvRefresh: () => service.restartZarnForEnvRefresh(),
+    refreshEnvironment: () => refresh.request(),
     writeGlobalZarnConfigIfChanged: () => configuration.writeGlobalZarnConfigIfChanged(),
     syncImageAgentModelConfig: () => imageAgent.syncImageAgentModelConfig(),
   });
@@ -187,11 +192,15 @@ function followEvents(core: CoreServices, { workspaces }: AgentConfigServices, s
   localInterface.addHost('session-events', sessionEventsHost(events.sessionEventBroker));
   recovery.register('global-sse', () => events.globalSse.recoverAfterNetwork());
   powerEvents.addSleeper(events.globalSse);
-  closePolicy.setActivitySource(() => events.activityStore.snapshot());
+  closePolicy.addActivitySource(() => events.summary());
   return events;
 }
 
-function startWithProgram({ shell, ready, log }: CoreServices, config: AgentConfigServices, service: HaldenService) {
+function startWithProgram(
+  { shell, ready, log }: CoreServices,
+  config: AgentConfigServices,
+  { service, refresh }: { service: HaldenService; refresh: EnvironmentRefresh },
+): void {
   const { workspaces } = config;
   let catalogueRefresh = Promise.resolve();
   ready.add('model-catalogue', () => {
@@ -206,6 +215,6 @@ function startWithProgram({ shell, ready, log }: CoreServices, config: AgentConf
     const folder = workspaces().getDefaultLocalWorkspace(defaultFolder)?.path ?? defaultFolder;
     log.info(`[Halden] Service workspace at ${folder}`);
     const provisionKey = () => config.routerKey.autoProvisionPlexaKey();
-    void startDefaultWorkspaceService({ service, folder, provisionKey, catalogueRefresh, log });
+    void startDefaultWorkspaceService({ service, refresh, folder, provisionKey, catalogueRefresh, log });
   });
 }

@@ -118,6 +118,7 @@ export function registerCore(shell: DesktopShell): CoreServices {
     mainWindow,
     pages,
     cleanup,
+    closePolicy,
     quitHandlers,
     settings,
     log,

@@ -151,7 +151,8 @@ export function createEngine(needs: EngineNeeds) {
   registerLearningActions(actions, { guards, getWorkItemStore, learnings });
   const feedbackSync = new FeedbackSync({ getWorkItemStore, log });
   registerFeedbackActions(actions, { guards, getWorkItemStore, feedbackSync, feedbackLogs, system });
-  registerPackagingActions(actions, { guards, packageRuns: new PackageRuns({ pages, log }), system });
+  const packageRuns = new PackageRuns({ pages, log });
+  registerPackagingActions(actions, { guards, packageRuns, system });
 
   return {
     /** Handles the actions that begin with "digitalEmployee:". */
@@ -160,6 +161,7 @@ export function createEngine(needs: EngineNeeds) {
     startup,
     recovery,
     requestFollowUp,
+    packageRuns,
     /** The engine cannot be started again, because its database is closed. */
     stop() {
       lifecycle.stop();

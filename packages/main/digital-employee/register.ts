@@ -82,7 +82,7 @@ export function registerDigitalEmployees(
 }
 
 async function startEngine(
-  { shell, settings, pages, log }: CoreServices,
+  { shell, settings, closePolicy, pages, log }: CoreServices,
   { workspaces }: AgentConfigServices,
   { service, events, environment }: AgentServerServices,
   { hub, skillManager }: ToolServices,
@@ -101,6 +101,7 @@ async function startEngine(
     system: shell.system,
     log,
   });
+  closePolicy.addActivitySource(() => ({ runningCount: engine.packageRuns.runningCount, pendingCount: 0 }));
   engine.lifecycle.startDigitalEmployee();
   return engine;
 }

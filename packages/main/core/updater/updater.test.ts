@@ -1,9 +1,11 @@
 import { EventEmitter, once } from 'node:events';
 import { type AddressInfo, createServer } from 'node:net';
 import type { UpdateClient } from '@velmor/desktop-shell';
+import { INSTALL_DECLINED } from '@velmor/shared/actions/updater';
 import { afterEach, expect, it, vi } from 'vitest';
 import { hostLogger } from '../base/host-logger.ts';
 import { TestWindow } from '../testing/test-window.ts';
+import { UpdateInstaller } from './update-installer.ts';
 import { UpdateSession } from './update-session.ts';
 import { resolveUpdateTarget } from './update-target.ts';
 import { UpdateWindow } from './update-window.ts';
@@ -126,4 +128,23 @@ it('has a feed for supported machines only', () => {
   expect(resolveUpdateTarget('win32', 'arm64').releasePath).toBe('release/win/arm64');
   expect(() => resolveUpdateTarget('linux', 'ia32')).toThrow('Unsupported update architecture: linux/ia32');
   expect(() => resolveUpdateTarget('aix', 'x64')).toThrow('Unsupported update platform: aix/x64');
+});
+
+it('stops no service for an update before the user has agreed to interrupt the running tasks', async () => {
+  const cleanup = { run: vi.fn(async () => {}) };
+  const confirmLeaving = vi.fn(async () => false);
+  const client = { on() {}, hasDownloadedUpdate: () => true, quitAndInstall: vi.fn() };
+  const installer = new UpdateInstaller({
+    client: client as unknown as UpdateClient,
+    cleanup,
+    closePolicy: { confirmLeaving },
+    pages: { broadcastToWindows() {} },
+    currentVersion: '1.0.0',
+    log: hostLogger,
+  });
+  expect(await installer.requestUpdateInstall('test')).toEqual({ code: INSTALL_DECLINED });
+  expect([installer.request, cleanup.run.mock.calls]).toEqual([null, []]);
+  confirmLeaving.mockResolvedValue(true);
+  expect(await installer.requestUpdateInstall('test')).toEqual({ code: 0 });
+  expect(client.quitAndInstall).toHaveBeenCalledOnce();
 });
