@@ -93,6 +93,11 @@ export class ViewScreen extends Emitter<{ effect: ViewEffect }> {
     return this.lastTyping;
   }
 
+  /** What the page does from now on is not the user's, until the user's next act: a program is using the page. */
+  endUserAct(): void {
+    this.lastUserAct = 0;
+  }
+
   cursorAt(x: number, y: number): Promise<string | null> {
     return askPage(this.needs.target.session, 'cursorAt', x / this.zoom, y / this.zoom);
   }
