@@ -329,7 +329,10 @@ export interface PageView extends EventSource<PageViewEvents> {
   isLoading(): boolean;
   canGoBack(): boolean;
   canGoForward(): boolean;
-  /** Resolves when loading has ended; rejects with the engine's error. */
+  /**
+   * Resolves when loading has ended; rejects with the engine's error. A view takes no downloads: the error of such an
+   * address has the name "DownloadError".
+   */
   loadUrl(url: string): Promise<void>;
   stop(): void;
   reload(options?: { ignoreCache: boolean }): void;

@@ -139,8 +139,8 @@ test('a navigation ends the references, but its late report spares those of the 
     before();
     const { text } = (await run((session, signal) => session.snapshot(signal))) as { text: string };
     after();
-    const failure = await run((session, signal) => session.upload(/e_\w+/.exec(text)?.[0] ?? '', [], signal));
-    return failure ? 'stale' : 'valid';
+    const failure = await run((session, signal) => session.hover(/e_\w+/.exec(text)?.[0] ?? '', signal));
+    return JSON.stringify(failure).includes('is stale or unknown') ? 'stale' : 'valid';
   };
   const nothing = () => {};
   const commit = () => page.tell('message', { method: 'Runtime.executionContextsCleared' });

@@ -6,6 +6,7 @@ import type { BrowserAutomationCoordinator } from '../driving/automation-coordin
 import {
   BrowserAutomationError,
   cancelledError,
+  loadFailure,
   runtimeReleasedError,
   tabClosedError,
 } from '../driving/automation-errors.ts';
@@ -145,6 +146,9 @@ export class BrowserAutomationService {
       }
       const page = await raceWithAbort(viewManager.waitForTabWebContents(created.tabId), signal, cancelledError);
       if (!page) throw notReady('Browser tab was created but its webview is not ready');
+      // Other failures are shown in the page, where a snapshot finds them. A download leaves it empty.
+      const failure = loadFailure(viewManager.firstErrorOf(created.tabId), url);
+      if (failure instanceof BrowserAutomationError) throw failure;
       return this.hold(context, viewManager, created.tabId, page);
     } catch (error) {
       // The tab gets no handle. If its creation has failed, that error is thrown here.

@@ -37,6 +37,8 @@ export class BrowserTabRecord {
   typedUrl: string | null = null;
   /** Resolves when the document of the tab's first address is ready, or its load has ended. */
   firstDocument: Promise<unknown> = Promise.resolve();
+  /** Why the tab's first address could not be loaded. */
+  firstError: unknown = null;
   eventBindings: Unsubscribe[] = [];
 
   constructor(

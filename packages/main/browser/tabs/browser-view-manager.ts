@@ -412,6 +412,11 @@ export class BrowserViewManager {
     return this.getTabWebContents(tabId);
   }
 
+  /** Why the tab's first address could not be loaded, or null. */
+  firstErrorOf(tabId: string): unknown {
+    return this.tabs.get(tabId)?.firstError ?? null;
+  }
+
   private records(): BrowserTabRecord[] {
     return [...this.tabs.values()];
   }
@@ -447,6 +452,7 @@ export class BrowserViewManager {
     // The empty document has replaced the address. Set it again, so that a reload works if the page fails to load.
     tab.url = url;
     await this.surface.loadURL(tab.id, url).catch((error: unknown) => {
+      tab.firstError = error;
       this.log.warn(`[BrowserViewManager] loadURL(tab=${tab.id}) failed: ${messageOf(error)}`);
     });
   }
