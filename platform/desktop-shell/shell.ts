@@ -312,6 +312,8 @@ export interface PageViewEvents {
   'did-stop-loading': undefined;
   'page-title-set': { title: string };
   'dom-ready': undefined;
+  /** The user has typed, pasted or chosen something in the page. */
+  'text-entered': undefined;
   /** The page asked for a new window. It never gets one. */
   'new-window': { url: string };
   destroyed: undefined;

@@ -54,6 +54,11 @@ export class BrowserPageSession {
     this.hovered = null;
   }
 
+  /** Detaches the debugger until the next command. The references stay valid as long as the page stays. */
+  rest(): void {
+    this.link.rest();
+  }
+
   /** Closes the session. It never opens again. */
   invalidate(detach = true): void {
     this.link.close(detach);

@@ -55,6 +55,7 @@ export class BrowserAutomationService {
     this.userActivity = coordinator.userActivity;
     // Otherwise the tab would count as driven until it is closed: not editable, never pruned.
     this.leases.onLost(({ runtimeId, tabId }) => runtimes.get(runtimeId)?.viewManager.markAgentTabDone(tabId));
+    this.leases.onExpired(({ runtimeId, tabId }) => runtimes.get(runtimeId)?.viewManager.markAgentTabResting(tabId));
   }
 
   async callTool(context: BrowserToolContext, tool: { name?: unknown; arguments?: unknown }): Promise<object> {
@@ -102,6 +103,12 @@ export class BrowserAutomationService {
     const lease = PAGE_HANDLE.test(pageHandle) ? this.leases.get(pageHandle) : null;
     if (lease?.runtimeId !== runtimeId) return false;
     return this.runtimeOf(runtimeId).viewManager.bindTabToSession(lease.tabId, sessionId);
+  }
+
+  /** For a result of "open" in the agent's events: the tool server serves all sessions of a folder, and names none. */
+  noteSession(pageHandle: string, sessionId: string): void {
+    const lease = this.leases.get(pageHandle);
+    if (lease) this.runtimes.get(lease.runtimeId)?.viewManager.noteSession(lease.tabId, sessionId);
   }
 
   /** Fails the agent's operations on the tab at once, and holds further ones off for the quiet period. */
@@ -202,6 +209,8 @@ export class BrowserAutomationService {
     assertUserIdle();
     const { viewManager, directory } = this.runtimeOf(lease.runtimeId);
     const page = this.livePageOf(viewManager, lease);
+    // The agent may come back after a long time.
+    viewManager.markAgentTabActive(lease.tabId);
     const assertAllowed = () => {
       assertUserIdle();
       checkShownUrl(page.url, directory);
