@@ -1,5 +1,6 @@
 import { fieldsOf } from '@velmor/shared/is-record';
 import {
+  Download,
   FilePen,
   FileText,
   FolderOpen,
@@ -35,6 +36,7 @@ const permissionTypeTable = new Map<string, PermissionType>([
   ['codesearch', [Search, 'permissionModal.typeCodeSearch', 'permissionModal.qCodeSearch']],
   ['task', [Wrench, 'permissionModal.typeTask', 'permissionModal.qTask']],
   ['skill', [Wrench, 'permissionModal.typeSkill', 'permissionModal.qSkill']],
+  ['setup_office', [Download, 'permissionModal.typeOffice', 'permissionModal.qOffice']],
   ['todowrite', [List, 'permissionModal.typeTodo', 'permissionModal.qTodo']],
 ]);
 
