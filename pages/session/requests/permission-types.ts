@@ -58,19 +58,20 @@ export function describePermission({ title, description, metadata }: PermissionF
     icon,
     label: labelKey ? t(labelKey) : type || t('permissionModal.title'),
     question: description || title || (questionKey ? t(questionKey) : fallback),
-    detail: permissionDetailText(metadata ?? {}),
+    detail: permissionDetailText(metadata ?? {}, labelKey !== undefined),
   };
 }
 
 /** The command, path or patterns that the agent wants to use. */
-function permissionDetailText({ directory, ...properties }: Record<string, unknown>): string | undefined {
+function permissionDetailText(request: Record<string, unknown>, usesFolder: boolean): string | undefined {
+  const { directory, ...properties } = request;
   const records = [properties, fieldsOf(properties.metadata)];
   return [
     ...records.flatMap((record) => DETAIL_FIELDS.map((field) => record[field])),
     ...records.flatMap(({ patterns, paths }) => [linesOf(patterns), linesOf(paths)]),
     linesOf(properties.always),
     // Every event names the workspace's folder here. Shown first, it would hide the command that the user allows.
-    directory,
+    usesFolder && directory,
   ].find((value): value is string => typeof value === 'string' && value !== '');
 }
 

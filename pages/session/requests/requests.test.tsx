@@ -41,6 +41,8 @@ describe('a permission request', () => {
     [{ patterns: ['/a', '*', 3, '/b'] }, '/a\n/b'],
     [{ patterns: ['*'], always: ['/always'], metadata: { paths: ['/nested'] } }, '/nested'],
     [{ patterns: ['*'], always: ['*'] }, undefined],
+    [{ directory: '/workspace', permission: 'list', patterns: ['*'] }, '/workspace'],
+    [{ directory: '/workspace', permission: 'mail_send', patterns: ['*'] }, undefined],
   ])('%j has the detail %j', (metadata, detail) => {
     expect(describePermission({ metadata }, i18n.t).detail).toBe(detail);
   });

@@ -14,7 +14,7 @@ test('the user who is asked for a call reads its address or its input, and the n
   noteOutline(scope, browser, OUTLINE);
   noteOutline(scope, browser, '{"pageHandle":"pg_1","clicked":"e_1_1"}');
   const cases: [McpTool, Record<string, unknown>, unknown][] = [
-    [browser, { pageHandle: 'pg_1', url: 'https://a.test/' }, 'https://a.test/'],
+    [browser, { presentation: 'panel', url: 'https://a.test/' }, 'https://a.test/'],
     [browser, { pageHandle: 'pg_1', ref: 'e_1_1' }, 'button "Pay 900 €"'],
     [browser, { pageHandle: 'pg_1', ref: 'e_1_1', text: '1' }, { ref: 'button "Pay 900 €"', text: '1' }],
     [browser, { pageHandle: 'pg_2', ref: 'e_1_1' }, 'e_1_1'],

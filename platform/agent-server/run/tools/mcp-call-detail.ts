@@ -28,8 +28,9 @@ export function detailOfCall(
   return { command: JSON.stringify(shown, null, 2) };
 }
 
-/** The page handle means nothing to the user, and a reference only what its line in the outline says. */
-function withNamedElement(scope: RunScope, { pageHandle, ...input }: Record<string, unknown>): Record<string, unknown> {
+/** The handle and the place of a page mean nothing to the user, and a reference only what its line in the outline says. */
+function withNamedElement(scope: RunScope, call: Record<string, unknown>): Record<string, unknown> {
+  const { pageHandle, presentation: _, ...input } = call;
   const outline = outlines.get(scope)?.get(String(pageHandle)) ?? '';
   // A name in the outline may contain such a mark as well, but it ends with a quotation mark.
   const mark = ` [ref=${input.ref}]`;
