@@ -244,7 +244,8 @@ export class BrowserViewManager {
     this.markAgentTabDone(tab.id);
     // The start of the task has marked the last task's tab as in use again, although the agent then opened another one.
     for (const each of this.records()) {
-      if (each !== tab && each.sessionId === tab.sessionId && !each.agentControlled) this.endWork(each);
+      if (each === tab || each.sessionId !== tab.sessionId) continue;
+      if (each.isAiTab && !each.agentControlled) this.endWork(each);
     }
   }
 
