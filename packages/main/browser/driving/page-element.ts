@@ -33,6 +33,7 @@ export class PageElement {
    */
   async moveMouseOver(): Promise<Point> {
     let point = await this.centre().catch(async (error: unknown) => {
+      if (!isStale(error)) throw error;
       // What covers the element may be a menu that is open only because the mouse is still over it.
       await this.link.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...OUTSIDE }, this.signal);
       return this.centre().catch(() => Promise.reject(error));
@@ -42,7 +43,7 @@ export class PageElement {
       if (moves === MAX_MOUSE_MOVES) return point;
       const next = await this.centre().catch((error: unknown) => {
         // A page that redraws the element under the mouse has put its successor in the same place.
-        if (error instanceof BrowserAutomationError && error.code === 'STALE_REF') return point;
+        if (isStale(error)) return point;
         throw error;
       });
       if (Math.hypot(next.x - point.x, next.y - point.y) < 1) return point;
@@ -131,6 +132,10 @@ export class PageElement {
   private stale(reason: string): BrowserAutomationError {
     return staleReference(`Element ${this.ref} ${reason}`);
   }
+}
+
+function isStale(error: unknown): boolean {
+  return error instanceof BrowserAutomationError && error.code === 'STALE_REF';
 }
 
 export function staleReference(message: string): BrowserAutomationError {

@@ -55,12 +55,21 @@ test('a click finds the drawn part of a control, and fails where something else 
       <span onclick="this.previousElementSibling.focus()" style="position: absolute; inset: 0">Your name</span></section>
     <label><input type="checkbox" onchange="say('agreed')" style="position: absolute; width: 0; height: 0; margin: 0">
       <i>☐</i> I have read all the <a href="javascript:say('terms')">terms and conditions of this service</a></label>
+    <details><summary onclick="say('more')">More</summary>Text</details>
+    <div role="menu"><div role="menuitemcheckbox" tabindex="0" onclick="say('ticked')">Grid</div></div>
     <p><input type="checkbox" id="hidden" onchange="say('label')" hidden><label for="hidden">Hidden box</label></p>`);
   await hover('button "Menu"');
-  for (const element of ['button "Below"', 'switch "Drawn"', 'textbox "Name"', 'checkbox "', 'LabelText']) {
-    await click(element);
-  }
-  expect(await said()).toEqual(['below the menu', 'Drawn', 'name', 'agreed', 'label']);
+  const controls = [
+    'button "Below"',
+    'switch "Drawn"',
+    'textbox "Name"',
+    'checkbox "',
+    'Disclosure',
+    'menuitem',
+    'Label',
+  ];
+  for (const element of controls) await click(element);
+  expect(await said()).toEqual(['below the menu', 'Drawn', 'name', 'agreed', 'more', 'ticked', 'label']);
   for (const element of ['button "Covered"', 'switch "Covered switch"']) {
     await expect(click(element)).rejects.toThrow('is covered by div.cover');
   }
