@@ -99,18 +99,23 @@ test('files reach the field behind a button, an area or a label', async () => {
   expect(await said()).toEqual(['a.txt', 2, 'b.txt', 'pressed']);
 });
 
-/** Like the usual code editors: it reads the keys from a tiny field, draws the text itself, and indents new lines. */
+/**
+ * Like the usual code editors: it reads the keys from a tiny field, draws the text itself, and indents new lines. It is
+ * ready a moment after it has got the focus.
+ */
 const CODE_EDITOR = `<pre id="text">old\ntext</pre><textarea aria-label="Code" style="width: 1px; height: 1px"></textarea>
   <script>
     const field = document.querySelector('textarea');
+    let isReady = false;
     let isSelected = false;
+    field.onfocus = () => setTimeout(() => (isReady = true), 50);
     const put = (added) => {
       text.textContent = added + (isSelected ? '' : text.textContent);
       field.value = '';
       isSelected = false;
     };
     field.onkeydown = (event) => {
-      if (event.key === 'a' && event.ctrlKey) isSelected = true;
+      if (event.key === 'a' && event.ctrlKey) isSelected = isReady;
       else if (event.key === 'Delete') put('');
       else return;
       event.preventDefault();

@@ -1,6 +1,8 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { PageView } from '@velmor/desktop-shell';
+import { raceWithAbort } from './abort-race.ts';
 import { type AxNode, type ElementReference, outlineOf, type PageSnapshot } from './accessibility-outline.ts';
-import { BrowserAutomationError, invalidRequest } from './automation-errors.ts';
+import { abortedError, BrowserAutomationError, invalidRequest } from './automation-errors.ts';
 import { DebuggerLink } from './debugger-link.ts';
 import { WHEEL_POINT } from './element-scripts.ts';
 import { fieldOfFileChooser } from './file-chooser.ts';
@@ -10,6 +12,8 @@ import { type ConsoleEntry, type NetworkEntry, PageRecords } from './page-record
 
 const MAX_TYPED_LENGTH = 10_000;
 const MAX_SCROLL_DELTA = 5000;
+/** An editor that has just got the focus puts its own selection back for a moment. */
+const EDITOR_FOCUS_MS = 100;
 
 export type ScreenshotFormat = 'png' | 'jpeg';
 
@@ -95,7 +99,10 @@ export class BrowserPageSession {
     if (way === 'keys') {
       for (const key of text) await this.sendKeyEvents(pressOf({ key }, key), signal);
     } else {
-      if (way === 'editor') await this.sendKeyEvents(SELECT_ALL, signal);
+      if (way === 'editor') {
+        await raceWithAbort(sleep(EDITOR_FOCUS_MS), signal, () => abortedError('Typing'));
+        await this.sendKeyEvents(SELECT_ALL, signal);
+      }
       if (way === 'editor' && text === '') await this.pressKey('Delete', signal);
       else if (way === 'insert' || !(await field.pasteCode(text))) {
         await this.link.send('Input.insertText', { text }, signal);
