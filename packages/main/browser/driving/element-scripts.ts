@@ -23,19 +23,22 @@ export const AIM = `function (x, y) {
   const onLabels = labels
     .flatMap((label) => linesOf(label).slice(0, 1))
     .flatMap((line) => [pointIn(line, 0.5), pointIn(line, 0.05)]);
+  // An open folder of a tree contains its entries. Its own line is the first one.
+  const inFirstLine = first ? [0.5, 0.05].map((part) => ({ ...pointIn(first, part), y: first.y + 10 })) : [];
   const isReachedAt = (point) => {
     const path = ancestry(root.elementFromPoint(point.x, point.y));
-    const label = path.findIndex((node) => labels.includes(node));
-    // A link inside the label does something else.
-    return path.includes(this) || (label >= 0 && !path.slice(0, label).some((node) => node.matches(controls)));
+    const end = path.findIndex((node) => node === this || labels.includes(node));
+    // A control inside the element or its label does something else.
+    return end >= 0 && !path.slice(0, end).some((node) => node.matches(controls + ', [role=treeitem], [role=menuitem]'));
   };
-  const free = [centre, ...onLabels].find(isReachedAt);
+  const free = [centre, ...onLabels, ...inFirstLine].find(isReachedAt);
   if (free) return free;
 
   const point = first ? centre : (onLabels[0] ?? centre);
   const hit = root.elementFromPoint(point.x, point.y);
   if (!hit) return { ...point, obstacle: 'has no visible box' };
   const own = ancestry(this);
+  if (ancestry(hit).includes(this)) return point;
   const distanceOf = (node) => own.indexOf(ancestry(node).find((each) => own.includes(each)));
   const shared = own[distanceOf(hit)];
   const isPartOfControl =

@@ -57,6 +57,8 @@ test('a click finds the drawn part of a control, and fails where something else 
       <i>☐</i> I have read all the <a href="javascript:say('terms')">terms and conditions of this service</a></label>
     <details><summary onclick="say('more')">More</summary>Text</details>
     <div role="menu"><div role="menuitemcheckbox" tabindex="0" onclick="say('ticked')">Grid</div></div>
+    <div role="tree"><div role="treeitem" aria-label="Folder" onclick="say(event.target.id)"><p id="folder">Folder</p>
+      <div role="group"><div role="treeitem" aria-label="File" id="file" style="height: 80px"></div></div></div></div>
     <p><input type="checkbox" id="hidden" onchange="say('label')" hidden><label for="hidden">Hidden box</label></p>`);
   await hover('button "Menu"');
   const controls = [
@@ -66,10 +68,11 @@ test('a click finds the drawn part of a control, and fails where something else 
     'checkbox "',
     'Disclosure',
     'menuitem',
+    'treeitem',
     'Label',
   ];
   for (const element of controls) await click(element);
-  expect(await said()).toEqual(['below the menu', 'Drawn', 'name', 'agreed', 'more', 'ticked', 'label']);
+  expect(await said()).toEqual(['below the menu', 'Drawn', 'name', 'agreed', 'more', 'ticked', 'folder', 'label']);
   for (const element of ['button "Covered"', 'switch "Covered switch"']) {
     await expect(click(element)).rejects.toThrow('is covered by div.cover');
   }
