@@ -48,7 +48,7 @@ async function serve(): Promise<void> {
   const configuration = createConfigurationSource({ folders, variables, log });
   await configuration.load({ workspace: settings.workspace, run: settings.workspace });
 
-  const workspaces = new WorkspaceRegistry(join(folders.server, 'workspaces.json'), settings.workspace, log);
+  const workspaces = new WorkspaceRegistry(join(folders.server, 'workspaces.json'), settings, log);
   const store = new SessionStore(join(folders.data, 'sessions.db'));
   const hub = new EventHub();
   const journal = new SessionJournal(store, hub, log);

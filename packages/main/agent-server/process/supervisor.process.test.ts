@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
@@ -44,6 +44,15 @@ it.each(['a stop', 'the next host'])('%s ends the server and the child that has 
 
   await expect.poll(running).toEqual([]);
   expect(existsSync(pidFile)).toBe(false);
+});
+
+it('starts on a workspace whose folder is away, does not make that anew, and keeps no folder of it busy', async () => {
+  const { supervisor, options } = await install(UNTIDY_SERVER);
+  const workspace = join(options.workspace, 'away');
+  await supervisor.startAll({ ...options, workspace });
+  expect(existsSync(workspace)).toBe(false);
+  await supervisor.restartZarn(options);
+  expect(readlinkSync(`/proc/${supervisor.pid}/cwd`)).not.toContain(options.workspace);
 });
 
 it('leaves alone a process that has got the id of a recorded one', async () => {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Environment } from '../../agent-config/programs/sidecar-env.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
@@ -115,7 +115,6 @@ export class Supervisor {
     if (calledOff()) throw new Error(STOPPED_EARLY);
     if (!existsSync(serverBin)) throw new Error(`halden-server binary not found: ${serverBin}`);
     prepareBinary(serverBin, this.log);
-    mkdirSync(workspace, { recursive: true });
     this.log.info(`[Supervisor] Starting halden-server on port ${port}, workspace=${workspace}`);
 
     const server = this.hold(await spawnService('server', commandOf(options), this.log), options);
@@ -180,7 +179,8 @@ function commandOf({ serverBin, zarnBin, workspace, port, token, hostToken, env 
   const { HALDEN_ZARN_BASE_URL, HALDEN_ZARN_USERNAME, HALDEN_ZARN_PASSWORD, ...base } = env;
   return {
     binary: serverBin,
-    cwd: workspace,
+    // Not the workspace: its folder may be away, and the server would keep its drive busy.
+    cwd: env.HOME || dirname(serverBin),
     args: [
       ...['--host', '127.0.0.1', '--port', String(port), '--workspace', workspace],
       ...['--approval', 'auto', '--approval-timeout', '30000'],

@@ -1,4 +1,4 @@
-import { cpSync, existsSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CronJobInput } from '@velmor/shared/actions/cron';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
@@ -262,18 +262,38 @@ describe('workspaces', () => {
     expect(seen.sessions.map(({ workspaceId }) => workspaceId)).toEqual(['a', 'b']);
   });
 
-  test('a deleted folder is not made again by a fire, and nothing fires after the stop', async () => {
-    const { scheduler, seen, a } = setUp();
+  test('the jobs of a folder that is away do not run, and are back with it, also after a start without it', async () => {
+    const { scheduler, seen, fires, folders, a } = setUp();
     await scheduler.createJob('a', DAILY);
-    rmSync(a, { recursive: true });
+    renameSync(a, `${a}-away`);
     await pass(2 * MINUTE);
-    expect(existsSync(a)).toBe(false);
+    expect([existsSync(a), fires(), seen.notices]).toEqual([false, [], [`日报: 项目文件夹不存在：${a}`]]);
+    renameSync(`${a}-away`, a);
+    await pass(24 * HOUR);
+    expect(fires()).toEqual(['01-12T08:00']);
+    scheduler.stop();
 
+    // The folder of a drive that is not mounted is empty.
+    renameSync(a, `${a}-away`);
+    mkdirSync(a);
+    const next = setUp(folders);
+    await next.scheduler.start();
+    await pass(24 * HOUR);
+    rmdirSync(a);
+    renameSync(`${a}-away`, a);
+    await next.scheduler.start();
+    await pass(24 * HOUR);
+    expect(next.fires()).toEqual(['01-14T08:00']);
+  });
+
+  test('nothing fires after the stop', async () => {
+    const { scheduler, seen } = setUp();
+    await scheduler.createJob('a', DAILY);
     scheduler.stop();
     await scheduler.createJob('b', DAILY);
     await scheduler.start();
     await pass(24 * HOUR);
-    expect([seen.sessions.length, vi.getTimerCount()]).toEqual([1, 0]);
+    expect([seen.sessions.length, vi.getTimerCount()]).toEqual([0, 0]);
   });
 });
 

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { CronJob, CronJobInput, CronJobPatch, CronMessages, CronRun } from '@velmor/shared/actions/cron';
+import { isAway } from '../../agent-config/workspaces/workspace-folder.ts';
 import type { HaldenService } from '../../agent-server/service/halden-service.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { trimmedText } from '../../core/base/json-texts.ts';
@@ -146,9 +147,12 @@ export class CronScheduler {
     });
   }
 
-  /** Never throws. A job that cannot be scheduled does not keep the others from running. */
+  /**
+   * Never throws. A job that cannot be scheduled does not keep the others from running. A folder that is away has its
+   * turn at the next start of the scheduler, which follows its return.
+   */
   registerWorkspace(workspaceId: string, directory: string): void {
-    if (this.shutdownRequested) return;
+    if (this.shutdownRequested || isAway(directory)) return;
     this.attempt(`register workspace ${workspaceId}`, () => {
       const view = this.consents.viewOf(workspaceId);
       for (const job of this.jobs.loadCronJobs(directory)) {
