@@ -312,6 +312,8 @@ export interface PageViewEvents {
   'did-stop-loading': undefined;
   'page-title-set': { title: string };
   'dom-ready': undefined;
+  /** The user has typed, pasted or chosen something in the page. */
+  'text-entered': undefined;
   /** The page asked for a new window. It never gets one. */
   'new-window': { url: string };
   destroyed: undefined;
@@ -329,7 +331,10 @@ export interface PageView extends EventSource<PageViewEvents> {
   isLoading(): boolean;
   canGoBack(): boolean;
   canGoForward(): boolean;
-  /** Resolves when loading has ended; rejects with the engine's error. */
+  /**
+   * Resolves when loading has ended; rejects with the engine's error. A view takes no downloads: the error of such an
+   * address has the name "DownloadError".
+   */
   loadUrl(url: string): Promise<void>;
   stop(): void;
   reload(options?: { ignoreCache: boolean }): void;
