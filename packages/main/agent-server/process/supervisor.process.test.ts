@@ -71,15 +71,18 @@ it('keeps one recorded server through restarts that overlap', async () => {
 it('fails at once for a server that ends, and copies its complaints into the log', async () => {
   const lines = [
     { severityText: 'info', body: 'quiet' },
-    { severityText: 'warn', body: 'odd', attributes: { 'service.component': 'store' } },
+    { severityText: 'warn', body: 'odd', attributes: { 'service.component': 'store', 'store.set_aside': '/old.db' } },
   ];
   const script = lines.map((line) => `echo '${JSON.stringify(line)}'`).join('\n');
   const { log, supervisor, options, pidFile } = await install(`#!/bin/sh\n${script}\necho broken >&2\nexit 1`);
+  const setAside = vi.fn();
+  supervisor.onDatabaseSetAside(setAside);
 
-  await expect(supervisor.startAll(options)).rejects.toThrow(EXITED_EARLY);
+  await expect(supervisor.startAll(options)).rejects.toThrow(`${EXITED_EARLY}: broken`);
 
   const copied = () => log.warn.mock.calls.flat().filter((line) => line.startsWith('[halden-server]'));
   await expect.poll(() => copied().sort()).toEqual(['[halden-server] [store] odd', '[halden-server] broken']);
+  expect(setAside.mock.calls).toEqual([['/old.db']]);
   expect(existsSync(pidFile)).toBe(false);
 });
 
