@@ -64,6 +64,7 @@ export function registerSharing(
   });
 
   service.addLifecycleListener(sharing);
+  registration.addEarlyStep(() => sharing.restoreSharingWorkspaces());
   registration.addFollowUps({ restoreSharingWorkspaces: () => sharing.restoreSharingWorkspaces() });
   recovery.register('remote-access', () => remoteAccess.forceReconnectAll());
   // The stop of the agent server does not wait for the message to the cloud.

@@ -36,11 +36,20 @@ export class WorkspaceRegistration implements LifecycleListener {
   private readonly registeredIds = new Set<string>();
   private running = new AbortController();
   private followUps: RegistrationFollowUps = {};
+  private readonly earlySteps: (() => Promise<unknown>)[] = [];
 
   constructor(private readonly needs: RegistrationNeeds) {}
 
   addFollowUps(followUps: RegistrationFollowUps): void {
     this.followUps = { ...this.followUps, ...followUps };
+  }
+
+  /**
+   * Adds a step that does not wait for the registration, which takes half a minute for 200 workspaces: a server knows
+   * most of them from its own list. Follow-ups do the rest.
+   */
+  addEarlyStep(step: () => Promise<unknown>): void {
+    this.earlySteps.push(step);
   }
 
   /** The service's hook after every start. */
@@ -92,6 +101,7 @@ export class WorkspaceRegistration implements LifecycleListener {
   private async registerAll(server: ServerAccess, signal: AbortSignal): Promise<void> {
     const { workspaces, configuration, log } = this.needs;
     await sleep(HEAD_START_MS, null, { signal });
+    for (const step of this.earlySteps) step().catch((error) => log.warn('[Halden] An early step failed:', error));
     const all = workspaces().bootstrap().workspaces;
     const local = all.filter(isLocal);
     log.info(`[Halden] Registering ${all.length} workspaces (skip inject)...`);

@@ -28,8 +28,9 @@ export class CronTimetable {
   /**
    * Adds or replaces an entry. Throws when the expression is invalid.
    * @param lastFire Keeps a fire of an earlier process from being repeated after the clock was set back.
+   * @param since A fire that was due after this is late, not missed.
    */
-  set(key: string, expression: string, fire: () => void, lastFire = 0): void {
+  set(key: string, expression: string, fire: () => void, lastFire = 0, since = Date.now()): void {
     const known = this.entries.get(key);
     if (known?.expression === expression) {
       // Computing the time again could skip a fire that is due this moment.
@@ -38,7 +39,7 @@ export class CronTimetable {
     }
     this.entries.delete(key);
     const now = Date.now();
-    const after = lastFire > now && lastFire - now < MAX_SET_BACK_MS ? lastFire : now;
+    const after = lastFire - now < MAX_SET_BACK_MS ? Math.max(lastFire, since) : since;
     const due = nextFireTime(expression, after);
     this.entries.set(key, { expression, after, due, fire });
     if (due < this.wakeAt || this.timer === undefined) this.wakeBy(due);
