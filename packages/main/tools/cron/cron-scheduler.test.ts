@@ -163,6 +163,18 @@ describe('the clock', () => {
   });
 });
 
+test.for([
+  { to: 'America/New_York', fired: ['01-11T08:00', '01-11T14:00', '01-12T14:00'] },
+  { to: 'Asia/Shanghai', fired: ['01-11T08:00', '01-12T01:00', '01-13T01:00'] },
+])('after a journey to $to, jobs run at the local time there', async ({ to, fired }) => {
+  const { scheduler, fires } = setUp();
+  await scheduler.createJob('a', DAILY);
+  await pass(HOUR);
+  vi.stubEnv('TZ', to);
+  await pass(41 * HOUR);
+  expect(fires()).toEqual(fired);
+});
+
 describe('the start', () => {
   test.for([
     { uptime: 45_000, fired: ['01-11T08:00', '01-12T08:00'] },

@@ -1,3 +1,4 @@
+import { followTimeZone } from '@velmor/shared/time-zone';
 import { nextFireTime } from './cron-expression.ts';
 
 /** Timers stand still during sleep and ignore a changed clock, so the wall clock is read at least this often. */
@@ -20,6 +21,7 @@ export class CronTimetable {
   private readonly entries = new Map<string, Entry>();
   private timer: NodeJS.Timeout | undefined;
   private wakeAt = Number.POSITIVE_INFINITY;
+  private timeZone = followTimeZone();
 
   get size(): number {
     return this.entries.size;
@@ -62,9 +64,12 @@ export class CronTimetable {
   private tick(): void {
     this.timer = undefined;
     const now = Date.now();
+    const zoneBefore = this.timeZone;
+    this.timeZone = followTimeZone();
     const firing: Entry[] = [];
     let next = Number.POSITIVE_INFINITY;
     for (const entry of this.entries.values()) {
+      if (this.timeZone !== zoneBefore) entry.due = nextFireTime(entry.expression, entry.after);
       // The time that was due may be long past while a later one has just come.
       if (entry.due <= now - MAX_DELAY_MS) entry.due = nextFireTime(entry.expression, now - MAX_DELAY_MS);
       if (entry.due <= now) firing.push(entry);
