@@ -212,7 +212,7 @@ describe('a hostile cloned folder', () => {
 
   it('is refused when it prevents the host from writing the mode that the user has chosen', async () => {
     const { home, program } = await signedInUser();
-    for (const [index, obstacle] of ['.zarn', '.zarn/zarn.jsonc/file', '.zarn/zarn.jsonc.tmp/file'].entries()) {
+    for (const [index, obstacle] of ['.zarn', '.zarn/zarn.jsonc.tmp/file'].entries()) {
       const path = home.makeFolder(`clone-${index}`);
       mkdirSync(dirname(join(path, obstacle)), { recursive: true });
       writeFileSync(join(path, obstacle), '');

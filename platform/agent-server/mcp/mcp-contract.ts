@@ -4,6 +4,8 @@ type McpStatus = 'connected' | 'disabled' | 'disconnected' | 'failed' | 'needs_a
 
 export interface McpServerState extends McpEntry {
   status: McpStatus;
+  /** For a text of this server's own, which the pages translate. */
+  statusCode?: 'needs_consent';
   statusError?: string;
 }
 
