@@ -24,6 +24,7 @@ import { StoreClosed } from '../store/store-access.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
 import { buildDeliveryRecord, collectDeliveryArtifacts } from './delivery-record.ts';
 import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
+import { forgetBranches, takeOverBranch } from './employee-branch.ts';
 import type { MergedRegression } from './merged-regression.ts';
 import { commitInRequest } from './request-events.ts';
 import { type ParsedSummary, parseSummary, storedSummary, summaryDetail, summaryTextOf } from './summary-sections.ts';
@@ -117,9 +118,12 @@ export class Settlement {
     if (canonicalPath(topLevel) !== canonicalPath(worktreePath)) {
       throw new UndeliverableError(`Worktree 路径不匹配: expected=${worktreePath}, actual=${topLevel}`);
     }
-    if (branch !== item.branchName) {
-      throw new UndeliverableError(`提交分支不匹配: expected=${item.branchName}, actual=${branch}`);
+    if (branch !== item.branchName && !(await takeOverBranch(worktreePath, branch, item))) {
+      throw new UndeliverableError(
+        `提交分支不匹配: expected=${item.branchName}, actual=${branch || '(empty)'}。请继续执行，由员工将本次成果移到任务分支后自动交付`,
+      );
     }
+    await forgetBranches(worktreePath);
     if (!commit) throw new Error('任务 Worktree 没有有效提交');
 
     const { deliveryMode, detail } = item;
@@ -132,7 +136,7 @@ export class Settlement {
     }
     if (delivery.kind === 'CODE') await this.deliverCommit(item, worktreePath, commit, outcome);
     else if (item.status === 'SETTLING') this.completeReport(item, outcome);
-    else throw new UndeliverableError(`任务分支 ${branch} 已不包含待交付的提交`);
+    else throw new UndeliverableError(`任务分支 ${item.branchName} 已不包含待交付的提交`);
   }
 
   private completeReport(item: WorkItem, outcome: Outcome, mode: { executionMode?: 'workspace' } = {}): void {
