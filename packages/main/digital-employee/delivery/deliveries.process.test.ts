@@ -15,11 +15,11 @@ const SESSION = 'ses_1';
 const SUMMARY = '问题：a\n根因：b\n解决方案：c\n验证结果：d\n可复用能力：无';
 
 /** An item that runs in its own worktree, and all that delivers it. */
-async function runningItem() {
+async function runningItem(title = 'A') {
   const { folder, bare, git } = repositoryWithOrigin('gitlab.test');
   const requests = await hostedRequests(bare);
   const { store, contexts } = emptyStore();
-  const input = { workspaceId: 'ws', workspacePathSnapshot: folder, type: 'bug', sourceKey: 'A', title: 'A' };
+  const input = { workspaceId: 'ws', workspacePathSnapshot: folder, type: 'bug', sourceKey: 'A', title };
   const { id } = store.create(input);
   store.createExecution(id, { targetBranch: 'main' });
   const { path, branch: branchName } = await createWorkItemWorktree(folder, id, 'A');
@@ -143,6 +143,37 @@ test('a commit that the checks of the project refuse goes back to the employee',
   });
 
   rmSync(hook);
+  expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
+});
+
+test('a title that is too long for the service is cut', async () => {
+  const { commit, run, requests } = await runningItem('长'.repeat(500));
+  commit('fix');
+  expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
+  expect(await requests.open()).toMatchObject([{ title: expect.stringMatching(/^\[A\] 长{200,}…$/) }]);
+});
+
+test('a request that the service refuses twice in a row is no longer tried, and the item can be continued', async () => {
+  const { commit, run, followUp, item, requests } = await runningItem();
+  const pending = (error: string) => ({ status: 'MR_PENDING', error: expect.stringContaining(error) });
+  commit('fix');
+  requests.service.state = 'down';
+  expect(await run(SUMMARY)).toMatchObject(pending('HTTP 503'));
+  requests.service.state = 'refusing';
+  await followUp();
+  expect(item()).toMatchObject(pending('HTTP 403'));
+  requests.service.state = 'down';
+  await followUp();
+  requests.service.state = 'refusing';
+  await followUp();
+  expect(item()).toMatchObject(pending('HTTP 403'));
+  await followUp();
+  expect(item()).toMatchObject({
+    status: 'BLOCKED',
+    error: expect.stringMatching(/^代码托管服务拒绝创建 MR。.*继续执行.*\n.*Not allowed/),
+  });
+
+  requests.service.state = 'normal';
   expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
 });
 

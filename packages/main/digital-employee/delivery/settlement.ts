@@ -9,11 +9,12 @@ import type { EmployeeContexts } from '../context/employee-context.ts';
 import { executionDirectory } from '../context/execution-directory.ts';
 import { hasRegression } from '../context/regression-config.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
-import { describeMergeRequest } from '../merge-requests/merge-request-description.ts';
+import { describeMergeRequest, mergeRequestTitle } from '../merge-requests/merge-request-description.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
 import {
   type MergeRequestInfo,
   type MergeRequestProvider,
+  RefusedError,
   UndeliverableError,
 } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
@@ -30,6 +31,7 @@ import { commitInRequest } from './request-events.ts';
 import { type ParsedSummary, parseSummary, storedSummary, summaryDetail, summaryTextOf } from './summary-sections.ts';
 
 const READ_MESSAGES = 100;
+const RETRY_FAILED = 'merge_request.retry_failed';
 /** Over a slow line. */
 const FETCH_LIMIT_MS = 600_000;
 
@@ -187,8 +189,8 @@ export class Settlement {
       this.endWithRequest(item, existing, outcome, commit);
       return;
     }
-    const title = `[${item.sourceKey}] ${item.title}`;
-    const request = existing ?? (await provider.create(pending, title, describeMergeRequest(pending, commit)));
+    const [title, description] = [mergeRequestTitle(pending), describeMergeRequest(pending, commit)];
+    const request = existing ?? (await provider.create(pending, title, description));
     // The session may have gone on in the meantime: then the next follow-up delivers the new commit too.
     const isComplete = (await runGit(worktreePath, ['rev-parse', 'HEAD'])) === commit;
     this.current(item);
@@ -283,13 +285,18 @@ export class Settlement {
     if (error instanceof SettlementStopped) return;
     const item = this.current(before);
     const store = this.store();
-    const message = messageOf(error);
-    const isPending = item.status === 'MR_PENDING' && !(error instanceof UndeliverableError);
-    const eventType = isPending ? 'merge_request.retry_failed' : 'work_item.settlement_failed';
+    const refusal = error instanceof RefusedError ? error : null;
+    const lastFailure = store.findLastEvent(item.id, RETRY_FAILED)?.payload;
+    // The last event may be older than the item's error, because the same reason is recorded once.
+    const isRefusedAgain = refusal && lastFailure?.refused === true && lastFailure.message === item.error;
+    const isPending = item.status === 'MR_PENDING' && !isRefusedAgain && !(error instanceof UndeliverableError);
+    const message = isRefusedAgain ? `${refusal.advice}：\n${refusal.message}` : messageOf(error);
+    const payload = { message, ...(refusal && { refused: true }) };
+    const eventType = isPending ? RETRY_FAILED : 'work_item.settlement_failed';
     store.transaction(() => {
       store.update(item.id, { error: message });
       // A request is tried every few seconds; the same reason again tells nothing.
-      if (!isPending || store.findLastEvent(item.id, eventType)?.payload.message !== message) {
+      if (!isPending || lastFailure?.message !== message || lastFailure.refused !== payload.refused) {
         store.appendEvent({
           ...subjectOf(item),
           eventType,
@@ -297,7 +304,7 @@ export class Settlement {
           actorId: sessionId,
           fromStatus: isPending ? item.status : before.status,
           toStatus: isPending ? item.status : 'BLOCKED',
-          payload: { message },
+          payload,
         });
       }
       if (isPending) return;

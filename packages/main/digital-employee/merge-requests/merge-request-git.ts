@@ -12,6 +12,7 @@ import {
   isRequestStatus,
   type MergeRequestInfo,
   type MergeRequestProvider,
+  RefusedError,
   UndeliverableError,
 } from './merge-request-provider.ts';
 import { type OriginRemote, parseOriginRemote, remoteForDisplay } from './origin-remote.ts';
@@ -64,9 +65,7 @@ export class GitMergeRequests implements MergeRequestProvider {
       if (!(error instanceof ProgramFailure) || error.exitCode !== REFUSED_PUSH) throw error;
       // A hook says on its standard output which of the project's checks has failed.
       const reason = [error.output, error.message].filter(Boolean).join('\n');
-      // The item has an error when this is not the first attempt.
-      if (!item.error) throw new Error(reason);
-      throw new UndeliverableError(`推送被拒绝。请继续执行，由员工处理后自动交付：\n${reason}`);
+      throw new RefusedError(reason, '推送被拒绝。请继续执行，由员工处理后自动交付');
     }
   }
 

@@ -9,6 +9,7 @@ import { RunningCloud } from '../../../../platform/cloud/testing/running-cloud.t
 import { until } from '../../../../shared/testing/until.ts';
 import { testFolder } from '../../core/testing/test-folder.ts';
 import { GitMergeRequests } from './merge-request-git.ts';
+import { RefusedError } from './merge-request-provider.ts';
 import { repositoryWithOrigin } from './testing/repository-with-origin.ts';
 
 const GH = join(import.meta.dirname, '../../../../platform/cloud/hosting/programs');
@@ -142,6 +143,25 @@ it('asks gh for the host of the origin, and says what to do when gh refuses', as
   expect(await find()).toMatchObject({ url: 'https://github.test/1' });
   writeFileSync(join(programs, 'gh'), '#!/bin/sh\nexit 4');
   await expect(find()).rejects.toThrow('保留任务等待恢复。请确认已安装命令行程序 gh');
+});
+
+it.each([
+  ['pull request create failed: GraphQL: Title is too long (maximum is 256 characters) (createPullRequest)', true],
+  ['HTTP 403: Resource not accessible by personal access token (https://api.github.com/graphql)', true],
+  ['HTTP 403: API rate limit exceeded for user ID 1', false],
+  ['GraphQL: Something went wrong while executing your query.', false],
+  ['HTTP 502: Bad Gateway (https://api.github.com/graphql)', false],
+  ['error connecting to api.github.com', false],
+])('tells by the words of gh whether GitHub has refused a request: %s', async (words, isRefused) => {
+  const { folder } = repositoryWithOrigin('github.test');
+  const programs = testFolder();
+  const path = process.env.PATH;
+  vi.stubEnv('PATH', `${programs}${delimiter}${path}`);
+  onTestFinished(() => void vi.stubEnv('PATH', path));
+  writeFileSync(join(programs, 'gh'), `#!/bin/sh\necho '${words}' >&2; exit 1`, { mode: 0o755 });
+  const provider = new GitMergeRequests({ VELMOR_GITHUB_HOST: 'github.test' });
+  const error = await provider.create(itemOf(folder, { branchName: 'main' }), 'Title', '').catch((failure) => failure);
+  expect([error.message, error instanceof RefusedError]).toEqual([words, isRefused]);
 });
 
 it('lets a push run as long as the checks of the project need', async () => {

@@ -19,8 +19,11 @@ interface HostedRequest {
   head: { ref: string };
 }
 
-/** How the service behaves: "unanswered" carries a request out, but breaks the connection before the answer. */
-export type HostingState = 'normal' | 'down' | 'unanswered';
+/**
+ * How the service behaves: "refusing" lists requests and opens none, "unanswered" carries a request out, but breaks the
+ * connection before the answer.
+ */
+export type HostingState = 'normal' | 'down' | 'refusing' | 'unanswered';
 
 /** The merge requests of a repository as its reviewers see them, on the local code-hosting service. */
 export async function hostedRequests(bare: string) {
@@ -33,6 +36,7 @@ export async function hostedRequests(bare: string) {
   const proxy = createServer(async (request, response) => {
     if (service.state === 'down') return void response.writeHead(503).end();
     const body = request.method === 'POST' ? await text(request) : undefined;
+    if (body && service.state === 'refusing') return void response.writeHead(403).end('Not allowed');
     const headers = { 'PRIVATE-TOKEN': 'token', 'Content-Type': 'application/json' };
     const answer = await fetch(base + request.url, { method: request.method, headers, body });
     if (body && answer.ok) {
