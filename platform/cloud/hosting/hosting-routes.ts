@@ -33,7 +33,12 @@ const GitlabProposal = z
     ...texts,
   }));
 const Change = z
-  .object({ state: State, conflict: z.boolean(), pipeline: z.enum(['success', 'failed', 'running']).nullable() })
+  .object({
+    state: State,
+    commit: z.string().nullable(),
+    conflict: z.boolean(),
+    pipeline: z.enum(['success', 'failed', 'running']).nullable(),
+  })
   .partial();
 
 interface Service {

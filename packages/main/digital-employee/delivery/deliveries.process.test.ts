@@ -22,6 +22,10 @@ async function runningItem(title = 'A') {
   const input = { workspaceId: 'ws', workspacePathSnapshot: folder, type: 'bug', sourceKey: 'A', title };
   const { id } = store.create(input);
   store.createExecution(id, { targetBranch: 'main' });
+  writeFileSync(join(folder, 'a.txt'), 'none');
+  git('add', '--all');
+  git('commit', '--quiet', '--message', 'Add a.txt');
+  git('push', '--quiet');
   const { path, branch: branchName } = await createWorkItemWorktree(folder, id, 'A');
   const inWorktree = (...args: string[]) => git('-C', path, ...args);
   const item = () => {
@@ -56,6 +60,12 @@ async function runningItem(title = 'A') {
     restoreWorktree: () => createWorkItemWorktree(folder, id, 'A'),
     inWorktree,
     commit: (file: string) => inWorktree('commit', '--quiet', '--allow-empty', '--message', file),
+    /** Commits `a.txt` with this text. */
+    write(text: string) {
+      writeFileSync(join(path, 'a.txt'), text);
+      inWorktree('add', '--all');
+      inWorktree('commit', '--quiet', '--message', text);
+    },
     /** A run that ends with these words. */
     async run(lastWords: string) {
       answer = lastWords;
@@ -175,6 +185,33 @@ test('a request that the service refuses twice in a row is no longer tried, and 
 
   requests.service.state = 'normal';
   expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
+});
+
+/** How the last commit of a squashed request changes `a.txt`, and whether the service names what it has merged. */
+test.each([
+  ['two', 'before the merge', true],
+  ['two', 'before the merge', false],
+  ['two', 'after the merge', true],
+  ['two', 'after the merge', false],
+  ['none', 'after the merge', true],
+  ['none', 'after the merge', false],
+])('a commit with "%s" that is pushed %s is delivered once (named: %s)', async (text, pushed, isNamed) => {
+  const { inWorktree, write, run, followUp, item, requests } = await runningItem();
+  write('one');
+  const first = await run(SUMMARY);
+  requests.service.state = 'down';
+  write(text);
+  const { latestCommitSha, branchName } = await run(SUMMARY);
+  // The connection breaks right after the push.
+  const isIncluded = pushed === 'before the merge';
+  if (isIncluded) inWorktree('push', '--quiet', 'origin', branchName ?? '');
+  const merged = isIncluded ? latestCommitSha : first.latestCommitSha;
+  for (const request of await requests.open()) await requests.squash(request, isNamed ? merged : null);
+
+  requests.service.state = 'normal';
+  await followUp();
+  expect(item()).toMatchObject({ status: isIncluded ? 'MERGED' : 'REVIEW_REQUIRED', error: null });
+  expect(await requests.open()).toHaveLength(isIncluded ? 0 : 1);
 });
 
 test('a merge is noticed after the worktree was deleted by hand', async () => {

@@ -224,13 +224,13 @@ export class Settlement {
     if (!found || requestCommit === commit || found.status === 'closed') return found;
     if (found.status === 'merged') {
       // It may have been merged while a follow-up prompt was still producing this commit.
-      const isMissed = requestCommit !== undefined && !(await isInTargetBranch(item, commit));
+      const isMissed = requestCommit !== undefined && !(await hasMerged(found, item, commit, requestCommit));
       return isMissed ? null : found;
     }
     await provider.push(item);
     const pushed = await provider.findByWorkItem(item);
     // The reviewer may have merged it a moment before the push.
-    return pushed?.status === 'merged' && !(await isInTargetBranch(item, commit)) ? null : pushed;
+    return pushed?.status === 'merged' && !(await hasMerged(pushed, item, commit, requestCommit)) ? null : pushed;
   }
 
   /** The request was merged or closed before the item could follow it. */
@@ -325,9 +325,32 @@ function isOutOfReach(error: unknown): boolean {
   return error instanceof HaldenNotReadyError || (error instanceof TypeError && error.message === 'fetch failed');
 }
 
-async function isInTargetBranch({ worktreePath, targetBranch }: WorkItem, commit: string): Promise<boolean> {
+/**
+ * Whether a merged request has brought the commit into the target branch. After a squash, the history does not tell.
+ * @param earlier A commit that the request is known to hold.
+ */
+async function hasMerged(
+  { headCommit }: MergeRequestInfo,
+  { worktreePath, targetBranch, detail }: WorkItem,
+  commit: string,
+  earlier = detail.baseCommitSha,
+): Promise<boolean> {
+  if (headCommit === commit) return true;
   if (!worktreePath || !targetBranch) return false;
   const fetch = ['fetch', '--no-tags', '--refmap=', 'origin', `refs/heads/${targetBranch}`];
   await runGit(worktreePath, fetch, { timeoutMs: FETCH_LIMIT_MS });
-  return isCommitOnHead(worktreePath, commit, 'FETCH_HEAD');
+  if (await isCommitOnHead(worktreePath, commit, 'FETCH_HEAD')) return true;
+  const isHeadEarlier = headCommit !== undefined && (await isCommitOnHead(worktreePath, headCommit, commit));
+  const known = isHeadEarlier ? headCommit : earlier;
+  // A conflict proves nothing, and then a second request does less harm than lost work.
+  return known !== undefined && hasChangesSince(worktreePath, known, commit).catch(() => false);
+}
+
+/** Whether the fetched branch has all that was changed between the two commits. Throws at a conflict. */
+async function hasChangesSince(worktree: string, known: string, commit: string): Promise<boolean> {
+  const tree = await runGit(worktree, ['rev-parse', 'FETCH_HEAD^{tree}']);
+  // Git compares with the last common commit, which this makes the known one. No branch contains the new commit.
+  const author = ['-c', 'user.name=Velmor', '-c', 'user.email=velmor@localhost'];
+  const fetched = await runGit(worktree, [...author, 'commit-tree', tree, '-p', known, '-m', 'Comparison']);
+  return (await runGit(worktree, ['merge-tree', '--write-tree', fetched, commit])) === tree;
 }

@@ -12,7 +12,7 @@ import {
 } from './code-hosting.ts';
 import type { MergeRequestInfo } from './merge-request-provider.ts';
 
-const LISTED_FIELDS = 'number,url,state,mergeStateStatus,statusCheckRollup';
+const LISTED_FIELDS = 'number,url,state,headRefOid,mergeStateStatus,statusCheckRollup';
 const FAILED = ['FAILURE', 'ERROR', 'CANCELLED', 'TIMED_OUT'];
 /** `gh` ends with the same exit code whether GitHub has refused the request or could not be reached. */
 const REFUSAL = /\bHTTP (?:400|403|404|422)\b|\bGraphQL: /;
@@ -65,7 +65,7 @@ export class GithubHosting implements CodeHosting {
 }
 
 function pullRequestInfo(pull: unknown): MergeRequestInfo {
-  const { number, url, state, mergeStateStatus, statusCheckRollup } = fieldsOf(pull);
+  const { number, url, state, headRefOid, mergeStateStatus, statusCheckRollup } = fieldsOf(pull);
   if (!isWebAddress(url)) throw new Error('The pull request has no address.');
   const conflict = firstText(mergeStateStatus).toUpperCase() === 'DIRTY';
   return {
@@ -74,6 +74,7 @@ function pullRequestInfo(pull: unknown): MergeRequestInfo {
     status: state === 'MERGED' ? 'merged' : state === 'CLOSED' ? 'closed' : conflict ? 'conflict' : 'open',
     pipelineStatus: pipelineStatus(Array.isArray(statusCheckRollup) ? statusCheckRollup : []),
     reviewStatus: conflict ? 'conflict' : null,
+    headCommit: firstText(headRefOid) || undefined,
   };
 }
 

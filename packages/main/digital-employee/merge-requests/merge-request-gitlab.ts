@@ -63,7 +63,8 @@ export class GitlabHosting implements CodeHosting {
 }
 
 function requestInfo(request: unknown): MergeRequestInfo {
-  const { web_url: url, iid, state, merged_at, detailed_merge_status, merge_status, head_pipeline } = fieldsOf(request);
+  const { web_url: url, iid, state, sha, merged_at, ...fields } = fieldsOf(request);
+  const { detailed_merge_status, merge_status, head_pipeline } = fields;
   if (!isWebAddress(url)) throw new Error('GitLab MR 查询结果缺少 URL');
   const conflict = CONFLICTS.includes(firstText(detailed_merge_status, merge_status).toLowerCase());
   const merged = Boolean(merged_at) || state === 'merged';
@@ -73,6 +74,7 @@ function requestInfo(request: unknown): MergeRequestInfo {
     status: merged ? 'merged' : state === 'closed' ? 'closed' : conflict ? 'conflict' : 'open',
     pipelineStatus: normalizePipelineStatus(head_pipeline),
     reviewStatus: conflict ? 'conflict' : null,
+    headCommit: firstText(sha) || undefined,
   };
 }
 

@@ -8,6 +8,8 @@ export interface MergeRequestInfo {
   status: 'open' | 'merged' | 'closed' | 'conflict' | 'unknown';
   pipelineStatus: string | null;
   reviewStatus: string | null;
+  /** The last commit of the request's branch, which for a merged request is the last one that was merged. */
+  headCommit?: string;
 }
 
 const STATES: unknown[] = ['open', 'merged', 'closed', 'conflict', 'unknown'] satisfies MergeRequestInfo['status'][];

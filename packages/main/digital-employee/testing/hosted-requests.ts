@@ -72,6 +72,13 @@ export async function hostedRequests(bare: string) {
       git('update-ref', 'refs/heads/main', merge, main);
       await cloud.control('POST', `merge-requests/${number}`, { state: 'merged', pipeline: 'success' });
     },
+    /** Merges a branch as one new commit and deletes it. The service names the merged commit only if it is given. */
+    async squash({ number, head: { ref } }: HostedRequest, commit: string | null): Promise<void> {
+      const [main, tree] = [git('rev-parse', 'refs/heads/main'), git('merge-tree', '--write-tree', 'main', ref)];
+      git('update-ref', 'refs/heads/main', git('commit-tree', tree, '-p', main, '-m', `Squash ${ref}`), main);
+      git('update-ref', '-d', ref);
+      await cloud.control('POST', `merge-requests/${number}`, { state: 'merged', commit });
+    },
     close: ({ number }: HostedRequest) => cloud.control('POST', `merge-requests/${number}`, { state: 'closed' }),
     /** Whether the target branch has it. */
     isMerged(commit: string): boolean {
