@@ -1,5 +1,8 @@
 import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { pathInside } from '../../core/base/path-inside.ts';
+import { canonicalPath } from '../project/git-worktrees.ts';
 import { runGit } from '../project/run-git.ts';
 
 /** Deleting a large checkout takes a while. */
@@ -25,6 +28,19 @@ export async function removeWorkItemWorktree(
   await runGit(project, ['worktree', 'remove', ...force, path], { timeoutMs: REMOVAL_LIMIT_MS });
   if (existsSync(path)) throw new Error(`Worktree 清理失败：${path}`);
   return { removed: true, path };
+}
+
+/** The delivered files that neither a commit nor another folder has. Git ignores them, and removes them without a word. */
+export async function findOnlyCopies({ worktreePath, detail }: WorkItem): Promise<string[]> {
+  if (!worktreePath || !existsSync(worktreePath)) return [];
+  const files = (detail.delivery?.artifacts ?? []).flatMap((artifact) => {
+    const path = pathInside(worktreePath, artifact.path) ?? pathInside(canonicalPath(worktreePath), artifact.path);
+    return path && existsSync(join(worktreePath, path)) ? [path] : [];
+  });
+  if (files.length === 0) return [];
+  // Names with brackets or stars are no patterns, and those in Chinese are not to be escaped.
+  const kept = await runGit(worktreePath, ['--literal-pathspecs', 'ls-files', '-z', '--', ...files]);
+  return files.filter((path) => !kept.split('\0').includes(path));
 }
 
 /**
