@@ -5,6 +5,7 @@ import type { AgentSession, ModelChoice, RunOutcome, SessionMessage } from '@vel
 import type { Todo } from '@velmor/shared/agent-server/todo';
 import { newId } from '../identifiers.ts';
 import { Database, type Row } from './database.ts';
+import { FreedSpace } from './freed-space.ts';
 import { countLineChanges } from './line-changes.ts';
 import type {
   ContextSummary,
@@ -57,13 +58,23 @@ const SESSION_COLUMNS =
  */
 export class SessionStore implements SessionRecords {
   private readonly database: Database;
+  private readonly freedSpace: FreedSpace;
   /** The columns of run ends that could not be written. They override the row until the session's next run. */
   private readonly unstoredEnds = new Map<string, Row>();
 
   constructor(path: string) {
     // With a write-ahead log a commit costs microseconds, survives the end of the process, and readers never wait.
-    this.database = new Database(path, ['journal_mode = WAL', 'synchronous = NORMAL', 'busy_timeout = 5000']);
+    this.database = new Database(path, [
+      // Has to come first: it takes effect only while the file is empty.
+      'auto_vacuum = INCREMENTAL',
+      'journal_mode = WAL',
+      'synchronous = NORMAL',
+      'busy_timeout = 5000',
+      // Overwrites what is deleted. Otherwise it could still be read in the file.
+      'secure_delete = ON',
+    ]);
     prepareSessionSchema(this.database);
+    this.freedSpace = new FreedSpace(this.database, () => this.openRuns().length === 0);
   }
 
   transaction<Result>(work: () => Result): Result {
@@ -71,6 +82,7 @@ export class SessionStore implements SessionRecords {
   }
 
   close(): void {
+    this.freedSpace.stop();
     this.database.close();
   }
 
@@ -256,6 +268,7 @@ export class SessionStore implements SessionRecords {
         this.database.prepare('DELETE FROM session WHERE id = ?').run(id);
       }
     });
+    this.freedSpace.releaseSoon();
   }
 
   /** The sessions that are busy in the whole store. */
