@@ -108,7 +108,7 @@ export function registerCore(shell: DesktopShell): CoreServices {
   registerFilePreviewActions(actions, new FilePreviewWindows(shell.windows, shell.paths.temporary), log);
   registerFeedbackAction(actions, logManager);
   registerCleanupActions(actions, {
-    userDataFolder: shell.paths.userData,
+    shell,
     stopServices: () => cleanup.run(),
     quit: () => quitHandlers.quit(),
     log,
