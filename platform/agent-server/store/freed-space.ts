@@ -5,8 +5,10 @@ const DELAY_MS = 1000;
 /** Moving this many pages takes some milliseconds. Requests are answered between two steps. */
 const PAGES_PER_STEP = 250;
 const PAUSE_MS = 20;
-/** Rewriting a file blocks the server, for about half a second with this much content. */
-const MAX_REWRITE_BYTES = 64 * 1024 * 1024;
+/** Rewriting a file blocks the server, for about a second with this much content. */
+const MAX_REWRITE_BYTES = 128 * 1024 * 1024;
+/** How long the rewriting waits when it finds the agent at work. */
+const BUSY_DELAY_MS = 60_000;
 
 /** Gives the space of deleted records back to the disk, and removes them from the write-ahead log. */
 export class FreedSpace {
@@ -59,7 +61,7 @@ export class FreedSpace {
       // The copy that this makes would otherwise be a file in the system's temporary folder.
       this.database.execute('PRAGMA temp_store = MEMORY');
       this.database.execute('VACUUM');
-    } else this.releaseSoon();
+    } else this.schedule(BUSY_DELAY_MS);
   }
 
   private setting(name: 'freelist_count' | 'auto_vacuum' | 'page_count' | 'page_size'): number {
