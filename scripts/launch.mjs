@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process';
 import { createPublicKey } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import { chromiumFlags, root } from './set-up.mjs';
 
 const LOCAL_CLOUD_ORIGIN = 'http://127.0.0.1:18610';
@@ -26,8 +26,14 @@ export function startHost(settings) {
   if (process.getuid?.() === 0) console.warn('Running as root: the browser starts without its sandbox.');
   return spawn(process.execPath, [join(root, 'packages/main/main.mjs'), ...process.argv.slice(2)], {
     stdio: 'inherit',
-    env: { ...settings, ...process.env, VELMOR_CHROMIUM_FLAGS: chromiumFlags() },
+    env: { ...settings, ...process.env, PATH: pathOfUser(), VELMOR_CHROMIUM_FLAGS: chromiumFlags() },
   });
+}
+
+/** npm puts the tools of this checkout in front, which the agent would run in place of the user's own. */
+function pathOfUser() {
+  const folders = (process.env.PATH ?? '').split(delimiter);
+  return folders.slice(folders.findLastIndex((folder) => folder.endsWith('node-gyp-bin')) + 1).join(delimiter);
 }
 
 async function startCloud() {

@@ -5,6 +5,7 @@ test.each([
   ['a line comment, up to the line break', '{ // it\'s "one"\r\n"a": 1}', '{ \r\n"a": 1}'],
   ['a block comment over lines', '[1,/* 2,\n// */3]', '[1,3]'],
   ['a block comment that never ends', '[1] /* "x', '[1] '],
+  ['a byte order mark in front', '\uFEFF// a\n{}', '\n{}'],
   ['trailing commas, also before a comment', '{"a": [1, ], /* b */\n}', '{"a": [1 ] \n}'],
 ])('drops %s', (_, text, plain) => {
   expect(stripJsonComments(text)).toBe(plain);

@@ -7,7 +7,7 @@ export function stripJsonComments(text: string): string {
   return withoutComments(text).replace(STRING_OR_TRAILING_COMMA, (found) => (found === ',' ? '' : found));
 }
 
-/** Removes the comments that stand outside of strings. */
+/** Removes the comments that stand outside of strings, and the byte order mark that some editors put in front. */
 export function withoutComments(text: string): string {
-  return text.replace(STRING_OR_COMMENT, (found) => (found.startsWith('/') ? '' : found));
+  return text.replace(/^\uFEFF/, '').replace(STRING_OR_COMMENT, (found) => (found.startsWith('/') ? '' : found));
 }

@@ -1,3 +1,4 @@
+import { mkdtempSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { HostChannel } from './channel/host-channel.ts';
 import { PageServer } from './channel/page-server.ts';
@@ -97,7 +98,7 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
   async requestSingleInstanceLock(): Promise<boolean> {
     if (!(await this.lock.acquire(process.argv))) return false;
     // Here and not in `start`, which then launches the browser in its own turn, before the host gets busy.
-    this.launchOptions ??= await this.prepareLaunch();
+    this.launchOptions ??= await this.prepareLaunch(this.profileFolders.windows);
     return true;
   }
 
@@ -108,6 +109,24 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
 
   isReady(): boolean {
     return this.browser !== null;
+  }
+
+  async showStartFailure(title: string, text: string): Promise<void> {
+    if (screenOfMachine() === 'none') return;
+    const profile = this.starting !== null ? null : mkdtempSync(join(this.paths.temporary, 'velmor-failure-'));
+    try {
+      if (profile) this.launchOptions = await this.prepareLaunch(profile);
+      await this.start();
+      // Behind `DISPLAY` there may be no screen, and nobody to close the message.
+      if (this.browser?.screen !== 'none') await this.dialogs.showFailure(title, text);
+    } finally {
+      if (profile) {
+        this.browser?.stop();
+        // It writes to its profile until it has ended.
+        await this.browser?.chromium.ended;
+        rmSync(profile, { recursive: true, force: true });
+      }
+    }
   }
 
   quit(): void {
@@ -149,8 +168,7 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
     return this.updates;
   }
 
-  private async prepareLaunch(): Promise<AppBrowserOptions> {
-    const profileFolder = this.profileFolders.windows;
+  private async prepareLaunch(profileFolder: string): Promise<AppBrowserOptions> {
     const debugPort = debugPortSetting();
     const [port] = await Promise.all([this.server.listen(), AppBrowser.prepare(profileFolder, this.paths.downloads)]);
     const pageServer = { port, cookie: this.server.cookie };

@@ -122,6 +122,7 @@ export function registerCore(shell: DesktopShell): CoreServices {
     mainWindow,
     pages,
     cleanup,
+    closePolicy,
     quitHandlers,
     settings,
     log,

@@ -64,7 +64,8 @@ export class AgentFinder {
       const { model, permission, disable: _, ...plain } = entry.data;
       const rules = rulesOfMap(permission);
       const permissions = restricted ? [...placesOpenedBy(global, name), ...rules.map(tightening)] : rules;
-      add(name, { ...plain, model: modelChoiceOf(model), permissions });
+      const ofFolder = Object.hasOwn(local.agent, name) || undefined;
+      add(name, { ...plain, ofFolder, model: modelChoiceOf(model), permissions });
     }
 
     const wanted = local.default_agent ?? global.default_agent;
@@ -102,6 +103,7 @@ function layerOfFile(text: string): Layer | undefined {
     const { model, permission, tools = {}, ...plain } = agentFileSchema.parse(fields ?? {});
     return {
       ...plain,
+      ofFolder: true,
       prompt: body || undefined,
       model: modelChoiceOf(model),
       permissions: rulesOfMap(permission).map(tightening),
@@ -118,6 +120,7 @@ function merged(name: string, below: AgentDefinition | undefined, layer: Layer):
     description: layer.description ?? below?.description ?? '',
     mode: layer.mode ?? below?.mode ?? 'all',
     native: below?.native ?? false,
+    ofFolder: layer.ofFolder ?? below?.ofFolder,
     hidden: layer.hidden ?? below?.hidden ?? false,
     prompt: layer.prompt ?? below?.prompt ?? LANGUAGE_RULE,
     model: layer.model ?? below?.model,

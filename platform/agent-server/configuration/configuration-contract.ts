@@ -70,6 +70,8 @@ export interface AgentDefinition {
   mode: 'primary' | 'subagent' | 'all';
   /** Built in, not from a file. */
   native: boolean;
+  /** Files of the folder, which a stranger may have written, describe it or give its prompt. */
+  ofFolder?: true;
   hidden: boolean;
   /** The agent's system prompt. */
   prompt: string;

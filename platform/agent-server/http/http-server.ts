@@ -62,6 +62,6 @@ function routesOf(parts: ServerParts): Routes {
   return routes;
 }
 
-function refuse(call: Call, { code, message, status }: Refusal): Response {
-  return call.json({ code, message }, status);
+function refuse(call: Call, { code, message, details, status }: Refusal): Response {
+  return call.json({ code, message, details }, status);
 }

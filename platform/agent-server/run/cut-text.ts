@@ -15,3 +15,9 @@ export function cutEnd(text: string, maxCharacters: number): string {
   // Providers refuse a request that holds half a surrogate pair.
   return `${text.slice(0, maxCharacters).replace(/[\uD800-\uDBFF]$/, '')}…`;
 }
+
+/** The beginning of a text, without a character that the limit would cut in two. */
+export function firstBytes(text: string, maxBytes: number): string {
+  if (Buffer.byteLength(text) <= maxBytes) return text;
+  return new TextDecoder().decode(Buffer.from(text.slice(0, maxBytes)).subarray(0, maxBytes), { stream: true });
+}

@@ -1,13 +1,25 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  mkdtempSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { AssistantMessageInfo, MessagePart, ToolPart } from '@velmor/shared/agent-server/message';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { Database } from './database.ts';
+import { Database, openOrBeginAnew } from './database.ts';
 import { forkSession } from './fork-session.ts';
 import { settleInterruptedRuns } from './interrupted-runs.ts';
 import { countLineChanges } from './line-changes.ts';
 import { type NewSession, SessionStore } from './session-store.ts';
+
+const PAGE_BYTES = 4096;
 
 let folder: string;
 let store: SessionStore;
@@ -254,3 +266,22 @@ test.each(['a new file', 'a file of an earlier version'])(
     expect(store.messages(kept)).toMatchObject([{ parts: [{ text: 'KEPT' }] }]);
   },
 );
+
+test.each(['session', 'session_listed', 'message', 'part'])('a file with a damaged "%s" begins anew', (name) => {
+  const path = join(folder, 'sessions.db');
+  for (let made = 0; made < 50; made += 1) user(create().id, 'msg');
+  store.close();
+  const file = new Database(path, []);
+  const { rootpage } = file.prepare('SELECT rootpage FROM sqlite_master WHERE name = ?').get(name) ?? {};
+  file.execute('PRAGMA wal_checkpoint(TRUNCATE)');
+  file.close();
+  const handle = openSync(path, 'r+');
+  writeSync(handle, Buffer.alloc(PAGE_BYTES, 'x'), 0, PAGE_BYTES, (Number(rootpage) - 1) * PAGE_BYTES);
+  closeSync(handle);
+  const aside: string[] = [];
+
+  store = openOrBeginAnew(path, () => new SessionStore(path), { databaseSetAside: (copy) => void aside.push(copy) });
+
+  expect([store.list(workspace.id, {}), aside.map(existsSync)]).toEqual([[], [true]]);
+  user(create().id, 'msg');
+});

@@ -3,6 +3,7 @@ import type { MessageInfo, MessagePart } from '@velmor/shared/agent-server/messa
 import type { PermissionRule } from '@velmor/shared/agent-server/permission';
 import type { AgentSession, ModelChoice, RunOutcome, SessionMessage } from '@velmor/shared/agent-server/session';
 import type { Todo } from '@velmor/shared/agent-server/todo';
+import { isDatabaseDamaged } from '@velmor/shared/database-faults';
 import { newId } from '../identifiers.ts';
 import { Database, type Row } from './database.ts';
 import { FreedSpace } from './freed-space.ts';
@@ -73,8 +74,30 @@ export class SessionStore implements SessionRecords {
       // Overwrites what is deleted. Otherwise it could still be read in the file.
       'secure_delete = ON',
     ]);
-    prepareSessionSchema(this.database);
+    try {
+      prepareSessionSchema(this.database);
+      this.tryOut();
+    } catch (error) {
+      this.database.close();
+      throw error;
+    }
     this.freedSpace = new FreedSpace(this.database, () => this.openRuns().length === 0);
+  }
+
+  /** Throws when the file is damaged where every start or every prompt needs it. */
+  private tryOut(): void {
+    this.database.checkTable('session');
+    try {
+      this.transaction(() => {
+        const { id } = this.create({ workspace: { id: '', directory: '' }, directory: '', title: '', permission: [] });
+        this.putMessage(id, { id, sessionID: id, role: 'user', agent: '', time: { created: Date.now() } });
+        this.putPart(id, { id, sessionID: id, messageID: id, type: 'text', text: '' });
+        throw new Error('Undo all this');
+      });
+    } catch (error) {
+      // A full disk or a locked file says nothing about the data.
+      if (isDatabaseDamaged(error)) throw error;
+    }
   }
 
   transaction<Result>(work: () => Result): Result {

@@ -6,6 +6,7 @@ import type { CloudResult, ImageFile } from '@velmor/shared/actions/account';
 import type { CloudChatActions } from '@velmor/shared/actions/cloud-chat';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { success } from '../../core/channel/action-results.ts';
+import { requireRegularFile } from '../../core/local-files/regular-file.ts';
 import type { CloudApi } from '../cloud/cloud-api.ts';
 
 const ATTACHMENTS = { name: '图片文件', extensions: ['jpg', 'jpeg', 'png', 'pdf'] };
@@ -32,6 +33,7 @@ export async function chatUploadFile(
 ): Promise<CloudResult<{ fileKey: string }>> {
   const failed = { code: -1, data: null, msg: '上传错误，请稍后重试' };
   try {
+    await requireRegularFile(filePath);
     const form = new FormData();
     form.append('file', await openAsBlob(filePath, { type: 'application/octet-stream' }), basename(filePath));
     const { code, data } = await cloudApi.post<{ fileKey: string }>('/api/v1/file/upload', form, {

@@ -9,6 +9,7 @@ import type { Logger } from '../../core/base/host-logger.ts';
 import { success } from '../../core/channel/action-results.ts';
 import type { PageAddressing } from '../../core/channel/page-addressing.ts';
 import type { NetworkRecovery } from '../../core/life-cycle/network-recovery.ts';
+import { requireRegularFile } from '../../core/local-files/regular-file.ts';
 import type { TemporaryFiles } from '../../core/storage/temporary-files.ts';
 import type { CloudApi } from './cloud-api.ts';
 
@@ -65,6 +66,7 @@ export class GlobalManager {
     const [path] = filePaths;
     if (canceled || !path) return { code: 0, data: null, msg: '用户取消选择' };
     try {
+      await requireRegularFile(path);
       const form = new FormData();
       form.append('file', await openAsBlob(path, { type: 'application/octet-stream' }), basename(path));
       return await this.needs.cloudApi.post('/api/v1/account/upload-avatar', form);

@@ -1,7 +1,8 @@
-import { constants, copyFileSync, readFileSync, statSync } from 'node:fs';
+import { renameSync, statSync, writeFileSync } from 'node:fs';
 import { isRecord } from '@velmor/shared/is-record';
 import { stripJsonComments } from '@velmor/shared/strip-json-comments';
 import type { Logger } from '../../core/base/host-logger.ts';
+import { readRegularFile, UnsuitableFile } from '../../core/local-files/regular-file.ts';
 import { replaceFile } from '../../core/storage/atomic-write.ts';
 import { isMissing } from '../../core/storage/json-document.ts';
 
@@ -14,16 +15,17 @@ export type McpServerEntry =
   | { type: 'local'; command: string[]; environment: Record<string, string>; timeout?: number; codemode?: boolean }
   | { type: 'remote'; url: string; headers?: Record<string, string> };
 
-/** Gives null for a missing file, and "broken" for one that holds no JSON object. */
+/** Gives null for a missing file, and "broken" for one that holds no JSON object, as for a pipe in its place. */
 export function readConfigFile(path: string): AgentConfigFile | 'broken' | null {
-  const bytes = readIfPresent(path);
-  if (!bytes) return null;
   try {
+    const bytes = readIfPresent(path);
+    if (!bytes) return null;
     const config: unknown = JSON.parse(stripJsonComments(bytes.toString()));
     return isRecord(config) ? config : 'broken';
-  } catch {
+  } catch (error) {
     // The parser's message quotes the file, which may contain secrets.
-    return 'broken';
+    if (error instanceof SyntaxError || error instanceof UnsuitableFile) return 'broken';
+    throw error;
   }
 }
 
@@ -34,11 +36,23 @@ export function readEditableConfig(path: string): AgentConfigFile | null {
   return config;
 }
 
-/** A copy, so that a write which then fails leaves the file where it was. */
 export function setBrokenFileAside(path: string, log: Logger): void {
   const copy = `${path}.broken-${Date.now()}`;
-  copyFileSync(path, copy, constants.COPYFILE_EXCL);
+  keepCopy(path, copy);
   log.warn(`[ConfigInjector] Set unreadable config aside: ${copy}`);
+}
+
+/**
+ * Copies, so that a write which then fails leaves the file where it was. Only what cannot be copied, such as a pipe, is
+ * moved.
+ */
+export function keepCopy(path: string, copy: string): void {
+  try {
+    writeFileSync(copy, readRegularFile(path), { flag: 'wx', mode: statSync(path).mode });
+  } catch (error) {
+    if (!(error instanceof UnsuitableFile)) throw error;
+    renameSync(path, copy);
+  }
 }
 
 /**
@@ -46,7 +60,7 @@ export function setBrokenFileAside(path: string, log: Logger): void {
  * whole, and only when they change. A file keeps its rights; one with MCP entries may be for its owner alone.
  */
 export function writeIfChanged(path: string, content: string | Buffer): boolean {
-  const current = readIfPresent(path);
+  const current = contentToCompare(path);
   if (current?.equals(Buffer.from(content))) return false;
   replaceFile(path, content, current ? statSync(path).mode & 0o777 : undefined);
   return true;
@@ -56,11 +70,22 @@ export function jsonWithLineBreak(value: object): string {
   return `${JSON.stringify(value, null, 2)}\n`;
 }
 
+/** Throws for what is no regular file of a sensible size. */
 export function readIfPresent(path: string): Buffer | null {
   try {
-    return readFileSync(path);
+    return readRegularFile(path);
   } catch (error) {
     if (isMissing(error)) return null;
+    throw error;
+  }
+}
+
+/** A pipe or a huge file is replaced like any other content. */
+function contentToCompare(path: string): Buffer | null {
+  try {
+    return readIfPresent(path);
+  } catch (error) {
+    if (error instanceof UnsuitableFile) return null;
     throw error;
   }
 }

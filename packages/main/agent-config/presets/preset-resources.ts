@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { readRegularFile } from '../../core/local-files/regular-file.ts';
 import { PRESET_INSTRUCTIONS_NAME } from '../writer/workspace-config-merge.ts';
 import type { PresetEntry } from './preset-registry.ts';
 
@@ -38,7 +39,7 @@ export function digestOf(content: string | Buffer): string {
 /** Null for a file that cannot be read. */
 export function readOrNull(path: string): Buffer | null {
   try {
-    return readFileSync(path);
+    return readRegularFile(path);
   } catch {
     return null;
   }

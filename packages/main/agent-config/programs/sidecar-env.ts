@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { win32 } from 'node:path';
+import { posix, win32 } from 'node:path';
 
 export type Environment = Record<string, string>;
 
@@ -27,6 +27,9 @@ const TOOL_FOLDERS_IN_HOME = [
   '.rye/shims',
 ];
 
+/** The folders that a PATH has without any choice of the user. */
+const SYSTEM_FOLDER = /^(\/usr|\/usr\/local|\/opt\/homebrew|\/snap)?\/s?bin\/?$|^[a-z]:\\windows(\\|$)/i;
+
 /** The environment of every program that belongs to the agent. */
 export function inheritedEnvironment(): Environment {
   return { ...filterSidecarEnv(process.env), PATH: buildSidecarPath() };
@@ -45,13 +48,26 @@ export function filterSidecarEnv(env: NodeJS.ProcessEnv, platform = process.plat
   return kept;
 }
 
-/** A program started from the desktop has not read the user's shell profile, so the usual tool folders go in front. */
+/**
+ * A program started from the desktop has not read the user's shell profile, so the usual tool folders that its PATH lacks
+ * are added in front of the system's. One started from a shell keeps the user's order: what stands before the system's
+ * folders there, such as a virtual environment or a chosen Node.js, must still win.
+ */
 function buildSidecarPath(env = process.env, home = homedir(), platform = process.platform): string {
+  const onWindows = platform === 'win32';
+  const separator = onWindows ? ';' : ':';
   // An empty entry would mean the working folder, so that a cloned project could provide its own "git".
-  const inherited = env.PATH ? [env.PATH] : [];
-  if (platform === 'win32') return [...windowsToolFolders(env, home).filter(existsSync), ...inherited].join(';');
+  const inherited = (env.PATH ?? '').split(separator).filter(Boolean);
+  const usual = onWindows ? windowsToolFolders(env, home).filter(existsSync) : toolFolders(home);
+  const { relative } = onWindows ? win32 : posix;
+  const missing = usual.filter((folder) => inherited.every((entry) => relative(entry, folder) !== ''));
+  const firstOfSystem = inherited.findIndex((folder) => SYSTEM_FOLDER.test(folder));
+  return inherited.toSpliced(firstOfSystem < 0 ? inherited.length : firstOfSystem, 0, ...missing).join(separator);
+}
+
+function toolFolders(home: string): string[] {
   const inHome = TOOL_FOLDERS_IN_HOME.map((folder) => `${home}/${folder}`);
-  return ['/usr/local/bin', '/opt/homebrew/bin', ...inHome, '/usr/bin', ...inherited].join(':');
+  return ['/usr/local/bin', '/opt/homebrew/bin', ...inHome, '/usr/bin'];
 }
 
 function windowsToolFolders(env: NodeJS.ProcessEnv, home: string): string[] {

@@ -1,5 +1,4 @@
-export const APP_MANAGED_BEGIN = '<!-- APP_MANAGED_BEGIN -->';
-export const APP_MANAGED_END = '<!-- APP_MANAGED_END -->';
+import { APP_MANAGED_BEGIN, APP_MANAGED_END } from '@velmor/shared/managed-block';
 
 /** The default agent of every workspace, "velmor.md". What stands between the markers is renewed with every version. */
 export const VELMOR_AGENT_TEMPLATE = `---

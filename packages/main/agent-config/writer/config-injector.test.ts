@@ -1,10 +1,12 @@
-import { chmodSync, cpSync, existsSync, readdirSync, statSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { chmodSync, cpSync, existsSync, readdirSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PermissionMode } from '@velmor/shared/actions/workspace';
+import { APP_MANAGED_BEGIN, APP_MANAGED_END } from '@velmor/shared/managed-block';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { testFolder } from '../../core/testing/test-folder.ts';
 import { APP_FOLDER, readJson, readText, testHost, writeFiles } from '../testing/test-host.ts';
-import { APP_MANAGED_BEGIN, APP_MANAGED_END, VELMOR_AGENT_TEMPLATE } from './agent-template.ts';
+import { VELMOR_AGENT_TEMPLATE } from './agent-template.ts';
 import { isLegacyControlChrome } from './legacy-config.ts';
 
 const CURRENT = { '.zarn/velmorwork.json': { version: 1, injectVersion: 21 } };
@@ -47,11 +49,11 @@ describe('a workspace', () => {
 
     inject('deny');
     const { external_directory: outside, ...tools } = config().permission;
-    expect(Object.values(tools)).toEqual(Array(18).fill('deny'));
+    expect([Object.keys(tools)[0], Object.values(tools)]).toEqual(['*', Array(19).fill('deny')]);
     expect(outside).toMatchObject({ '*': 'deny', [join(home, 'Library', 'Mail')]: 'deny', '/.Trashes': 'deny' });
 
     inject('of a later version' as PermissionMode);
-    expect(config().permission).toBe('allow');
+    expect(config().permission).toMatchObject({ '*': 'ask', read: 'allow' });
   });
 
   test.each([
@@ -112,6 +114,39 @@ describe('a workspace', () => {
     expect(copies('zarn.jsonc.broken-')).toEqual([text]);
     expect(config().permission.bash).toBe('ask');
     expect(log.text).not.toContain('s3cret');
+  });
+
+  test.each<[string, (path: string) => void]>([
+    ['a pipe', (path) => execFileSync('mkfifo', [path])],
+    [
+      'a file of 8 GiB',
+      (path) => {
+        writeFileSync(path, '');
+        truncateSync(path, 8 * 2 ** 30);
+      },
+    ],
+  ])('replaces %s in the place of its own files, and is not held up by one in a folder above', (_, put) => {
+    for (const files of [{}, CURRENT]) {
+      const { inject, config, agent, home } = workspaceWith({ '.zarn/agents/notes': '', ...files });
+      for (const name of ['zarn.jsonc', 'zarn.json', 'agents/velmor.md']) put(join(agent, name));
+      writeFiles(home, { 'work/.zarn/notes': '' });
+      put(join(home, 'work/.zarn/zarn.jsonc'));
+      expect(inject('smart')).toBe(true);
+      expect(config().permission.bash).toBe('ask');
+      expect([readText(agent, 'zarn.json'), readText(agent, 'agents/velmor.md')]).toEqual([
+        '{}\n',
+        VELMOR_AGENT_TEMPLATE,
+      ]);
+      // It may be all that is left of the user's own settings.
+      expect(readdirSync(agent).filter((name) => name.startsWith('zarn.jsonc.'))).toHaveLength(1);
+    }
+  });
+
+  test('keeps the servers of a configuration that begins with a byte order mark', () => {
+    const text = `\uFEFF${JSON.stringify({ mcp: { mine: USER_SERVER } })}`;
+    const { inject, config, copies } = workspaceWith({ ...CURRENT, '.zarn/zarn.jsonc': text });
+    inject();
+    expect([config().mcp, copies('zarn.jsonc.broken-')]).toEqual([{ mine: USER_SERVER }, []]);
   });
 
   test('of an early version is backed up and rebuilt once', () => {

@@ -1,10 +1,10 @@
-import { constants, copyFileSync, existsSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { AGENT_FOLDER, agentPath, isTaken } from '../files/agent-folder.ts';
-import { CONFIG_NAME, jsonWithLineBreak, readConfigFile, writeIfChanged } from '../files/config-file.ts';
+import { CONFIG_NAME, jsonWithLineBreak, keepCopy, readConfigFile, writeIfChanged } from '../files/config-file.ts';
 import { readInjectVersion } from '../files/workspace-metadata.ts';
 
 /** The scheme by which workspaces are configured. Raise it, and every workspace is written again after the next start. */
@@ -37,7 +37,7 @@ export function prepareLegacyRebuild(workspace: string, log: Logger): boolean {
     `backupExists=${backupExists}`,
   );
   if (!backupExists) {
-    copyFileSync(file, backup, constants.COPYFILE_EXCL);
+    keepCopy(file, backup);
     log.info(`[ConfigInjector] Backed up legacy workspace config: ${backup}`);
   }
   return true;

@@ -1,12 +1,14 @@
 import { chmodSync, existsSync, lstatSync, readdirSync, readFileSync, renameSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import { splitAtManagedBlock } from '@velmor/shared/managed-block';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
+import { UnsuitableFile } from '../../core/local-files/regular-file.ts';
 import { replaceFile } from '../../core/storage/atomic-write.ts';
 import { AGENT_FOLDER, agentPath, isTaken } from '../files/agent-folder.ts';
 import { readIfPresent, writeIfChanged } from '../files/config-file.ts';
 import { createMetadata, stampInjectVersion } from '../files/workspace-metadata.ts';
-import { APP_MANAGED_BEGIN, APP_MANAGED_END, VELMOR_AGENT_TEMPLATE } from './agent-template.ts';
+import { VELMOR_AGENT_TEMPLATE } from './agent-template.ts';
 import { VELMOR_APP_INSTRUCTIONS } from './app-instructions.ts';
 import { APP_INSTRUCTIONS_NAME } from './workspace-config-merge.ts';
 
@@ -46,7 +48,7 @@ export class WorkspaceSupportFiles {
   neutralizePlainConfig(): void {
     this.attempt(`Failed to neutralize ${join(this.workspace, AGENT_FOLDER, 'zarn.json')}`, () => {
       const file = this.path('zarn.json');
-      const text = readIfPresent(file)?.toString();
+      const text = readOrSetAside(file);
       if (text === NEUTRAL_CONFIG && (statSync(file).mode & 0o777) === READ_ONLY) return;
       // Windows replaces no read-only file.
       if (text !== undefined) chmodSync(file, 0o644);
@@ -100,7 +102,7 @@ export class WorkspaceSupportFiles {
   /** Renews our block of "velmor.md" and keeps what the user wrote around it. */
   private ensureDefaultAgent(): void {
     const file = this.path('agents', 'velmor.md');
-    const text = readIfPresent(file)?.toString();
+    const text = readOrSetAside(file);
     const found = text === undefined ? null : splitAtManagedBlock(text);
     if (!found) {
       // A file without markers is one of an earlier version, or all the user's own work.
@@ -130,13 +132,15 @@ export class WorkspaceSupportFiles {
   }
 }
 
-/** Gives null when a marker is missing. */
-function splitAtManagedBlock(text: string): { before: string; block: string; after: string } | null {
-  const begin = text.indexOf(APP_MANAGED_BEGIN);
-  const endMarker = text.indexOf(APP_MANAGED_END);
-  if (begin < 0 || endMarker < 0) return null;
-  const end = endMarker + APP_MANAGED_END.length;
-  return { before: text.slice(0, begin), block: text.slice(begin, end), after: text.slice(end) };
+/** A pipe or a huge file makes room for ours: the agent could not read it either. */
+function readOrSetAside(file: string): string | undefined {
+  try {
+    return readIfPresent(file)?.toString();
+  } catch (error) {
+    if (!(error instanceof UnsuitableFile)) throw error;
+    renameSync(file, freeName(`${file}.legacy-backup`, '-'));
+    return undefined;
+  }
 }
 
 function freeName(path: string, separator: string): string {

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ActionsOf } from '@velmor/shared/actions/action';
@@ -82,6 +83,19 @@ describe('reading', () => {
     expect(await data('board:read')).toMatchObject(refusal);
     expect(await data('board:write', { operationId: 'a', baseRevision: 1, board: valid })).toMatchObject(refusal);
     expect(readFileSync(path, 'utf8')).toBe(text);
+  });
+
+  test('refuses a pipe as a board and as a picture', async () => {
+    const { folder, ask, next } = await newBoard();
+    const at = (name: string) => join(folder, name);
+    execFileSync('mkfifo', [at('pipe.vboard'), at('pipe.png')]);
+    const answers = [
+      await ask('board:read', { path: at('pipe.vboard') }),
+      await ask('board:createRecoveryCopy', { path: at('pipe.vboard') }),
+      await ask('board:importImage', { ...next(), imagePath: at('pipe.png') }),
+    ];
+    const refusal = expect.objectContaining({ msg: expect.stringContaining('is not a regular file') });
+    expect(answers).toEqual([refusal, refusal, refusal]);
   });
 
   test('supplies the list of webpages, and tells a missing board from a wrong path', async () => {

@@ -3,11 +3,14 @@ import { mkdir, open, readFile, rename, rm } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
 import type { BoardDocument } from '@velmor/shared/board-document';
 import { fieldsOf } from '@velmor/shared/is-record';
+import { requireRegularFile } from '../../core/local-files/regular-file.ts';
 import { validateBoard } from './board-document.ts';
 import { BoardServiceError, VboardFormatError } from './board-errors.ts';
 
 /** A file name holds 255 bytes, and a temporary name adds up to 53. */
 const MAX_NAME_BYTES = 200;
+/** Pages get a board in one message, and the browser ends at one of about 100 MB. */
+export const MAX_BOARD_BYTES = 100_000_000;
 
 export function assertBoardPath(path: string): void {
   if (extname(path).toLowerCase() === '.vboard') return;
@@ -18,6 +21,7 @@ export function assertBoardPath(path: string): void {
 export async function readBoardFile(path: string): Promise<BoardDocument> {
   assertBoardPath(path);
   try {
+    await requireRegularFile(path, MAX_BOARD_BYTES);
     return validateBoard(JSON.parse(await readFile(path, 'utf8')));
   } catch (error) {
     if (error instanceof VboardFormatError) throw new BoardServiceError(error.code, error.message);

@@ -1,6 +1,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import type { BoardDocument } from '@velmor/shared/board-document';
+import { requireRegularFile } from '../../core/local-files/regular-file.ts';
 import { createBoardElement, newId } from './board-document.ts';
 import { BoardServiceError } from './board-errors.ts';
 import { finiteOr } from './board-operations.ts';
@@ -33,6 +34,7 @@ export interface ImagePlacement {
 export async function readImage(imagePath: string): Promise<EncodedImage> {
   const mimeType = IMAGE_TYPES.get(extname(imagePath).toLowerCase());
   if (!mimeType) throw new BoardServiceError('UNSUPPORTED_IMAGE', `unsupported image: ${imagePath}`);
+  await requireRegularFile(imagePath);
   if ((await stat(imagePath)).size > MAX_IMAGE_BYTES) {
     throw new BoardServiceError('IMAGE_TOO_LARGE', `image exceeds ${MAX_IMAGE_BYTES} bytes`);
   }

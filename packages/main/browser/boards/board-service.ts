@@ -3,9 +3,10 @@ import { copyFile, readFile } from 'node:fs/promises';
 import type { BoardActions, BoardChange, BoardWriteResult } from '@velmor/shared/actions/board';
 import type { BoardActor, BoardDocument } from '@velmor/shared/board-document';
 import { messageOf } from '../../core/base/error-message.ts';
+import { requireRegularFile } from '../../core/local-files/regular-file.ts';
 import { commitBoard, createEmptyBoard, newId, serializeBoard, toFileText, validateBoard } from './board-document.ts';
 import { BoardServiceError } from './board-errors.ts';
-import { assertBoardPath, readBoardFile, recoveryPathOf, writeFileAtomic } from './board-file.ts';
+import { assertBoardPath, MAX_BOARD_BYTES, readBoardFile, recoveryPathOf, writeFileAtomic } from './board-file.ts';
 import { embedImage, readImage } from './board-images.ts';
 import { withBoardLock } from './board-lock.ts';
 import { applyOperation } from './board-operations.ts';
@@ -90,6 +91,7 @@ export class BoardService {
     title: string,
     actor?: BoardActor,
   ): Promise<BoardWriteResult> {
+    await requireRegularFile(inputPath, MAX_BOARD_BYTES);
     const document: unknown = JSON.parse(await readFile(inputPath, 'utf8'));
     const empty = createEmptyBoard({ title, createdBy: actor });
     return this.createFromDocument(outputPath, validateBoard({ ...empty, canvas: { ...empty.canvas, document } }));
@@ -104,6 +106,7 @@ export class BoardService {
   /** Copies the file unchanged, valid or not, and returns the copy's path. */
   async createRecoveryCopy(path: string): Promise<string> {
     const copy = recoveryPathOf(path);
+    await requireRegularFile(path);
     await copyFile(path, copy);
     return copy;
   }

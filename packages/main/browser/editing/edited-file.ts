@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { readFileSync, renameSync } from 'node:fs';
+import { renameSync } from 'node:fs';
 import { open, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { EDIT_FAILURES } from '@velmor/shared/page-editing';
+import { readRegularFile } from '../../core/local-files/regular-file.ts';
 import { sha256 } from '../../tools/hub/digest.ts';
 
 export interface EditSession {
@@ -37,7 +38,7 @@ export async function replaceEditedFile(session: EditSession, text: string): Pro
       await file.close();
     }
     // Once more and without a pause before the rename: the agent may have written while the page was asked.
-    checkUnchanged(session, readFileSync(filePath));
+    checkUnchanged(session, readRegularFile(filePath, Number.POSITIVE_INFINITY));
     renameSync(temporary, filePath);
   } catch (error) {
     // The first failure is the one to report.

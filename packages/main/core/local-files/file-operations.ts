@@ -4,7 +4,6 @@ import {
   existsSync,
   mkdirSync,
   readdirSync,
-  readFileSync,
   realpathSync,
   renameSync,
   rmSync,
@@ -19,10 +18,12 @@ import type { Logger } from '../base/host-logger.ts';
 import { textsOf } from '../base/json-texts.ts';
 import type { ActionDispatcher } from '../channel/action-dispatcher.ts';
 import { resultOf, success } from '../channel/action-results.ts';
-import { isRegularFile } from './regular-file.ts';
+import { isRegularFile, readRegularFile, UnsuitableFile } from './regular-file.ts';
 
 const DEFAULT_PREVIEW_LENGTH = 500;
 const DEFAULT_MAX_RESULTS = 1000;
+/** The answer is one message, a third longer as base64, and the browser ends at one of about 100 MB. */
+const MAX_READ_BYTES = 64 * 1024 * 1024;
 
 /** The operations that can fail, each with the message for an error without one. */
 const FALLBACKS = {
@@ -63,8 +64,10 @@ export function registerFileOperations(
       return null;
     });
 
-  actions.on('fileOps:read', (params) => attempt('read', () => readFileSync(params.filePath, 'utf8')));
-  actions.on('fileOps:readBuffer', (params) => attempt('readBuffer', () => readFileSync(params.filePath, 'base64')));
+  actions.on('fileOps:read', (params) => attempt('read', () => readWhole(params.filePath).toString()));
+  actions.on('fileOps:readBuffer', (params) =>
+    attempt('readBuffer', () => readWhole(params.filePath).toString('base64')),
+  );
   actions.on('fileOps:preview', (params) => {
     try {
       return success(previewOf(params.filePath, params.maxLength));
@@ -142,8 +145,12 @@ function firstPathOf({ canceled, filePaths }: OpenResult): string | null {
   return (!canceled && filePaths[0]) || null;
 }
 
+function readWhole(path: string): Buffer {
+  return readRegularFile(path, MAX_READ_BYTES);
+}
+
 function previewOf(path: string, maxLength = DEFAULT_PREVIEW_LENGTH): string {
-  const text = readFileSync(path, 'utf8');
+  const text = readWhole(path).toString();
   return text.length > maxLength ? `${text.slice(0, maxLength)}…` : text;
 }
 
@@ -198,10 +205,13 @@ function createFile(path: string, content: string | Buffer): void {
 }
 
 function copy(path: string, targetPath: string): { targetPath: string } {
-  if (statSync(path).isDirectory()) {
+  const found = statSync(path);
+  if (found.isDirectory()) {
     // Without the option, a relative link in the copy would point back into the original.
     cpSync(realpathSync(path), targetPath, { recursive: true, verbatimSymlinks: true });
   } else {
+    // Copying a pipe would never end.
+    if (!found.isFile()) throw new UnsuitableFile(`${path} is not a regular file`);
     mkdirSync(dirname(targetPath), { recursive: true });
     copyFileSync(path, targetPath);
   }

@@ -18,12 +18,12 @@ interface Desktop {
 
 /** The actions behind the file panel: list, search, reveal, open, and the folder picker of the settings. */
 export function registerLocalFileActions(actions: ActionDispatcher, { dialogs, system }: Desktop, log: Logger): void {
-  actions.on('readDirectory', (argument) => {
+  actions.on('readDirectory', async (argument) => {
     const path = pathOf(argument);
     if (!path) return { ...PATH_REQUIRED, items: [] };
     if (!existsSync(path)) return { code: -1, items: [], msg: 'directory not found' };
-    if (fieldsOf(argument).pathsOnly === true) return { code: 0, items: [], paths: listDirectoryPaths(path) };
-    return { code: 0, items: listDirectoryTree(path) };
+    if (fieldsOf(argument).pathsOnly === true) return { code: 0, items: [], paths: await listDirectoryPaths(path) };
+    return { code: 0, items: await listDirectoryTree(path) };
   });
   actions.on('searchLocalWorkspaceFiles', async (params) => {
     const path = pathOf(params);

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync, readlinkSync, statSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ActionsOf, ParamsOf } from '@velmor/shared/actions/action';
@@ -70,9 +71,14 @@ it('is not trapped by link loops, and deletes or copies a link without touching 
   symlinkSync('a-loop', at('a-loop'));
 
   const { items } = await ask('readDirectory', { path: root });
-  expect(items.map(({ kind, path }) => `${kind} ${path}`)).toEqual(['dir docs', 'file docs/a-up', 'file docs/a.md']);
+  expect(items.map(({ kind, path }) => `${kind} ${path}`).sort()).toEqual([
+    'dir docs',
+    'file docs/a-up',
+    'file docs/a.md',
+  ]);
   const { paths } = await ask('readDirectory', { path: root, pathsOnly: true });
-  expect(paths).toEqual(['docs/', 'docs/a-up', 'docs/a.md']);
+  expect(paths?.[0]).toBe('docs/');
+  expect(paths?.sort()).toEqual(['docs/', 'docs/a-up', 'docs/a.md']);
   expect((await ask('searchLocalWorkspaceFiles', { path: root, query: 'a' })).data).toEqual(['docs/a.md']);
   const search = async (options?: object) =>
     (await ask('fileOps:search', { dirPath: root, pattern: 'a-', options })).data;
@@ -99,6 +105,24 @@ it('limits a listing to 20 levels and a search to the 50 files nearest the root'
     ...many.slice(0, 48),
   ]);
 });
+
+it.each([true, false])(
+  'lets other work of the host go on while it lists a large folder (paths only: %s)',
+  async (pathsOnly) => {
+    const { root, ask } = host(Array.from({ length: 10_000 }, (_, index) => `all/${index}`));
+    let turns = 0;
+    let listing = true;
+    const count = () => {
+      turns += 1;
+      if (listing) setImmediate(count);
+    };
+    count();
+    const { items, paths } = await ask('readDirectory', { path: root, pathsOnly });
+    listing = false;
+    expect((paths ?? items).length).toBe(10_001);
+    expect(turns).toBeGreaterThan(8);
+  },
+);
 
 it('says why a path cannot be used', async () => {
   const { root, at, ask, system } = host(['file']);
@@ -128,6 +152,19 @@ it('says why a path cannot be used', async () => {
     '500 invalid data URL',
   ]);
   expect((await ask('fileOps:read', undefined as never)).code).toBe(500);
+});
+
+it('is not held up by a pipe', async () => {
+  const { at, ask } = host();
+  const filePath = at('pipe');
+  execFileSync('mkfifo', [filePath]);
+  const replies = [
+    await ask('fileOps:read', { filePath }),
+    await ask('fileOps:readBuffer', { filePath }),
+    await ask('fileOps:copy', { filePath, targetPath: at('copy') }),
+  ];
+  expect(replies.map(({ msg }) => msg)).toEqual(Array(3).fill(`${filePath} is not a regular file`));
+  expect((await ask('fileOps:preview', { filePath })).data).toBeNull();
 });
 
 it('answers a dialog with one path, all paths, or null when it is cancelled', async () => {

@@ -1,5 +1,5 @@
-import { type Dirent, readdirSync, type Stats, statSync } from 'node:fs';
-import { readdir, stat } from 'node:fs/promises';
+import type { Dirent, Stats } from 'node:fs';
+import { opendir, readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { CatalogEntry } from '@velmor/shared/actions/local-file';
 
@@ -7,6 +7,8 @@ const MAX_DEPTH = 20;
 const MAX_RESULTS = 50;
 const MAX_ENTRIES = 20_000;
 const MAX_FOLDERS = 2000;
+/** Entries that a listing reads at a time. Between two slices, the host does its other work. */
+const SLICE = 1000;
 
 /** The files whose relative path contains the query, breadth-first. Links are neither listed nor entered. */
 export async function searchWorkspaceFiles(root: string, query: string): Promise<string[]> {
@@ -18,7 +20,9 @@ export async function searchWorkspaceFiles(root: string, query: string): Promise
   let examined = 0;
   for (const folder of folders) {
     const entries = await readdir(join(root, folder), { withFileTypes: true }).catch((): Dirent[] => []);
-    for (const entry of entries.sort((a, b) => a.name.localeCompare(b.name))) {
+    // Sorting all names of a huge folder would take longer than examining the ones that count.
+    const counted = entries.slice(0, MAX_ENTRIES + 1).sort((a, b) => a.name.localeCompare(b.name));
+    for (const entry of counted) {
       examined += 1;
       if (examined > MAX_ENTRIES) return found;
       if (isIgnored(entry.name)) continue;
@@ -32,27 +36,34 @@ export async function searchWorkspaceFiles(root: string, query: string): Promise
 }
 
 /** Everything below a folder, each folder before its content. What cannot be read is left out. */
-export function listDirectoryTree(root: string): CatalogEntry[] {
-  return listDirectoryPaths(root).flatMap((path): CatalogEntry[] => {
-    const stats = statsOf(join(root, path));
-    if (!stats) return [];
-    const { size, mtimeMs } = stats;
-    return [{ path: path.replace(/\/$/, ''), kind: path.endsWith('/') ? 'dir' : 'file', size, mtimeMs }];
-  });
+export async function listDirectoryTree(root: string): Promise<CatalogEntry[]> {
+  const paths = await listDirectoryPaths(root);
+  const items: CatalogEntry[] = [];
+  for (let start = 0; start < paths.length; start += SLICE) {
+    const slice = paths.slice(start, start + SLICE);
+    const found = await Promise.all(slice.map((path) => statsOf(join(root, path))));
+    for (const [index, path] of slice.entries()) {
+      const stats = found[index];
+      if (!stats) continue;
+      const { size, mtimeMs } = stats;
+      items.push({ path: path.replace(/\/$/, ''), kind: path.endsWith('/') ? 'dir' : 'file', size, mtimeMs });
+    }
+  }
+  return items;
 }
 
 /** The same without sizes and times. A folder's path ends in "/". */
-export function listDirectoryPaths(root: string): string[] {
+export async function listDirectoryPaths(root: string): Promise<string[]> {
   const paths: string[] = [];
-  const walk = (folder: string, depth: number) => {
-    for (const entry of entriesOf(join(root, folder))) {
+  const walk = async (folder: string, depth: number) => {
+    for await (const entry of entriesOf(join(root, folder))) {
       const path = folder + entry.name + (entry.isDirectory() ? '/' : '');
-      if (isIgnored(entry.name) || (entry.isSymbolicLink() && !statsOf(join(root, path)))) continue;
+      if (isIgnored(entry.name) || (entry.isSymbolicLink() && !(await statsOf(join(root, path))))) continue;
       paths.push(path);
-      if (entry.isDirectory() && depth + 1 < MAX_DEPTH) walk(path, depth + 1);
+      if (entry.isDirectory() && depth + 1 < MAX_DEPTH) await walk(path, depth + 1);
     }
   };
-  walk('', 0);
+  await walk('', 0);
   return paths;
 }
 
@@ -61,18 +72,15 @@ function isIgnored(name: string): boolean {
   return name.startsWith('.') || name === 'node_modules' || name === '__pycache__';
 }
 
-function entriesOf(folder: string): Dirent[] {
+/** In slices, because a single folder can hold most of the files. */
+async function* entriesOf(folder: string): AsyncGenerator<Dirent> {
   try {
-    return readdirSync(folder, { withFileTypes: true });
+    yield* await opendir(folder, { bufferSize: SLICE });
   } catch {
-    return [];
+    // It cannot be read, or not to its end.
   }
 }
 
-function statsOf(path: string): Stats | null {
-  try {
-    return statSync(path);
-  } catch {
-    return null;
-  }
+function statsOf(path: string): Promise<Stats | null> {
+  return stat(path).catch(() => null);
 }

@@ -97,6 +97,8 @@ test('the skills of a project join with warnings for those that cannot', () => {
     '跳过项目技能 c：技能包不支持符号链接：link',
     '项目技能路径不合法：.claude/skills/d',
   ]);
+  for (let index = 0; index < 99; index += 1) addSkill(first, `more-${index}`);
+  expect([build().projectSkills.length, build().warnings.at(-1)]).toEqual([100, '项目技能超过 100 项，其余未加载']);
   renameSync(first, join(outside, 'moved'));
   symlinkSync(join(outside, 'moved'), first);
   expect(build().warnings[0]).toBe('项目技能目录超出项目范围：.zarn/skills');

@@ -1,9 +1,10 @@
-import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import { existsSync, realpathSync, statSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { EmployeeRecord, EmployeeTool } from '@velmor/shared/digital-employee/employee';
 import type { EmployeeContextSnapshot, KnowledgeSource } from '@velmor/shared/digital-employee/employee-context';
 import type { ExecutionAgent, WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { pathInside } from '../../core/base/path-inside.ts';
+import { readRegularFile } from '../../core/local-files/regular-file.ts';
 import { isGitRepositoryRoot } from '../project/git-worktrees.ts';
 import { readProjectEmployeeConfig } from '../project/project-config.ts';
 import { employeeAgentId } from '../skills/employee-agent-id.ts';
@@ -127,7 +128,7 @@ function readKnowledge(projectPath: string | null | undefined, paths: string[]):
       throw new Error(`知识来源超出项目范围：${path}`);
     }
     if (found.size > MAX_KNOWLEDGE_FILE_BYTES) throw new Error(`知识来源超过 16 KB：${path}`);
-    const content = readFileSync(file, 'utf8');
+    const content = readRegularFile(file).toString();
     left -= content.length;
     if (left < 0) throw new Error('项目知识总量超过 32000 字符，请减少来源');
     return { path, content };

@@ -9,6 +9,8 @@ import { readSkillPackage } from '../skills/skill-package.ts';
 
 /** Of two skills with one name, the one in the first folder counts. */
 const SKILL_FOLDERS = ['.zarn/skills', '.claude/skills'];
+/** Each is stored with the work item and described in its prompt. */
+const MAX_SKILLS = 100;
 
 /** The skills that a project brings along. What is wrong with one adds a warning and leaves it out. */
 export function scanProjectSkills(projectPath: string | null | undefined, warnings: string[]): ProjectSkill[] {
@@ -28,6 +30,9 @@ export function scanProjectSkills(projectPath: string | null | undefined, warnin
         warnings.push(`项目技能路径不合法：${folder}/${name}`);
       } else if (skills.has(name)) {
         warnings.push(`忽略同名项目技能：${folder}/${name}，优先使用 .zarn/skills`);
+      } else if (skills.size >= MAX_SKILLS) {
+        warnings.push(`项目技能超过 ${MAX_SKILLS} 项，其余未加载`);
+        return [...skills.values()];
       } else {
         try {
           const skill = readSkillPackage(directory);

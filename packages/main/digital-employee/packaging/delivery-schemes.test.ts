@@ -1,4 +1,5 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { testFolder } from '../../core/testing/test-folder.ts';
@@ -49,6 +50,11 @@ it('says what is wrong with the file', () => {
   expect(reading('{')).toThrow('velmor.delivery.json 解析失败：');
   expect(reading('[]')).toThrow('velmor.delivery.json 必须包含 schemes 数组');
   expect(reading(JSON.stringify({ schemes: [SCHEME, SCHEME] }))).toThrow('打包方案 id 重复：mac');
+  expect(reading(`\uFEFF${JSON.stringify({ schemes: [SCHEME] })}`)).not.toThrow();
+
+  rmSync(join(root, 'velmor.delivery.json'));
+  execFileSync('mkfifo', [join(root, 'velmor.delivery.json')]);
+  expect(() => readDeliveryConfig(root)).toThrow('is not a regular file');
 });
 
 it.each([

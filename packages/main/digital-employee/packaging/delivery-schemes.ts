@@ -1,10 +1,10 @@
-import { readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { DeliveryScheme } from '@velmor/shared/digital-employee/packaging';
 import { isRecord } from '@velmor/shared/is-record';
 import { messageOf } from '../../core/base/error-message.ts';
 import { textsOf, trimmedText } from '../../core/base/json-texts.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
+import { readRegularText } from '../../core/local-files/regular-file.ts';
 import { replaceFile } from '../../core/storage/atomic-write.ts';
 import { isMissing } from '../../core/storage/json-document.ts';
 import { validateMcpJobBinding } from '../project/project-config.ts';
@@ -21,7 +21,7 @@ interface DeliveryConfig {
 export function readDeliveryConfig(root: string): DeliveryScheme[] | null {
   let text: string;
   try {
-    text = readFileSync(join(root, DELIVERY_FILE), 'utf8');
+    text = readRegularText(join(root, DELIVERY_FILE));
   } catch (error) {
     if (isMissing(error)) return null;
     throw error;

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -26,6 +27,13 @@ test('a project without a file has the defaults', () => {
   const configPath = join(project, '.velmor/digital-employee.json');
   expect(readProjectEmployeeConfig(project)).toEqual({ config: DEFAULTS, configPath, source: 'default', warnings: [] });
   expect(isDigitalEmployeeEnabled(project)).toBe(true);
+});
+
+test('a pipe in the place of the file is a fault of the project', () => {
+  const project = testFolder(['.velmor/notes']);
+  execFileSync('mkfifo', [join(project, '.velmor/digital-employee.json')]);
+  const { config, warnings } = readProjectEmployeeConfig(project);
+  expect([config, warnings]).toEqual([DEFAULTS, [expect.stringContaining('is not a regular file')]]);
 });
 
 test('reads what the project sets', () => {

@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type {
   ContextBinding,
@@ -13,6 +12,7 @@ import type {
 import { isRecord } from '@velmor/shared/is-record';
 import { messageOf } from '../../core/base/error-message.ts';
 import { trimmedText } from '../../core/base/json-texts.ts';
+import { readRegularText } from '../../core/local-files/regular-file.ts';
 import { isMissing } from '../../core/storage/json-document.ts';
 import { envReferencesIn, isProtectedUrl, isSingleLine } from '../../tools/mcp/entry-values.ts';
 import { DEFAULT_ROLE_ID, DEFAULT_WORKFLOW_ID, findRole, findWorkflow } from '../skills/role-catalogue.ts';
@@ -51,7 +51,7 @@ export function readProjectEmployeeConfig(projectPath = process.cwd()): ProjectC
   };
   let stored: unknown;
   try {
-    stored = JSON.parse(readFileSync(configPath, 'utf8'));
+    stored = JSON.parse(readRegularText(configPath));
   } catch (error) {
     if (isMissing(error)) return withDefaults();
     return withDefaults(`项目数字员工配置无法解析，已使用默认配置：${messageOf(error)}`);

@@ -1,4 +1,4 @@
-import { readFileSync, rmSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PermissionRule } from '@velmor/shared/agent-server/permission';
 import type { EmployeeRecord } from '@velmor/shared/digital-employee/employee';
@@ -9,6 +9,7 @@ import { type AgentConfigFile, CONFIG_NAME, readEditableConfig } from '../../age
 import { listEmployeeAgentPathRules } from '../../agent-config/writer/employee-agent-profile.ts';
 import type { SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
 import { messageOf } from '../../core/base/error-message.ts';
+import { readRegularText } from '../../core/local-files/regular-file.ts';
 import { isLink, writeAgentConfigAtomic } from '../../tools/mcp/agent-config-file.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import { executionDirectory } from '../context/execution-directory.ts';
@@ -97,7 +98,7 @@ async function removeOldAgentFile(folder: string, agentId: string): Promise<void
   const file = join(agents, `${agentId}.md`);
   if ([join(folder, AGENT_FOLDER), agents, file].some(isLink)) throw new Error('员工 Agent 配置路径不能是符号链接');
   if (!isTaken(file)) return;
-  const text = readFileSync(file, 'utf8');
+  const text = readRegularText(file);
   if (!MARKS_OF_OLD_FILES.every((mark) => text.includes(mark))) {
     throw new Error('任务目录存在同名自定义 Agent 配置，请先移除冲突配置');
   }

@@ -1,4 +1,4 @@
-import { lstatSync, readFileSync, realpathSync } from 'node:fs';
+import { lstatSync, realpathSync } from 'node:fs';
 import { join, sep } from 'node:path';
 import type {
   CatalogSkill,
@@ -7,6 +7,7 @@ import type {
   EmployeeWorkflow,
 } from '@velmor/shared/digital-employee/employee';
 import { namesIn } from '../../core/base/names-in.ts';
+import { readRegularFile } from '../../core/local-files/regular-file.ts';
 import { readFieldsOrNone } from '../../core/storage/json-document.ts';
 import { INSTALL_MARKER_FILE, SKILL_FILE } from '../../tools/skills/skill-folders.ts';
 import { validateSkill } from '../../tools/skills/skill-validation.ts';
@@ -120,7 +121,7 @@ function readInstalledSkill(root: string, name: string): InstalledGlobalSkill | 
     if (name.startsWith('.') || !lstatSync(directory).isDirectory()) return null;
     const entry = join(directory, SKILL_FILE);
     if (!isPlainFile(entry, MAX_ENTRY_BYTES) || !realpathSync(entry).startsWith(realpathSync(root) + sep)) return null;
-    const skill = validateSkill(readFileSync(entry, 'utf8'), directory);
+    const skill = validateSkill(readRegularFile(entry).toString(), directory);
     if (!skill.ok || skill.name !== name || skill.needsNameRepair) return null;
     const version = versionInReceipt(directory, name) ?? UNVERSIONED;
     return { id: `global:${name}`, name, description: skill.description, version, source: 'global', directory };

@@ -1,6 +1,7 @@
-import { lstatSync, readdirSync, readFileSync } from 'node:fs';
+import { lstatSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SkillPackage, SkillPackageFile, SkillSnapshot } from '@velmor/shared/digital-employee/employee';
+import { readRegularFile } from '../../core/local-files/regular-file.ts';
 import { sha256 } from '../../tools/hub/digest.ts';
 import { SKILL_FILE } from '../../tools/skills/skill-folders.ts';
 import { validateSkill } from '../../tools/skills/skill-validation.ts';
@@ -62,7 +63,7 @@ function readFiles(root: string): SkillPackageFile[] {
       total += found.size;
       if (total > MAX_PACKAGE_BYTES || files.length >= MAX_FILES) throw new Error('技能包超过 8 MiB 或 512 个文件');
       if (path === SKILL_FILE && found.size > MAX_ENTRY_BYTES) throw new Error('技能入口超过 64 KiB');
-      files.push({ path, base64: readFileSync(file, 'base64'), executable: (found.mode & 0o111) !== 0 });
+      files.push({ path, base64: readRegularFile(file).toString('base64'), executable: (found.mode & 0o111) !== 0 });
     }
   }
 

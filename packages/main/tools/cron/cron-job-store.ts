@@ -1,8 +1,9 @@
-import { readFileSync, rmSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CronJob, CronJobPatch } from '@velmor/shared/actions/cron';
 import { fieldsOf } from '@velmor/shared/is-record';
 import type { Logger } from '../../core/base/host-logger.ts';
+import { readRegularText } from '../../core/local-files/regular-file.ts';
 import { jsonStems, schedulerPath, withFieldTypes, writeSchedulerFile } from './scheduler-files.ts';
 
 const MAX_SLUG_LENGTH = 60;
@@ -95,7 +96,7 @@ export class CronJobStore {
   private readJob(folder: string, slug: string): CronJob | undefined {
     const file = `${slug}.json`;
     try {
-      const fields = fieldsOf(JSON.parse(readFileSync(join(folder, file), 'utf8')));
+      const fields = fieldsOf(JSON.parse(readRegularText(join(folder, file))));
       const isJob = ['id', 'slug', 'cron', 'name'].every((field) => typeof fields[field] === 'string');
       if (isJob && !UNUSABLE_SLUGS.includes(slug)) return jobOf({ ...fields, slug });
       this.log.warn(`[cron/jobStore] skip malformed job file: ${file}`);

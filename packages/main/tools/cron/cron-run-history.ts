@@ -1,9 +1,10 @@
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CronJob, CronRun } from '@velmor/shared/actions/cron';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { AGENT_FOLDER } from '../../agent-config/files/agent-folder.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
+import { readRegularText } from '../../core/local-files/regular-file.ts';
 import { jsonStems, schedulerPath, withFieldTypes, writeSchedulerFile } from './scheduler-files.ts';
 
 const KEPT_RUNS = 50;
@@ -54,10 +55,7 @@ export class CronRunHistory {
   /** Id and slug come from the path, since the run may be written back under them. */
   private readRun(folder: string, slug: string, id: string): CronRun | undefined {
     try {
-      const fields = withFieldTypes(
-        fieldsOf(JSON.parse(readFileSync(join(folder, `${id}.json`), 'utf8'))),
-        FIELD_TYPES,
-      );
+      const fields = withFieldTypes(fieldsOf(JSON.parse(readRegularText(join(folder, `${id}.json`)))), FIELD_TYPES);
       if (!fields.status || !fields.startedAt) throw new Error('status or startedAt is missing');
       // Every known field has its type now.
       return { ...fields, id, slug } as CronRun;

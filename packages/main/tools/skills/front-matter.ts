@@ -1,6 +1,6 @@
 /** A Markdown text in three pieces, which together are the whole text. */
 export interface SkillFrontMatter {
-  /** The line "---" with its line end. */
+  /** The line "---" with its line end, and the byte order mark that some editors put in front. */
   opening: string;
   block: string;
   /** Everything from the line break before the closing "---". */
@@ -9,7 +9,7 @@ export interface SkillFrontMatter {
   body: string;
 }
 
-const FRONT_MATTER = /^(---\r?\n)([\s\S]*?)(\r?\n---(?:\r?\n|$))/;
+const FRONT_MATTER = /^(\uFEFF?---\r?\n)([\s\S]*?)(\r?\n---(?:\r?\n|$))/;
 
 /** Null unless the text begins with a closed front-matter block. */
 export function splitFrontMatter(text: string): SkillFrontMatter | null {

@@ -37,6 +37,7 @@ describe('validation', () => {
       '---\r\nName : My Notes\r\ndescription: d\r\n---\r\n$&\r\n',
       '---\r\nname: "notes"\ndescription: d\r\n---\r\n$&\r\n',
     ],
+    [`\uFEFF${skillText('description: d')}`, `\uFEFF${skillText('name: "notes"\ndescription: d')}`],
   ])('accepts %j and repairs it to %j', (text, repaired) => {
     const expected = { ok: true, name: 'notes', needsNameRepair: repaired !== null, repairedContent: repaired ?? text };
     expect(validateSkill(text, '/a/notes')).toMatchObject(expected);

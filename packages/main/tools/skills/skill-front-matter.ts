@@ -1,9 +1,10 @@
 import { isUtf8 } from 'node:buffer';
-import { existsSync, lstatSync, readFileSync, statSync } from 'node:fs';
+import { existsSync, lstatSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { SkillDisplayMetadata } from '@velmor/shared/actions/skill';
 import { writeIfChanged } from '../../agent-config/files/config-file.ts';
 import { textsOf } from '../../core/base/json-texts.ts';
+import { readRegularFile } from '../../core/local-files/regular-file.ts';
 import { isQuoted, rawValueOf, splitFrontMatter } from './front-matter.ts';
 import { INSTALL_MARKER_FILE, SKILL_FILE, withSlashes } from './skill-folders.ts';
 
@@ -42,10 +43,10 @@ function isSkillFile(path: string): boolean {
   );
 }
 
-/** Empty for a file that cannot be read. A pipe in its place would block the host. */
+/** Empty for a file that cannot be read. */
 function readSkillFile(path: string): Buffer {
   try {
-    return statSync(path).isFile() ? readFileSync(path) : Buffer.alloc(0);
+    return readRegularFile(path);
   } catch {
     return Buffer.alloc(0);
   }

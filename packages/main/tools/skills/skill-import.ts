@@ -1,10 +1,11 @@
-import { existsSync, lstatSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import { existsSync, lstatSync, realpathSync, statSync } from 'node:fs';
 import { cp } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { ActionResult } from '@velmor/shared/action-message';
 import type { ImportedSkill, SkillImportRefusal } from '@velmor/shared/actions/skill';
 import { isTaken } from '../../agent-config/files/agent-folder.ts';
 import { writeIfChanged } from '../../agent-config/files/config-file.ts';
+import { readRegularFile } from '../../core/local-files/regular-file.ts';
 import { SKILL_FILE } from './skill-folders.ts';
 import type { SkillPlacement } from './skill-placement.ts';
 import { validateSkill } from './skill-validation.ts';
@@ -22,7 +23,7 @@ export async function importSkill(
   const skillFile = join(source, SKILL_FILE);
   if (!statOf(skillFile)?.isFile()) return { code: 422, msg: 'SKILL.md not found in selected folder', data: null };
 
-  const skill = validateSkill(readFileSync(skillFile, 'utf8'), source);
+  const skill = validateSkill(readRegularFile(skillFile).toString(), source);
   const { folderName } = skill;
   if (!skill.ok) {
     const { code: reason, message, canRepair, frontmatterName } = skill;

@@ -14,7 +14,7 @@ test('the search finds overlapping matches outside think blocks, each with the a
   const messages = [
     message('u1', 'user', 'aAa'),
     message('a1', 'assistant', '<think>aa</think>', 'reasoning'),
-    message('a2', 'assistant', '<THINK>aa\n</think>-aa<think>aa'),
+    message('a2', 'assistant', '<THINK>aa\n</think>-aa\n<think>\naa'),
     message('u2', 'user', 'aa'),
   ];
   expect(findMatches(messages, 'Aa').map(({ messageId, offset, anchorId }) => [messageId, offset, anchorId])).toEqual([

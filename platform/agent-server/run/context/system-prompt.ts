@@ -1,6 +1,8 @@
+import { followTimeZone } from '@velmor/shared/time-zone';
 import type { ToolOffer } from '../providers/model-protocol.ts';
 import type { RunScope } from '../run-scope.ts';
 import { subAgentsOf } from '../tools/subagent-tool.ts';
+import { agentLines, agentPrompt, instructionSections, skillLines } from './folder-texts.ts';
 
 /** The rules for every agent. The prompts of single agents do not repeat them. */
 const WORKING_WITH_TOOLS = `# Working with tools
@@ -19,11 +21,11 @@ const WORKING_WITH_TOOLS = `# Working with tools
 export function systemPrompt(scope: RunScope, tools: readonly ToolOffer[]): string {
   const offers = (name: string) => tools.some((tool) => tool.name === name);
   return [
-    scope.agent.prompt,
+    agentPrompt(scope.agent),
     surroundings(scope.folder.run),
     tools.length > 0 && WORKING_WITH_TOOLS,
     offers('subagent') && subAgentList(scope),
-    ...scope.configuration.instructions.map(({ path, text }) => `# Instructions from ${path}\n\n${text.trim()}`),
+    ...instructionSections(scope),
     offers('skill') && skillList(scope),
     scope.wishes.system,
   ]
@@ -32,25 +34,22 @@ export function systemPrompt(scope: RunScope, tools: readonly ToolOffer[]): stri
 }
 
 function surroundings(folder: string): string {
-  const date = new Intl.DateTimeFormat('en-GB', { dateStyle: 'full' });
+  const timeZone = followTimeZone();
+  const date = new Intl.DateTimeFormat('en-GB', { dateStyle: 'full', timeZone });
   return `# Surroundings
 Working folder: ${folder} (relative paths start here)
 Platform: ${process.platform}
-Date: ${date.format()} (time zone ${date.resolvedOptions().timeZone})
+Date: ${date.format()} (time zone ${timeZone})
 Text inside <app-note> tags comes from the app, not from the user.`;
 }
 
 function subAgentList(scope: RunScope): string {
-  const lines = subAgentsOf(scope).flatMap(({ name, description, hidden }) =>
-    hidden ? [] : `- ${name}: ${description}`,
-  );
+  const lines = agentLines(subAgentsOf(scope).filter(({ hidden }) => !hidden));
   return lines.length === 0 ? '' : `# Sub-agents\n${lines.join('\n')}`;
 }
 
 function skillList({ configuration, policy }: RunScope): string {
-  const lines = configuration.skills
-    .filter(({ name }) => policy.judge('skill', [name]) !== 'deny')
-    .map(({ name, description, path }) => `- ${name}: ${description} (${path})`);
+  const lines = skillLines(configuration.skills.filter(({ name }) => policy.judge('skill', [name]) !== 'deny'));
   return `# Skills
 A skill holds instructions for one kind of task. When one fits, load it with the skill tool before you begin. "/name" in the user's text means the skill of that name.
 ${lines.join('\n')}`;
