@@ -97,6 +97,8 @@ export interface DesktopShell extends EventSource<ShellEvents> {
   quit(): void;
   /** Ends the process at once, without a further event. */
   exit(code: number): never;
+  /** At its end, the program then deletes what the browser has stored for windows and views. */
+  deleteBrowserDataAtExit(): void;
   graphicsFeatureStatus(): Record<string, string>;
   /** Called once. The client's code is read only now. */
   loadUpdateClient(options: UpdateClientOptions): Promise<UpdateClient>;

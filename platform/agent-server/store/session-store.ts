@@ -6,6 +6,7 @@ import type { Todo } from '@velmor/shared/agent-server/todo';
 import { isDatabaseDamaged } from '@velmor/shared/database-faults';
 import { newId } from '../identifiers.ts';
 import { Database, type Row } from './database.ts';
+import { FreedSpace } from './freed-space.ts';
 import { countLineChanges } from './line-changes.ts';
 import type {
   ContextSummary,
@@ -58,12 +59,21 @@ const SESSION_COLUMNS =
  */
 export class SessionStore implements SessionRecords {
   private readonly database: Database;
+  private readonly freedSpace: FreedSpace;
   /** The columns of run ends that could not be written. They override the row until the session's next run. */
   private readonly unstoredEnds = new Map<string, Row>();
 
   constructor(path: string) {
     // With a write-ahead log a commit costs microseconds, survives the end of the process, and readers never wait.
-    this.database = new Database(path, ['journal_mode = WAL', 'synchronous = NORMAL', 'busy_timeout = 5000']);
+    this.database = new Database(path, [
+      // Has to come first: it takes effect only while the file is empty.
+      'auto_vacuum = INCREMENTAL',
+      'journal_mode = WAL',
+      'synchronous = NORMAL',
+      'busy_timeout = 5000',
+      // Overwrites what is deleted. Otherwise it could still be read in the file.
+      'secure_delete = ON',
+    ]);
     try {
       prepareSessionSchema(this.database);
       this.tryOut();
@@ -71,6 +81,7 @@ export class SessionStore implements SessionRecords {
       this.database.close();
       throw error;
     }
+    this.freedSpace = new FreedSpace(this.database, () => this.openRuns().length === 0);
   }
 
   /** Throws when the file is damaged where every start or every prompt needs it. */
@@ -94,6 +105,7 @@ export class SessionStore implements SessionRecords {
   }
 
   close(): void {
+    this.freedSpace.stop();
     this.database.close();
   }
 
@@ -279,6 +291,7 @@ export class SessionStore implements SessionRecords {
         this.database.prepare('DELETE FROM session WHERE id = ?').run(id);
       }
     });
+    this.freedSpace.releaseSoon();
   }
 
   /** The sessions that are busy in the whole store. */
