@@ -107,7 +107,12 @@ export class RunPreparation {
     const { workspacePathSnapshot, id, sourceKey, executionNumber, sourceBranch, branchName, worktreePath } = item;
     if (!workspacePathSnapshot) throw new Error('WorkItem 缺少可执行目录');
     const reused = item.detail.executionBranchMode === 'reuse' ? { branchName, worktreePath } : {};
-    return createWorkItemWorktree(workspacePathSnapshot, id, sourceKey, { executionNumber, sourceBranch, ...reused });
+    const options = { executionNumber, sourceBranch, ...reused };
+    const worktree = await createWorkItemWorktree(workspacePathSnapshot, id, sourceKey, options);
+    // An execution that was opened on a detached HEAD has neither branch.
+    const targetBranch = item.targetBranch || worktree.sourceBranch;
+    this.store().updateCurrentExecution(id, { sourceBranch: worktree.sourceBranch, targetBranch });
+    return worktree;
   }
 
   /**

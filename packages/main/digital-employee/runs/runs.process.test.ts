@@ -282,6 +282,19 @@ test('a tick during a slow read of the context does not settle the former run', 
   expect(at.model.calls.at(-1)?.prompts.at(-1)).toContain('from outside');
 });
 
+test('an item that was first started on a detached HEAD gets its branches at the next start', async () => {
+  const { folder, git } = repositoryWithOrigin('gitlab.test');
+  git('remote', 'remove', 'origin');
+  git('checkout', '--quiet', '--detach');
+  const at = await employeeAtWork(folder);
+  const id = await at.create();
+  expect(await at.start(id)).toMatchObject({ code: 500, msg: expect.stringContaining('无法确定检出源分支') });
+  git('switch', '--quiet', 'main');
+  at.model.reply(SUMMARY);
+  expect(await at.start(id)).toMatchObject({ code: 0 });
+  expect(await at.reaches(id, 'COMPLETED')).toMatchObject({ sourceBranch: 'main', targetBranch: 'main' });
+});
+
 test('work on a branch of the employee is delivered, and that on one of the user goes back to the employee', async () => {
   const { repository, requests } = await hostedProject();
   const at = await employeeAtWork(repository.folder);
