@@ -1,7 +1,7 @@
-import { renameSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SessionMessage } from '@velmor/shared/agent-server/session';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
 import { repositoryWithOrigin } from '../merge-requests/testing/repository-with-origin.ts';
 import { createWorkItemWorktree } from '../project/git-worktrees.ts';
@@ -212,6 +212,36 @@ test.each([
   await followUp();
   expect(item()).toMatchObject({ status: isIncluded ? 'MERGED' : 'REVIEW_REQUIRED', error: null });
   expect(await requests.open()).toHaveLength(isIncluded ? 0 : 1);
+});
+
+test('a delivery opens one password dialog, and a closed one gives the item back', async () => {
+  const { project, inWorktree, commit, run, followUp, item, requests } = await runningItem();
+  const file = (name: string) => join(project, '.git', name);
+  const ssh = inWorktree('config', 'core.sshCommand');
+  // As ssh does with a locked key.
+  const locked = `[ "$SSH_ASKPASS" ] && [ "$("$SSH_ASKPASS")" = key ] || { echo 'git@gitlab.test: Permission denied (publickey).' >&2; exit 255; }`;
+  writeFileSync(file('locked-ssh'), `#!/bin/sh\n${locked}\nexec ${ssh} "$@"`, { mode: 0o755 });
+  writeFileSync(file('dialog'), `#!/bin/sh\necho >> '${file('opened')}'\ncat '${file('key')}'`, { mode: 0o755 });
+  inWorktree('config', 'core.sshCommand', `'${file('locked-ssh')}'`);
+  vi.stubEnv('SSH_ASKPASS', file('dialog'));
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const opened = () => readFileSync(file('opened'), 'utf8').length;
+
+  commit('fix');
+  expect(await run(SUMMARY)).toMatchObject({
+    status: 'BLOCKED',
+    error: expect.stringMatching(/^代码托管服务的登录未完成.*Permission denied/s),
+  });
+  await followUp();
+  expect(opened()).toBe(1);
+
+  writeFileSync(file('key'), 'key');
+  requests.service.state = 'refusing';
+  expect(await run(SUMMARY)).toMatchObject({ status: 'MR_PENDING' });
+  requests.service.state = 'normal';
+  await followUp();
+  expect(item()).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
+  expect(opened()).toBe(2);
 });
 
 test('a merge is noticed after the worktree was deleted by hand', async () => {

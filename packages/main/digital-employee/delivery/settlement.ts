@@ -9,6 +9,7 @@ import type { EmployeeContexts } from '../context/employee-context.ts';
 import { executionDirectory } from '../context/execution-directory.ts';
 import { hasRegression } from '../context/regression-config.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
+import { loginFailure } from '../merge-requests/git-logins.ts';
 import { describeMergeRequest, mergeRequestTitle } from '../merge-requests/merge-request-description.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
 import {
@@ -338,7 +339,9 @@ async function hasMerged(
   if (headCommit === commit) return true;
   if (!worktreePath || !targetBranch) return false;
   const fetch = ['fetch', '--no-tags', '--refmap=', 'origin', `refs/heads/${targetBranch}`];
-  await runGit(worktreePath, fetch, { timeoutMs: FETCH_LIMIT_MS });
+  await runGit(worktreePath, fetch, { timeoutMs: FETCH_LIMIT_MS }).catch(async (error) => {
+    throw await loginFailure(worktreePath, error);
+  });
   if (await isCommitOnHead(worktreePath, commit, 'FETCH_HEAD')) return true;
   const isHeadEarlier = headCommit !== undefined && (await isCommitOnHead(worktreePath, headCommit, commit));
   const known = isHeadEarlier ? headCommit : earlier;

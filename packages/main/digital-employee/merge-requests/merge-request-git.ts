@@ -1,10 +1,12 @@
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { isCommitOnHead } from '../project/git-worktrees.ts';
+import { findDefaultBranch, recordedDefaultBranch } from '../project/origin-branches.ts';
 import { runGit } from '../project/run-git.ts';
 import { ProgramFailure } from '../project/run-program.ts';
 import { cnbHost } from '../store/cnb-host.ts';
 import type { CodeHosting } from './code-hosting.ts';
 import { gitCredentialPassword } from './git-credential.ts';
+import { GitLogins, lacksLogin } from './git-logins.ts';
 import { CnbHosting } from './merge-request-cnb.ts';
 import { GithubHosting } from './merge-request-github.ts';
 import { GitlabHosting } from './merge-request-gitlab.ts';
@@ -27,6 +29,8 @@ const REFUSED_PUSH = 1;
 
 /** Pushes with git, and keeps the merge request on the service that the remote "origin" points to. */
 export class GitMergeRequests implements MergeRequestProvider {
+  private readonly logins = new GitLogins();
+
   constructor(private readonly env: NodeJS.ProcessEnv) {}
 
   async findByWorkItem(item: WorkItem): Promise<MergeRequestInfo | null> {
@@ -55,8 +59,9 @@ export class GitMergeRequests implements MergeRequestProvider {
     if (!branchName) throw new Error('WorkItem 缺少 Branch');
     const worktree = worktreeOf(item);
     try {
-      await runGit(worktree, ['push', '--set-upstream', 'origin', branchName], { timeoutMs: PUSH_LIMIT_MS });
+      await this.logins.push(item, worktree, ['--set-upstream', 'origin', branchName], PUSH_LIMIT_MS);
     } catch (error) {
+      if (error instanceof UndeliverableError || lacksLogin(error)) throw error;
       if (await hasForeignCommits(worktree, branchName)) {
         throw new UndeliverableError(
           `远程分支 ${branchName} 有本地没有的提交，无法推送。请继续执行，由员工合并 origin/${branchName} 后自动交付`,
@@ -105,8 +110,8 @@ export class GitMergeRequests implements MergeRequestProvider {
   }
 
   private async defaultTargetBranch(worktree: string): Promise<string> {
-    const head = await runGit(worktree, ['symbolic-ref', '--short', 'refs/remotes/origin/HEAD']).catch(() => '');
-    return head.replace(/^origin\//, '') || this.env.VELMOR_GITLAB_TARGET_BRANCH || 'main';
+    const known = (await recordedDefaultBranch(worktree)) || this.env.VELMOR_GITLAB_TARGET_BRANCH;
+    return known || (await findDefaultBranch(worktree)) || 'main';
   }
 }
 
@@ -120,7 +125,7 @@ async function hasForeignCommits(worktree: string, branch: string): Promise<bool
   try {
     // Also in a clone that follows a single branch, so that the employee can merge it by this name.
     const fetch = ['fetch', '--no-tags', 'origin', `+refs/heads/${branch}:refs/remotes/origin/${branch}`];
-    await runGit(worktree, fetch, { timeoutMs: PUSH_LIMIT_MS });
+    await runGit(worktree, fetch, { timeoutMs: PUSH_LIMIT_MS, isSilent: true });
   } catch {
     return false;
   }

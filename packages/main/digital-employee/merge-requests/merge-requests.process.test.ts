@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { delimiter, join } from 'node:path';
@@ -9,7 +9,7 @@ import { RunningCloud } from '../../../../platform/cloud/testing/running-cloud.t
 import { until } from '../../../../shared/testing/until.ts';
 import { testFolder } from '../../core/testing/test-folder.ts';
 import { GitMergeRequests } from './merge-request-git.ts';
-import { RefusedError } from './merge-request-provider.ts';
+import { RefusedError, UndeliverableError } from './merge-request-provider.ts';
 import { repositoryWithOrigin } from './testing/repository-with-origin.ts';
 
 const GH = join(import.meta.dirname, '../../../../platform/cloud/hosting/programs');
@@ -201,6 +201,27 @@ it('never repeats the credentials of an origin', async () => {
   git('remote', 'set-url', '--push', 'origin', 'git@git.example.com:group/project.git');
   expect(await failure()).toBe('Error: 无法解析 Git remote: ssh://git.example.com/a.git');
 });
+
+it.each(['GIT_ASKPASS', 'SSH_ASKPASS', 'core.askPass'])(
+  'opens the password dialog of %s once for a push, and never to read requests',
+  async (setting) => {
+    const { folder, git } = repositoryWithOrigin('git.example.com');
+    const [dialog, opened] = [join(folder, '.git/dialog'), join(folder, '.git/opened')];
+    writeFileSync(dialog, `#!/bin/sh\necho "$1" >> '${opened}'; exit 1`, { mode: 0o755 });
+    if (setting === 'core.askPass') git('config', setting, dialog);
+    else vi.stubEnv(setting, dialog);
+    onTestFinished(() => void vi.stubEnv(setting, undefined));
+    const asking = await serviceAnswering((response) => response.writeHead(401, { 'WWW-Authenticate': 'Basic' }).end());
+    git('remote', 'set-url', 'origin', `${asking}/a.git`);
+    const provider = new GitMergeRequests({});
+    await expect(provider.findByWorkItem(itemOf(folder))).rejects.toThrow('缺少代码托管查询授权');
+    expect(existsSync(opened)).toBe(false);
+    const push = provider.push(itemOf(folder, { branchName: 'main' }));
+    await expect(push).rejects.toThrow(/^代码托管服务的登录未完成.*could not read Username/s);
+    await expect(push).rejects.toBeInstanceOf(UndeliverableError);
+    expect(readFileSync(opened, 'utf8').trim().split('\n')).toHaveLength(1);
+  },
+);
 
 it('reads the token from git when no variable is set', async () => {
   const { folder, git } = repositoryWithOrigin('git.example.com');
