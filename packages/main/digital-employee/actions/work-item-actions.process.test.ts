@@ -132,6 +132,20 @@ it('names the delivered files that would be lost with a worktree', async () => {
   expect(await list()).toMatchObject({ code: 0, data: { files: [] } });
 });
 
+it('names the folder to delete when git could delete only a part of a worktree', async () => {
+  const { project, store, ask, id } = newActions();
+  const clean = () => ask('digitalEmployee:cleanupWorktree', { id, workspaceId: 'ws' });
+  const { path, branch } = await createWorkItemWorktree(project, id, 'BUG-001');
+  store.createExecution(id, { status: 'COMPLETED', worktreePath: path, branchName: branch });
+  // What git leaves of a folder with files of another user.
+  execFileSync('git', ['-C', project, 'worktree', 'remove', path]);
+  mkdirSync(join(path, 'out'), { recursive: true });
+  const msg = `Worktree 中有无法删除的文件，请手动删除该文件夹后再清理：${path}`;
+  expect(await clean()).toMatchObject({ code: 400, msg });
+  rmSync(path, { recursive: true });
+  expect(await clean()).toMatchObject({ code: 0, data: { item: { worktreePath: null } } });
+});
+
 it('removes a worktree with submodules, unless one has commits of its own', async () => {
   const { project, store, ask, id } = newActions();
   const clean = () => ask('digitalEmployee:cleanupWorktree', { id, workspaceId: 'ws' });

@@ -18,9 +18,14 @@ export async function addWorktree(
   try {
     await runGit(repo, ['worktree', 'add', '--quiet', ...args], limits);
   } catch (error) {
-    const index = indexOf(folder);
-    if (!(error instanceof ProgramFailure) || !index || !existsSync(index)) throw error;
+    if (!(error instanceof ProgramFailure) || !isCompleteWorktree(folder)) throw error;
   }
+}
+
+/** False as well for what is left of a worktree that git could not delete completely, and no longer knows. */
+export function isCompleteWorktree(folder: string): boolean {
+  const index = indexOf(folder);
+  return index !== undefined && existsSync(index);
 }
 
 /** Whether a checkout was cut off. */
