@@ -84,6 +84,42 @@ describe('automatic retry', () => {
     expect(session.state().status).toMatchObject({ type: 'retry', attempt });
   });
 
+  it('follows a server that repeats the turn itself, and makes no attempt twice', async () => {
+    const session = await openSession(snapshot('busy', [user('u')]));
+    const { sessionRetry, getSessionSnapshot } = session.client;
+    const fail = (nextAttempt: number | null) => session.emit('session.error', { error: UNAVAILABLE, nextAttempt });
+    await fail(1);
+    getSessionSnapshot.mockResolvedValue(snapshot('busy', [user('u'), answer('a', [], { error: UNAVAILABLE })]));
+    await session.refresh();
+    expect(session.state().status).toMatchObject({ type: 'retry', attempt: 1 });
+    expect(session.texts()).toEqual(['u', '模型服务异常，请稍后重试']);
+
+    // The server's timer is a little earlier than the page's, and the attempt fails at once.
+    await session.busy();
+    await fail(2);
+    await settle(9000);
+    expect(session.state().status).toMatchObject({ type: 'retry', attempt: 2 });
+    expect(sessionRetry).not.toHaveBeenCalled();
+    await settle(1000);
+    expect(sessionRetry.mock.calls.map(([, , body]) => body)).toEqual([{ attempt: 2 }]);
+
+    await session.busy();
+    await fail(null);
+    await session.idle();
+    await settle(200_000);
+    expect(sessionRetry).toHaveBeenCalledOnce();
+    expect([session.texts().at(-1), session.state().status.type]).toEqual(['模型服务异常，请稍后重试', 'idle']);
+  });
+
+  it('of a session that is opened between two attempts shows the error until there is an answer', async () => {
+    const session = await openSession(snapshot('busy', [user('u'), answer('a', [], { error: UNAVAILABLE })]));
+    expect([session.texts(), session.state().status.type]).toEqual([['u', '模型服务异常，请稍后重试'], 'busy']);
+    await session.emit('message.updated', answer('a', [], { error: null }));
+    await session.emit('message.part.updated', { part: textPart('b', 'Well') });
+    expect(session.texts()).toEqual(['u', 'Well']);
+    expect(session.client.sessionRetry).not.toHaveBeenCalled();
+  });
+
   it.each(['send', 'abort'] as const)('is cancelled by %s', async (operation) => {
     const session = await failedOnce();
     await session[operation]();

@@ -1,8 +1,15 @@
+import { isTransientSessionError, sessionErrorMessage } from '@velmor/shared/agent-server/passing-failure';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { dispatchWindowEvent } from '../../../../shell/base/window-events.ts';
 import { rendererLogger as log } from '../../../../shell/host/page-logger.ts';
 import { isRunningStatus, type MessagePart, type SessionStatus } from '../message-model.ts';
-import { dropErrorParts, lastTurnError, putErrorCard, putStopCard } from '../messages/message-cards.ts';
+import {
+  addSnapshotErrorPart,
+  dropErrorParts,
+  lastTurnError,
+  putErrorCard,
+  putStopCard,
+} from '../messages/message-cards.ts';
 import { isCard, isRenderablePart } from '../messages/part-rules.ts';
 import type { TurnResults } from '../results/turn-results.ts';
 import { BUSY, IDLE } from '../runtime-state.ts';
@@ -11,7 +18,7 @@ import { ActivityReport } from './activity-report.ts';
 import { EmptyRunCheck } from './empty-run-check.ts';
 import { RunClock } from './run-clock.ts';
 import type { RunTimingTracker } from './run-timing.ts';
-import { classifySessionError, isTransientSessionError, sessionErrorMessage } from './session-errors.ts';
+import { classifySessionError } from './session-errors.ts';
 import { TransientRetry } from './transient-retry.ts';
 
 /** Every change of the session's status: by the user's send and stop, by the server's events, and by a snapshot. */
@@ -90,6 +97,7 @@ export class RunStatus {
     this.activity.onServerStatus(running);
     if (running) {
       this.emptyRuns.note('sawRunStatus');
+      this.retry.onServerAttempt();
       this.onRunning(type);
       return;
     }
@@ -117,7 +125,8 @@ export class RunStatus {
     dispatchWindowEvent('session:idle');
   }
 
-  onError(error: unknown): void {
+  /** @param nextAttempt From our agent server: the attempt that will follow, or null when none will. */
+  onError(error: unknown, nextAttempt?: unknown): void {
     this.emptyRuns.note('sawError');
     log.error(
       '[ZarnEvent session.error]',
@@ -128,7 +137,10 @@ export class RunStatus {
     const aborted = classifySessionError(error).kind === 'aborted';
     if (aborted && (this.abortRequested || this.superseded)) return;
     this.showErrorCard(error);
-    if (isTransientSessionError(error) && !this.abortRequested) this.retry.onTransientError(error);
+    const mayPass = nextAttempt !== null && isTransientSessionError(error);
+    if (mayPass && !this.abortRequested) {
+      this.retry.onTransientError(error, typeof nextAttempt === 'number' ? nextAttempt : undefined);
+    }
     // Otherwise the end of a retried run would count as its success and take the card away.
     else this.retry.cancel();
   }
@@ -157,13 +169,15 @@ export class RunStatus {
   onSnapshot({ type }: { type: string }): void {
     const running = isRunningStatus({ type });
     if (!this.newerThanSnapshot) {
-      if (running) this.onRunning(type === 'retry' ? 'busy' : type);
+      // The server stays busy between two attempts, while this page counts down to the next one.
+      if (running && this.retry.isPlanned) this.server = 'running';
+      else if (running) this.onRunning(type === 'retry' ? 'busy' : type);
       else this.onFoundIdle();
     }
     // The run that is being stopped has stored no error yet from which its card could be made.
     const hasCard = this.store.conversation.map.values().some(({ parts }) => parts.some(isCard));
     if (running && this.abortRequested && !hasCard) this.showStopCard();
-    if (this.firstRunUnseen) this.catchUpOnError();
+    this.catchUpOnError();
     this.activity.send(this.server === 'running');
   }
 
@@ -198,12 +212,22 @@ export class RunStatus {
     store.setStatus(IDLE);
   }
 
-  /** Handles the error of a first run that failed before the page subscribed, as if its event had arrived. */
+  /**
+   * Handles the error of a first run that failed before the page subscribed, as if its event had arrived. In any other
+   * session that is found between two attempts, it shows the error until the next one has an answer.
+   */
   private catchUpOnError(): void {
+    const { store, retry, firstRunUnseen } = this;
     this.firstRunUnseen = false;
-    const error = lastTurnError(this.store.conversation.map);
-    const mayRetry = this.server === 'idle' && !this.retry.isPlanned && !this.abortRequested;
-    if (mayRetry && error && isTransientSessionError(error)) this.onError(error);
+    const error = lastTurnError(store.conversation.map);
+    if (!error || this.abortRequested || !isTransientSessionError(error)) return;
+    const isBetweenAttempts = this.server === 'running';
+    if (firstRunUnseen && !retry.isPlanned) this.onError(error, isBetweenAttempts ? 1 : undefined);
+    else if (isBetweenAttempts) {
+      retry.join(error);
+      addSnapshotErrorPart(store.conversation.map, store.sessionId);
+      store.flush();
+    }
   }
 
   private completeRun(): void {

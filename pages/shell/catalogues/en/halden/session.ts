@@ -19,5 +19,7 @@ export const session: Translated<typeof zh> = {
   errNetwork: 'Network issue. Please check your connection.',
   errProvider: 'Model service issue. Please retry later.',
   errTool: 'Tool call failed.',
+  errOutputLimit: `The answer reached the model's output limit. Send "continue" for the rest.`,
+  errDeclined: 'The model declined to go on with this answer. Rephrase the prompt or choose another model.',
   errUnknown: 'An error occurred',
 };

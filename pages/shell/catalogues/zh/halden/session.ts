@@ -16,5 +16,7 @@ export const session = {
   errNetwork: '网络连接异常，请检查网络',
   errProvider: '模型服务异常，请稍后重试',
   errTool: '工具调用失败',
+  errOutputLimit: '回答达到了模型的输出上限。发送“继续”可以接着生成',
+  errDeclined: '模型拒绝继续这个回答，请换一种说法或更换模型',
   errUnknown: '发生错误',
 } as const;
