@@ -1,4 +1,5 @@
 import type { PermissionResponse } from '@velmor/shared/agent-server/permission';
+import { Square } from 'lucide-react';
 import { type MouseEvent, memo, useEffect, useId, useState } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { messageOf } from '../../shell/base/error-message.ts';
@@ -13,11 +14,13 @@ interface PermissionModalProps extends PermissionFacts {
   /** Disables the three answers. */
   busy?: boolean;
   onReply(response: PermissionResponse): Promise<void>;
+  /** After a refusal the agent goes on; this ends its run. */
+  onStop?(): void;
 }
 
 /** The card on which the user allows or refuses what the agent wants to do. It does not block the rest of the page. */
 export const PermissionModal = memo(function PermissionModal(props: PermissionModalProps) {
-  const { open, title, description, metadata, busy = false, onReply } = props;
+  const { open, title, description, metadata, busy = false, onReply, onStop } = props;
   const { t } = useTranslation();
   const questionId = useId();
   const [replying, setReplying] = useState(false);
@@ -92,6 +95,17 @@ export const PermissionModal = memo(function PermissionModal(props: PermissionMo
         >
           {t('permissionModal.allowAlways')}
         </Button>
+        {onStop && (
+          // Apart from the answers, and after them for the Tab key.
+          <Button
+            look="text"
+            className="order-first mr-auto"
+            icon={<Square size={10} className="fill-current" />}
+            onClick={({ detail }) => detail <= 1 && onStop()}
+          >
+            {t('composer.stop')}
+          </Button>
+        )}
       </div>
     </section>
   );
