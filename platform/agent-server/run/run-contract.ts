@@ -27,6 +27,9 @@ export interface RunManager {
    */
   retry(sessionID: string, attempt?: number): Promise<'started' | 'nothing_to_retry'>;
 
+  /** The attempt that a failed turn waits for. */
+  nextAttempt(sessionID: string): number | undefined;
+
   /**
    * Ends the session's run, its sub-agents included, within 5 seconds. Resolves after its last event was sent, and at
    * once for an idle session.

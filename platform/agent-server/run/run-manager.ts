@@ -49,7 +49,7 @@ class Runs implements RunManager {
     const place = await this.placeOf(sessionID);
     if (this.needs.store.message(sessionID, messageID)) return;
     // A failed turn that waits for its next attempt makes room for the new prompt.
-    if (!this.active.get(sessionID)?.retries.isPausing) this.requireIdle(sessionID);
+    if (!this.nextAttempt(sessionID)) this.requireIdle(sessionID);
     const plan = this.plan(place, sessionID, messageID, { ...wishes, trusted });
     this.start(plan, () => this.publishPrompt(plan, parts));
   }
@@ -67,6 +67,10 @@ class Runs implements RunManager {
     const plan = this.plan(place, sessionID, userMessageID, { ...wishes, agent: last.info.agent });
     this.start(plan, () => removeFailure(journal, last));
     return 'started';
+  }
+
+  nextAttempt(sessionID: string): number | undefined {
+    return this.active.get(sessionID)?.retries.nextAttempt;
   }
 
   async abort(sessionID: string): Promise<void> {

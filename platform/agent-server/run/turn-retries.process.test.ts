@@ -57,7 +57,7 @@ test('a stop or a new prompt ends the pause, and a refused prompt does not', asy
   await agent.prompt('Second');
   await agent.failure();
   await expect(agent.prompt('Nobody', { agent: 'nobody' })).rejects.toThrow('agent_not_found');
-  expect((await agent.server.snapshot(agent.id)).status.type).toBe('busy');
+  expect((await agent.server.snapshot(agent.id)).status).toEqual({ type: 'busy', nextAttempt: 1 });
   expect((await agent.run('Third')).outcome).toBe('completed');
   expect(provider.calls.map(({ prompts }) => prompts.at(-1))).toEqual(['First', 'Second', 'Third']);
   expect(await agent.post('retry')).toEqual({ result: 'nothing_to_retry' });

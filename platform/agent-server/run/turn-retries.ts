@@ -11,8 +11,9 @@ export class TurnRetries {
   /** Set during a pause. */
   private endPause: ((end: PauseEnd) => void) | undefined;
 
-  get isPausing(): boolean {
-    return this.endPause !== undefined;
+  /** The number of the attempt that ends the current pause; undefined when there is no pause. */
+  get nextAttempt(): number | undefined {
+    return this.endPause && this.made + 1;
   }
 
   /** The number of the attempt that will follow this failure, from 1 on; null when none will. */
@@ -48,8 +49,8 @@ export class TurnRetries {
    * Makes the next attempt at once. A page that shows the session counts down to it, too, and names it: its request may
    * arrive when that attempt has been made, and must not start a further one.
    */
-  attemptNow(attempt = this.made + 1): boolean {
-    if (!this.endPause || attempt !== this.made + 1) return false;
+  attemptNow(attempt = this.nextAttempt): boolean {
+    if (!this.endPause || attempt !== this.nextAttempt) return false;
     this.endPause('attempt');
     return true;
   }

@@ -3,13 +3,7 @@ import { fieldsOf } from '@velmor/shared/is-record';
 import { dispatchWindowEvent } from '../../../../shell/base/window-events.ts';
 import { rendererLogger as log } from '../../../../shell/host/page-logger.ts';
 import { isRunningStatus, type MessagePart, type SessionStatus } from '../message-model.ts';
-import {
-  addSnapshotErrorPart,
-  dropErrorParts,
-  lastTurnError,
-  putErrorCard,
-  putStopCard,
-} from '../messages/message-cards.ts';
+import { dropErrorParts, lastTurnError, putErrorCard, putStopCard } from '../messages/message-cards.ts';
 import { isCard, isRenderablePart } from '../messages/part-rules.ts';
 import type { TurnResults } from '../results/turn-results.ts';
 import { BUSY, IDLE } from '../runtime-state.ts';
@@ -166,18 +160,16 @@ export class RunStatus {
   }
 
   /** Call when the snapshot's content is in place. Status events that came while it was on its way win over it. */
-  onSnapshot({ type }: { type: string }): void {
+  onSnapshot({ type, nextAttempt }: { type: string; nextAttempt?: number }): void {
     const running = isRunningStatus({ type });
     if (!this.newerThanSnapshot) {
-      // The server stays busy between two attempts, while this page counts down to the next one.
-      if (running && this.retry.isPlanned) this.server = 'running';
-      else if (running) this.onRunning(type === 'retry' ? 'busy' : type);
+      if (running) this.onRunning(type === 'retry' ? 'busy' : type);
       else this.onFoundIdle();
     }
     // The run that is being stopped has stored no error yet from which its card could be made.
     const hasCard = this.store.conversation.map.values().some(({ parts }) => parts.some(isCard));
     if (running && this.abortRequested && !hasCard) this.showStopCard();
-    this.catchUpOnError();
+    this.catchUpOnError(this.newerThanSnapshot ? undefined : nextAttempt);
     this.activity.send(this.server === 'running');
   }
 
@@ -213,21 +205,15 @@ export class RunStatus {
   }
 
   /**
-   * Handles the error of a first run that failed before the page subscribed, as if its event had arrived. In any other
-   * session that is found between two attempts, it shows the error until the next one has an answer.
+   * Handles an error whose event came before the page subscribed, when another attempt follows: the server has planned
+   * one, or this page has sent the session's first prompt and would have.
    */
-  private catchUpOnError(): void {
-    const { store, retry, firstRunUnseen } = this;
+  private catchUpOnError(nextAttempt: number | undefined): void {
+    const mayPlan = this.firstRunUnseen && this.server === 'idle' && !this.retry.isPlanned;
     this.firstRunUnseen = false;
-    const error = lastTurnError(store.conversation.map);
-    if (!error || this.abortRequested || !isTransientSessionError(error)) return;
-    const isBetweenAttempts = this.server === 'running';
-    if (firstRunUnseen && !retry.isPlanned) this.onError(error, isBetweenAttempts ? 1 : undefined);
-    else if (isBetweenAttempts) {
-      retry.join(error);
-      addSnapshotErrorPart(store.conversation.map, store.sessionId);
-      store.flush();
-    }
+    const error = lastTurnError(this.store.conversation.map);
+    if (!error || this.abortRequested || !(mayPlan || nextAttempt)) return;
+    if (isTransientSessionError(error)) this.onError(error, nextAttempt);
   }
 
   private completeRun(): void {

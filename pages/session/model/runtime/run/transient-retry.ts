@@ -56,11 +56,6 @@ export class TransientRetry {
     } else this.scheduleTransientRetry(error, nextAttempt);
   }
 
-  /** The session was opened between two attempts of the server, or during one. */
-  join(error: unknown): void {
-    this.record ??= { attempt: 1, timer: undefined, nextAt: Date.now(), awaitingResult: true, runStarted: true, error };
-  }
-
   /** The server has begun a run. If an attempt was planned here, this is it. */
   onServerAttempt(): void {
     if (!this.record || !this.isPlanned) return;
