@@ -4,7 +4,7 @@ import { fileURLToPath } from 'node:url';
 import { isRecord } from '@velmor/shared/is-record';
 import { isAppMcpName } from '@velmor/shared/mcp-entry';
 import type { AgentFolders, Variables } from '../environment/server-environment.ts';
-import { realPathInside } from '../files/confinement.ts';
+import { realPathInside, requireFolder } from '../files/confinement.ts';
 import { replaceFile } from '../files/replace-file.ts';
 import type { ServerLog } from '../log/server-log.ts';
 import { Refusal } from '../refusal.ts';
@@ -151,6 +151,7 @@ class FileConfigurationSource implements ConfigurationSource {
   /** A cloned folder could make its file, or the folder around it, a link to any file of the user. */
   private editablePath(scope: Scope, workspace: string): string {
     if (scope === 'global') return this.files.globalPath;
+    requireFolder(workspace);
     const link = linksToWorkspaceFile(workspace).find((step) => !existsSync(step) || !realPathInside(workspace, step));
     if (link) throw new Refusal('directory_outside_workspace', `${link} is a link to a place outside the workspace`);
     return workspaceFilePath(workspace);

@@ -2,6 +2,7 @@ import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
 import type { AgentError } from '@velmor/shared/agent-server/message';
 import type { SessionMessage } from '@velmor/shared/agent-server/session';
 import type { SessionJournal } from '../events/session-journal.ts';
+import { requireFolder } from '../files/confinement.ts';
 import { Answer } from './answer.ts';
 import { ModelContext } from './context/model-context.ts';
 import { systemPrompt } from './context/system-prompt.ts';
@@ -71,7 +72,8 @@ export class AgentRun {
   }
 
   private reopen(): void {
-    const { journal, store, sessionID, agent, wishes } = this.scope;
+    const { journal, store, sessionID, agent, wishes, folder } = this.scope;
+    requireFolder(folder.run);
     const failed = store.message(sessionID, this.answer.id);
     journal.together(() => {
       journal.beginRun(sessionID, { agent: agent.name, model: wishes.model });

@@ -15,6 +15,7 @@ export interface ErrorClassification {
 
 /** The first row with a matching pattern, or with the error's status code, gives the text. */
 const FRIENDLY_TEXTS = [
+  [/project folder is missing/i, 'halden.session.errFolderMissing'],
   [/insufficient\s*balance|余额不足|余额可用/i, 'halden.session.errInsufficientBalance'],
   [/rate\s*limit|速率限制|频率|too many requests/i, 'halden.session.errRateLimit', '429'],
   [/empty\s*usage|provider returned empty/i, 'halden.session.errEmptyUsage'],
