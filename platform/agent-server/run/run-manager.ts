@@ -63,6 +63,8 @@ class Runs implements RunManager {
     const userMessageID = store.lastUserMessageID(sessionID);
     const [last] = store.messages(sessionID, { limit: 1 });
     if (!userMessageID || last?.info.role !== 'assistant' || !last.info.error) return 'nothing_to_retry';
+    // The attempts are over. Only after a restart, which interrupts a pause, may the page's countdown go on.
+    if (attempt !== undefined && store.session(sessionID)?.outcome === 'failed') return 'nothing_to_retry';
 
     const wishes = store.promptWishes(sessionID, userMessageID) ?? { trusted: false };
     const plan = this.plan(place, sessionID, userMessageID, { ...wishes, agent: last.info.agent });

@@ -40,6 +40,7 @@ test('five attempts follow a failure, each only once, and more after progress', 
   }
   expect((await agent.failure()).nextAttempt).toBeNull();
   expect(await agent.ended()).toMatchObject({ outcome: 'failed', error: { data: { statusCode: 503 } } });
+  expect(await retry(5)).toBe('nothing_to_retry');
   expect(provider.calls).toHaveLength(9);
 });
 
