@@ -1,6 +1,6 @@
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Badge } from '../../shell/kit/badge.tsx';
-import { useHalden } from '../../shell/state/halden-context.ts';
+import { useHalden, waitsForUser } from '../../shell/state/halden-context.ts';
 import { lastRunStatusText, runStatusBadge } from '../model/cron/run-texts.ts';
 
 const TONES = { success: 'ok', error: 'bad', processing: 'accent', default: 'neutral' } as const;
@@ -8,9 +8,7 @@ const TONES = { success: 'ok', error: 'bad', processing: 'accent', default: 'neu
 /** The status of a run. One whose agent has asked the user something does not go on by itself, so the badge says that. */
 export function RunStatusBadge({ status, sessionId = '' }: { status: string; sessionId?: string }) {
   const { t } = useTranslation();
-  const waiting = useHalden(({ permissionBySessionId, questionBySessionId }) =>
-    Boolean(permissionBySessionId[sessionId] ?? questionBySessionId[sessionId]),
-  );
+  const waiting = useHalden((state) => waitsForUser(state, sessionId));
   return (
     <span className="shrink-0">
       {waiting && status === 'running' ? (

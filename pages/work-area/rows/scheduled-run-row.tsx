@@ -4,7 +4,7 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { ConfirmDialog } from '../../shell/kit/confirm-dialog.tsx';
 import { ActionMenu } from '../../shell/kit/menus/action-menu.tsx';
 import { ListRow, RowButton, RowControls, RowGutter, RowTitle } from '../../shell/kit/rows/list-row.tsx';
-import { useHalden } from '../../shell/state/halden-context.ts';
+import { useHalden, waitsForUser } from '../../shell/state/halden-context.ts';
 import { useActivity } from '../activity/activity-context.ts';
 import { runAge, type ScheduledRuns } from '../model/list-sections.ts';
 import { useMinuteClock } from './minute-clock.ts';
@@ -25,10 +25,7 @@ export function ScheduledRunRow({ workspaceId, runs, selected, actions }: Schedu
   // The runs that the question is about. A run that starts while the question is open is not deleted.
   const [idsToClear, setIdsToClear] = useState<string[] | null>(null);
 
-  const waitingId = useHalden(
-    ({ permissionBySessionId, questionBySessionId }) =>
-      sessions.find(({ id }) => permissionBySessionId[id] ?? questionBySessionId[id])?.id,
-  );
+  const waitingId = useHalden((state) => sessions.find(({ id }) => waitsForUser(state, id))?.id);
   // Only the latest run can be read here, so an earlier one that is unread would leave its light on for good.
   const light = useActivity(({ sessionStatusById }) =>
     sessions.some(({ id }) => sessionStatusById.get(id) === 'running') ? 'running' : sessionStatusById.get(latest.id),

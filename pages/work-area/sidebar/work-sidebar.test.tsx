@@ -102,6 +102,12 @@ test('a scheduled run that waits for a permission lights the row of its job, whi
     halden.setState({ permissionBySessionId: { 'run-2': permission } });
   });
   screen.getByLabelText('运行中');
+  // Folding the workspace in hides the row, but not that somebody waits.
+  for (const expanded of [false, true]) {
+    await press('Project');
+    expect(screen.queryByText('周报') !== null).toBe(expanded);
+    screen.getByLabelText('运行中');
+  }
   await press('周报');
   await waitFor(() => expect(halden.getState().selectedSessionId).toBe('run-2'));
 });
