@@ -67,11 +67,13 @@ export const PermissionModal = memo(function PermissionModal(props: PermissionMo
       data-request-card={open ? 'permission' : undefined}
       className={cn(
         REQUEST_CARD,
-        'z-20 transition-discrete transition-[opacity,translate,display] duration-200 starting:opacity-0 motion-safe:starting:translate-y-4',
+        'relative z-20 transition-discrete transition-[opacity,translate,display] duration-200 starting:opacity-0 motion-safe:starting:translate-y-4',
         !open && 'opacity-0 motion-safe:translate-y-4',
       )}
     >
-      <RequestCaption icon={icon} className="bg-warn-soft text-warn" text={label} />
+      <div className={cn(onStop && 'pr-20')}>
+        <RequestCaption icon={icon} className="bg-warn-soft text-warn" text={label} />
+      </div>
       <p id={questionId} className="max-h-24 select-text overflow-y-auto font-semibold text-ui wrap-anywhere">
         {question}
       </p>
@@ -95,18 +97,19 @@ export const PermissionModal = memo(function PermissionModal(props: PermissionMo
         >
           {t('permissionModal.allowAlways')}
         </Button>
-        {onStop && (
-          // Apart from the answers, and after them for the Tab key.
-          <Button
-            look="text"
-            className="order-first mr-auto"
-            icon={<Square size={10} className="fill-current" />}
-            onClick={({ detail }) => detail <= 1 && onStop()}
-          >
-            {t('composer.stop')}
-          </Button>
-        )}
       </div>
+      {onStop && (
+        // Beside the caption, but after the answers for the Tab key.
+        <Button
+          look="text"
+          size="small"
+          className="absolute top-3.5 right-1.5 text-ink-2"
+          icon={<Square size={10} className="fill-current" />}
+          onClick={({ detail }) => detail <= 1 && onStop()}
+        >
+          {t('composer.stop')}
+        </Button>
+      )}
     </section>
   );
 });
