@@ -16,7 +16,8 @@ const TRANSIENT_WORDS = [
   /rate\s*limit|too many requests|upstream|bad gateway/i,
 ];
 
-const TRANSIENT_CODES = ['408', '425', '429', '500', '502', '503', '504'];
+const GATEWAY_CODES = ['502', '503', '504'];
+const TRANSIENT_CODES = ['408', '425', '429', '500', ...GATEWAY_CODES];
 
 /** "HTTP/1.1 503", "status code 429", "error code: 502" */
 const NAMED_STATUS = /\b(?:status|error code|http)(?:\s*code|\/\d(?:\.\d)?)?\s*[:=]?\s*([345]\d\d)\b(?!\.\d)/i;
@@ -51,10 +52,13 @@ export function sessionErrorMessage(error: unknown): string {
 export function isTransientSessionError(error: unknown): boolean {
   const { name, ownMessage, dataMessage, responseBody, code = '' } = readSessionError(error);
   if (ABORTED_WORDS.test(`${name} ${sessionErrorMessage(error)}`)) return false;
-  const probe = [name, ownMessage, dataMessage, responseBody].join(' ');
+  const texts = [name, ownMessage, dataMessage, responseBody];
+  const probe = texts.join(' ');
   if (LASTING_WORDS.some((words) => words.test(probe))) return false;
   return (
-    [code, statusIn(responseBody) ?? ''].some((status) => TRANSIENT_CODES.includes(status)) ||
+    TRANSIENT_CODES.includes(code) ||
+    // A gateway may pass on what the service behind it has answered, with a status of its own.
+    texts.some((text) => GATEWAY_CODES.includes(statusIn(text) ?? '')) ||
     TRANSIENT_WORDS.some((words) => words.test(probe))
   );
 }

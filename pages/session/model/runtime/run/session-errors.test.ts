@@ -39,6 +39,7 @@ it.each([
   [{ message: 'It said: 504 Gateway Time-out' }, '模型服务异常，请稍后重试', '504', true],
   [{ message: '429 {"type":"error"}' }, '请求过于频繁，请稍后重试', '429', true],
   [{ data: { message: 'Busy', responseBody: '<h1>502 Bad Gateway</h1>' } }, 'Busy', undefined, true],
+  [{ data: { message: 'Too many', statusCode: 400, responseBody: 'Limit 500' } }, 'Too many', '400', false],
   [{ odd: true }, '{"odd":true}', undefined, false],
   [undefined, '发生错误', undefined, false],
 ])('classifies %j', (error, friendlyText, code, transient) => {
