@@ -125,3 +125,38 @@ it('shows the options of an answer, and gets an answer to the chosen one', async
   expect(await chat.button('Blue').getAttribute('aria-pressed')).toBe('true');
   expect(model.calls[1]?.body).toMatchObject({ messages: [{}, {}, { role: 'user', content: 'Blue' }] });
 });
+
+it('keeps the place of a reader who has scrolled up when the column gets narrower', async () => {
+  const { page, chat, model } = await userInChat();
+  const lines = Array.from({ length: 60 }, (_, n) => `Line ${n}: ${'several words '.repeat(30)}`);
+  model.reply([{ text: [...lines, 'The end'].join('\n\n') }]);
+  await page.setViewportSize({ width: 1400, height: 800 });
+  await chat.ask('Long?');
+  await chat.says('The end');
+  const list = chat.log.locator('..');
+  const lineInView = () =>
+    list.evaluate((element) => {
+      const { left, top, width } = element.getBoundingClientRect();
+      return document.elementFromPoint(left + width / 2, top + 48)?.textContent.slice(0, 8);
+    });
+
+  await list.hover();
+  await page.mouse.wheel(0, -2000);
+  await list.evaluate(
+    (element) =>
+      new Promise<void>((resolve) => {
+        let last = -1;
+        const check = () => {
+          if (element.scrollTop === last) return resolve();
+          last = element.scrollTop;
+          setTimeout(check, 100);
+        };
+        check();
+      }),
+  );
+  const line = await lineInView();
+  expect(line).toMatch(/^Line [1-5]\d/);
+  await page.setViewportSize({ width: 900, height: 800 });
+  await expect.poll(() => list.evaluate((element) => element.clientWidth < 900)).toBe(true);
+  expect(await lineInView()).toBe(line);
+});
