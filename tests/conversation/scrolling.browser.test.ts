@@ -24,6 +24,12 @@ function geometryOf(page: Page) {
         const y = ${distance} + (${distance} < 0 ? bottom : top);
         return document.elementFromPoint(left + width / 2, y).closest('p, li, pre')?.textContent.slice(0, 12);
       })()`),
+    /** Waits until the current search hit is in the middle. */
+    centresHit: () =>
+      page.waitForFunction(`(() => {
+        const [hit, list] = [document.querySelector('[data-search-active]'), ${LIST}].map((each) => each?.getBoundingClientRect());
+        return hit && Math.abs(hit.top + hit.height / 2 - list.top - list.height / 2) < 5;
+      })()`),
     /** Waits until the position has stayed the same for ten frames. */
     rests: () =>
       page.evaluate(`new Promise((resolve) => {
@@ -163,10 +169,31 @@ it('opens a long session at its end, renders the rest without moving, and finds 
 
   await page.keyboard.press('Control+f');
   await page.keyboard.insertText('End of answer 89.');
-  await page.waitForFunction(`(() => {
-    const [hit, list] = [document.querySelector('[data-search-active]'), ${LIST}].map((each) => each?.getBoundingClientRect());
-    return hit && Math.abs(hit.top + hit.height / 2 - list.top - list.height / 2) < 5;
-  })()`);
+  await list.centresHit();
+});
+
+it('finds any place in an answer that is much longer than the window', async () => {
+  const { home, page, view, work, workspace } = await userWithScriptedModel();
+  const parts = Array.from({ length: 60 }, (_, n) => `# Part ${n}\n\n${mixedAnswer(n)}Needle ${n}.\n\n`);
+  storeSession(home, workspace, 'Book', [{ prompt: 'Write', answer: `${parts.join('')}[Back](#part-20)` }]);
+  await work.reload();
+  await work.sidebar.getByRole('button', { name: '展开', exact: true }).click();
+  await work.resize(1100, 800);
+  const list = geometryOf(page);
+  await view.open('Book');
+  const link = view.items.getByRole('link', { name: 'Back' });
+  await link.waitFor();
+  await list.reachesEnd();
+  await list.rests();
+
+  await link.click();
+  const heading = `[...document.querySelectorAll('h1')].find((each) => each.textContent === 'Part 20')`;
+  await page.waitForFunction(
+    `Math.abs(${heading}.getBoundingClientRect().top - ${LIST}.getBoundingClientRect().top - 48) < 2`,
+  );
+  await page.keyboard.press('Control+f');
+  await page.keyboard.insertText('Needle 45.');
+  await list.centresHit();
 });
 
 const wrapped = (name: string, count: number) =>

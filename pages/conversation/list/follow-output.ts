@@ -1,6 +1,6 @@
 import { useCallback, useLayoutEffect, useRef, useState } from 'react';
+import { scrollIntoListView, USER_INPUTS } from '../model/scroll-into-view.ts';
 import { ReaderPlace } from './reader-place.ts';
-import { scrollIntoListView, USER_INPUTS } from './scroll-into-view.ts';
 
 const AT_BOTTOM_PX = 80;
 
@@ -46,11 +46,13 @@ export function useFollowOutput(triggers: readonly unknown[], opensAtRest: boole
     };
     // Growing content does not end the following, but it shows the button to the end.
     const observer = new ResizeObserver(() => {
-      if (state.follows && !measure() && isReadFromBeginning(container)) state.follows = false;
       if (state.holdsEnd && state.follows) {
         holdEnd();
         place.remember();
-      } else place.restore();
+      } else {
+        if (state.follows && !measure() && isReadFromBeginning(container)) state.follows = false;
+        place.restore();
+      }
       setIsAtBottom(measure());
     });
 
@@ -88,15 +90,15 @@ function isInView(end: Element | null, list: Element): boolean {
 }
 
 /**
- * Whether the list still stands about where the last prompt was put when it was sent, and a text below it has outgrown
- * the window. Steps of the agent that have outgrown it are not read line by line, so the list goes on following them.
+ * Whether the list still stands about where the last prompt was put when it was sent, and a text that begins in the
+ * window has outgrown it. Steps of the agent that have outgrown it are not read line by line, so the list goes on following them.
  */
 function isReadFromBeginning(list: Element): boolean {
   const { top, bottom } = list.getBoundingClientRect();
   const prompt = lastInList(list, '[data-prompt]')?.getBoundingClientRect();
   if (!prompt || prompt.top < top - AT_BOTTOM_PX) return false;
   const text = lastInList(list, '.markdown-view')?.getBoundingClientRect();
-  return text !== undefined && text.bottom > bottom + AT_BOTTOM_PX;
+  return text !== undefined && text.top < bottom && text.bottom > bottom + AT_BOTTOM_PX;
 }
 
 /** Searches from the end, because a search through a long session takes milliseconds. */

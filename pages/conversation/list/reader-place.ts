@@ -1,4 +1,4 @@
-import { isScrollingIntoView } from './scroll-into-view.ts';
+import { isScrollingIntoView } from '../model/scroll-into-view.ts';
 
 /** The lines above may be covered by the bar of the current prompt. */
 const READING_LINE_PX = 48;
