@@ -91,7 +91,7 @@ function isInView(end: Element | null, list: Element): boolean {
 
 /**
  * Whether the list still stands about where the last prompt was put when it was sent, and a text that begins in the
- * window has outgrown it. Steps of the agent that have outgrown it are not read line by line, so the list goes on following them.
+ * window has outgrown it. Steps that have outgrown it are not read line by line, so the list goes on following them.
  */
 function isReadFromBeginning(list: Element): boolean {
   const { top, bottom } = list.getBoundingClientRect();
