@@ -25,7 +25,9 @@ const SYSTEM_PACKAGES = [
     name: 'fonts-noto-color-emoji',
     // Other fonts lie in the same folders.
     present: () =>
-      ['/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf', '/usr/share/fonts/noto/NotoColorEmoji.ttf'].some(existsSync),
+      ['/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf', '/usr/share/fonts/noto/NotoColorEmoji.ttf'].some(
+        existsSync,
+      ),
   },
   { name: 'xvfb', present: () => onPath('Xvfb') !== undefined, testsOnly: true },
   { name: 'openbox', present: () => onPath('openbox') !== undefined, testsOnly: true },
