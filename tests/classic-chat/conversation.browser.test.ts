@@ -137,23 +137,14 @@ it('keeps the place of a reader who has scrolled up when the column gets narrowe
   const lineInView = () =>
     list.evaluate((element) => {
       const { left, top, width } = element.getBoundingClientRect();
-      return document.elementFromPoint(left + width / 2, top + 48)?.textContent.slice(0, 8);
+      return element.ownerDocument.elementFromPoint(left + width / 2, top + 48)?.textContent.slice(0, 8);
     });
 
+  const position = () => list.evaluate(({ scrollTop }) => scrollTop);
+  const end = await position();
   await list.hover();
   await page.mouse.wheel(0, -2000);
-  await list.evaluate(
-    (element) =>
-      new Promise<void>((resolve) => {
-        let last = -1;
-        const check = () => {
-          if (element.scrollTop === last) return resolve();
-          last = element.scrollTop;
-          setTimeout(check, 100);
-        };
-        check();
-      }),
-  );
+  await expect.poll(position).toBeCloseTo(end - 2000, -1);
   const line = await lineInView();
   expect(line).toMatch(/^Line [1-5]\d/);
   await page.setViewportSize({ width: 900, height: 800 });

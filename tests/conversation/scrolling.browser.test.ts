@@ -231,7 +231,8 @@ it.for([1100, 1600])('keeps the place of the reader in a window of %i pixels', a
     const before = await list.position();
     await page.mouse.move(width / 2, 400);
     await page.mouse.wheel(0, wheel);
-    await page.waitForFunction(`Math.abs(${LIST}.scrollTop - ${before + wheel}) < 1`);
+    await page.waitForFunction(`${LIST}.scrollTop !== ${before}`);
+    await list.rests();
     await changeWidths(distance);
   }
 

@@ -1,4 +1,9 @@
-import { CaptureUpdateAction, convertToExcalidrawElements, viewportCoordsToSceneCoords } from '@excalidraw/excalidraw';
+import {
+  CaptureUpdateAction,
+  convertToExcalidrawElements,
+  getDataURL,
+  viewportCoordsToSceneCoords,
+} from '@excalidraw/excalidraw';
 import type { BinaryFileData, ExcalidrawImperativeAPI } from '@excalidraw/excalidraw/types';
 import { drawDiagram } from '../../conversation/diagrams/diagram-pass.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
@@ -47,7 +52,7 @@ async function pictureOf(source: string) {
   try {
     // The canvas inverts the colours of such pictures in the dark theme.
     const svg = await drawDiagram(source, false);
-    const dataURL = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(svg)}`;
+    const dataURL = await getDataURL(new Blob([svg], { type: 'image/svg+xml' }));
     const image = new Image();
     image.src = dataURL;
     await image.decode();
