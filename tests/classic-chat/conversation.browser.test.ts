@@ -14,6 +14,8 @@ it('streams an answer, sends the history with the next question, and stops', asy
   await chat.field.press('Enter');
   rest.open();
   await chat.says('Half and half');
+  // The finished answer replaces the view of the streamed one.
+  await chat.log.locator('[aria-busy="true"]').waitFor({ state: 'detached' });
   await chat.button(/^已思考/).click();
   await chat.says('Easy.');
 
