@@ -33,7 +33,7 @@ test('an agent that waits for the user for minutes comes back to its page, its t
   const [tab] = manager.listTabs();
   manager.registerSurfaceWebContents(String(tab?.id), Object.assign(view, { type: 'embedded' }));
   const { pageHandle } = await opening;
-  service.noteSession(pageHandle, 'asking');
+  manager.noteSession(String(tab?.id), { sessionId: 'asking' });
   const { text } = await call('browser_snapshot', { pageHandle });
   const ref = (element: string) => new RegExp(`${element}.*ref=(\\w+)`).exec(text)?.[1] ?? expect.fail(text);
   await call('browser_type', { pageHandle, ref: ref('textbox'), text: 'Wang' });

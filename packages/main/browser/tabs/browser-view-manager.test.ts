@@ -53,7 +53,7 @@ test('the agent closes its own finished work before a page of the user, and one 
   const agentTab = async (session: string, presentation: 'automation' | 'panel' = 'automation') => {
     const tabId = await create({ isAiTab: true, sessionId: null, activate: false, presentation });
     manager.markAgentTabActive(tabId);
-    manager.noteSession(tabId, session);
+    manager.noteSession(tabId, { sessionId: session });
     running.add(session);
     return tabId;
   };
