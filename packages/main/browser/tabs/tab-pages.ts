@@ -123,7 +123,11 @@ export class TabPages {
       // The view has ended with its browser. Only now, as eight new pages at once would use up the memory again.
       const page = surface.renewTab(tab.id);
       if (page) this.adopt(tab, page);
-      else send(tab, 'view-needed', {});
+      else {
+        send(tab, 'view-needed', {});
+        // The start of the browser takes seconds, in which the user would press the button again.
+        if (tab.url !== BLANK_URL) send(tab, 'did-start-loading', {});
+      }
     }
     return tab.page;
   }

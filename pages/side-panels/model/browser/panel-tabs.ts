@@ -64,6 +64,8 @@ function changeOf(event: BrowserEvent): Partial<PanelTab> | null {
     case 'did-navigate':
     case 'did-navigate-in-page':
       return { ...event.payload, error: undefined };
+    case 'view-needed':
+      return { error: undefined };
     case 'did-start-loading':
       return { isLoading: true, error: undefined };
     case 'did-stop-loading':

@@ -72,7 +72,7 @@ function openField(root: Document | ShadowRoot): Field | null {
 function popupOf(open: Field): FieldPopup {
   if (open instanceof HTMLInputElement) {
     const { type, value, min, max, step } = open;
-    return { kind: 'picker', type, value, min, max, step };
+    return { kind: 'picker', type, value, min: cut(min), max: cut(max), step: cut(step) };
   }
   const entries = [...open.options].map((option) => ({
     label: cut(option.label),
