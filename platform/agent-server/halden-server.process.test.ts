@@ -1,8 +1,10 @@
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
+import { DatabaseSync } from '@photostructure/sqlite';
+import { NEWER_SESSION_STORE } from '@velmor/shared/database-faults';
 import { expect, onTestFinished, test } from 'vitest';
 import { livingProcesses, localEntry } from './testing/mcp-fixtures.ts';
 import { SERVER_EXECUTABLE, until, writeTestFile } from './testing/running-server.ts';
@@ -118,4 +120,38 @@ test('puts a damaged list of workspaces aside and starts', async () => {
   writeTestFile(file, '{"workspaces": [');
   await server.start();
   expect(readFileSync(`${file}.damaged`, 'utf8')).toBe('{"workspaces": [');
+});
+
+test('sets damaged databases aside, begins anew and tells the host', async () => {
+  const server = await startedServer();
+  await server.createSession({ title: 'Lost' });
+  await server.stop();
+  // With the log, the content would come back.
+  rmSync(join(server.data, 'sessions.db-wal'));
+  for (const name of ['sessions.db', 'zarn.db']) writeFileSync(join(server.data, name), `${name} is damaged`);
+
+  await server.start();
+
+  const copies = readdirSync(server.data).filter((name) => name.endsWith('.bak'));
+  expect(copies.map((name) => readFileSync(join(server.data, name), 'utf8')).sort()).toEqual([
+    'sessions.db is damaged',
+    'zarn.db is damaged',
+  ]);
+  const told = server.output.stdout.split('\n').flatMap((line) => /"store\.set_aside":"([^"]+)"/.exec(line)?.[1] ?? []);
+  expect(told.map((path) => basename(path)).sort()).toEqual(copies.sort());
+  expect((await server.createSession({ title: 'New' })).title).toBe('New');
+});
+
+test('leaves the sessions of a newer version alone and says so', async () => {
+  const server = await startedServer();
+  await server.stop();
+  const file = join(server.data, 'sessions.db');
+  const database = new DatabaseSync(file);
+  database.exec('PRAGMA user_version = 1000');
+  database.close();
+  const before = readFileSync(file);
+
+  expect(await server.launch()).toBe(1);
+  expect(server.output.stderr.trim()).toBe(NEWER_SESSION_STORE);
+  expect(readFileSync(file).equals(before)).toBe(true);
 });

@@ -89,9 +89,16 @@ export interface DesktopShell extends EventSource<ShellEvents> {
   /** Starts what windows need, in the process that holds the lock. Everything below "program" works only after it. */
   start(): Promise<void>;
   isReady(): boolean;
+  /**
+   * Shows why the program cannot start, also before `start` and without access to the user's data. Resolves when the user
+   * has closed the message, and rejects or resolves at once where none can be shown.
+   */
+  showStartFailure(title: string, text: string): Promise<void>;
   quit(): void;
   /** Ends the process at once, without a further event. */
   exit(code: number): never;
+  /** At its end, the program then deletes what the browser has stored for windows and views. */
+  deleteBrowserDataAtExit(): void;
   graphicsFeatureStatus(): Record<string, string>;
   /** Called once. The client's code is read only now. */
   loadUpdateClient(options: UpdateClientOptions): Promise<UpdateClient>;

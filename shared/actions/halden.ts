@@ -216,6 +216,8 @@ export interface HaldenMessages {
     removedOthers: Omit<RemovedConfigEntry, 'name'>[];
     actions: ConfigChange[];
   };
+  /** A damaged database was replaced by an empty one. `file` is where the old one is now. */
+  haldenDatabaseSetAside: { file: string };
   haldenConfigRecovered: { workspacePath: string; action: ConfigRecoveredAction };
   haldenPresetUpgradeAsk: PresetUpgradeRequest;
   haldenPresetUpgradeResult: PresetUpgradeResult;

@@ -65,6 +65,7 @@ export function registerSharing(
 
   service.addLifecycleListener(sharing);
   userManager.onSessionExpired(() => void sharing.closeAccess());
+  registration.addEarlyStep(() => sharing.restoreSharingWorkspaces());
   registration.addFollowUps({ restoreSharingWorkspaces: () => sharing.restoreSharingWorkspaces() });
   recovery.register('remote-access', () => remoteAccess.forceReconnectAll());
   // The stop of the agent server does not wait for the message to the cloud.

@@ -36,6 +36,8 @@ export interface AgentServerServices {
   configuration: WorkspaceConfiguration;
   /** Takes the steps that follow the registration of the workspaces: sharing, the scheduler. */
   registration: WorkspaceRegistration;
+  /** Tells the user that a damaged database was set aside, and where it is now. */
+  notifyDatabaseSetAside(file: string): void;
 }
 
 /** Builds what starts, watches and restarts the agent server. */
@@ -53,7 +55,8 @@ export function registerAgentServer(core: CoreServices, config: AgentConfigServi
     configuration,
     log,
   });
-  const service = createService(core, config, { environment, configuration, recovery });
+  const notifyDatabaseSetAside = (file: string) => recoveryMessages.notifyDatabaseSetAside(file);
+  const service = createService(core, config, { environment, configuration, recovery, notifyDatabaseSetAside });
   const events = followEvents(core, config, service);
   const registration = new WorkspaceRegistration({ service, workspaces, configuration, log });
   service.setPostStartHook((server) => registration.registerWorkspacesAfterStart(server));
@@ -111,7 +114,7 @@ export function registerAgentServer(core: CoreServices, config: AgentConfigServi
     writeGlobalZarnConfigIfChanged: () => configuration.writeGlobalZarnConfigIfChanged(),
     syncImageAgentModelConfig: () => imageAgent.syncImageAgentModelConfig(),
   });
-  return { service, events, environment, configuration, registration };
+  return { service, events, environment, configuration, registration, notifyDatabaseSetAside };
 }
 
 function createEnvironment({ shell, settings }: CoreServices, { secrets, getCurrentUserToken }: AgentConfigServices) {
@@ -129,6 +132,7 @@ interface ConfigurationSources {
   environment: ServerEnvironment;
   configuration: WorkspaceConfiguration;
   recovery: ConfigRecovery;
+  notifyDatabaseSetAside(file: string): void;
 }
 
 function createService(core: CoreServices, config: AgentConfigServices, sources: ConfigurationSources): HaldenService {
@@ -136,6 +140,7 @@ function createService(core: CoreServices, config: AgentConfigServices, sources:
   const userDataFolder = shell.paths.userData;
   const registry = new SidecarRegistry(userDataFolder, log);
   const supervisor = new Supervisor(registry, log);
+  supervisor.onDatabaseSetAside(sources.notifyDatabaseSetAside);
   const launcher = new ServerLauncher({
     ...sources,
     supervisor,

@@ -54,6 +54,8 @@ export interface EngineNeeds {
   skillManager: Pick<SkillManager, 'downloadSkill'>;
   pages: Pick<PageAddressing, 'broadcastToWindows'>;
   system: DesktopShell['system'];
+  /** Called with the new path of the employees' database when it was damaged. */
+  notifyDatabaseSetAside(file: string): void;
   log: Logger;
 }
 
@@ -69,7 +71,11 @@ export function createEngine(needs: EngineNeeds) {
 
   const catalogue = new EmployeeCatalogue(skillRoots);
   const contexts = new EmployeeContexts({ catalogue });
-  const access = new StoreAccess(join(dataFolder, 'velmor.sqlite'), { catalogue, contexts });
+  const access = new StoreAccess(
+    join(dataFolder, 'velmor.sqlite'),
+    { catalogue, contexts },
+    needs.notifyDatabaseSetAside,
+  );
   const { getWorkItemStore } = access;
   const snapshots = new SkillSnapshots(snapshotRoot);
   const prompts = new ExecutionPrompts({ contexts, snapshots });

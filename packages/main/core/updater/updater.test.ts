@@ -1,8 +1,10 @@
 import { EventEmitter, once } from 'node:events';
+import { createServer as createHttpServer } from 'node:http';
 import { type AddressInfo, createServer } from 'node:net';
 import type { UpdateClient } from '@velmor/desktop-shell';
 import { INSTALL_DECLINED } from '@velmor/shared/actions/updater';
-import { afterEach, expect, it, vi } from 'vitest';
+import { proxySettingsOf } from '@velmor/shared/proxy-settings';
+import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import { hostLogger } from '../base/host-logger.ts';
 import { TestWindow } from '../testing/test-window.ts';
 import { UpdateInstaller } from './update-installer.ts';
@@ -116,12 +118,37 @@ it('distinguishes an unreachable proxy from an unreachable server', async () => 
   await once(server, 'listening');
   const closed = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   await once(server.close(), 'close');
-  const session = new UpdateSession({ httpProxy: closed, httpsProxy: closed, noProxy: 'other.test' });
+  const session = new UpdateSession({
+    httpProxy: closed,
+    httpsProxy: closed,
+    noProxy: 'other.test',
+    proxyTunnel: false,
+  });
   const read = (url: string) => session.get(url, new AbortController().signal)[Symbol.asyncIterator]().next();
 
-  await expect(read('https://feed.test/')).rejects.toThrow('ERR_PROXY_CONNECTION_FAILED');
+  for (const address of ['https://feed.test/', 'http://feed.test/']) {
+    await expect(read(address), address).rejects.toThrow('ERR_PROXY_CONNECTION_FAILED');
+  }
   await session.switchToDirectConnections();
   await expect(read(closed)).rejects.toThrow(/^connect ECONNREFUSED/);
+});
+
+it('follows a redirect of a plain address through a proxy that refuses tunnels', async () => {
+  const proxy = createHttpServer((request, response) => {
+    if (request.url === 'http://feed.test/new') response.end('release');
+    else response.writeHead(302, { Location: '/new' }).end();
+  });
+  proxy.on('connect', (_, socket) => socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')).listen(0, '127.0.0.1');
+  onTestFinished(() => proxy.close().closeAllConnections());
+  await once(proxy, 'listening');
+  const http_proxy = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  const session = new UpdateSession(proxySettingsOf({ http_proxy }, () => {}));
+
+  let received = '';
+  for await (const chunk of session.get('http://feed.test/old', new AbortController().signal)) {
+    received += Buffer.from(chunk).toString();
+  }
+  expect(received).toBe('release');
 });
 
 it('has a feed for supported machines only', () => {

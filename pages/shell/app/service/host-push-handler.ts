@@ -12,7 +12,7 @@ const POSTPONED_TOAST_SECONDS = 6;
 
 export type PushHandlers = { [Name in keyof PageMessages]?: (params: PageMessages[Name]) => void };
 
-/** The host's messages about the agent's configuration, providers, sharing and presets. */
+/** The host's messages about the agent's configuration and data, providers, sharing and presets. */
 export function configurationPushHandlers(store: ServiceStore, prompts: StoreApi<ConfigPrompts>): PushHandlers {
   return {
     haldenProvidersChanged: () => dispatchWindowEvent('halden:providers-changed'),
@@ -31,6 +31,10 @@ export function configurationPushHandlers(store: ServiceStore, prompts: StoreApi
       if (autoFixedInfo) prompts.setState({ autoFixedInfo });
       dispatchWindowEvent('halden:mcp-pending-changed');
       rendererLogger.info('[HaldenContext] Config auto-fixed:', params);
+    },
+    haldenDatabaseSetAside({ file }) {
+      prompts.setState(({ damagedDatabases }) => ({ damagedDatabases: [...damagedDatabases, file] }));
+      rendererLogger.warn('[HaldenContext] Damaged database set aside:', file);
     },
     haldenConfigErrorAsk(ask) {
       prompts.setState({ configRecoveryRequest: recoveryRequestOf(ask) });
