@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { TestShell } from '../../../../platform/desktop-shell/testing/test-shell.ts';
+import { eventually, TestShell } from '../../../../platform/desktop-shell/testing/test-shell.ts';
 import { BrowserLeaseManager } from '../driving/page-leases.ts';
 import { testBrowser } from '../testing/test-browser.ts';
 import { BrowserAutomationService } from './browser-tool-service.ts';
@@ -27,10 +27,11 @@ test('an agent that waits for the user for minutes comes back to its page, its t
       text: string;
     }>;
 
-  const opening = call('browser_open', { url: 'about:blank', presentation: 'automation' });
+  // Before the tool is called, which does not wait long for a page.
   const view = running.shell.views.create({ partition: 'tabs' });
   await view.loadUrl(FORM);
-  const [tab] = manager.listTabs();
+  const opening = call('browser_open', { url: 'about:blank', presentation: 'automation' });
+  const tab = await eventually(() => manager.listTabs()[0]);
   manager.registerSurfaceWebContents(String(tab?.id), Object.assign(view, { type: 'embedded' }));
   const { pageHandle } = await opening;
   manager.noteSession(String(tab?.id), { sessionId: 'asking' });
