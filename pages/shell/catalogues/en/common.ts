@@ -43,6 +43,7 @@ export const common: Translated<typeof zh> = {
   errorReply: 'Error Reply',
   actions: 'More actions',
   requestFailed: 'Request failed',
+  diskFull: 'The disk is full, so nothing can be saved. Free some space and try again',
   responseEmpty: 'No data was returned',
   actionNotRegistered: 'Main process has not registered {{action}} event',
 };

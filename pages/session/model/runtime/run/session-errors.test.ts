@@ -24,6 +24,7 @@ it.each([
     undefined,
     false,
   ],
+  [{ message: 'database or disk is full' }, '磁盘空间不足，无法保存数据。请清理磁盘后重试', undefined, false],
   [{ message: 'tool timed out' }, '请求超时，请重试', undefined, false],
   [{ message: 'Order 15034' }, '模型服务异常，请稍后重试', undefined, false],
   [{ odd: true }, '{"odd":true}', undefined, false],

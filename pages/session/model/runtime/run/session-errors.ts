@@ -1,4 +1,5 @@
 import { fieldsOf } from '@velmor/shared/is-record';
+import { DISK_FULL } from '../../../../shell/base/failure-text.ts';
 import { i18n } from '../../../../shell/base/translation.ts';
 import type { MessageInfo, SessionError } from '../message-model.ts';
 
@@ -16,6 +17,7 @@ const ABORTED = /abort|cancel|interrupt|用户取消/i;
 
 /** The first row that matches gives the text. */
 const FRIENDLY_TEXTS = [
+  [DISK_FULL, 'common.diskFull'],
   [/project folder is missing/i, 'halden.session.errFolderMissing'],
   [/insufficient\s*balance|余额不足|余额可用/i, 'halden.session.errInsufficientBalance'],
   [/rate\s*limit|速率限制|频率|too many requests|429/i, 'halden.session.errRateLimit'],
