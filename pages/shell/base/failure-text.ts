@@ -1,9 +1,18 @@
 import { i18n } from './translation.ts';
 
-/** How Node.js and SQLite report a full disk or a used-up quota. */
-export const DISK_FULL = /ENOSPC: |EDQUOT: |database or disk is full/;
+/** What Node.js and SQLite say, often at the end of a longer message. */
+const CAUSES = [
+  [/ENOSPC: |EDQUOT: |database or disk is full/, 'common.diskFull'],
+  [/database is locked/, 'common.dataInUse'],
+] as const;
 
-/** The text of a failure for the user. That of a full disk would be the system's own: English, and naming no way out. */
-export function failureText(text: string): string {
-  return DISK_FULL.test(text) ? i18n.t('common.diskFull') : text;
+/** The text for a failure whose own message is the system's: English, and naming no way out. */
+export function knownCause(message: string): string | undefined {
+  const cause = CAUSES.find(([pattern]) => pattern.test(message));
+  return cause && i18n.t(cause[1]);
+}
+
+/** The text of a failure for the user. */
+export function failureText(message: string): string {
+  return knownCause(message) ?? message;
 }

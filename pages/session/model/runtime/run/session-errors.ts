@@ -1,5 +1,5 @@
 import { fieldsOf } from '@velmor/shared/is-record';
-import { DISK_FULL } from '../../../../shell/base/failure-text.ts';
+import { knownCause } from '../../../../shell/base/failure-text.ts';
 import { i18n } from '../../../../shell/base/translation.ts';
 import type { MessageInfo, SessionError } from '../message-model.ts';
 
@@ -17,7 +17,6 @@ const ABORTED = /abort|cancel|interrupt|用户取消/i;
 
 /** The first row that matches gives the text. */
 const FRIENDLY_TEXTS = [
-  [DISK_FULL, 'common.diskFull'],
   [/project folder is missing/i, 'halden.session.errFolderMissing'],
   [/insufficient\s*balance|余额不足|余额可用/i, 'halden.session.errInsufficientBalance'],
   [/rate\s*limit|速率限制|频率|too many requests|429/i, 'halden.session.errRateLimit'],
@@ -51,10 +50,11 @@ export function classifySessionError(error: unknown): ErrorClassification {
   if (ABORTED.test(probe)) return { friendlyText: i18n.t('halden.session.abort'), kind: 'aborted' };
 
   // A provider's message may name no cause that is known here ("Incorrect API key"), but its status code does.
-  const key = friendlyKeyOf(`${probe} ${statusCode ?? ''}`);
+  const ownText = knownCause(message);
+  const key = ownText ? undefined : friendlyKeyOf(`${probe} ${statusCode ?? ''}`);
   const others = [ownMessage, responseBody].filter((text) => text !== dataMessage);
   return {
-    friendlyText: key ? i18n.t(key) : message || i18n.t('halden.session.errUnknown'),
+    friendlyText: ownText ?? ((key ? i18n.t(key) : message) || i18n.t('halden.session.errUnknown')),
     kind: 'error',
     code: statusCode ?? /\b[1-5]\d\d\b/.exec(message)?.[0],
     description: [dataMessage, ...others, url && `URL: ${url}`].filter(Boolean).join('\n') || undefined,
