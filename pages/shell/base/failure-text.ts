@@ -6,8 +6,13 @@ const CAUSES = [
   [/database is locked/, 'common.dataInUse'],
 ] as const;
 
+/** The system names the file, except when it refuses to start a program. */
+const NO_ACCESS = /(?:EACCES|EPERM): [^']*'([^']+)'/;
+
 /** The text for a failure whose own message is the system's: English, and naming no way out. */
 export function knownCause(message: string): string | undefined {
+  const path = NO_ACCESS.exec(message)?.[1];
+  if (path) return i18n.t('common.noAccess', { path });
   const cause = CAUSES.find(([pattern]) => pattern.test(message));
   return cause && i18n.t(cause[1]);
 }

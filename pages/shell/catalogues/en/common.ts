@@ -44,6 +44,7 @@ export const common: Translated<typeof zh> = {
   actions: 'More actions',
   requestFailed: 'Request failed',
   diskFull: 'The disk is full, so nothing can be saved. Free some space and try again',
+  noAccess: 'No permission to access {{path}}. Change its permissions and try again',
   dataInUse: 'Another program is using the data files of Velmor. Please try again in a moment',
   responseEmpty: 'No data was returned',
   actionNotRegistered: 'Main process has not registered {{action}} event',
