@@ -25,6 +25,8 @@ it.each([
     false,
   ],
   [{ message: 'database or disk is full' }, '磁盘空间不足，无法保存数据。请清理磁盘后重试', undefined, false],
+  [{ message: 'Proxy Authentication Required (407)' }, '网络代理要求登录，请检查系统代理的用户名和密码', '407', false],
+  [{ message: 'connect ECONNREFUSED 127.0.0.1:443' }, 'connect ECONNREFUSED 127.0.0.1:443', undefined, true],
   [{ message: 'tool timed out' }, '请求超时，请重试', undefined, false],
   [{ message: 'Order 15034' }, '模型服务异常，请稍后重试', undefined, false],
   [{ odd: true }, '{"odd":true}', undefined, false],

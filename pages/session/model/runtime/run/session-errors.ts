@@ -15,8 +15,12 @@ export interface ErrorClassification {
 
 const ABORTED = /abort|cancel|interrupt|用户取消/i;
 
+/** In a text. A part of an address is none, as in "127.0.0.1:443". */
+const STATUS_CODE = /(?<![\w.:])[1-5]\d\d(?!\w|[.:]\d)/;
+
 /** The first row that matches gives the text. */
 const FRIENDLY_TEXTS = [
+  [/proxy authentication required/i, 'halden.session.errProxySignIn'],
   [/project folder is missing/i, 'halden.session.errFolderMissing'],
   [/insufficient\s*balance|余额不足|余额可用/i, 'halden.session.errInsufficientBalance'],
   [/rate\s*limit|速率限制|频率|too many requests|429/i, 'halden.session.errRateLimit'],
@@ -56,7 +60,7 @@ export function classifySessionError(error: unknown): ErrorClassification {
   return {
     friendlyText: ownText ?? ((key ? i18n.t(key) : message) || i18n.t('halden.session.errUnknown')),
     kind: 'error',
-    code: statusCode ?? /\b[1-5]\d\d\b/.exec(message)?.[0],
+    code: statusCode ?? STATUS_CODE.exec(message)?.[0],
     description: [dataMessage, ...others, url && `URL: ${url}`].filter(Boolean).join('\n') || undefined,
     concernsKey: key === 'halden.session.errUnauthorized' || key === 'halden.session.errInsufficientBalance',
   };
