@@ -4,6 +4,7 @@ import { i18n } from './translation.ts';
 const CAUSES = [
   [/ENOSPC: |EDQUOT: |database or disk is full/, 'common.diskFull'],
   [/database is locked/, 'common.dataInUse'],
+  [/database disk image is malformed/, 'common.dataDamaged'],
 ] as const;
 
 /** The system names the file, except when it refuses to start a program. */

@@ -25,6 +25,7 @@ it.each([
     false,
   ],
   [{ message: 'database or disk is full' }, '磁盘空间不足，无法保存数据。请清理磁盘后重试', undefined, false],
+  [{ message: 'database disk image is malformed' }, '这部分数据已损坏，无法读取', undefined, false],
   [{ message: 'Proxy Authentication Required (407)' }, '网络代理要求登录，请检查系统代理的用户名和密码', '407', false],
   [{ message: 'connect ECONNREFUSED 127.0.0.1:443' }, 'connect ECONNREFUSED 127.0.0.1:443', undefined, true],
   [{ message: 'tool timed out' }, '请求超时，请重试', undefined, false],
