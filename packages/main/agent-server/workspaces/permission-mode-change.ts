@@ -11,7 +11,10 @@ import type { WorkspaceRegistration } from './workspace-registration.ts';
 const ANSWERS: Partial<Record<PermissionMode, PermissionResponse>> = { allow: 'always', deny: 'reject' };
 
 export interface ModeChangeNeeds {
-  service: Pick<HaldenService, 'isRunning' | 'waitForReady' | 'reloadWorkspaceEngine' | 'restart' | 'postPermissionReply'>;
+  service: Pick<
+    HaldenService,
+    'isRunning' | 'waitForReady' | 'reloadWorkspaceEngine' | 'restart' | 'postPermissionReply'
+  >;
   refresh: Pick<EnvironmentRefresh, 'restartOrPutOff'>;
   events: Pick<AgentEvents, 'pendingPermissionStore' | 'alwaysAllowStore'>;
   configuration: Pick<WorkspaceConfiguration, 'writeChosenMode'>;

@@ -31,7 +31,17 @@ it('lists the entries that exist, in their order, without the size of what a lin
 it.each(['clear', 'reset'] as const)('%s refuses every name that is not on the list', async (method) => {
   const root = testFolder(['data/crashes/a.log', 'data/zarn/a', 'data/config/other.json', 'other/a']);
   const before = filesIn(root);
-  const names = ['', '.', 'crashes', 'config', '../other', 'zarn/a', 'zarn/', 'crashes/../zarn', join(root, 'data/zarn')];
+  const names = [
+    '',
+    '.',
+    'crashes',
+    'config',
+    '../other',
+    'zarn/a',
+    'zarn/',
+    'crashes/../zarn',
+    join(root, 'data/zarn'),
+  ];
   const results = await appData(join(root, 'data'))[method](names);
   expect(results).toEqual(names.map((name) => ({ name, success: false, error: OUTSIDE })));
   expect(filesIn(root)).toEqual(before);
