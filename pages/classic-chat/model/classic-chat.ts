@@ -136,12 +136,16 @@ export class ClassicChat {
     if (conversationId) this.loading = this.loadChatList(conversationId);
   }
 
-  /** Clears everything after a sign-out. */
+  /** Clears everything but the composer's text, when the cloud's session has ended. */
   reset(): void {
     if (this.answers.size > 0) classicChatApi.abortChat();
     for (const held of [this.entries, this.answers, this.answered]) held.clear();
     this.openId = 0;
-    this.store.setState(EMPTY);
+    this.store.setState(({ typedText }) => ({ ...EMPTY, typedText }));
+  }
+
+  forgetTypedText(): void {
+    this.store.setState({ typedText: '' });
   }
 
   private async sendTypedText(ask: (question: string) => Promise<boolean>): Promise<void> {
