@@ -49,7 +49,16 @@ export const EMPTY_STATE: RuntimeState = {
 /** The fields of a digital employee's work item that the session area reads. */
 export type SessionWorkItem = Pick<
   WorkItem,
-  'id' | 'workspaceId' | 'sourceKey' | 'status' | 'branchName' | 'worktreePath' | 'mrId' | 'mrUrl'
+  | 'id'
+  | 'workspaceId'
+  | 'sourceKey'
+  | 'status'
+  | 'isCurrentExecution'
+  | 'branchName'
+  | 'worktreePath'
+  | 'mrId'
+  | 'mrUrl'
+  | 'mrStatus'
 > & { executionAgent: ExecutionAgent };
 
 /** The offer to restart the engine after three empty runs, with the prompt to send again. */
