@@ -30,11 +30,11 @@ export interface PromptQueueOwner {
 
 interface RunState {
   busy: boolean;
-  /** A run has ended, and no prompt has followed it yet. */
+  /** A run has completed, and no prompt has followed it yet. */
   due: boolean;
   /** The user stopped the run: its end sends nothing. */
   suppressed: boolean;
-  /** A prompt was refused or a run has failed, so nothing is sent automatically until the user acts. */
+  /** A prompt was refused, so nothing is sent automatically until the user acts. */
   held: boolean;
 }
 
@@ -92,9 +92,8 @@ export class PromptQueue {
       run.due = false;
       if (!this.sending) run.held = false;
     } else if (changed) {
-      run.due = !run.suppressed;
+      run.due = !run.suppressed && !failed;
       run.suppressed = false;
-      if (failed) run.held = true;
     }
     run.busy = busy;
     if (changed) this.store(key);

@@ -22,6 +22,8 @@ export interface RuntimeState {
   compactedHint: string | null;
   todos: readonly Todo[];
   digitalEmployeeWorkItem: SessionWorkItem | null;
+  /** False until the host has said whether the session belongs to a work item. */
+  workItemRead: boolean;
   corruptedRecovery: CorruptedRecovery | null;
   /** A question tool in the conversation still waits for its answer. */
   questionWaiting: boolean;
@@ -42,6 +44,7 @@ export const EMPTY_STATE: RuntimeState = {
   compactedHint: null,
   todos: [],
   digitalEmployeeWorkItem: null,
+  workItemRead: false,
   corruptedRecovery: null,
   questionWaiting: false,
 };

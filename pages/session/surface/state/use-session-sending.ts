@@ -62,7 +62,7 @@ export function useSessionSending(
     // A session whose snapshot could not be read has no known status either.
     loading: runtime.loading || !runtime.session,
     // A prompt that was written for a local model must not go to another one unseen.
-    paused: setup.models.replaced !== null || barrier !== null,
+    paused: setup.models.replaced !== null || barrier !== null || !runtime.workItemRead,
     failed,
     onSend: send,
     sessionId: selection.sessionId,
