@@ -248,7 +248,8 @@ describe('the frame', () => {
     await composer.click();
     await page.keyboard.type('A task');
     await chat.enter();
-    await chat.ask('Hello');
+    await chat.field.fill('Hello');
+    await chat.field.press('Enter');
     await screen.finds('location.hash.startsWith("#/chat/")');
     const conversation = await page.evaluate('location.hash');
     await chat.field.fill('A question');
