@@ -146,7 +146,8 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     if (warming) return showInfo(t('session.receivedConnecting'));
     if (!editor.current || sending.current || attachments.attaching || disabled) return;
     // The first prompt opens its session, and this composer goes.
-    if (selectedSessionId === null && recording.current && !(await confirmLeaveWhileRecording())) return;
+    const mayLeave = selectedSessionId !== null || !recording.current || (await confirmLeaveWhileRecording());
+    if (!mayLeave || !editor.current) return;
     // The text for a new task may have got its pictures while another workspace was chosen.
     const moving = selectedSessionId === null ? editor.current.moveCopies(props.workspaceRoot) : null;
     if (moving !== null) {
