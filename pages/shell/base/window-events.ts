@@ -20,6 +20,8 @@ interface WindowEvents {
   'halden:pagesClosed': undefined;
   /** Closes the full pages of the work area. The sender selects the session itself. */
   'halden:gotoSession': { workspaceId: string; sessionId: string } | undefined;
+  /** The id of the workspace. */
+  'halden:projectCreated': string;
   'halden:providers-changed': undefined;
   'halden:sharing-restored': undefined;
   'halden:mcp-pending-changed': undefined;
