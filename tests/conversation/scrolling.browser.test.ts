@@ -88,7 +88,7 @@ it('moves a new prompt to the top, follows new messages, and does not move a use
 
 it('opens a long session at its end, renders the rest without moving, and finds any place in it', async () => {
   const { home, page, view, work, workspace, stored } = await userWithScriptedModel();
-  const exchanges = Array.from({ length: 150 }, (_, n) => ({
+  const exchanges = Array.from({ length: 250 }, (_, n) => ({
     prompt: `Prompt ${n}.`,
     answer: `${n % 3 === 2 ? mixedAnswer(n) : ''}End of answer ${n}.`,
   }));
@@ -110,8 +110,14 @@ it('opens a long session at its end, renders the rest without moving, and finds 
       look();
     });
     look()`);
+  const drawn = (count: number) =>
+    page.waitForFunction(`document.querySelectorAll('[data-message-id]').length === ${count}`);
+  let earlier = gate();
+  await page.route(/\/messages\?/, (route) => earlier.wait().then(() => route.continue()));
   await view.open('Long');
-  await page.waitForFunction(`document.querySelectorAll('[data-message-id]').length === 300`);
+  await view.says('End of answer 249.');
+  earlier.open();
+  await drawn(500);
   await view.main.locator('.katex').last().waitFor();
   await list.rests();
   expect(await page.evaluate('[...ends].map(Math.abs)')).toEqual([0]);
@@ -136,4 +142,19 @@ it('opens a long session at its end, renders the rest without moving, and finds 
     const [hit, list] = [document.querySelector('[data-search-active]'), ${LIST}].map((each) => each?.getBoundingClientRect());
     return hit && Math.abs(hit.top + hit.height / 2 - list.top - list.height / 2) < 5;
   })()`);
+
+  // A user who is at the very top before the earlier messages arrive stays at the same prompt.
+  earlier = gate();
+  await view.button('新会话').click();
+  await view.open('Long');
+  await drawn(300);
+  await page.mouse.move(700, 400);
+  await page.mouse.wheel(0, -1_000_000);
+  await page.waitForFunction(`${LIST}.scrollTop === 0`);
+  await list.rests();
+  const top = await page.evaluate<number>(list.anchorTop('Prompt 100.'));
+  earlier.open();
+  await drawn(500);
+  await list.rests();
+  expect(Math.abs((await page.evaluate<number>(list.anchorTop('Prompt 100.'))) - top)).toBeLessThan(5);
 });

@@ -16,6 +16,27 @@ test.each([
   expect(items.map(({ key }) => key).join(' ')).toBe(keys);
 });
 
+test('a turn keeps its key when its beginning is loaded after its end', () => {
+  const turn = ['a1', 'a2', 'a3'].map((id) => message('assistant', id, [], { parentID: 'u' }));
+  const keysOf = (list: typeof turn) => groupMessageItems(list).map(({ key }) => key);
+  expect(keysOf(turn.slice(1))).toEqual(['a:u']);
+  expect(keysOf([message('user', 'u', []), ...turn])).toEqual(['u', 'a:u']);
+  expect(keysOf([...turn.slice(0, 2), message('system', 's', []), ...turn.slice(2)])).toEqual(['a:u', 's', 'a:a3']);
+});
+
+test('earlier items get blocks below the others, as if the list had begun with them', () => {
+  const items = Array.from({ length: BLOCK_SIZE * 2 + 4 }, (_, index) => ({ key: `k${index}` }));
+  const layout = new BlockLayout(items.slice(-2));
+  const blocks = layout.arrange(items);
+  expect(blocks.map(({ id, items }) => [id, items.length])).toEqual([
+    [-3, 2],
+    [-2, BLOCK_SIZE],
+    [-1, BLOCK_SIZE],
+    [0, 2],
+  ]);
+  expect([layout.firstId, layout.isInitial('k0'), layout.isInitial('new')]).toEqual([-3, true, false]);
+});
+
 test('items stay in their blocks while others are deleted, appended and moved', () => {
   const items = Array.from({ length: BLOCK_SIZE * 2 + 1 }, (_, index) => ({ key: `k${index}` }));
   const layout = new BlockLayout(items);

@@ -50,6 +50,10 @@ export class ListSections {
     return this.blocks.lastInitialId;
   }
 
+  get firstBlockId(): number {
+    return this.blocks.firstId;
+  }
+
   /** A streamed token changes one message and no mark. Then all other rows, blocks and sections keep their identity. */
   arrange(messages: readonly SessionMessage[], marks: RowMarks): Section[] {
     const { last } = this;
@@ -63,6 +67,7 @@ export class ListSections {
   private rowsOf(messages: readonly SessionMessage[], marks: RowMarks): Row[] {
     const { streamingMessageId, runTiming, question, questionLeaves, sentPromptId } = marks;
     const items = groupMessageItems(messages, question);
+    this.blocks.placeEarlier(items);
     const turnWith = (ids: readonly string[]) =>
       items.findLast(
         (item) => item.kind === 'assistantGroup' && item.messages.some(({ info }) => ids.includes(info.id)),

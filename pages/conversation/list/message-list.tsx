@@ -1,6 +1,6 @@
 import type { PendingQuestion } from '@velmor/shared/actions/activity';
 import { ArrowDown } from 'lucide-react';
-import { useCallback, useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import { type RefObject, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import type { RunTiming, SessionMessage, SessionStatus } from '../../session/model/runtime/message-model.ts';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
@@ -54,11 +54,14 @@ function Conversation(props: MessageListProps) {
   const sentPromptId = useSentPromptId(messages);
   const marks = useRowMarks(props, sentPromptId);
   const [layout] = useState(() => new ListSections(messages, marks.question));
-  const { firstDrawnId, drawAll } = useEarlierBlocks(layout.lastInitialBlockId);
+  const sections = layout.arrange(messages, marks);
+  const { firstDrawnId, drawAll } = useEarlierBlocks(layout.firstBlockId, layout.lastInitialBlockId);
   const shared = useSharedRowProps(props);
 
   // When one update calls for several scrolls, the last one wins: keep these in their order.
-  const { containerRef, endRef, scrollToBottom, isAtBottom } = useFollowOutput([messages.length, busy], !busy);
+  // The earlier messages of a long session arrive after the newest, and must not scroll.
+  const { containerRef, endRef, scrollToBottom, isAtBottom } = useFollowOutput([messages.at(-1)?.info.id, busy], !busy);
+  useSteadyTop(containerRef, layout.firstBlockId);
   const jumpToLastAnchor = useCallback(() => {
     const anchor = [...(containerRef.current?.querySelectorAll('[data-message-id]') ?? [])].at(-1);
     if (anchor) scrollIntoListView(anchor, 'start', 'instant');
@@ -85,7 +88,6 @@ function Conversation(props: MessageListProps) {
   useWindowEvent('message-list:scroll-to', scrollToMessage);
   const currentPrompt = useCurrentUserMessage(messages, containerRef);
 
-  const sections = layout.arrange(messages, marks);
   return (
     <div className="relative isolate min-h-0 flex-1 overflow-clip [--column-width:min(60rem,100cqw-48px)] [container-type:size]">
       <StickyQuestionBar message={currentPrompt} skills={skills} onScrollTo={scrollToMessage} />
@@ -131,18 +133,32 @@ function useRowMarks({ streamingMessageId, runTiming, ...props }: MessageListPro
 }
 
 /** An opened session draws its last block at once, and the earlier ones one by one while the page is idle. */
-function useEarlierBlocks(lastBlockId: number) {
+function useEarlierBlocks(firstBlockId: number, lastBlockId: number) {
   const [firstDrawnId, setFirstDrawnId] = useState(lastBlockId);
-  const drawAll = useCallback(() => setFirstDrawnId(0), []);
+  const drawAll = useCallback(() => setFirstDrawnId(firstBlockId), [firstBlockId]);
   // The search scrolls to elements, so they must exist.
-  if (useMessageSearch().query !== '' && firstDrawnId > 0) drawAll();
+  if (useMessageSearch().query !== '' && firstDrawnId > firstBlockId) drawAll();
 
   useEffect(() => {
-    if (firstDrawnId <= 0) return;
+    if (firstDrawnId <= firstBlockId) return;
     const request = requestIdleCallback(() => setFirstDrawnId((id) => id - 1), { timeout: IDLE_TIMEOUT_MS });
     return () => cancelIdleCallback(request);
-  }, [firstDrawnId]);
+  }, [firstDrawnId, firstBlockId]);
   return { firstDrawnId, drawAll };
+}
+
+/** When content is added above, the browser keeps the visible part in place, but not at the very top of the list. */
+function useSteadyTop(containerRef: RefObject<HTMLElement | null>, firstBlockId: number): void {
+  const firstSection = useRef<Element>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new first block means that content was added above
+  useLayoutEffect(() => {
+    const container = containerRef.current;
+    const first = container?.firstElementChild?.firstElementChild ?? null;
+    const former = firstSection.current;
+    firstSection.current = first;
+    if (!container || !first || !former?.isConnected || container.scrollTop > 0) return;
+    container.scrollTop = former.getBoundingClientRect().top - first.getBoundingClientRect().top;
+  }, [containerRef, firstBlockId]);
 }
 
 /** The last prompt that has stood at the end of the list. */
