@@ -13,7 +13,7 @@ import { useLingering } from '../parts/lingering.ts';
 import { useCurrentUserMessage } from './current-user-message.ts';
 import { useFollowOutput } from './follow-output.ts';
 import { ListSections, type RowMarks } from './list-sections.ts';
-import { MessageSection, type SharedRowProps } from './message-block.tsx';
+import { type DrawnBlocks, MessageSection, type SharedRowProps } from './message-block.tsx';
 import { RunBanners } from './run-banners.tsx';
 import { scrollIntoListView } from './scroll-into-view.ts';
 import { StickyQuestionBar } from './sticky-question-bar.tsx';
@@ -55,7 +55,7 @@ function Conversation(props: MessageListProps) {
   const marks = useRowMarks(props, sentPromptId);
   const [layout] = useState(() => new ListSections(messages, marks.question));
   const sections = layout.arrange(messages, marks);
-  const { firstDrawnId, drawAll } = useEarlierBlocks(layout.firstBlockId, layout.lastInitialBlockId);
+  const { drawn, drawBlock } = useDrawnBlocks(layout);
   const shared = useSharedRowProps(props);
 
   // When one update calls for several scrolls, the last one wins: keep these in their order.
@@ -79,11 +79,12 @@ function Conversation(props: MessageListProps) {
   const scrollToMessage = useCallback(
     (messageId: string) => {
       const find = () => containerRef.current?.querySelector(`[data-message-id="${CSS.escape(messageId)}"]`);
-      if (!find()) flushSync(drawAll);
+      const blockId = layout.blockOf(messageId);
+      if (blockId !== undefined && !find()) flushSync(() => drawBlock(blockId));
       const anchor = find();
       if (anchor) scrollIntoListView(anchor, 'start', 'smooth');
     },
-    [containerRef, drawAll],
+    [containerRef, layout, drawBlock],
   );
   useWindowEvent('message-list:scroll-to', scrollToMessage);
   const currentPrompt = useCurrentUserMessage(messages, containerRef);
@@ -102,7 +103,8 @@ function Conversation(props: MessageListProps) {
               key={id}
               blocks={blocks}
               shared={shared}
-              firstDrawnId={firstDrawnId}
+              drawn={drawn}
+              onDraw={drawBlock}
               isLast={index === sections.length - 1}
             />
           ))}
@@ -133,18 +135,25 @@ function useRowMarks({ streamingMessageId, runTiming, ...props }: MessageListPro
 }
 
 /** An opened session draws its last block at once, and the earlier ones one by one while the page is idle. */
-function useEarlierBlocks(firstBlockId: number, lastBlockId: number) {
-  const [firstDrawnId, setFirstDrawnId] = useState(lastBlockId);
-  const drawAll = useCallback(() => setFirstDrawnId(firstBlockId), [firstBlockId]);
-  // The search scrolls to elements, so they must exist.
-  if (useMessageSearch().query !== '' && firstDrawnId > firstBlockId) drawAll();
+function useDrawnBlocks(layout: ListSections) {
+  const { firstBlockId } = layout;
+  const [drawn, setDrawn] = useState<DrawnBlocks>({ firstId: layout.lastInitialBlockId, others: new Set() });
+  const drawBlock = useCallback(
+    (id: number) => setDrawn(({ firstId, others }) => ({ firstId, others: new Set(others).add(id) })),
+    [],
+  );
+  // The search scrolls to the element of its current hit, so that must exist.
+  const { query, activeMessageId } = useMessageSearch();
+  const wantedId = query && activeMessageId ? layout.blockOf(activeMessageId) : undefined;
+  if (wantedId !== undefined && wantedId < drawn.firstId && !drawn.others.has(wantedId)) drawBlock(wantedId);
 
   useEffect(() => {
-    if (firstDrawnId <= firstBlockId) return;
-    const request = requestIdleCallback(() => setFirstDrawnId((id) => id - 1), { timeout: IDLE_TIMEOUT_MS });
+    if (drawn.firstId <= firstBlockId) return;
+    const drawNext = () => setDrawn(({ firstId, others }) => ({ firstId: firstId - 1, others }));
+    const request = requestIdleCallback(drawNext, { timeout: IDLE_TIMEOUT_MS });
     return () => cancelIdleCallback(request);
-  }, [firstDrawnId, firstBlockId]);
-  return { firstDrawnId, drawAll };
+  }, [drawn.firstId, firstBlockId]);
+  return { drawn, drawBlock };
 }
 
 /** When content is added above, the browser keeps the visible part in place, but not at the very top of the list. */
