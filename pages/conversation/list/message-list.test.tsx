@@ -144,11 +144,17 @@ test('a turn is deleted whole after a confirmation, and forked at its last messa
   const tokens = { input: 750, output: 10, reasoning: 0, cache: { read: 0, write: 0 } };
   const info = { tokens, cost: 0.002, providerID: 'plexa', modelID: 'tarn' };
   const messages = [message('assistant', 'a', [tool('read')], info), message('assistant', 'b', ['Done'], info)];
-  show({ messages, onDelete, onForkMessage });
+  const { update } = show({ messages, onDelete, onForkMessage });
   screen.getByText('plexa / tarn');
   screen.getByText('↑1.5k ↓20 · $0.0040');
 
   fireEvent.click(screen.getByRole('button', { name: '从此消息创建分支' }));
+  let running = true;
+  update({ messages, onDelete, onForkMessage, mayDelete: () => !running });
+  fireEvent.click(screen.getByRole('button', { name: '删除分组（共 2 条）' }));
+  expect(screen.queryByRole('dialog')).toBeNull();
+
+  running = false;
   fireEvent.click(screen.getByRole('button', { name: '删除分组（共 2 条）' }));
   expect(onDelete).not.toHaveBeenCalled();
   fireEvent.click(within(screen.getByRole('dialog')).getByRole('button', { name: '删除' }));

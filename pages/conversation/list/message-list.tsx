@@ -182,11 +182,12 @@ function useSentPromptId(messages: readonly SessionMessage[]): string | undefine
 function useSharedRowProps({ skills, ...handlers }: SharedRowProps): SharedRowProps {
   const onResend = useStableHandler(handlers.onResend);
   const onDelete = useStableHandler(handlers.onDelete);
+  const mayDelete = useStableCallback(() => handlers.mayDelete?.() ?? true);
   const onForkMessage = useStableHandler(handlers.onForkMessage);
   const onFileClick = useStableHandler(handlers.onFileClick);
   return useMemo(
-    () => ({ skills, onResend, onDelete, onForkMessage, onFileClick }),
-    [skills, onResend, onDelete, onForkMessage, onFileClick],
+    () => ({ skills, onResend, onDelete, mayDelete, onForkMessage, onFileClick }),
+    [skills, onResend, onDelete, mayDelete, onForkMessage, onFileClick],
   );
 }
 

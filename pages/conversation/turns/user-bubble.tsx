@@ -38,7 +38,8 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
   );
 }
 
-function Prompt({ message, visibleParts, skills = [], streaming, onResend, onDelete, onFileClick }: BubbleProps) {
+function Prompt(props: BubbleProps) {
+  const { message, visibleParts, skills = [], streaming, onResend, onDelete, mayDelete, onFileClick } = props;
   const { t } = useTranslation();
   const { id } = message.info;
   const { mcp, skills: mentioned, body, visibleText } = splitMessageMarkers(visibleParts, skills);
@@ -73,7 +74,7 @@ function Prompt({ message, visibleParts, skills = [], streaming, onResend, onDel
               <RotateCcw size={14} />
             </IconButton>
           )}
-          {onDelete && <DeleteButton messageIds={[id]} onDelete={onDelete} />}
+          {onDelete && <DeleteButton messageIds={[id]} {...{ onDelete, mayDelete }} />}
         </div>
       )}
     </article>
@@ -98,7 +99,8 @@ function QuestionAnswer({ question, answer }: { question: string; answer: string
   );
 }
 
-function OtherMessage({ message, visibleParts, streaming, onDelete, onForkMessage, onFileClick }: BubbleProps) {
+function OtherMessage(props: BubbleProps) {
+  const { message, visibleParts, streaming, onDelete, mayDelete, onForkMessage, onFileClick } = props;
   const { t } = useTranslation();
   const { info, parts } = message;
   const { visibleText } = splitMessageMarkers(visibleParts, []);
@@ -119,7 +121,7 @@ function OtherMessage({ message, visibleParts, streaming, onDelete, onForkMessag
       {!streaming && (
         <ActionRow>
           {visibleText && <CopyButton text={visibleText} title={t('messageBubble.copy')} />}
-          {visibleText && onDelete && <DeleteButton messageIds={[info.id]} onDelete={onDelete} />}
+          {visibleText && onDelete && <DeleteButton messageIds={[info.id]} {...{ onDelete, mayDelete }} />}
           {onForkMessage && <ForkButton onClick={() => onForkMessage(info.id)} />}
           <ModelLabel info={info} />
           <TokenBadge tokens={info.tokens} cost={info.cost} className="ml-2.5" />

@@ -4,8 +4,10 @@ import { WelcomeScreen } from '../../conversation/list/welcome-screen.tsx';
 import { MessageSearchContext } from '../../conversation/markdown/message-search-context.ts';
 import { cn } from '../../shell/base/class-names.ts';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
+import { useTranslation } from '../../shell/base/translation.ts';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { ConfirmDialog } from '../../shell/kit/confirm-dialog.tsx';
+import { toast } from '../../shell/kit/toast.ts';
 import { Composer, type ComposerHandle } from '../composer/composer.tsx';
 import { PromptQueueList } from '../composer/prompt-queue-list.tsx';
 import { MessageSearchBar } from '../header/message-search-bar.tsx';
@@ -48,6 +50,11 @@ export function SessionView(props: SessionViewProps) {
   const panel = useSessionPanel();
   const search = useConversationSearch(messages, visible);
   const fork = useMessageFork(selection, runtime);
+  const { t } = useTranslation();
+  const mayDelete = useStableCallback(() => {
+    if (status.type !== 'idle') toast.info(t('session.deleteBusy'));
+    return status.type === 'idle';
+  });
   const restartDialog = useEngineRestart(selection, runtime);
   const headerProps = useHeaderProps(selection.workspaceId, runtime, setup.skills);
   const noticeProps = useNotice(runtime);
@@ -92,6 +99,7 @@ export function SessionView(props: SessionViewProps) {
             onFileClick={sidePanel.onFileClick}
             onResend={prefillComposer}
             onDelete={deleteAllowed ? runtime.deleteMessage : undefined}
+            mayDelete={mayDelete}
             onForkMessage={fork.onForkMessage}
           />
         </MessageSearchContext>
