@@ -157,4 +157,16 @@ it('opens a long session at its end, renders the rest without moving, and finds 
   await drawn(500);
   await list.rests();
   expect(Math.abs((await page.evaluate<number>(list.anchorTop('Prompt 100.'))) - top)).toBeLessThan(5);
+
+  // A search that began before them finds them too.
+  earlier = gate();
+  await view.button('新会话').click();
+  await view.open('Long');
+  await view.says('End of answer 249.');
+  await page.keyboard.press('Control+f');
+  await page.keyboard.insertText('Prompt 7.');
+  await view.main.getByText('0/0').waitFor();
+  earlier.open();
+  await view.main.getByText('1/1').waitFor();
+  await view.main.locator('[data-search-active]').waitFor();
 });

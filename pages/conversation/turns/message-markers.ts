@@ -1,4 +1,8 @@
-import { formatAttachmentMarker, parseAttachmentMarkers } from '@velmor/shared/attachment-marker';
+import {
+  type AttachmentSegment,
+  formatAttachmentMarker,
+  parseAttachmentMarkers,
+} from '@velmor/shared/attachment-marker';
 import { mcpMarkerPattern, stripMcpMarkers } from '@velmor/shared/mcp-marker';
 import { pathCompareKey } from '../../session/model/artifacts/artifact-paths.ts';
 import { parseSkillMentions } from '../../session/model/prompt/skill-mentions.ts';
@@ -6,8 +10,15 @@ import type { MessagePart } from '../../session/model/runtime/message-model.ts';
 import { localPathOfAddress } from '../../shell/base/local-paths.ts';
 import { fileUrlOfPart } from '../model/file-addresses.ts';
 import type { WorkspaceSkill } from '../model/workspace-skill.ts';
+import { isPartVisible } from './part-blocks.ts';
 
 const QUESTION_ANSWER = /^Answer to your question\s+(?:“([\s\S]+?)”|"([\s\S]+?)")\s*[:：]\s*([\s\S]+)$/;
+
+/** Between the texts of a prompt when it is searched, so that no hit goes from one to the next. */
+export const BETWEEN_PIECES = '\0';
+
+/** `start` is the position among the prompt's searched texts. */
+type PromptPiece = Extract<AttachmentSegment, { kind: 'attachment' }> | { kind: 'text'; text: string; start: number };
 
 export interface MarkedMessage {
   /** The MCP server that the user chose. */
@@ -32,6 +43,42 @@ export function splitMessageMarkers(prompt: readonly MessagePart[], skills: read
   });
   const visibleText = texts.map(withoutMarkers).filter(Boolean).join('\n');
   return { mcp: lastMcpName(texts.join('\n')), skills: mentioned, body, visibleText };
+}
+
+/** A prompt as its bubble shows it, and the texts in it that can be searched, by the part that they come from. */
+export function readPrompt(visibleParts: readonly MessagePart[], skills: readonly WorkspaceSkill[]) {
+  const prompt = splitMessageMarkers(visibleParts, skills);
+  const questionAnswer = readQuestionAnswer(visibleParts, prompt.visibleText);
+  const texts = questionAnswer
+    ? [
+        {
+          partId: visibleParts[0]?.id ?? '',
+          text: [questionAnswer.question, questionAnswer.answer].join(BETWEEN_PIECES),
+        },
+      ]
+    : prompt.body.flatMap((part) => {
+        if (part.type !== 'text') return [];
+        const pieces = piecesOfPrompt(part.text).flatMap((piece) => (piece.kind === 'text' ? piece.text : []));
+        return { partId: part.id, text: pieces.join(BETWEEN_PIECES) };
+      });
+  return { ...prompt, questionAnswer, texts };
+}
+
+export function isVisibleInBubble(part: MessagePart): boolean {
+  if (part.type === 'session-diff') return true;
+  return part.type === 'tool' ? !part.synthetic && !part.ignored : isPartVisible(part);
+}
+
+/** The attachments of a prompt's text, and the texts between them as they are shown. */
+export function piecesOfPrompt(text: string): PromptPiece[] {
+  const segments = parseAttachmentMarkers(text);
+  let start = 0;
+  return segments.map((segment, index) => {
+    if (segment.kind === 'attachment') return segment;
+    const piece = { ...segment, text: shownText(segment.text, segments[index - 1], segments[index + 1]), start };
+    start += piece.text.length + BETWEEN_PIECES.length;
+    return piece;
+  });
 }
 
 /** Recognises the prompt that carries the user's answer to a question of the agent. */
@@ -79,6 +126,12 @@ export function joinAroundAttachment(text: string, side: 'before' | 'after'): st
 
 export function textsOf(parts: readonly MessagePart[]): string[] {
   return parts.flatMap((part) => (part.type === 'text' ? part.text : []));
+}
+
+function shownText(text: string, previous?: AttachmentSegment, next?: AttachmentSegment): string {
+  let shown = previous ? joinAroundAttachment(text, 'after') : text;
+  if (next) shown = joinAroundAttachment(shown, 'before');
+  return shown.replace(/^\n{2,}|(?<!\n)\n{2,}$/g, '\n');
 }
 
 function takeMentions(text: string, known: readonly WorkspaceSkill[]): { text: string; skills: WorkspaceSkill[] } {

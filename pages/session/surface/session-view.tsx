@@ -48,7 +48,7 @@ export function SessionView(props: SessionViewProps) {
   const empty = messages.length === 0 && !running;
 
   const panel = useSessionPanel();
-  const search = useConversationSearch(messages, visible);
+  const search = useConversationSearch(messages, setup.skills, visible);
   const fork = useMessageFork(selection, runtime);
   const { t } = useTranslation();
   const mayDelete = useStableCallback(() => {
