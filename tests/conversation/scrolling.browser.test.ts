@@ -122,18 +122,22 @@ it('opens a long session at its end, renders the rest without moving, and finds 
   await list.rests();
   expect(await page.evaluate('[...ends].map(Math.abs)')).toEqual([0]);
 
-  const promptId = (await stored('Long')).messages[2 * 20]?.info.id;
-  await page.evaluate(`dispatchEvent(new CustomEvent('message-list:scroll-to', { detail: '${promptId}' }))`);
-  await list.bringsToTop('Prompt 20.');
-  await list.rests();
-
-  // Blocks above get their real height when they come near. The visible part moves only by the wheel's distance.
+  // Blocks above get their real height when they come near. The visible part moves only by the wheel's distance. These
+  // prompts are at different distances from the next block and section above them.
+  const { messages } = await stored('Long');
   await page.mouse.move(700, 400);
-  for (let turn = 1; turn <= 8; turn++) {
-    await page.mouse.wheel(0, -400);
-    await page.waitForFunction(`${list.anchorTop('Prompt 20.')} > ${turn * 400 - 200}`);
+  for (const prompt of [188, 156, 20]) {
+    const text = `Prompt ${prompt}.`;
+    const promptId = messages[2 * prompt]?.info.id;
+    await page.evaluate(`dispatchEvent(new CustomEvent('message-list:scroll-to', { detail: '${promptId}' }))`);
+    await list.bringsToTop(text);
     await list.rests();
-    expect(Math.abs((await page.evaluate<number>(list.anchorTop('Prompt 20.'))) - 10 - turn * 400)).toBeLessThan(5);
+    for (let turn = 1; turn <= 4; turn++) {
+      await page.mouse.wheel(0, -400);
+      await page.waitForFunction(`${list.anchorTop(text)} > ${turn * 400 - 200}`);
+      await list.rests();
+      expect(Math.abs((await page.evaluate<number>(list.anchorTop(text))) - 10 - turn * 400)).toBeLessThan(5);
+    }
   }
 
   await page.keyboard.press('Control+f');

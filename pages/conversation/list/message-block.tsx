@@ -10,6 +10,8 @@ import { isSameItem } from './message-groups.ts';
 
 /** What an item counts for until its block has been laid out once. */
 const ESTIMATED_ITEM_HEIGHT_PX = 140;
+/** How far from the visible part content is laid out. A turn of the wheel moves less. */
+const NEAR = '800px 0px';
 
 /** The same for all rows. It must keep its identity while an answer streams. */
 export type SharedRowProps = Omit<MessageViewProps, 'streaming'> & { onResend?: (text: string) => void };
@@ -97,14 +99,46 @@ function WaitingBlock({ height, onVisible }: { height: number; onVisible: () => 
 function Skippable({ rows, isLast, children }: { rows: readonly Row[]; isLast: boolean; children: ReactNode }) {
   // Skipping also clips, and the reserved room reaches far beyond its block.
   const skips = !isLast && !rows.some(({ reservesRoom }) => reservesRoom);
+  const element = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (skips && element.current) return layOutWhenNear(element.current);
+  }, [skips]);
   return (
     <div
+      ref={element}
       className={cn('relative', skips && '[content-visibility:auto] [overflow-clip-margin:24px] hover:z-1')}
       style={{ containIntrinsicHeight: `auto ${estimatedHeight(rows)}px` }}
     >
       {children}
     </div>
   );
+}
+
+const nearObservers = new WeakMap<Element, IntersectionObserver>();
+
+/**
+ * Content that gets its real height only when it is in view already would push away what the user looks at. The browser
+ * prevents that for content that is still out of view.
+ */
+function layOutWhenNear(element: HTMLElement): () => void {
+  const list = element.closest('[data-message-list]');
+  if (!list) return () => {};
+  const observer =
+    nearObservers.get(list) ??
+    new IntersectionObserver(
+      (entries) => {
+        for (const { target, isIntersecting } of entries) {
+          if (target instanceof HTMLElement) target.style.contentVisibility = isIntersecting ? 'visible' : '';
+        }
+      },
+      { root: list, rootMargin: NEAR },
+    );
+  nearObservers.set(list, observer);
+  observer.observe(element);
+  return () => {
+    observer.unobserve(element);
+    element.style.contentVisibility = '';
+  };
 }
 
 function estimatedHeight(rows: readonly Row[]): number {
