@@ -4,6 +4,7 @@ import {
   parseAttachmentMarkers,
 } from '@velmor/shared/attachment-marker';
 import { mcpMarkerPattern, stripMcpMarkers } from '@velmor/shared/mcp-marker';
+import { isInUploadsFolder } from '@velmor/shared/uploads-folder';
 import { pathCompareKey } from '../../session/model/artifacts/artifact-paths.ts';
 import { parseSkillMentions } from '../../session/model/prompt/skill-mentions.ts';
 import type { MessagePart } from '../../session/model/runtime/message-model.ts';
@@ -97,9 +98,15 @@ export function readQuestionAnswer(visibleParts: readonly MessagePart[], visible
 export function withoutMarkedFiles(parts: readonly MessagePart[]): MessagePart[] {
   const marked = textsOf(parts)
     .flatMap(parseAttachmentMarkers)
-    .flatMap((segment) => (segment.kind === 'attachment' ? pathKeyOf(segment.info.path) : []));
-  const isMarked = (part: MessagePart | undefined) =>
-    part?.type === 'file' && marked.includes(pathKeyOf(fileUrlOfPart(part)));
+    .flatMap((segment) => (segment.kind === 'attachment' ? segment.info : []));
+  const paths = marked.map(({ path }) => pathKeyOf(path));
+  const names = marked.map(({ filename }) => filename);
+  const isMarked = (part: MessagePart | undefined) => {
+    if (part?.type !== 'file') return false;
+    const path = pathKeyOf(fileUrlOfPart(part));
+    // For a large picture, a smaller copy was sent.
+    return paths.includes(path) || (isInUploadsFolder(path) && names.includes(part.filename ?? ''));
+  };
 
   const kept: MessagePart[] = [];
   for (const [index, part] of parts.entries()) {
