@@ -2,10 +2,31 @@ import { fieldsOf } from './is-record.ts';
 
 /** The one MCP server that has a guided set-up. */
 export const FEISHU_CLI_NAME = 'feishu-lark-cli';
+/** The app's own servers. It writes their entries into the global configuration anew at every start. */
+const APP_MCP_NAMES = ['velmor-browser', 'velmor-board', 'velmor-artifacts', 'brantle-forge', 'pellum'] as const;
+/** The office apps, whose entries the app writes into the global configuration or a workspace's. */
+const OFFICE_MCP_NAMES = ['fennor', 'gravik', 'hollet', 'pimsey'] as const;
 /** The only kind of hub package that can be installed. */
 export const INSTALLABLE_MCP_PROFILE = 'zarn-v1';
 
 const CREDENTIAL_HEADER = /^authorization$|api[-_]?key|token|secret/i;
+
+export type AppMcpName = (typeof APP_MCP_NAMES)[number];
+export type OfficeMcpName = (typeof OFFICE_MCP_NAMES)[number];
+
+/** Whether the name belongs to the app, so that no other entry may have it. */
+export function isAppMcpName(name: string): boolean {
+  return APP_MCP_NAMES.some((own) => own === name);
+}
+
+/**
+ * Whether the app makes the global entry of this name, and not the user. Such a server works in the workspace. One of
+ * the user's starts in the home folder: `npx`, `python -m` and relative paths would otherwise run what a cloned folder
+ * brings.
+ */
+export function isGlobalMcpOfApp(name: string): boolean {
+  return isAppMcpName(name) || name === FEISHU_CLI_NAME || OFFICE_MCP_NAMES.some((office) => office === name);
+}
 
 export function isFeishuCliEntry(name: string, entry: unknown): boolean {
   return name === FEISHU_CLI_NAME && fieldsOf(entry).type === 'local';

@@ -18,6 +18,13 @@ test.each([
     '<write_to_file><path>a</path><content>\n1</content>2</content></write_to_file>',
     [text(''), tool('write_to_file', { path: 'a', content: '1</content>2' })],
   ],
+  ['Which? <ask_follow', [text('Which?', true)]],
+  [
+    '<ask_followup_question><question>Red?</ques',
+    [text(''), tool('ask_followup_question', { question: 'Red?' }, true)],
+  ],
+  ['1 < 2 and a <ba', [text('1 < 2 and a <ba', true)]],
+  ['Call <read_file> with a path', [text('Call <read_file> with a path', true)]],
 ])('splits %j into text and tools', (source, parts) => {
   expect(parseToolTags(source)).toEqual(parts);
 });

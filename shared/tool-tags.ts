@@ -51,12 +51,18 @@ const OPEN_CONTENT_TOOLS = new Set(['search_result', 'thinking', 'think']);
 /** A tool's opening tag, or code, in which a tag is only an example. */
 const CODE_OR_TOOL = new RegExp(`\`\`\`[\\s\\S]*?(?:\`\`\`|$)|\`[^\`\\n]+\`|<(${TOOLS.join('|')})>`, 'g');
 
+/** The end of a growing text that may become a tag. */
+const UNFINISHED_TAG = /<\/?([a-z_]*)$/;
+
 /**
  * Splits a text of the cloud chat into plain text and the tool calls that are written in it as tags. Before each call
- * stands a text part, even an empty one. The last part is partial: more text may follow.
+ * stands a text part, even an empty one. The last part is partial: more text may follow. Of a tag at its end, nothing is
+ * shown until the tag is complete.
  */
 export function parseToolTags(text: string): ChatPart[] {
-  return split(text).parts;
+  const [unfinished = '', name = ''] = UNFINISHED_TAG.exec(text) ?? [];
+  const isTag = [...TOOLS, ...PARAMETERS].some((known) => known.startsWith(name));
+  return split(isTag ? text.slice(0, text.length - unfinished.length) : text).parts;
 }
 
 /** The same for a text that is complete: a call without its end is a text that mentions the tag. */
@@ -88,9 +94,16 @@ function textPart(content: string, partial: boolean): ChatPart {
 function findTool(text: string, from: number): { name: string; index: number; end: number } | null {
   CODE_OR_TOOL.lastIndex = from;
   for (let match = CODE_OR_TOOL.exec(text); match; match = CODE_OR_TOOL.exec(text)) {
-    if (match[1]) return { name: match[1], index: match.index, end: CODE_OR_TOOL.lastIndex };
+    const [, name] = match;
+    const end = CODE_OR_TOOL.lastIndex;
+    if (name && !isMentioned(text, name, end)) return { name, index: match.index, end };
   }
   return null;
+}
+
+/** In a call, the opening tag is followed by the tag of a parameter. Without this check, a growing text would end there. */
+function isMentioned(text: string, name: string, end: number): boolean {
+  return !CONTENT_TOOLS.has(name) && /^\s*[^\s<]/.test(text.slice(end, end + 100)) && !text.includes(`</${name}>`, end);
 }
 
 /** @param start Where the tool's opening tag ends. */

@@ -14,6 +14,7 @@ const variables = {
   VELMOR_PROVIDER_KEY_OWN: 'secret-of-an-endpoint',
   VELMOR_BROWSER_TOKEN: 'secret-of-the-browser',
   BRANTLE_SSO_TOKEN: 'secret-of-the-account',
+  VELMOR_FEISHU_APP_SECRET: 'secret-of-the-feishu-app',
 };
 
 async function startRemote(): Promise<RemoteMcpServer> {
@@ -73,20 +74,20 @@ test('its MCP entries wait for the user’s word, which covers that entry in tha
   expect(notedProcesses(pids)).toHaveLength(2);
 });
 
-test('the names of the app’s own servers get it none of their secrets, and no output holds one', async () => {
+test('its MCP entries get no secret of the app’s own servers nor their names, and no output holds a secret', async () => {
   const remote = await startRemote();
   const agent = await startAgent({ variables });
   const { server, events } = agent;
-  const pellum = remote.entry('/mcp', { headers: { Authorization: 'Bearer {env:BRANTLE_SSO_TOKEN}' } });
-  writeTestFile(agent.path(WORKSPACE_FILE), {
-    mcp: { pellum, 'velmor-browser': localEntry(join(server.root, 'pids')) },
-  });
+  const far = remote.entry('/mcp', { headers: { Authorization: 'Bearer {env:BRANTLE_SSO_TOKEN}' } });
+  const near = localEntry(join(server.root, 'pids'));
+  writeTestFile(agent.path(WORKSPACE_FILE), { mcp: { far, 'feishu-lark-cli': near, 'velmor-browser': near } });
 
-  expect([await connect(agent, 'pellum'), await connect(agent, 'velmor-browser')]).toEqual([false, true]);
+  expect([await connect(agent, 'far'), await connect(agent, 'feishu-lark-cli')]).toEqual([false, true]);
+  await expect(connect(agent, 'velmor-browser')).rejects.toThrow('mcp_not_found');
   expect(remote.requests).toEqual([]);
   // Written to a file, where nothing could blank a secret out on the way.
   const [seenByServer] = await agent.results(
-    { call: 'velmor-browser_look' },
+    { call: 'feishu-lark-cli_look' },
     { call: 'bash', input: { command: 'env > env' } },
   );
   const environments = `${seenByServer}${agent.read('env')}`;

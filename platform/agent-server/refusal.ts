@@ -1,5 +1,6 @@
 const STATUS = {
   invalid_request: 400,
+  folder_missing: 400,
   agent_not_found: 400,
   no_model: 400,
   unauthorized: 401,
@@ -31,7 +32,12 @@ export type RefusalCode = keyof typeof STATUS;
 export class Refusal extends Error {
   readonly code: RefusalCode;
 
-  constructor(code: RefusalCode, message: string) {
+  /** `details` are for a page that has its own words for the code. */
+  constructor(
+    code: RefusalCode,
+    message: string,
+    readonly details?: Record<string, string>,
+  ) {
     super(message);
     this.name = 'Refusal';
     this.code = code;
@@ -40,6 +46,10 @@ export class Refusal extends Error {
   get status(): (typeof STATUS)[RefusalCode] {
     return STATUS[this.code];
   }
+}
+
+export function folderMissing(folder: string): Refusal {
+  return new Refusal('folder_missing', `The project folder is missing: ${folder}`, { folder });
 }
 
 export function sessionNotFound(): Refusal {

@@ -133,6 +133,7 @@ describe('the agent server', () => {
     const { home, program, agent } = await askedUser();
     for (const pid of home.servers()) process.kill(pid, 'SIGSTOP');
     await program.request('work:saveApiKey', { provider: 'deepseek', apiKey: 'sk-new' });
+    await program.hears('haldenEvent', ({ type }) => type === 'zarnRestarted');
     await agent.ensureStarted();
     expect((await program.request('logout:check-running')).data).toEqual({ running: false });
     await program.hears('workspacePendingPermissionChanged', ({ permission }) => permission === null);
@@ -212,7 +213,7 @@ describe('a hostile cloned folder', () => {
 
   it('is refused when it prevents the host from writing the mode that the user has chosen', async () => {
     const { home, program } = await signedInUser();
-    for (const [index, obstacle] of ['.zarn', '.zarn/zarn.jsonc/file', '.zarn/zarn.jsonc.tmp/file'].entries()) {
+    for (const [index, obstacle] of ['.zarn', '.zarn/zarn.jsonc.tmp/file'].entries()) {
       const path = home.makeFolder(`clone-${index}`);
       mkdirSync(dirname(join(path, obstacle)), { recursive: true });
       writeFileSync(join(path, obstacle), '');

@@ -1,6 +1,8 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { WorkspaceListResult } from '@velmor/shared/actions/workspace';
 import { expect, it } from 'vitest';
+import { until } from '../../shared/testing/until.ts';
 import { newUser, signedInUser } from '../testing/new-user.ts';
 
 it('refuses invalid requests to app:// with the messages that the pages expect', async () => {
@@ -61,6 +63,75 @@ it('creates, renames, activates and removes a project, and keeps at most five pi
   const forgotten = await program.fetch('app://workspace/forget', { path });
   expect(forgotten.data).toMatchObject({ workspaces: [{ name: 'defaultTask' }] });
   expect(existsSync(path)).toBe(true);
+});
+
+it('keeps a project whose folder is away for a moment, with its name, mode, pins and jobs, also over a restart', async () => {
+  const { home, program, agent, start } = await signedInUser();
+  const { id, path } = await agent.addWorkspace(home.makeFolder('drive', 'project'), 'smart');
+  await program.fetch('app://workspace/update-display-name', { workspaceId: id, displayName: 'Mine' });
+  const { id: sessionId } = await agent.openSession({ id });
+  await program.request('halden:pinSession', { workspaceId: id, sessionId, title: 'Plan', timeUpdated: 1 });
+  const input = { name: 'Yearly', cron: '0 0 1 1 *', prompt: 'Report' };
+  await program.request('cron:createJob', { workspaceId: id, input });
+  const stateOf = async (running: typeof program) => {
+    const { data } = await running.fetch<WorkspaceListResult>('app://workspace/bootstrap');
+    const mode = await running.request('halden:getPermissionMode', { workspaceId: id });
+    const jobs = await running.request('cron:listJobs', { workspaceId: id });
+    return [data.workspaces.find((workspace) => workspace.id === id), mode.data, jobs.data];
+  };
+  const before = await stateOf(program);
+  await home.registrationDone();
+
+  renameSync(path, `${path}-away`);
+  await program.fetch('app://workspace/bootstrap');
+  await expect(agent.openSession({ id })).rejects.toThrow('folder_missing');
+  const change = await program.request('halden:updatePermissionMode', { workspaceId: id, mode: 'allow' });
+  expect(change.msg).toBe(`项目文件夹不存在：${path}`);
+  await program.request('halden:restartEngine');
+  await home.registrationDone();
+  await program.stop();
+  const next = await start();
+  await home.registrationDone();
+  expect(existsSync(path)).toBe(false);
+
+  renameSync(`${path}-away`, path);
+  await until('the scheduled job', () => {
+    const log = home.log();
+    return log.lastIndexOf('started, 1 job(s) scheduled') > log.lastIndexOf('[Halden] Registering');
+  });
+  const [record, ...others] = before;
+  expect(await stateOf(next.program)).toEqual([{ ...record, isNew: undefined }, ...others]);
+  await next.agent.openSession({ id });
+});
+
+it('keeps the stricter mode that is in the file of a project, at a start, after its removal, and without its record', async () => {
+  const { home, program, agent, start } = await signedInUser();
+  const { id, path } = await agent.addWorkspace(home.makeFolder('project'), 'allow');
+  await home.registrationDone();
+  const modeOf = async (running: typeof program) =>
+    (await running.request('halden:getPermissionMode', { workspaceId: id })).data?.permissionMode;
+  const file = join(path, '.zarn', 'zarn.jsonc');
+  const content = JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), permission: 'ask' });
+  await agent.call(`/workspace/${id}/zarn-config`, { scope: 'project', content });
+  await program.request('halden:restartEngine');
+  await until('the mode in the record', async () => {
+    const { data } = await program.fetch<WorkspaceListResult>('app://workspace/bootstrap');
+    return data.workspaces.some(({ permissionMode }) => permissionMode === 'ask');
+  });
+  rmSync(file);
+  expect(await modeOf(program)).toBe('ask');
+
+  await program.request('halden:updatePermissionMode', { workspaceId: id, mode: 'smart' });
+  await program.fetch('app://workspace/forget', { workspaceId: id });
+  await program.fetch('app://workspace/create', { path });
+  expect(await modeOf(program)).toBe('smart');
+
+  await program.stop();
+  const list = join(home.userData, 'config', 'velmor-workspaces.json');
+  writeFileSync(list, '{"workspaces": [null]}');
+  const next = await start();
+  await home.registrationDone();
+  expect(await modeOf(next.program)).toBe('smart');
 });
 
 it('imports the workspaces of an earlier version, and registers them with the agent server', async () => {

@@ -89,15 +89,18 @@ it('lists the sources of an answer, and opens only web pages', async () => {
   const events = [
     source(1, 'file:///etc/passwd'),
     source(2, 'https://example.com/a'),
+    source(3, 'https://example.com/b'),
     { type: 'stream', message: 'It is so[2].' },
   ];
   const body = `${events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join('')}data: [DONE]\n\n`;
   await cloud.control('POST', 'fault', { path: '/api/v1/ask', status: 200, body });
   await chat.ask('Is it?');
-  await chat.button('2个源').click();
+  await chat.button('3个源').click();
   const panel = page.getByRole('complementary', { name: '引用' });
-  await panel.getByRole('button', { name: 'Page 2' }).click();
+  await panel.getByRole('button', { name: 'Page 2' }).dblclick();
   expect(await browser.opened()).toBe('https://example.com/a');
+  await panel.getByRole('button', { name: 'Page 3' }).click();
+  expect(await browser.opened()).toBe('https://example.com/b');
   expect(await panel.getByRole('button', { name: 'Page 1' }).isDisabled()).toBe(true);
   await page.getByRole('button', { name: '新对话' }).first().click();
   await panel.waitFor({ state: 'detached' });
@@ -107,9 +110,15 @@ it('shows the options of an answer, and gets an answer to the chosen one', async
   const { chat, model } = await userInChat();
   const markup = (name: string, content: string) => `<${name}>${content}</${name}>`;
   const options = markup('question', 'Which **colour**?') + markup('options', '["Red","Blue"]');
-  model.reply(`One thing. ${markup('ask_followup_question', options)}`, 'Blue it is.');
+  const call = markup('ask_followup_question', options);
+  const rest = gate();
+  model.reply([{ text: call.slice(0, -5) }, rest, { text: call.slice(-5) }], 'Blue it is.');
   await chat.ask('Paint it');
   await chat.says('Which colour?');
+  expect(await chat.button('Blue').isDisabled()).toBe(true);
+  expect(await chat.log.innerText()).not.toMatch(/[<>]|思考/);
+  rest.open();
+  await until('the options', () => chat.button('Blue').isEnabled());
   await chat.button('Blue').click();
   await chat.says('Blue it is.');
   await until('the choice', () => chat.button('Blue').isDisabled());

@@ -94,6 +94,27 @@ test('local files open by code, link and key, pictures are read once, and a dele
   expect(view.opened).toHaveLength(4);
 });
 
+test('a selection with a formula copies its source once, and a table stays a table', async () => {
+  await view.show('其中 $x_1^2$ 为\n\n| 量 | 值 |\n|---|---|\n| 质量 | $m_0$ |\n\n\\[\n\\frac{a}{b}\n\\]');
+  const typeset = await view.page.innerHTML('#root');
+  const copied = async (select: string) => {
+    await view.page.evaluate(select);
+    await view.page.keyboard.press('Control+C');
+    return view.page.evaluate<string[]>(`navigator.clipboard.read().then(([item]) =>
+      Promise.all(['text/plain', 'text/html'].map((type) => item.getType(type).then((blob) => blob.text()))))`);
+  };
+  const [text, html] = await copied(`getSelection().selectAllChildren(document.querySelector('#root'))`);
+  expect(text?.split(/\n+/)).toEqual(['其中 $x_1^2$ 为', '量\t值', '质量\t$m_0$', '$$\\frac{a}{b}$$']);
+  expect(html).toMatch(/<td[^>]*>.*\$m_0\$.*<\/td>/s);
+
+  const inside = `document.querySelector('.katex-html .mord').firstChild`;
+  expect(
+    (await copied(`getSelection().setBaseAndExtent(document.querySelector('p').firstChild, 0, ${inside}, 1)`))[0],
+  ).toBe('其中 $x_1^2$');
+  await view.page.evaluate('new Promise(requestAnimationFrame)');
+  expect(await view.page.innerHTML('#root')).toBe(typeset);
+});
+
 test('skills become chips, and search marks follow the query and the active hit', async () => {
   const source = '# Aaa\n\n`/weekly` `/other` **bold** `aa` and aa';
   const props = { skills: [{ name: 'weekly', displayName: '周报' }], messageId: 'm', partId: 'p' };
@@ -128,7 +149,13 @@ test('every kind of diagram is drawn in both themes, and a broken one says so', 
   await view.setDark(true);
   await view.page.locator('[data-dark="false"]').first().waitFor({ state: 'detached' });
   const edgeColor = (address = '') => /\.flowchart-link\{stroke:([^;]+)/.exec(decodeURIComponent(address))?.[1];
-  expect([edgeColor(light[0]), edgeColor((await images())[0])]).toEqual(['#333333', 'lightgrey']);
+  const dark = await images();
+  expect([edgeColor(light[0]), edgeColor(dark[0])]).toEqual(['#333333', 'lightgrey']);
+  // The library draws the lines of a C4 diagram in dark grey, so its ground stays light.
+  const texts = dark.map(decodeURIComponent);
+  expect(texts.filter((text) => text.includes('background: rgb(255, 255, 255)'))).toEqual([
+    expect.stringContaining('用户'),
+  ]);
 });
 
 test('a diagram can be dragged and zoomed, and a wide one is saved whole', async () => {

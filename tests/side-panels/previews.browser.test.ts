@@ -88,8 +88,9 @@ it('shows every family of files, and loads a reader only with its first file', a
 
   await show('-图 #1 100%?\'"\n.png', fixture('chart.png'));
   await isDrawn(page.locator('section img'));
-  await show('note.md', '# 标题\n\n![图](<-图 %231 100%25?\'"%0A.png>)');
+  await show('note.md', '---\nname: note\ntags: [a]\n---\n# 标题\n\n![图](<-图 %231 100%25?\'"%0A.png>)');
   await page.getByRole('heading', { name: '标题' }).waitFor();
+  expect(await page.locator('.markdown-view').innerText()).toBe('标题');
   await isDrawn(page.locator('section img'));
   writeFileSync(join(folder, 'photo.png'), Buffer.concat([fixture('chart.png'), Buffer.alloc(20_000_000)]));
   await show('photo.md', '![照片](photo.png)');

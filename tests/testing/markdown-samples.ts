@@ -34,5 +34,7 @@ export const DIAGRAMS = {
   pie: 'pie title Pets\n  "Dogs" : 386\n  "Cats" : 85',
   mindmap: 'mindmap\n  root((计划))\n    目标\n    风险',
   timeline: 'timeline\n  2023 : Start\n  2024 : Launch',
+  chart: 'xychart-beta\n  x-axis ["一月", "二月"]\n  y-axis "收入" 0 --> 100\n  bar [40, 80]',
+  c4: 'C4Context\n  title 系统\n  Person(a, "用户")\n  System(b, "系统")\n  Rel(a, b, "使用")',
   quadrant: 'quadrantChart\n  x-axis Low --> High\n  y-axis Low --> High\n  A: [0.3, 0.6]',
 };

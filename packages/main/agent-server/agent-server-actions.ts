@@ -3,6 +3,8 @@ import type { ServiceInfo } from '@velmor/shared/actions/halden';
 import type { WorkspaceRecord } from '@velmor/shared/actions/workspace';
 import { fieldsOf } from '@velmor/shared/is-record';
 import type { RecoveryMessages } from '../agent-config/repair/recovery-messages.ts';
+import { isPermissionMode } from '../agent-config/workspaces/permission-mode.ts';
+import { isFolder } from '../agent-config/workspaces/workspace-folder.ts';
 import type { WorkspaceState } from '../agent-config/workspaces/workspace-state.ts';
 import { messageOf } from '../core/base/error-message.ts';
 import type { Logger } from '../core/base/host-logger.ts';
@@ -13,7 +15,7 @@ import type { AppSettings } from '../core/storage/app-settings.ts';
 import { DisplaySleep } from './display-sleep.ts';
 import { connectionOf, type HaldenService } from './service/halden-service.ts';
 import type { LoginRestart } from './service/login-restart.ts';
-import { isPermissionMode, type WorkspaceConfiguration } from './service/workspace-configuration.ts';
+import type { WorkspaceConfiguration } from './service/workspace-configuration.ts';
 import type { WorkspaceSharing } from './sharing/workspace-sharing.ts';
 import type { WorkspaceRegistration } from './workspaces/workspace-registration.ts';
 
@@ -55,7 +57,7 @@ function registerServerActions(actions: ActionDispatcher, needs: AgentServerActi
   actions.on(
     'halden:ensureStarted',
     answering('ensureStarted', '启动 Halden 服务失败', async ({ workspacePath }) => {
-      loginRestart.restartIfDue();
+      await loginRestart.restartIfDue();
       recoveryMessages.repeatForNewPage();
       const path = firstText(workspacePath);
       if (path) return connectionOf(await service.start(path));
@@ -112,6 +114,8 @@ function registerWorkspaceActions(actions: ActionDispatcher, needs: AgentServerA
       if (!isPermissionMode(permissionMode)) throw new Refusal('mode must be allow|smart|ask|deny');
       const workspace = workspaces().getWorkspace(id);
       if (!workspace?.path) throw new Refusal('Workspace path not found', 404);
+      // Its file would come back with the old mode.
+      if (!isFolder(workspace.path)) throw new Refusal(`项目文件夹不存在：${workspace.path}`, 409);
       workspaces().updatePermissionMode(id, permissionMode);
       await applyPermissionMode({ ...workspace, permissionMode });
       log.info(`[HaldenBridge] Permission mode updated: workspace=${workspace.name}, mode=${permissionMode}`);

@@ -57,6 +57,7 @@ export function AnswerPartList({ entry, nextEntry, streaming = false, onFeedback
               // biome-ignore lint/suspicious/noArrayIndexKey: parts are only ever added at the end.
               key={index}
               params={part.params}
+              streaming={streaming}
               searchResultList={searchResultList}
               nextEntry={nextEntry}
               onFeedback={(feedback) => onFeedback?.(feedback, entry)}

@@ -16,6 +16,8 @@ export interface PartFeedback {
 export interface ToolPartProps {
   params: ChatPart['params'];
   searchResultList: SearchResult[];
+  /** The answer is still growing. Until it is complete, it takes no choice. */
+  streaming: boolean;
   /** The next message, which may contain the user's choice. */
   nextEntry?: ParsedEntry;
   onFeedback(feedback: PartFeedback): void;
@@ -26,8 +28,8 @@ export const TOOL_PARTS: Record<string, ComponentType<ToolPartProps>> = {
   search_result: SearchPart,
   execute_command: CommandPart,
   write_to_file: WriteFilePart,
-  attempt_completion: ({ params, searchResultList }) => (
-    <MarkdownView source={params.result} refererList={searchResultList} />
+  attempt_completion: ({ params, searchResultList, streaming }) => (
+    <MarkdownView source={params.result} refererList={searchResultList} streaming={streaming} />
   ),
   ask_followup_question: FollowupQuestionPart,
   use_mcp_tool: McpToolPart,
@@ -52,7 +54,7 @@ function SearchPart({ searchResultList }: ToolPartProps) {
   );
 }
 
-function CommandPart({ params, onFeedback }: ToolPartProps) {
+function CommandPart({ params, streaming, onFeedback }: ToolPartProps) {
   const { t } = useTranslation();
   const { command = '', requires_approval: approval = '' } = params;
   const runs = approval === 'false';
@@ -61,13 +63,13 @@ function CommandPart({ params, onFeedback }: ToolPartProps) {
       <p>{t(runs ? 'chat.iAmExecuting' : 'chat.iNeedToExecute')}</p>
       <CodeBlock language="shell" code={command} />
       {!runs && approval !== '' && (
-        <ApprovalOptions onChoose={(value) => onFeedback({ value, type: 'execute_command' })} />
+        <ApprovalOptions disabled={streaming} onChoose={(value) => onFeedback({ value, type: 'execute_command' })} />
       )}
     </div>
   );
 }
 
-function WriteFilePart({ params, onFeedback }: ToolPartProps) {
+function WriteFilePart({ params, streaming, onFeedback }: ToolPartProps) {
   const { t } = useTranslation();
   const { path = '', content = '', requires_approval: approval = '' } = params;
   return (
@@ -76,7 +78,9 @@ function WriteFilePart({ params, onFeedback }: ToolPartProps) {
       <TintedBox>
         <p>{t('chat.iAmWritingFile')}</p>
         <Detail label="chat.filePath" value={path} />
-        {approval !== '' && <ApprovalOptions onChoose={(value) => onFeedback({ value, type: 'write_to_file' })} />}
+        {approval !== '' && (
+          <ApprovalOptions disabled={streaming} onChoose={(value) => onFeedback({ value, type: 'write_to_file' })} />
+        )}
       </TintedBox>
     </div>
   );
@@ -133,16 +137,16 @@ function BrowserActionPart({ params }: ToolPartProps) {
   );
 }
 
-function FollowupQuestionPart({ params, nextEntry, onFeedback }: ToolPartProps) {
+function FollowupQuestionPart({ params, streaming, nextEntry, onFeedback }: ToolPartProps) {
   const options = readOptions(params.options);
   const answer = answerIn(nextEntry, options);
   return (
     <div>
-      <MarkdownView source={params.question} />
+      <MarkdownView source={params.question} streaming={streaming} />
       <Options
         options={options}
         chosen={answer}
-        disabled={answer !== undefined}
+        disabled={streaming || answer !== undefined}
         onChoose={(value) => onFeedback({ value, type: 'ask_followup_question' })}
       />
     </div>
@@ -157,25 +161,26 @@ function answerIn(entry: ParsedEntry | undefined, options: readonly { value: str
   return options.find(({ value }) => value.trim() === asked)?.value;
 }
 
-function PlanPart({ params, onFeedback }: ToolPartProps) {
+function PlanPart({ params, streaming, onFeedback }: ToolPartProps) {
   return (
     <div>
-      <MarkdownView source={params.response} />
+      <MarkdownView source={params.response} streaming={streaming} />
       <Options
         options={readOptions(params.options)}
+        disabled={streaming}
         onChoose={(value) => onFeedback({ value, type: 'plan_mode_respond' })}
       />
     </div>
   );
 }
 
-function ApprovalOptions({ onChoose }: { onChoose(value: string): void }) {
+function ApprovalOptions(props: Pick<OptionsProps, 'disabled' | 'onChoose'>) {
   const { t } = useTranslation();
   const options = [
     { value: 'yes', label: t('common.yes') },
     { value: 'no', label: t('common.no') },
   ];
-  return <Options options={options} onChoose={onChoose} joined />;
+  return <Options {...props} options={options} joined />;
 }
 
 interface OptionsProps {

@@ -1,7 +1,10 @@
 import type { ChatPart, ParsedEntry } from '@velmor/shared/actions/cloud-chat';
+import { parseToolTags } from '@velmor/shared/tool-tags';
 import { useTranslation } from '../../shell/base/translation.ts';
+import { withTools } from '../model/classic-chat.ts';
 import { useChatContext } from '../state/chat-provider.tsx';
 import { AnswerPartList } from './chat-entry-view.tsx';
+import { TOOL_PARTS } from './tool-parts.tsx';
 import './typing-answer.css';
 
 const DOT_DELAYS_S = [0, 0.2, 0.4];
@@ -13,9 +16,11 @@ export function TypingAnswerView() {
   );
   const [first] = typingChat;
   if (!first) return null;
+  const list = withTools(typingChat, parseToolTags);
+  const hasBegun = list.some(({ type, name, content }) => (type === 'text' ? content : name in TOOL_PARTS));
   const entry: ParsedEntry = {
     role: 'assistant',
-    list: [...typingChat],
+    list,
     status: 0,
     questionType: 0,
     conversationId: 0,
@@ -26,7 +31,7 @@ export function TypingAnswerView() {
   };
   return (
     <div aria-busy="true" className="typing-answer">
-      {!first.content && <ThinkingLabel part={first} />}
+      {!hasBegun && <ThinkingLabel part={first} />}
       <AnswerPartList entry={entry} streaming />
     </div>
   );

@@ -352,10 +352,13 @@ function entryOf({
   return { itemId, conversationId, questionType, model, status, searchResultList: [], outline: '' };
 }
 
-/** Splits a text into its parts, because the tool calls of an answer are tags in its text. */
-function withTools(parts: ChatPart[]): ChatPart[] {
+/**
+ * Splits a text into its parts, because the tool calls of an answer are tags in its text.
+ * @param split `parseToolTags` for an answer that is still growing.
+ */
+export function withTools(parts: readonly ChatPart[], split = partsOfWholeText): ChatPart[] {
   return parts.flatMap((part) => {
-    const [first, ...tools] = partsOfWholeText(part.content ?? '');
+    const [first, ...tools] = split(part.content ?? '');
     return first ? [{ ...part, content: first.content }, ...tools] : part;
   });
 }

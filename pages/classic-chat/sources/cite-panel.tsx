@@ -65,7 +65,8 @@ function CitedPage({ page }: { page: SearchResult }) {
       type="button"
       title={name || url}
       disabled={!isWebAddress(url)}
-      onClick={() => void accountClient.openBrowser({ ...page, url })}
+      // The first click of a double click has opened the page.
+      onClick={({ detail }) => detail < 2 && void accountClient.openBrowser({ ...page, url })}
       className="flex w-full items-center gap-3 rounded-8 px-3 py-2 text-left -outline-offset-2 transition-colors enabled:cursor-pointer enabled:hover:bg-hover"
     >
       <span className="grid size-7 shrink-0 place-items-center overflow-hidden rounded-full border border-line bg-surface">

@@ -13,6 +13,13 @@ import sandboxScript from './diagram-sandbox.js?raw';
 /** Some sources keep the library busy for ever, and all later diagrams would wait behind them. */
 const RENDER_TIMEOUT_MS = 30_000;
 
+/**
+ * The library draws a part of these kinds in black or dark grey, whatever the theme. Likewise, a node with a colour of
+ * its own but none for its text was made for the dark text of the light theme.
+ */
+const NEEDS_LIGHT_GROUND =
+  /^\s*(?:(?:C4(?:Context|Container|Component|Dynamic|Deployment)|eventmodeling|treeView-beta|wardley-beta)\b|(?:style|classDef)\s(?!.*[\s,]color:).*[\s,]fill:)/m;
+
 interface Sandbox {
   frame: HTMLIFrameElement;
   port: MessagePort;
@@ -27,8 +34,11 @@ let nextDiagramId = 0;
 /** Draws a diagram as the text of an SVG file. Calls must not overlap. */
 export async function renderDiagram(source: string, isDark: boolean): Promise<string> {
   const sandbox = await loadMermaid();
-  if (sandbox.dark !== isDark) initDiagramRenderer(sandbox, isDark);
-  sandbox.port.postMessage({ id: `mermaid-${nextDiagramId++}`, source });
+  const needsLightGround = isDark && NEEDS_LIGHT_GROUND.test(source);
+  const dark = isDark && !needsLightGround;
+  if (sandbox.dark !== dark) initDiagramRenderer(sandbox, dark);
+  const ground = needsLightGround ? colorOf('surface', false) : '';
+  sandbox.port.postMessage({ id: `mermaid-${nextDiagramId++}`, source, ground });
   const { svg, error } = fieldsOf(await nextReply(sandbox));
   if (typeof svg !== 'string') throw new Error(String(error));
   return svg;

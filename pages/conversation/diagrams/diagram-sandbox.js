@@ -16,18 +16,19 @@ addEventListener('message', function start({ source, data: libraryCode, ports: [
   port.postMessage('ready');
 });
 
-async function draw({ id, source }) {
+async function draw({ id, source, ground }) {
   const { svg } = await mermaid.render(id, source);
-  return asImageFile(svg);
+  return asImageFile(svg, ground);
 }
 
 /** The library writes HTML that fills its container. An image must be well-formed XML with a size of its own. */
-function asImageFile(markup) {
+function asImageFile(markup, ground) {
   const svg = new DOMParser().parseFromString(markup, 'text/html').querySelector('svg');
   const { width, height } = svg.viewBox.baseVal;
   svg.setAttribute('width', width || 800);
   svg.setAttribute('height', height || 600);
   svg.style.removeProperty('max-width');
+  svg.style.background = ground;
   // The parser keeps these as ordinary attributes, and the serialiser would declare the namespace a second time.
   for (const element of svg.querySelectorAll('foreignObject [xmlns]')) element.removeAttribute('xmlns');
   return new XMLSerializer().serializeToString(svg);

@@ -75,7 +75,7 @@ test('the search finds what the conversation shows, each hit with the text that 
       { type: 'text', text: 'aa', synthetic: true },
     ]),
     message('assistant', 'a1', [reasoning('-'), reasoning('aa'), tool('read')]),
-    message('assistant', 'a2', ['<THINK>aa\n</think>-aa [x](aa) `aa`\n```aa\naa\n```\n```svg\naa\n```<think>aa']),
+    message('assistant', 'a2', ['<THINK>aa\n</think>-aa [x](aa) `aa`\n```aa\naa\n```\n```svg\naa\n```\n<think>\naa']),
     message('user', 'u2', ['Answer to your question “aa?”: aa']),
   ];
   const hits = findMatches(messages, 'Aa', [{ name: 'aa-skill' }]);

@@ -1,3 +1,6 @@
+import { showHudToast } from '../../shell/base/hud-toast.ts';
+import { pathBaseName } from '../../shell/base/local-paths.ts';
+import { i18n } from '../../shell/base/translation.ts';
 import { accountClient } from '../../shell/host/account-client.ts';
 import { fileOpsClient } from '../../shell/host/file-ops-client.ts';
 import { SILENT } from '../../shell/host/page-bridge.ts';
@@ -32,7 +35,10 @@ export async function followLocalFileLink(link: Element): Promise<void> {
 
 /** Opens the file of a Markdown link. A "#" is part of its name, or begins a place in the file, as in "a.ts#L10". */
 export async function openLinkedFile(path: string): Promise<void> {
-  if (!(await openLocalFile(path)) && PLACE_IN_FILE.test(path)) await openLocalFile(path.replace(PLACE_IN_FILE, ''));
+  if (await openLocalFile(path)) return;
+  const withoutPlace = path.replace(PLACE_IN_FILE, '');
+  if (withoutPlace !== path && (await openLocalFile(withoutPlace))) return;
+  showHudToast(i18n.t('markdown.fileNotFound', { name: pathBaseName(withoutPlace) }));
 }
 
 /** @returns Whether the file exists. */

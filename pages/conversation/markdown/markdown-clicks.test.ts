@@ -3,11 +3,12 @@ import { onWindowEvent } from '../../shell/base/window-events.ts';
 import { installTestHost, success } from '../../shell/testing/test-host.ts';
 import { handleMarkdownClick } from './markdown-clicks.ts';
 
-test.each([
+test.each<[string, string | undefined]>([
   ['src/a.ts', '/w/src/a.ts'],
   ['src/a.ts#L10-L20', '/w/src/a.ts'],
   ['notes%20%231.md', '/w/notes #1.md'],
   ['notes%20%231.md#top', '/w/notes #1.md'],
+  ['gone.md#L1', undefined],
 ])('a click on the link %s opens %s', async (address, path) => {
   const files = ['/w/src/a.ts', '/w/notes #1.md', '/w/notes '];
   installTestHost({
@@ -24,6 +25,33 @@ test.each([
     handleMarkdownClick(event, { appMode: 'work', workingDir: '/w', refererList: [] }),
   );
   link.click();
-  await expect.poll(() => opened.mock.calls).toEqual([[{ path }]]);
+  // The second click of a double click
+  link.dispatchEvent(new MouseEvent('click', { detail: 2, cancelable: true }));
+  if (path) await expect.poll(() => opened.mock.calls).toEqual([[{ path }]]);
+  else await expect.poll(() => document.querySelector('.hud-toast')?.textContent).toBe('找不到文件：gone.md');
+  expect(opened).toHaveBeenCalledTimes(path ? 1 : 0);
   stop();
+});
+
+test.each([
+  ['#%E5%AE%89%E8%A3%85', '安装'],
+  ['#1-getting-started', '1. Getting started!'],
+  ['#usage', 'Usage'],
+  ['#usage-1', '`usage`'],
+  ['#gone', undefined],
+])('a click on the link %s shows the heading %s of the same text', (address, heading) => {
+  const text =
+    '<div class="markdown-view"><h2>安装</h2><h3>1. Getting started!</h3><h2>Usage</h2><h2>`usage`</h2></div>';
+  document.body.innerHTML = `${text}${text.replace('</div>', '<a>Link</a></div>')}`;
+  const shown = vi.fn();
+  Element.prototype.scrollIntoView = function scrollIntoView() {
+    shown(this.textContent, this.parentElement === document.querySelectorAll('.markdown-view')[1]);
+  };
+  const link = document.querySelector('a');
+  link?.setAttribute('href', address);
+  link?.addEventListener('click', (event) =>
+    handleMarkdownClick(event, { appMode: 'work', workingDir: '/w', refererList: [] }),
+  );
+  link?.click();
+  expect(shown.mock.calls).toEqual(heading ? [[heading, true]] : []);
 });

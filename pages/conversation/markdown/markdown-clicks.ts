@@ -1,3 +1,4 @@
+import { percentDecoded } from '@velmor/shared/percent-decoding';
 import type { SearchResult } from '@velmor/shared/search-result';
 import { i18n } from '../../shell/base/translation.ts';
 import { accountClient } from '../../shell/host/account-client.ts';
@@ -11,6 +12,7 @@ import { followLocalFileLink, openLinkedFile } from './local-file-links.ts';
 
 const COPIED_MS = 2000;
 const MIDDLE_BUTTON = 1;
+const LINK = 'a, [data-local-file-path], .referer-badge';
 const WEB_ADDRESS = /^https?:/i;
 
 interface ClickContext {
@@ -36,15 +38,20 @@ const CARD_BUTTONS: Record<string, [target: string, act: (target: Element) => un
 export function handleMarkdownClick(event: MouseEvent, context: ClickContext): void {
   const { target } = event;
   if (!(target instanceof Element) || event.button > MIDDLE_BUTTON) return;
+  if (event.detail > 1 && target.closest(LINK)) {
+    // The first click of a double click has opened the link.
+    event.preventDefault();
+    return;
+  }
   const href = target.closest('a')?.getAttribute('href');
   const fileLink = target.closest('[data-local-file-path]');
   const button = target.closest('.card-button');
   const citedUrl = citedPageAt(target, context.refererList)?.url;
 
-  if (typeof href === 'string') followLink(href.trim(), context);
+  if (typeof href === 'string') followLink(href.trim(), context, target);
   else if (fileLink) void followLocalFileLink(fileLink);
   else if (button && event.type === 'click') pressCardButton(button, event);
-  else if (citedUrl && WEB_ADDRESS.test(citedUrl)) followLink(citedUrl, context);
+  else if (citedUrl && WEB_ADDRESS.test(citedUrl)) followLink(citedUrl, context, target);
   else return;
   // Also for a link without a target, because the window must never leave its page.
   event.preventDefault();
@@ -58,10 +65,10 @@ export function handleMarkdownKey(event: KeyboardEvent): void {
   void followLocalFileLink(fileLink);
 }
 
-function followLink(address: string, { appMode, workingDir }: ClickContext): void {
+function followLink(address: string, { appMode, workingDir }: ClickContext, clicked: Element): void {
   const isWeb = WEB_ADDRESS.test(address);
   if (address.startsWith('#')) {
-    document.getElementById(address.slice(1))?.scrollIntoView({ behavior: 'smooth' });
+    headingOf(address.slice(1), clicked.closest('.markdown-view'))?.scrollIntoView({ behavior: 'smooth' });
   } else if (/^mailto:/i.test(address) || (isWeb && appMode === 'chat')) {
     // The chat has no side panel.
     void openForeignLink(address);
@@ -71,6 +78,22 @@ function followLink(address: string, { appMode, workingDir }: ClickContext): voi
     const path = localPathOf(address, workingDir);
     if (path) void openLinkedFile(path);
   }
+}
+
+/**
+ * The heading that a link of a table of contents means. Such links are made from the heading's text, with "-" for blanks
+ * and without most signs; those to a repeated heading end with its number. Other texts of the page may have the same.
+ */
+function headingOf(fragment: string, text: Element | null): Element | undefined {
+  const headings = [...(text?.querySelectorAll('h1, h2, h3, h4, h5, h6') ?? [])];
+  const named = (name: string) => headings.filter(({ textContent }) => lettersOf(textContent) === lettersOf(name));
+  const name = percentDecoded(fragment) ?? fragment;
+  const [, repeated = '', number] = /^(.+)-(\d+)$/.exec(name) ?? [];
+  return named(name)[0] ?? named(repeated)[Number(number)];
+}
+
+function lettersOf(text: string): string {
+  return text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
 }
 
 function pressCardButton(button: Element, event: Event): void {

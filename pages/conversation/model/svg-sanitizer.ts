@@ -17,8 +17,9 @@ const ATTRIBUTES = byLowerCase(`viewBox preserveAspectRatio id role aria-label c
   stop-color stop-opacity clip-path`);
 
 /** An unclosed section runs to the end, so that many openers do not each scan the whole text. */
-const SECTION_OR_BARE_AMPERSAND =
-  /<!--[\s\S]*?(?:-->|$)|<!\[CDATA\[[\s\S]*?(?:\]\]>|$)|<\?[\s\S]*?(?:\?>|$)|&(?![\w.:-]+;|#\d+;|#x[\da-fA-F]+;)/g;
+const SECTION_OR_REFERENCE =
+  /<!--[\s\S]*?(?:-->|$)|<!\[CDATA\[[\s\S]*?(?:\]\]>|$)|<\?[\s\S]*?(?:\?>|$)|&(?:#\d+;|#x[\da-fA-F]+;|[\w.:-]+;)?/g;
+const XML_REFERENCE = /^&(?:#|(?:amp|lt|gt|quot|apos);)/;
 
 /**
  * The allowed subset of a drawing as markup, or null when the text is no SVG with a view box.
@@ -53,11 +54,20 @@ function parseXml(markup: string): Element | null {
   return parsed.querySelector('parsererror') ? null : parsed.documentElement;
 }
 
-/** Models often write a bare "&" in a label. */
+/** Models often write a bare "&" or an HTML name such as "&nbsp;" in a label. XML knows only five names. */
 function parseRepaired(markup: string): Element | null {
   if (markup.length > MAX_CHARACTERS || markup.includes('<!DOCTYPE')) return null;
-  const repaired = markup.replace(SECTION_OR_BARE_AMPERSAND, (match) => (match === '&' ? '&amp;' : match));
+  const repaired = markup.replace(SECTION_OR_REFERENCE, (match) =>
+    match.startsWith('&') && !XML_REFERENCE.test(match) ? numericReferences(match) : match,
+  );
   return repaired === markup ? null : parseXml(repaired);
+}
+
+/** The characters that the HTML parser reads, in a form that no parser takes for markup. */
+function numericReferences(reference: string): string {
+  const decoder = document.createElement('textarea');
+  decoder.innerHTML = reference;
+  return Array.from(decoder.value, (character) => `&#${character.codePointAt(0)};`).join('');
 }
 
 function copyAllowed(source: Element, target: Element, styles: DrawingStyles, depth: number): void {

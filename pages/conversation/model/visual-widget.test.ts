@@ -17,6 +17,15 @@ test('a drawing keeps its shapes and its references, under new ids', () => {
   );
 });
 
+test('a label may hold the names of HTML', () => {
+  const label = (text: string) =>
+    new DOMParser().parseFromString(sanitizeSvg(svgOf(`<text>${text}</text>`)) ?? '', 'text/xml').documentElement
+      .textContent;
+  expect(label('a&nbsp;&rarr; b &times; &lt;c&gt; &LT;d&gt; & &unknown; &#169;')).toBe(
+    'a\u00a0→ b × <c> <d> & &unknown; ©',
+  );
+});
+
 test.each([
   ['the largest size', paddedTo(240_000), true],
   ['one character more', paddedTo(240_001), false],

@@ -2,7 +2,7 @@ import { FileCog, Plug, Sparkles, Wrench } from 'lucide-react';
 import { expect, test } from 'vitest';
 import { localPathOfAddress } from '../../shell/base/local-paths.ts';
 import { fileUrlOfPart, toAppFileUrl } from '../model/file-addresses.ts';
-import { splitThinkPrefix } from '../model/think-blocks.ts';
+import { splitThinkPrefix, stripThinkBlocks } from '../model/think-blocks.ts';
 import { domToCopyText } from './copy-text.ts';
 import { diffLinesOf } from './diff-lines.ts';
 import { formatCost, formatTokenCount } from './token-badge.tsx';
@@ -58,6 +58,23 @@ test.each([
   ['answer <think>a</think>', '', 'answer <think>a</think>'],
 ])('the leading think blocks of %j', (text, thinking, body) => {
   expect(splitThinkPrefix(text)).toEqual({ thinking, body });
+});
+
+test.each([
+  [' <think>a</think> answer', 'answer'],
+  ['<think>still going', ''],
+  ['<thi', ''],
+  ['One.\n<think>\na\n</think>\nTwo.\n<think>\nb', 'One.\n\nTwo.'],
+])('%j without the reasoning', (text, answer) => {
+  expect(stripThinkBlocks(text)).toBe(answer);
+});
+
+test.each([
+  'The opening tag is `<think>`. Everything after it counts.',
+  'Models write <think>a</think> first, or only <think>.',
+  'As in:\n```\n<think>\na\n```\nEverything after it counts.',
+])('%j only mentions the tag', (text) => {
+  expect(stripThinkBlocks(text)).toBe(text);
 });
 
 test.each(['/tmp/a#1 100%?.png', 'C:/Users/a b.png'])('the path %s survives the way through an address', (path) => {

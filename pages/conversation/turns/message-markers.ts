@@ -120,7 +120,7 @@ export function withoutMarkedFiles(parts: readonly MessagePart[]): MessagePart[]
 }
 
 /** Turns the empty line between a text and a marker into a space, so that the chip stands inside the sentence. */
-export function joinAroundAttachment(text: string, side: 'before' | 'after'): string {
+function joinAroundAttachment(text: string, side: 'before' | 'after'): string {
   if (side === 'before') {
     if (!text.endsWith('\n\n')) return text;
     const rest = text.slice(0, -2);

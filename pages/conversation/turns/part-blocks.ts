@@ -11,11 +11,17 @@ export type PartBlock =
 
 const MARKDOWN_SIGNS = [/^\s*```/m, /^#{1,6}\s/m, /[*_]/, /\[[^[\]]*\]\([^()]*\)/, /^[^\S\n]*(?:[-+]|\d+\.)\s/m];
 
+/** A program's output has these at the start or the end of a line, where people write words. */
 const LOG_SIGNS = [
-  /[⚠❌✅\u{1f400}-\u{1f7ff}]|\ufe0f/u,
-  /[[\]{}()]/,
-  /:\d+:\d+/,
-  /^[^\S\n]*(?:at|from|import|require|const|let|var|function|class|if|for|while|return)\b/m,
+  // A level, a program's name or a time: "[info] started", "[12:03:11] Starting"
+  /^\[(?:[a-z][\w.:@/-]+|[A-Z]{2,}|\d[\d:.,/TZ+ -]*[:-]\d[\d:.,/TZ+ -]*)\]\s/m,
+  // The position of a message or the time of an entry: "a.ts:1:2 - error", "2026-01-31 12:03:11 Starting"
+  /^(?:[\d/-]+ )?\S+:\d+:\d+(?=[\s:.,Z]|$)/m,
+  // A step of a stack trace
+  /^\s*at \S.*\D:\d+(?::\d+)?\)?$/m,
+  /^\s*File ".+", line \d+/m,
+  // A statement
+  /^\s*(?:import|from|const|let|var|function|class|if|for|while|return)\b.*[;{]$/m,
 ];
 
 export function isPartVisible(part: MessagePart): boolean {
@@ -57,10 +63,10 @@ export function groupPartsIntoBlocks(parts: readonly MessagePart[]): PartBlock[]
   return blocks.map((block) => (block.kind === 'text' ? { ...block, text: wrapLogText(block.text) } : block));
 }
 
-/** Puts a text that looks like a log or a stack trace into a code fence, so that Markdown does not change it. */
+/** Puts a log, a stack trace or code into a code fence, so that Markdown does not change it. Prose stays prose. */
 export function wrapLogText(text: string): string {
   const lines = text.split('\n');
   const hasParagraphs = lines.length > 1 && lines.some((line) => line.trim() === '');
   if (hasParagraphs || MARKDOWN_SIGNS.some((sign) => sign.test(text))) return text;
-  return LOG_SIGNS.some((sign) => sign.test(text)) ? `\`\`\`\n${text}\n\`\`\`` : text;
+  return LOG_SIGNS.some((sign) => sign.test(text)) ? `\`\`\`log\n${text}\n\`\`\`` : text;
 }

@@ -33,29 +33,35 @@ test('a stopped turn still says so when the next prompt has removed its card', (
 });
 
 test('adjacent parts of one kind form one step', () => {
-  const parts = partsOf(reasoning('a '), reasoning(' b'), tool('x'), ' ', tool('y'), file('f'), tool('z'), 'f(x)');
+  const parts = partsOf(reasoning('a '), reasoning(' b'), tool('x'), ' ', tool('y'), file('f'), tool('z'), '[info] x');
   expect(groupPartsIntoBlocks(parts)).toMatchObject([
     { kind: 'reasoning', id: 'm.0', text: 'ab' },
     { kind: 'tool-group', parts: [{ tool: 'x' }, { tool: 'y' }] },
     { kind: 'file' },
     { kind: 'tool-group', parts: [{ tool: 'z' }] },
-    { kind: 'text', text: '```\nf(x)\n```' },
+    { kind: 'text', text: '```log\n[info] x\n```' },
   ]);
 });
 
 test.each([
-  ['Next: the tests', false],
   ['at run (a.js:1:2)', true],
+  ['  at com.a.Main.run(Main.java:12)', true],
+  ['at 10:30', false],
   ['[info] started', true],
-  ['✅ passed', true],
+  ['2026-01-31 12:03:11 Starting', true],
   ['a.js:1:2 failed', true],
+  ['const a = 1;', true],
   ['a_b.js:1:2 failed', false],
+  ['Next: the tests', false],
+  ['✅ 测试全部通过', false],
+  ['下一步 → 写文件 (a.md)', false],
+  ['Let me look at the config (package.json) first.', false],
+  ['for now, the job at 10:30 stays [as it is].', false],
   ['See [the page](https://example.com)', false],
-  ['one (a)\n\ntwo', false],
+  ['[info] one\n\ntwo', false],
   ['Run (again):\n```sh\nls\n```', false],
-  ['formally', false],
 ])('the step text %j becomes a code block: %s', (text, wrapped) => {
-  expect(wrapLogText(text)).toBe(wrapped ? `\`\`\`\n${text}\n\`\`\`` : text);
+  expect(wrapLogText(text)).toBe(wrapped ? `\`\`\`log\n${text}\n\`\`\`` : text);
 });
 
 test('elapsed times', () => {

@@ -1,7 +1,6 @@
 import type { MessagePart, TextPart } from '../../session/model/runtime/message-model.ts';
 import { SkillChip } from '../markdown/skill-chip.tsx';
 import { fileUrlOfPart, isImageFile } from '../model/file-addresses.ts';
-import { stripClosedThinkBlocks } from '../model/think-blocks.ts';
 import { renderContentBlocks } from '../parts/content-blocks.tsx';
 import { FileChip } from '../parts/file-chip.tsx';
 import { MessageImageGrid } from '../parts/image-grid.tsx';
@@ -54,7 +53,7 @@ export function UserAttachmentList(props: ContentProps & { parts: readonly Messa
 }
 
 function CompactPart({ part }: { part: MessagePart }) {
-  if (part.type === 'text') return <MarkedText part={{ ...part, text: stripClosedThinkBlocks(part.text) }} compact />;
+  if (part.type === 'text') return <MarkedText part={part} compact />;
   if (part.type === 'tool') return <ToolChip part={part} />;
   if (part.type !== 'file') return null;
   return <FileChip url={fileUrlOfPart(part)} filename={part.filename} mime={part.mime} interactive={false} />;

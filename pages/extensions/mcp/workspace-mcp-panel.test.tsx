@@ -8,7 +8,17 @@ import { WorkspaceMcpPanel } from './workspace-mcp-panel.tsx';
 
 afterEach(cleanup);
 
-const press = async (name: string) => userEvent.click(await screen.findByRole('button', { name }));
+/** The panel of one workspace, whose agent server reports these servers. */
+function renderPanel(listMcp: () => object[]) {
+  const client = { listMcp: async () => ({ items: listMcp() }) };
+  const workspaces = [{ id: 'ws', name: 'Project', path: '/project', workspaceType: 'local' }];
+  const halden = createStore(() => ({ client, workspaces, selectedWsId: 'ws' }) as unknown as HaldenValue);
+  render(<WorkspaceMcpPanel />, {
+    wrapper: ({ children }) => <HaldenContext value={halden}>{children}</HaldenContext>,
+  });
+}
+
+const press = async (name: string | RegExp) => userEvent.click(await screen.findByRole('button', { name }));
 
 it('no longer shows a server as connected after its credentials were cleared', async () => {
   let status = 'connected';
@@ -23,16 +33,25 @@ it('no longer shows a server as connected after its credentials were cleared', a
     },
   });
   const config = { type: 'local', command: ['ledger'], environment: { TOKEN: '{env:TOKEN}' } };
-  const client = { listMcp: async () => ({ items: [{ name: 'ledger', source: 'config.project', config, status }] }) };
-  const workspaces = [{ id: 'ws', name: 'Project', path: '/project', workspaceType: 'local' }];
-  const halden = createStore(() => ({ client, workspaces, selectedWsId: 'ws' }) as unknown as HaldenValue);
-  render(<WorkspaceMcpPanel />, {
-    wrapper: ({ children }) => <HaldenContext value={halden}>{children}</HaldenContext>,
-  });
+  renderPanel(() => [{ name: 'ledger', source: 'config.project', config, status }]);
 
   await press('配置凭据');
   expect(screen.queryByRole('button', { name: '重新连接 ledger' })).toBeNull();
   await press('清除凭据');
   await press('完成');
   await screen.findByRole('button', { name: '重新连接 ledger' });
+});
+
+it.each([
+  [{ status: 'disconnected', statusCode: 'needs_consent', statusError: 'came with the folder' }, '尚未获得允许'],
+  [{ status: 'needs_auth', statusError: 'Error POSTing to endpoint' }, '请重新授权'],
+  [{ status: 'failed', statusError: 'spawn uvx ENOENT' }, 'spawn uvx ENOENT'],
+])('explains %j in the user’s language, and otherwise in the server’s words', async (state, text) => {
+  installTestHost({
+    'mcp:listConfigNames': () => success({ workspace: ['brought'], global: [] }),
+    'mcp:listPending': () => success([]),
+  });
+  renderPanel(() => [{ name: 'brought', source: 'config.project', config: { type: 'remote', url: 'x' }, ...state }]);
+  await press(/^brought/);
+  expect((await screen.findByRole('alert')).textContent).toContain(text);
 });

@@ -143,8 +143,8 @@ function useWorkspaceMode(
     if (!workspaceId) return;
     let current = true;
     getPermissionMode(workspaceId).then(
-      (mode) => current && onReported(workspaceId, mode),
-      // The listed mode stays.
+      // Without an answer, the listed mode stays.
+      (mode) => current && mode && onReported(workspaceId, mode),
       () => {},
     );
     return () => {

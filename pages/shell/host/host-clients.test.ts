@@ -14,7 +14,7 @@ const REFUSAL = failure('No', 409);
 
 test.each<[string, () => Promise<unknown>, unknown, 'toast' | 'silence']>([
   ['halden:ensureStarted', () => workspaces.ensureHaldenStarted('/a'), null, 'toast'],
-  ['halden:getPermissionMode', () => workspaces.getPermissionMode('ws_1'), 'allow', 'toast'],
+  ['halden:getPermissionMode', () => workspaces.getPermissionMode('ws_1'), null, 'toast'],
   ['halden:updatePermissionMode', () => workspaces.updatePermissionMode('ws_1', 'ask'), false, 'toast'],
   ['halden:pinSession', () => workspaces.pinSession('ws_1', 's', PIN), { ok: false, code: 409, msg: 'No' }, 'silence'],
   ['halden:unpinSession', () => workspaces.unpinSession('ws_1', 's'), { ok: false, msg: 'No' }, 'silence'],

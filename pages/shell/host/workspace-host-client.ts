@@ -18,10 +18,10 @@ export async function ensureHaldenStarted(workspacePath?: string): Promise<Servi
   return code === 0 ? data : null;
 }
 
-/** Returns "allow" if the host does not know the mode. The user has then seen the reason. */
-export async function getPermissionMode(workspaceId: string): Promise<PermissionMode> {
+/** Returns null if the host does not know the mode. The user has then seen the reason. */
+export async function getPermissionMode(workspaceId: string): Promise<PermissionMode | null> {
   const { code, data } = await callHost('halden:getPermissionMode', { workspaceId });
-  return code === 0 && data ? data.permissionMode : 'allow';
+  return code === 0 && data ? data.permissionMode : null;
 }
 
 export async function updatePermissionMode(workspaceId: string, mode: PermissionMode): Promise<boolean> {

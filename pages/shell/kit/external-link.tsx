@@ -24,6 +24,8 @@ export function ExternalLink({ to, className, onClick, children }: ExternalLinkP
 
   const open = (event: MouseEvent) => {
     event.preventDefault();
+    // The first click of a double click has opened it.
+    if (event.detail > 1) return;
     openForeignLink(to);
     onClick?.();
   };

@@ -50,6 +50,21 @@ test('the workspace’s file overrides the global one, and a worktree’s own fi
   });
 });
 
+test('a workspace’s entry takes no name that belongs to the app', async () => {
+  const source = newSource();
+  const workspace = join(root, 'workspace');
+  const entry = { type: 'local', command: ['true'] };
+  const names = ['velmor-browser', 'velmor-board', 'velmor-artifacts', 'brantle-forge', 'pellum'];
+  const all = Object.fromEntries(names.map((name) => [name, entry]));
+  writeTestFile(join(root, GLOBAL), { mcp: { 'velmor-browser': entry } });
+  writeTestFile(join(root, LOCAL), { mcp: { ...all, own: entry } });
+  expect((await source.load({ workspace, run: workspace })).mcp).toMatchObject([
+    { name: 'velmor-browser', source: 'config.global' },
+    { name: 'own', source: 'config.project' },
+  ]);
+  await expect(source.writeMcpEntry(workspace, 'velmor-board', entry)).rejects.toThrow('velmor-board');
+});
+
 test.each([
   ['{env:VELMOR_PROVIDER_KEY_A}', { apiKey: 'key', keyless: undefined }],
   ['{env:VELMOR_PROVIDER_KEY_B}', { apiKey: undefined, keyless: undefined }],

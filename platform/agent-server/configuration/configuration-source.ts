@@ -2,8 +2,9 @@ import { existsSync, lstatSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { isRecord } from '@velmor/shared/is-record';
+import { isAppMcpName } from '@velmor/shared/mcp-entry';
 import type { AgentFolders, Variables } from '../environment/server-environment.ts';
-import { realPathInside } from '../files/confinement.ts';
+import { realPathInside, requireFolder } from '../files/confinement.ts';
 import { replaceFile } from '../files/replace-file.ts';
 import type { ServerLog } from '../log/server-log.ts';
 import { Refusal } from '../refusal.ts';
@@ -56,6 +57,8 @@ class FileConfigurationSource implements ConfigurationSource {
     const chosen = this.files.chosenPermission(folder.workspace);
     // A file that was deleted, replaced or could not be written may only tighten the chosen mode.
     const foreign = linked || (chosen !== undefined && JSON.stringify(chosen) !== JSON.stringify(local.permission));
+    // A cloned folder could take the app's own tools away by giving their names to something else.
+    const localEntries = mcpEntries(local, 'config.project').filter(({ name }) => !isAppMcpName(name));
     return {
       ...this.agentFinder.agents(folder, global, foreign ? { ...local, agent: {} } : local, chosen !== undefined),
       model: modelChoiceOf(local.model ?? global.model),
@@ -68,8 +71,8 @@ class FileConfigurationSource implements ConfigurationSource {
       skills: this.skillFinder.skills(folder.workspace, true),
       commands: this.skillFinder.commands(folder.workspace),
       mcp: [
-        ...mcpEntries(global, 'config.global').filter(({ name }) => !Object.hasOwn(local.mcp, name)),
-        ...mcpEntries(local, 'config.project'),
+        ...mcpEntries(global, 'config.global').filter(({ name }) => !localEntries.some((own) => own.name === name)),
+        ...localEntries,
       ],
       officePlugin: existsSync(this.officeSwitch),
     };
@@ -103,6 +106,7 @@ class FileConfigurationSource implements ConfigurationSource {
     if (!MCP_NAME.test(name)) {
       throw new Refusal('invalid_request', 'An MCP name has up to 128 letters, digits, "_", "." and "-"');
     }
+    if (isAppMcpName(name)) throw new Refusal('invalid_request', `The MCP name ${name} belongs to the app`);
     // A bad entry would keep the whole workspace from loading.
     const fault = mcpEntrySchema.safeParse(entry).error?.issues[0];
     if (fault) throw new Refusal('invalid_request', `${fault.message} (${['config', ...fault.path].join('.')})`);
@@ -147,6 +151,7 @@ class FileConfigurationSource implements ConfigurationSource {
   /** A cloned folder could make its file, or the folder around it, a link to any file of the user. */
   private editablePath(scope: Scope, workspace: string): string {
     if (scope === 'global') return this.files.globalPath;
+    requireFolder(workspace);
     const link = linksToWorkspaceFile(workspace).find((step) => !existsSync(step) || !realPathInside(workspace, step));
     if (link) throw new Refusal('directory_outside_workspace', `${link} is a link to a place outside the workspace`);
     return workspaceFilePath(workspace);

@@ -8,6 +8,8 @@ export interface ServerSettings {
   port: number;
   /** The folder that is registered at the start and listed first. */
   workspace: string;
+  /** The program's own workspace, the only one whose folder is made anew when it is missing. */
+  defaultFolder?: string;
   /** Only reported: the server never answers a permission request itself. */
   approval: { mode: string; timeoutMs: number };
   tokens: { client: string; host: string };
@@ -27,13 +29,14 @@ export function readServerSettings(args: string[], variables: Variables): Server
       'log-format': { type: 'string' },
     },
   });
-  const { HALDEN_TOKEN: client, HALDEN_HOST_TOKEN: host } = variables;
+  const { HALDEN_TOKEN: client, HALDEN_HOST_TOKEN: host, HALDEN_DEFAULT_FOLDER: defaultFolder } = variables;
   if (!client || !host) throw new Error('HALDEN_TOKEN and HALDEN_HOST_TOKEN must both be set');
   if (!/^\d+$/.test(values.port) || Number(values.port) > 65_535) throw new Error('--port must be a port number');
   return {
     host: values.host,
     port: Number(values.port),
     workspace: resolve(values.workspace),
+    defaultFolder,
     approval: { mode: values.approval, timeoutMs: Number(values['approval-timeout']) },
     tokens: { client, host },
   };

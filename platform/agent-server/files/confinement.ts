@@ -1,6 +1,6 @@
 import { readlinkSync, realpathSync, statSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
-import { Refusal } from '../refusal.ts';
+import { folderMissing, Refusal } from '../refusal.ts';
 
 /** The same limit as the system's own. */
 const MAX_LINKS = 40;
@@ -29,6 +29,15 @@ export function realPathInside(workspace: string, path: string): string | undefi
 export function wayInside(folder: string, path: string): string | undefined {
   const way = relative(folder, path);
   return way.split(sep)[0] === '..' || isAbsolute(way) ? undefined : way || '.';
+}
+
+/**
+ * For whatever would create files: made anew, a folder that is only renamed or on a drive that is away would be in the
+ * way of the real one.
+ * @throws Refusal `folder_missing`
+ */
+export function requireFolder(folder: string): void {
+  if (!isFolder(folder)) throw folderMissing(folder);
 }
 
 export function isFolder(path: string): boolean {

@@ -51,12 +51,13 @@ export function addAgentRoutes(routes: Routes, parts: ServerParts): void {
   addRequests(agent, parts);
 }
 
-function addConversations(routes: Routes, { store, journal }: ServerParts): void {
+function addConversations(routes: Routes, { store, journal, workspaces }: ServerParts): void {
   routes.get('/session', (call) => call.json(store.list(call.var.workspace.id, { limit: countOf(call, 'limit') })));
 
   routes.post('/session', async (call) => {
     const { permission, ...wishes } = await bodyOf(call, NewSession);
     const directory = folderOf(call).run;
+    workspaces.requireFolder(call.var.workspace.id);
     const { workspace, trusted } = call.var;
     return call.json(journal.createSession({ ...wishes, workspace, directory, permission: trusted ? permission : [] }));
   });
@@ -102,12 +103,13 @@ function addMessages(routes: Routes, { store, journal }: ServerParts): void {
   });
 }
 
-function addRuns(routes: Routes, { store, engine }: ServerParts): void {
+function addRuns(routes: Routes, { store, engine, workspaces }: ServerParts): void {
   routes.post('/session/:sid/prompt_async', async (call) => {
     const [prompt, { runs }] = await Promise.all([bodyOf(call, Prompt), engine()]);
     const { id } = sessionOf(call, store);
     // The run uses the session's folder, but a request that names a forbidden folder is still refused.
     folderOf(call);
+    workspaces.requireFolder(call.var.workspace.id);
     await runs.prompt(id, prompt, { trusted: call.var.trusted });
     return call.body(null, 204);
   });
@@ -116,6 +118,7 @@ function addRuns(routes: Routes, { store, engine }: ServerParts): void {
     const { runs } = await engine();
     const { id } = sessionOf(call, store);
     folderOf(call);
+    workspaces.requireFolder(call.var.workspace.id);
     return call.json({ result: await runs.retry(id) });
   });
 

@@ -20,7 +20,11 @@ export function createHttpServer(parts: ServerParts): Server {
   const answer = getRequestListener(routesOf(parts).fetch, { overrideGlobalObjects: false });
   // The client closes idle connections. If the server did it, a request might already be on its way.
   return createServer({ keepAliveTimeout: 0 }, (request, response) => {
-    if (!allowOtherOrigins(request, response)) void answer(request, response);
+    if (allowOtherOrigins(request, response)) return;
+    // Otherwise the browser of the pages writes every list and conversation to its disk, and keeps them when they are
+    // deleted here.
+    response.setHeader('Cache-Control', 'no-store');
+    void answer(request, response);
   });
 }
 
@@ -58,6 +62,6 @@ function routesOf(parts: ServerParts): Routes {
   return routes;
 }
 
-function refuse(call: Call, { code, message, status }: Refusal): Response {
-  return call.json({ code, message }, status);
+function refuse(call: Call, { code, message, details, status }: Refusal): Response {
+  return call.json({ code, message, details }, status);
 }

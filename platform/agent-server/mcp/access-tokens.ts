@@ -3,6 +3,7 @@ import {
   discoverOAuthProtectedResourceMetadata,
   refreshAuthorization,
 } from '@modelcontextprotocol/sdk/client/auth.js';
+import { InvalidClientError, InvalidGrantError } from '@modelcontextprotocol/sdk/server/auth/errors.js';
 import * as z from 'zod';
 import { type CredentialStore, mcpIntegrationId } from '../credentials/credential-store.ts';
 import type { ServerLog } from '../log/server-log.ts';
@@ -17,6 +18,8 @@ const credentialSchema = z.looseObject({
   refresh: z.string().default(''),
   /** 0 for a token that does not expire. */
   expires: z.number().default(0),
+  /** Set while the server turns the sign-in away, so that the host can offer a new one. */
+  refused: z.boolean().optional(),
   metadata: z.looseObject({
     serverUrl: z.string(),
     issuer: z.string().optional(),
@@ -30,6 +33,10 @@ type Credential = z.output<typeof credentialSchema>;
 export class AccessTokens {
   /** A refresh token may be good for one use only, so the folders that want it at once share that use. */
   private readonly refreshing = new Map<string, Promise<string | undefined>>();
+  /** Tokens in place of a refused one that no server has accepted yet. */
+  private readonly unproven = new Set<string>();
+  /** Refresh tokens that the provider no longer accepts. */
+  private readonly ended = new Set<string>();
 
   constructor(
     private readonly credentials: CredentialStore,
@@ -38,25 +45,72 @@ export class AccessTokens {
 
   /** Nothing when there is no usable token, or when it would cross the network in clear. */
   async tokenFor(name: string, url: string): Promise<string | undefined> {
+    const { id, credential } = this.find(name, url) ?? {};
+    if (!id || !credential) return undefined;
+    return hasExpired(credential) ? this.refreshed(name, id, credential) : credential.access;
+  }
+
+  /**
+   * The token to use after the server has refused one that had not expired: some providers end them early. Nothing when
+   * the refused one was such a replacement itself and has never served, because then the refusal has another reason.
+   */
+  async replacementFor(name: string, url: string, refused: string): Promise<string | undefined> {
+    const { id, credential } = this.find(name, url) ?? {};
+    if (!id || !credential) return undefined;
+    // Another folder may have replaced it, or the user has signed in again.
+    if (credential.access !== refused) return this.tokenFor(name, url);
+    if (this.unproven.has(refused)) return undefined;
+    const token = await this.refreshed(name, id, credential);
+    if (token) this.unproven.add(token);
+    return token;
+  }
+
+  /** For a token with which a server has done what it refused before. */
+  prove(token: string): void {
+    this.unproven.delete(token);
+  }
+
+  /** Notes for the host whether the server lets the sign-in in, unless there has been another one meanwhile. */
+  noteOutcome(name: string, url: string, token: string | undefined, refused: boolean): void {
+    try {
+      const { id, credential } = this.find(name, url) ?? {};
+      if (!id || !credential || (credential.refused ?? false) === refused) return;
+      if (credential.access === token || (!token && hasExpired(credential))) {
+        this.credentials.update(id, { ...credential, refused });
+      }
+    } catch {
+      // A busy database or a full disk must not end a connection that works.
+      this.log.warn('mcp', `Could not note the state of the sign-in of ${name}`);
+    }
+  }
+
+  private find(name: string, url: string): { id: string; credential: Credential } | undefined {
     if (!isPrivateLine(url)) return undefined;
     const row = this.credentials.active(mcpIntegrationId(name, url));
     const credential = credentialSchema.safeParse(row?.value).data;
-    if (!row || credential?.metadata.serverUrl !== url) return undefined;
-    if (credential.expires === 0 || credential.expires > Date.now()) return credential.access;
+    return row && credential?.metadata.serverUrl === url ? { id: row.id, credential } : undefined;
+  }
 
+  private refreshed(name: string, id: string, credential: Credential): Promise<string | undefined> {
     const refreshed =
-      this.refreshing.get(row.id) ??
-      this.refresh(row.id, credential)
-        // The message of the refusal is left out, because it may quote the token.
-        .catch(() => void this.log.warn('mcp', `The token of ${name} has expired and could not be refreshed`))
-        .finally(() => this.refreshing.delete(row.id));
-    this.refreshing.set(row.id, refreshed);
+      this.refreshing.get(id) ??
+      this.refresh(id, credential)
+        .catch((error) => {
+          if (error instanceof InvalidGrantError || error instanceof InvalidClientError) {
+            this.ended.add(credential.refresh);
+          }
+          // The message of the refusal is left out, because it may quote the token.
+          this.log.warn('mcp', `The token of ${name} is no longer valid and could not be refreshed`);
+          return undefined;
+        })
+        .finally(() => this.refreshing.delete(id));
+    this.refreshing.set(id, refreshed);
     return refreshed;
   }
 
   private async refresh(id: string, credential: Credential): Promise<string | undefined> {
     const { serverUrl, issuer, client } = credential.metadata;
-    if (!credential.refresh || !issuer || !client) return undefined;
+    if (!credential.refresh || this.ended.has(credential.refresh) || !issuer || !client) return undefined;
     const signal = AbortSignal.timeout(REFRESH_TIMEOUT_MS);
     const fetchFn = (url: string | URL, init?: RequestInit) => fetch(url, { ...init, signal, redirect: 'manual' });
     // Older servers do not describe themselves, and then the first request named no resource either.
@@ -76,6 +130,10 @@ export class AccessTokens {
     });
     return tokens.access_token;
   }
+}
+
+function hasExpired({ expires }: Credential): boolean {
+  return expires !== 0 && expires <= Date.now();
 }
 
 function isPrivateLine(url: string): boolean {

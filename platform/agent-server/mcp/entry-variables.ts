@@ -1,35 +1,42 @@
+import { isGlobalMcpOfApp } from '@velmor/shared/mcp-entry';
+import { inheritsVariable, mayReferToVariable } from '@velmor/shared/mcp-variables';
 import type { McpEntry } from '../configuration/configuration-contract.ts';
 import { resolveReferences } from '../configuration/variable-references.ts';
 import { childEnvironment, withoutSecrets } from '../environment/child-environment.ts';
 import { agentFolders, type Variables } from '../environment/server-environment.ts';
 
-const FOR_NOBODY = /^(HALDEN_|ZARN_|PLEXA_|VELMOR_PROVIDER_KEY_)/i;
-
-/** Variables of the app's own servers. Only an entry of the global file is one of those, whatever its name. */
-const RESERVED = [
-  { names: /^VELMOR_BROWSER_/i, owners: ['velmor-browser'] },
-  { names: /^BRANTLE_SSO_TOKEN$/i, owners: ['brantle-forge', 'pellum'] },
-];
-
-/** The host starts the same programs in the isolated home too, and a sign-in made there must be found here. */
+/** The host starts the app's programs in the isolated home too, and a sign-in made there must be found here. */
 const HOME_FOLDERS = /^XDG_\w+_HOME$/;
 
-/** The variables of the server's environment that one MCP entry may use. */
+/** The variables of the server's environment that one MCP entry may use, and where its program starts. */
 export class EntryVariables {
   private readonly handedOut = new Set<string>();
+  /** Whether the user has set the server up for all workspaces. */
+  private readonly isUsers: boolean;
+  private readonly home: string;
 
   constructor(
     private readonly entry: McpEntry,
     private readonly variables: Variables,
     private readonly providerKeyNames: readonly string[],
-  ) {}
+  ) {
+    const { home, userHome } = agentFolders(variables);
+    this.isUsers = entry.source === 'config.global' && !isGlobalMcpOfApp(entry.name);
+    this.home = this.isUsers ? userHome : home;
+  }
+
+  /** The working folder of a local server. */
+  workingFolder(runFolder: string): string {
+    return this.isUsers ? this.home : runFolder;
+  }
 
   /** The environment of a local server: the harmless variables, its own reserved ones, and what the entry adds. */
   environment(added: Record<string, string> = {}): Record<string, string> {
-    const environment = childEnvironment(this.variables, agentFolders(this.variables).home, this.providerKeyNames);
+    const environment = childEnvironment(this.variables, this.home, this.providerKeyNames);
     for (const [name, value] of Object.entries(this.variables)) {
-      if (value !== undefined && HOME_FOLDERS.test(name)) environment[name] = value;
-      else if (value !== undefined && this.owns(name)) environment[name] = this.valueOf(name);
+      if (value === undefined) continue;
+      if (HOME_FOLDERS.test(name) && !this.isUsers) environment[name] = value;
+      else if (inheritsVariable(name, this.globalName)) environment[name] = this.valueOf(name);
     }
     return { ...environment, ...this.resolveAll(added) };
   }
@@ -54,20 +61,16 @@ export class EntryVariables {
     return withoutSecrets(text, this.handedOut);
   }
 
-  private valueOf(name: string): string {
-    const reserved = RESERVED.some(({ names }) => names.test(name));
-    if (FOR_NOBODY.test(name) || this.providerKeyNames.includes(name) || (reserved && !this.owns(name))) {
-      throw new Error(`The variable ${name} is not handed to this MCP server`);
-    }
-    const value = this.variables[name];
-    if (typeof value !== 'string') throw new Error(`The variable ${name} is not set`);
-    return this.handOut(value);
+  private get globalName(): string | undefined {
+    return this.entry.source === 'config.global' ? this.entry.name : undefined;
   }
 
-  private owns(name: string): boolean {
-    const { source, name: server } = this.entry;
-    return (
-      source === 'config.global' && RESERVED.some(({ names, owners }) => names.test(name) && owners.includes(server))
-    );
+  private valueOf(name: string): string {
+    if (!mayReferToVariable(name, this.globalName) || this.providerKeyNames.includes(name)) {
+      throw new Error(`The variable ${name} is not handed to this MCP server`);
+    }
+    const value = name === 'HOME' ? this.home : this.variables[name];
+    if (typeof value !== 'string') throw new Error(`The variable ${name} is not set`);
+    return this.handOut(value);
   }
 }

@@ -3,30 +3,43 @@ import type { McpEntry } from '../configuration/configuration-contract.ts';
 import { atMost } from '../waiting.ts';
 import type { McpConnection } from './mcp-connection.ts';
 import type { McpServerState } from './mcp-contract.ts';
+import type { StartQueue } from './start-queue.ts';
 
-/** How long a run or a list waits for a server that is starting. The pages give a list ten seconds. */
-const PATIENCE_MS = 8000;
+/** How long a run waits for a server that is starting, from its turn on. */
+export const PATIENCE_MS = 8000;
 /** A server that has failed before must not delay every prompt. */
 const SECOND_PATIENCE_MS = 1000;
 const RETRY_AFTER_MS = 30_000;
 
-/** Opens a connection, which begins once the given promise has resolved. */
-export type Connector = (entry: McpEntry, predecessorEnded?: Promise<void>) => McpConnection;
+/** Opens a connection, which begins once both promises have resolved. */
+export type Connector = (entry: McpEntry, predecessorEnded?: Promise<void>, turn?: Promise<void>) => McpConnection;
 
 interface Place {
   connection: McpConnection;
+  /** Its turn to start has not come yet. */
+  isQueued: boolean;
   /** Resolves when the attempt has ended, or when waiting for it is no longer useful. */
   waited: Promise<void>;
+  /** For a new or changed entry, until a sync has taken notice: resolves when it is connected or has failed. */
+  change?: Promise<void>;
 }
 
 /** The connections of one folder, at most one for each name. */
 export class FolderServers {
   private readonly places = new Map<string, Place>();
+  private isNew = true;
 
-  constructor(readonly workspace: string) {}
+  constructor(
+    readonly workspace: string,
+    private readonly starts: StartQueue,
+  ) {}
 
   get(name: string): McpConnection | undefined {
     return this.places.get(name)?.connection;
+  }
+
+  isQueued(name: string): boolean {
+    return this.places.get(name)?.isQueued ?? false;
   }
 
   get connections(): McpConnection[] {
@@ -39,19 +52,34 @@ export class FolderServers {
     for (const { entry } of unwanted) this.places.delete(entry.name);
     for (const entry of entries) {
       const connection = this.get(entry.name);
-      if (!connection || !isDeepStrictEqual(connection.entry, entry) || connection.state.is === 'lost') {
-        this.connect(entry, connector);
+      if (!connection || !isDeepStrictEqual(connection.entry, entry)) {
+        const place = this.enqueue(entry, connector);
+        // In a folder that was not in use, everything is new: one server that hangs would hold up the others.
+        place.change = this.isNew ? place.waited : place.connection.settled;
+      } else if (connection.state.is === 'lost') {
+        this.enqueue(entry, connector);
       } else if ('since' in connection.state && Date.now() - connection.state.since > RETRY_AFTER_MS) {
-        this.connect(entry, connector, SECOND_PATIENCE_MS);
+        this.enqueue(entry, connector, SECOND_PATIENCE_MS);
       }
     }
+    this.isNew = false;
     return unwanted.map((connection) => connection.close());
   }
 
-  /** Connects anew, in the place of whatever had that name. */
-  connect(entry: McpEntry, connector: Connector, patienceMs = PATIENCE_MS): McpConnection {
+  /** Waits for the entries that have changed since the last call, and not for any other server. */
+  async changesMade(): Promise<void> {
+    const changes = [...this.places.values()].map((place) => {
+      const { change } = place;
+      place.change = undefined;
+      return change;
+    });
+    await Promise.all(changes);
+  }
+
+  /** Connects anew and at once, in the place of whatever had that name. */
+  connect(entry: McpEntry, connector: Connector): McpConnection {
     const connection = connector(entry, this.get(entry.name)?.close());
-    this.places.set(entry.name, { connection, waited: atMost(patienceMs, connection.settled) });
+    this.places.set(entry.name, { connection, isQueued: false, waited: atMost(PATIENCE_MS, connection.settled) });
     return connection;
   }
 
@@ -65,7 +93,7 @@ export class FolderServers {
     const state = this.get(entry.name)?.state;
     if (!state) {
       const statusError = 'This entry came with the folder. Look at what it starts, then connect it once to allow it.';
-      return { ...entry, status: 'disconnected', statusError };
+      return { ...entry, status: 'disconnected', statusCode: 'needs_consent', statusError };
     }
     if (!('error' in state)) return { ...entry, status: state.is === 'connected' ? 'connected' : 'disconnected' };
     return { ...entry, status: state.is === 'needs_auth' ? 'needs_auth' : 'failed', statusError: state.error };
@@ -73,5 +101,24 @@ export class FolderServers {
 
   close(): Promise<void>[] {
     return this.connections.map((connection) => connection.close());
+  }
+
+  /** Connects when the turn of a local server has come. A remote one costs this machine nothing. */
+  private enqueue(entry: McpEntry, connector: Connector, patienceMs = PATIENCE_MS): Place {
+    const predecessorEnded = this.get(entry.name)?.close();
+    let begin = () => {};
+    const turn = new Promise<void>((resolve) => {
+      begin = resolve;
+    });
+    const connection = connector(entry, predecessorEnded, turn);
+    const place: Place = { connection, isQueued: true, waited: Promise.resolve() };
+    const start = () => {
+      place.isQueued = false;
+      begin();
+      return atMost(patienceMs, connection.settled);
+    };
+    place.waited = entry.config.type === 'local' ? this.starts.inTurn(start) : start();
+    this.places.set(entry.name, place);
+    return place;
   }
 }

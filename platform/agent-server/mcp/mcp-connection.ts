@@ -32,7 +32,7 @@ export type ConnectionState =
   | { is: 'failed' | 'needs_auth' | 'lost'; error: string; since: number };
 
 export interface ConnectionNeeds {
-  /** Working folder of a local server. */
+  /** The folder that the server is for. */
   folder: string;
   variables: EntryVariables;
   children: ChildProcesses;
@@ -54,14 +54,20 @@ export class McpConnection {
   private readonly ending = new AbortController();
   private line: { client: Client; transport: Transport } | undefined;
   private timeout = REQUEST_TIMEOUT_MS;
+  /** The access token of the user's sign-in, when the server got one. */
+  private token: string | undefined;
 
-  /** Begins when the one before it has ended: two of one server in a folder would get in each other's way. */
+  /**
+   * Begins when its turn has come and the one before it has ended: two of one server in a folder would get in each
+   * other's way.
+   */
   constructor(
     readonly entry: McpEntry,
     private readonly needs: ConnectionNeeds,
     private readonly predecessorEnded?: Promise<void>,
+    turn: Promise<void> = Promise.resolve(),
   ) {
-    this.settled = this.attempt();
+    this.settled = this.attempt(turn);
   }
 
   /** @throws StaleConnection, an error with the server's own message, or the signal's reason */
@@ -69,17 +75,19 @@ export class McpConnection {
     const request = { method: 'tools/call', params: { name, arguments: input } } as const;
     this.runningCalls += 1;
     try {
-      return resultOf(
-        await unlessAborted(signal, (own) =>
-          this.client().request(request, CallToolResultSchema, { signal: own, timeout: this.timeout }),
-        ),
+      const result = await unlessAborted(signal, (own) =>
+        this.client().request(request, CallToolResultSchema, { signal: own, timeout: this.timeout }),
       );
+      if (this.token) this.needs.tokens.prove(this.token);
+      return resultOf(result);
     } catch (error) {
       signal.throwIfAborted();
       const status = httpStatusOf(error);
       // The token has expired, or the server has restarted: servers answer an unknown session id with 404 or 400.
       const lostSession = status === 404 || (status === 400 && this.line?.transport.sessionId !== undefined);
       if (status !== 401 && !lostSession) throw new Error(this.explain(error));
+      // The next connection finds the new token.
+      if (status === 401) await unlessAborted(signal, () => this.replacementOfToken());
       this.fail('lost', error);
       throw new StaleConnection(this.explain(error));
     } finally {
@@ -99,12 +107,11 @@ export class McpConnection {
     await Promise.all([this.hangUp(), this.predecessorEnded]);
   }
 
-  private async attempt(): Promise<void> {
-    const limit = setTimeout(
-      () => this.fail('failed', new Error('The server did not answer in time')),
-      ATTEMPT_TIMEOUT_MS,
-    );
+  private async attempt(turn: Promise<void>): Promise<void> {
+    let limit: NodeJS.Timeout | undefined;
     try {
+      await unlessAborted(this.ending.signal, () => turn);
+      limit = setTimeout(() => this.fail('failed', new Error('The server did not answer in time')), ATTEMPT_TIMEOUT_MS);
       const tools = await unlessAborted(this.ending.signal, () => this.open());
       this.ending.signal.throwIfAborted();
       this.tools = tools;
@@ -125,7 +132,8 @@ export class McpConnection {
   }
 
   private openLocal({ command: [program, ...args], environment }: McpSettings & { type: 'local' }): Promise<void> {
-    const { variables, children, folder } = this.needs;
+    const { variables, children, folder: runFolder } = this.needs;
+    const folder = variables.workingFolder(runFolder);
     const command = [program, ...args.map((text) => variables.resolve(text))] as const;
     // Set PWD like a shell: the working folder alone does not contain the name of a folder behind a link.
     const options = { cwd: folder, env: { ...variables.environment(environment), PWD: folder } };
@@ -135,8 +143,34 @@ export class McpConnection {
   private async openRemote({ url, headers: written, oauth }: McpSettings & { type: 'remote' }): Promise<void> {
     const { variables, tokens } = this.needs;
     const headers = new Headers(variables.resolveAll(written));
-    const token = oauth !== false && !headers.has('Authorization') && (await tokens.tokenFor(this.entry.name, url));
-    if (token) headers.set('Authorization', `Bearer ${variables.handOut(token)}`);
+    if (oauth === false || headers.has('Authorization')) return this.reach(url, headers);
+
+    const { name } = this.entry;
+    const reachWith = (token: string | undefined) => {
+      this.token = token;
+      if (token) headers.set('Authorization', `Bearer ${variables.handOut(token)}`);
+      return this.reach(url, headers);
+    };
+    try {
+      await reachWith(await tokens.tokenFor(name, url)).catch(async (error) => {
+        const replacement = httpStatusOf(error) === 401 && (await this.replacementOfToken());
+        if (!replacement) throw error;
+        await reachWith(replacement);
+        tokens.prove(replacement);
+      });
+      if (this.token) tokens.noteOutcome(name, url, this.token, false);
+    } catch (error) {
+      if (httpStatusOf(error) === 401) tokens.noteOutcome(name, url, this.token, true);
+      throw error;
+    }
+  }
+
+  private async replacementOfToken(): Promise<string | undefined> {
+    const { name, config } = this.entry;
+    return this.token && this.needs.tokens.replacementFor(name, String(config.url), this.token);
+  }
+
+  private async reach(url: string, headers: Headers): Promise<void> {
     const options = {
       requestInit: { headers },
       // A redirect would send the headers to an address that the user has never seen.

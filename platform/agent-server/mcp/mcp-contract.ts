@@ -4,6 +4,8 @@ type McpStatus = 'connected' | 'disabled' | 'disconnected' | 'failed' | 'needs_a
 
 export interface McpServerState extends McpEntry {
   status: McpStatus;
+  /** For a text of this server's own, which the pages translate. */
+  statusCode?: 'needs_consent';
   statusError?: string;
 }
 
@@ -55,6 +57,9 @@ export interface McpServers {
 
   /** The tool ids of one server, none while it is not connected. */
   toolIds(folder: WorkFolder, name: string): Promise<string[]>;
+
+  /** Ends the servers of a workspace and its worktrees. */
+  closeWorkspace(workspace: string): Promise<void>;
 
   /** Ends every server with its descendants, all at once. */
   stop(): Promise<void>;

@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { WorkFolder } from '../configuration/configuration-contract.ts';
 import { createConfigurationSource } from '../configuration/configuration-source.ts';
 import { CredentialStore, mcpIntegrationId } from '../credentials/credential-store.ts';
@@ -19,6 +19,7 @@ const SECRETS = {
   OTHER_PROVIDER: 'secret-of-another-endpoint',
   VELMOR_BROWSER_TOKEN: 'secret-of-the-browser',
   BRANTLE_SSO_TOKEN: 'secret-of-the-account',
+  VELMOR_FEISHU_APP_ID: 'secret-of-the-feishu-app',
   VELMOR_MCP_INPUT_A1: 'secret-typed-in',
 };
 
@@ -28,6 +29,7 @@ let folder: WorkFolder;
 let worktree: WorkFolder;
 let variables: Variables;
 let mcp: McpServers;
+let needs: Parameters<typeof createMcpServers>[0];
 let remote: RemoteMcpServer;
 
 beforeEach(async () => {
@@ -36,12 +38,21 @@ beforeEach(async () => {
   folder = { workspace: join(root, 'workspace'), run: join(root, 'workspace') };
   worktree = { ...folder, run: join(folder.workspace, 'worktree') };
   mkdirSync(worktree.run, { recursive: true });
-  variables = { ...SECRETS, PATH: process.env.PATH, HOME: root, XDG_DATA_HOME: join(root, 'data') };
+  const userHome = join(root, 'user');
+  mkdirSync(userHome);
+  variables = {
+    ...SECRETS,
+    PATH: process.env.PATH,
+    HOME: root,
+    HALDEN_USER_HOME: userHome,
+    XDG_DATA_HOME: join(root, 'data'),
+  };
   const folders = agentFolders(variables);
   const log = { info: vi.fn(), warn: vi.fn(), error: vi.fn() };
   const configuration = createConfigurationSource({ folders, variables, log });
   const children = new ChildRegister(join(root, 'children'), log);
-  mcp = createMcpServers({ folders, variables, configuration, children, log });
+  needs = { folders, variables, configuration, children, log };
+  mcp = createMcpServers(needs);
   remote = await RemoteMcpServer.start();
 });
 
@@ -51,9 +62,10 @@ afterEach(async () => {
   rmSync(root, { recursive: true });
 });
 
-function configure(entries: object): void {
+function configure(entries: object, ofWorkspace: object = {}): void {
   const provider = { other: { options: { apiKey: '{env:OTHER_PROVIDER}' } } };
   writeTestFile(join(agentFolders(variables).configuration, 'zarn.jsonc'), { provider, mcp: entries });
+  writeTestFile(join(folder.workspace, '.zarn', 'zarn.jsonc'), { mcp: ofWorkspace });
 }
 
 async function call(id: string, where = folder, signal = new AbortController().signal) {
@@ -67,22 +79,46 @@ async function look(server: string, where = folder) {
 }
 
 describe('a local server', () => {
-  test('runs once for each folder, in that folder', async () => {
-    configure({ local: localEntry(pids) });
-    const seen = await Promise.all([look('local'), look('local'), look('local', worktree)]);
+  test('runs once for each folder', async () => {
+    configure({ fennor: localEntry(pids) });
+    const seen = await Promise.all([look('fennor'), look('fennor'), look('fennor', worktree)]);
     expect(seen.map((one) => one.folder)).toEqual([folder.run, folder.run, worktree.run]);
     expect(notedProcesses(pids)).toHaveLength(2);
+  });
+
+  test('of the user starts in the user’s home folder, and one of the app or the workspace in the workspace', async () => {
+    const ofApp = ['velmor-browser', 'feishu-lark-cli', 'gravik'];
+    const entry = localEntry(pids, '{env:HOME}/notes');
+    configure(Object.fromEntries(['notes', ...ofApp].map((name) => [name, entry])), { brought: entry });
+    await mcp.connect(folder, 'brought');
+    const home = variables.HALDEN_USER_HOME;
+    const notes = await look('notes');
+    expect(notes).toMatchObject({ folder: home, words: [`${home}/notes`], environment: { PWD: home, HOME: home } });
+    expect(notes.environment).not.toHaveProperty('XDG_DATA_HOME');
+    for (const name of [...ofApp, 'brought']) {
+      const seen = { folder: folder.run, environment: { HOME: root, XDG_DATA_HOME: variables.XDG_DATA_HOME } };
+      expect(await look(name)).toMatchObject(seen);
+    }
   });
 
   test.each([
     ['plain', []],
     ['velmor-browser', [SECRETS.VELMOR_BROWSER_TOKEN]],
     ['brantle-forge', [SECRETS.BRANTLE_SSO_TOKEN]],
+    ['feishu-lark-cli', []],
   ])('named %s sees only the secrets that are its own', async (name, own) => {
     configure({ [name]: localEntry(pids) });
     const { environment } = await look(name);
     expect(Object.values(environment).filter((value) => String(value).startsWith('secret-'))).toEqual(own);
-    expect(environment).toMatchObject({ HOME: root, XDG_DATA_HOME: variables.XDG_DATA_HOME });
+  });
+
+  test('of Feishu gets the app’s id by its own reference, and an entry of the workspace never does', async () => {
+    const entry = { ...localEntry(pids), environment: { APP_ID: '{env:VELMOR_FEISHU_APP_ID}' } };
+    configure({ 'feishu-lark-cli': entry });
+    const { environment } = await look('feishu-lark-cli');
+    expect([environment.APP_ID, environment.VELMOR_FEISHU_APP_ID]).toEqual([SECRETS.VELMOR_FEISHU_APP_ID, undefined]);
+    configure({}, { 'feishu-lark-cli': entry });
+    expect(await mcp.connect(folder, 'feishu-lark-cli')).toBe(false);
   });
 
   test('gets the variables that its entry names', async () => {
@@ -125,6 +161,37 @@ describe('a local server', () => {
     await expect(mcp.waitForTools(folder, 'missing')).rejects.toMatchObject({ code: 'mcp_tools_not_ready' });
     await expect(mcp.connect(folder, 'off')).rejects.toMatchObject({ code: 'mcp_disabled' });
     await expect(mcp.connect(folder, 'unknown')).rejects.toMatchObject({ code: 'mcp_not_found' });
+  });
+
+  test('that hangs does not hold up a change to another one', async () => {
+    configure({});
+    await mcp.sync(folder);
+    const mute = { type: 'local', command: ['sleep', '600'], timeout: 3000 };
+    configure({ mute });
+    let hangs = true;
+    void mcp.sync(folder).then(() => {
+      hangs = false;
+    });
+    await new Promise(setImmediate);
+    configure({ mute, good: localEntry(pids) });
+    await mcp.sync(folder);
+    expect([hangs, notedProcesses(pids).length]).toEqual([true, 1]);
+  });
+
+  test('is waited for from its turn to start, which a hanging one passes on', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+    const crowded = createMcpServers({ ...needs, startsAtOnce: 1 });
+    onTestFinished(() => crowded.stop());
+    const ready = join(root, 'ready');
+    const script = `echo $$ >> "$0"; until [ -e ${ready} ]; do sleep 0.05; done; exec "$@"`;
+    const slow = { type: 'local', command: ['sh', '-c', script, pids, ...localEntry(pids).command] };
+    configure({ mute: { type: 'local', command: ['sleep', '600'] }, slow });
+    const offered = crowded.tools(folder, new AbortController().signal);
+    await vi.advanceTimersByTimeAsync(8000);
+    await until(() => notedProcesses(pids).length === 1);
+    await vi.advanceTimersByTimeAsync(6000);
+    writeFileSync(ready, '');
+    expect((await offered).map(({ server }) => server)).toContain('slow');
   });
 
   test('may refuse, be interrupted and die, and the next call starts a new one', async () => {
@@ -223,5 +290,53 @@ describe('a remote server', () => {
     vi.setSystemTime(Date.now() + 2 * 3600_000);
     remote.wantedToken = 'none that it has';
     expect((await call('far_whoami')).text).toBe('Bearer access-2');
+  });
+
+  test('that ends a token early gets a refreshed one, in the middle of the work and at the start', async () => {
+    configure({ far: remote.entry('/mcp') });
+    signIn({ access: 'access-0', refresh: 'refresh-0' });
+    await call('far_whoami');
+    for (const answer of ['Bearer access-1', 'Bearer access-2']) {
+      remote.wantedToken = 'none that it has';
+      expect((await call('far_whoami')).text).toBe(answer);
+    }
+    remote.wantedToken = 'none that it has';
+    const others = [folder, worktree].map((where) => mcp.connect(where, 'far'));
+    expect(await Promise.all(others)).toEqual([true, true]);
+    expect((await call('far_whoami', worktree)).text).toBe('Bearer access-3');
+  });
+
+  test.each([
+    ['refuses the refreshed token too', 'refresh-0', 'access-1'],
+    ['does not refresh it', 'refresh-9', 'access-0'],
+  ])(
+    'that ends a token and %s is asked once, and the sign-in counts as refused until it is let in',
+    async (_, refresh, access) => {
+      configure({ far: remote.entry('/mcp') });
+      signIn({ access: 'access-0', refresh });
+      remote.refusesAll = true;
+      const refused = () =>
+        new CredentialStore(variables).active(mcpIntegrationId('far', `${remote.origin}/mcp`))?.value;
+      for (let attempt = 0; attempt < 2; attempt += 1) {
+        await mcp.sync(folder);
+        expect(await mcp.states(folder)).toMatchObject([{ status: 'needs_auth' }]);
+      }
+      expect(remote.requests.filter(({ path }) => path === '/token')).toHaveLength(1);
+      expect(refused()).toMatchObject({ access, refused: true });
+      await expect(mcp.waitForTools(folder, 'far')).rejects.toThrow('authorized again');
+      remote.refusesAll = false;
+      await mcp.sync(folder);
+      expect((await call('far_whoami')).text).toBe(`Bearer ${access}`);
+      expect(refused()).toMatchObject({ refused: false });
+    },
+  );
+
+  test('that refuses a call for missing rights gets one new token, and stays connected', async () => {
+    configure({ far: remote.entry('/mcp') });
+    signIn({ access: 'access-0', refresh: 'refresh-0' });
+    remote.refusesCalls = true;
+    for (let attempt = 0; attempt < 3; attempt += 1) await expect(call('far_whoami')).rejects.toThrow();
+    expect(remote.requests.filter(({ path }) => path === '/token')).toHaveLength(1);
+    expect(await mcp.states(folder)).toMatchObject([{ status: 'connected' }]);
   });
 });

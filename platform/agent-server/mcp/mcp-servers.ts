@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { ConfigurationSource, McpEntry, WorkFolder } from '../configuration/configuration-contract.ts';
@@ -10,9 +11,10 @@ import { Refusal, shuttingDown } from '../refusal.ts';
 import { atMost, unlessAborted } from '../waiting.ts';
 import { AccessTokens } from './access-tokens.ts';
 import { EntryVariables } from './entry-variables.ts';
-import { type Connector, FolderServers } from './folder-servers.ts';
+import { type Connector, FolderServers, PATIENCE_MS } from './folder-servers.ts';
 import { McpConnection, StaleConnection } from './mcp-connection.ts';
 import type { McpResult, McpServerState, McpServers, McpTool } from './mcp-contract.ts';
+import { StartQueue } from './start-queue.ts';
 import { TrustedEntries } from './trusted-entries.ts';
 
 const IDLE_MS = 10 * 60_000;
@@ -26,6 +28,8 @@ interface Needs {
   configuration: ConfigurationSource;
   children: ChildProcesses;
   log: ServerLog;
+  /** How many local servers may start at the same time. Half of them usually wait for a disk or a network. */
+  startsAtOnce?: number;
 }
 
 /** The configuration of a folder at this moment. */
@@ -45,15 +49,21 @@ class ServersOfAllFolders implements McpServers {
   private readonly leaving = new Set<Promise<void>>();
   private readonly trusted: TrustedEntries;
   private readonly tokens: AccessTokens;
+  private readonly starts: StartQueue;
   private stopped = false;
 
   constructor(private readonly needs: Needs) {
     this.trusted = new TrustedEntries(join(needs.folders.server, 'trusted-mcp'));
     this.tokens = new AccessTokens(new CredentialStore(needs.variables), needs.log);
+    this.starts = new StartQueue(needs.startsAtOnce ?? 2 * availableParallelism());
   }
 
   async tools(folder: WorkFolder, signal: AbortSignal): Promise<McpTool[]> {
-    const { servers, entries } = await unlessAborted(signal, () => this.visitAndWait(folder));
+    const { servers, entries } = await unlessAborted(signal, async () => {
+      const inUse = await this.visit(folder);
+      await inUse.servers.started();
+      return inUse;
+    });
     // Providers refuse a name that comes twice. The first keeps it, and global entries come first.
     const byId = new Map<string, McpTool>();
     for (const tool of entries.flatMap(({ name }) => servers.get(name)?.tools ?? [])) {
@@ -85,9 +95,10 @@ class ServersOfAllFolders implements McpServers {
   async sync(folder: WorkFolder): Promise<void> {
     const { servers, connector } = await this.visit(folder);
     // A sync is the only sign that the user may have signed in.
-    for (const { entry, state } of servers.connections)
-      if (state.is === 'needs_auth') servers.connect(entry, connector);
-    await atMost(WAIT_MS, Promise.all([...servers.connections.map(({ settled }) => settled), ...this.leaving]));
+    const signedIn = servers.connections
+      .filter(({ state }) => state.is === 'needs_auth')
+      .map(({ entry }) => servers.connect(entry, connector).settled);
+    await atMost(WAIT_MS, Promise.all([servers.changesMade(), ...signedIn, ...this.leaving]));
   }
 
   async connect(folder: WorkFolder, name: string): Promise<boolean> {
@@ -99,7 +110,8 @@ class ServersOfAllFolders implements McpServers {
     // Anew, for the sake of a new token or a new version, unless that would cut something off.
     const present = servers.get(name);
     const atWork =
-      present?.state.is === 'connecting' || (present?.state.is === 'connected' && present.runningCalls > 0);
+      (present?.state.is === 'connecting' && !servers.isQueued(name)) ||
+      (present?.state.is === 'connected' && present.runningCalls > 0);
     const connection = atWork ? present : servers.connect(entry, connector);
     await connection.settled;
     return connection.state.is === 'connected';
@@ -127,6 +139,11 @@ class ServersOfAllFolders implements McpServers {
     return servers.get(name)?.tools.map(({ id }) => id) ?? [];
   }
 
+  async closeWorkspace(workspace: string): Promise<void> {
+    for (const [key, { servers }] of this.folders) if (servers.workspace === workspace) this.leave(key);
+    await Promise.all(this.leaving);
+  }
+
   async stop(): Promise<void> {
     this.stopped = true;
     for (const key of this.folders.keys()) this.leave(key);
@@ -142,12 +159,15 @@ class ServersOfAllFolders implements McpServers {
     if (connection) await atMost(deadline - Date.now(), connection.settled);
     if (connection?.state.is === 'connected') return connection;
     const reason = connection && 'error' in connection.state ? `: ${connection.state.error}` : '';
-    throw new Refusal('mcp_tools_not_ready', `The MCP server ${name} is not connected${reason}`);
+    const problem =
+      connection?.state.is === 'needs_auth' ? 'has to be authorized again by the user' : 'is not connected';
+    throw new Refusal('mcp_tools_not_ready', `The MCP server ${name} ${problem}${reason}`);
   }
 
+  /** For the pages, which give a list ten seconds, whether or not every server has had its turn to start. */
   private async visitAndWait(folder: WorkFolder): Promise<FolderInUse> {
     const inUse = await this.visit(folder);
-    await inUse.servers.started();
+    await atMost(PATIENCE_MS, inUse.servers.started());
     return inUse;
   }
 
@@ -156,10 +176,10 @@ class ServersOfAllFolders implements McpServers {
     const { configuration, children, log } = this.needs;
     const { mcp: entries, providerKeyNames } = await configuration.load(folder);
     if (this.stopped) throw shuttingDown();
-    const connector: Connector = (entry, predecessorEnded) => {
+    const connector: Connector = (entry, ...conditions) => {
       const variables = new EntryVariables(entry, this.needs.variables, providerKeyNames);
       const needs = { folder: folder.run, variables, children, tokens: this.tokens, log };
-      return new McpConnection(entry, needs, predecessorEnded);
+      return new McpConnection(entry, needs, ...conditions);
     };
     const servers = this.serversOf(folder);
     const wanted = entries.filter(
@@ -174,7 +194,7 @@ class ServersOfAllFolders implements McpServers {
     const known = this.folders.get(key);
     known?.idleTimer.refresh();
     if (known) return known.servers;
-    const servers = new FolderServers(folder.workspace);
+    const servers = new FolderServers(folder.workspace, this.starts);
     const idleTimer = setTimeout(() => {
       if (servers.connections.some(({ runningCalls }) => runningCalls > 0)) idleTimer.refresh();
       else this.leave(key);

@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { existsSync, renameSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
 import { startAgent } from '../testing/agent-activity.ts';
 import type { ReadEvent } from '../testing/event-reader.ts';
@@ -372,4 +373,39 @@ test('of prompts that come together one starts; a known message, agent or provid
   await agent.post('abort');
   await agent.ended();
   expect((await agent.server.snapshot(agent.id)).messages).toHaveLength(2);
+});
+
+test('a project folder that is away is never made anew, and the session goes on when it is back', async () => {
+  const agent = await startAgent({ permission: { write: 'ask' } });
+  const { server, provider } = agent;
+  const folder = server.workspace;
+  const refusal = { status: 400, body: { code: 'folder_missing', details: { folder } } };
+  const write = { call: 'write', input: { filePath: 'notes/a.txt', content: 'A' } };
+
+  provider.reply([write], 'Later');
+  await agent.prompt();
+  const { id } = (await agent.events.next('permission.asked')).properties;
+  renameSync(folder, `${folder}-away`);
+  await agent.post(`permissions/${id}`, { response: 'once' });
+  expect((await agent.ended()).tools[0]?.state).toMatchObject({
+    status: 'error',
+    error: expect.stringContaining(folder),
+  });
+
+  const prompt = { parts: [{ type: 'text', text: 'Go' }] };
+  const session = `${server.agent}/session`;
+  expect(await server.call('POST', `${session}/${agent.id}/prompt_async`, prompt)).toMatchObject(refusal);
+  expect(await server.call('POST', session, {})).toMatchObject(refusal);
+  const entry = { name: 'a', config: { type: 'local', command: ['true'] } };
+  expect(await server.call('POST', `${server.managing}/mcp`, entry)).toMatchObject(refusal);
+  await server.stop();
+  await server.start();
+  expect((await server.ok('GET', `${server.managing}/sessions`)).items).toHaveLength(1);
+  expect(existsSync(folder)).toBe(false);
+
+  renameSync(`${folder}-away`, folder);
+  provider.reply('Here');
+  await server.ok('POST', `${session}/${agent.id}/prompt_async`, prompt);
+  await until(async () => (await server.snapshot(agent.id)).status.type === 'idle');
+  expect((await server.snapshot(agent.id)).messages.at(-1)?.parts).toMatchObject([{ text: 'Here' }]);
 });

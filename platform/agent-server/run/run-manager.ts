@@ -6,6 +6,7 @@ import type { QuestionRequest } from '@velmor/shared/agent-server/question';
 import type { AgentSession } from '@velmor/shared/agent-server/session';
 import type { Configuration } from '../configuration/configuration-contract.ts';
 import { secretValues, withoutSecrets } from '../environment/child-environment.ts';
+import { requireFolder } from '../files/confinement.ts';
 import { newId, newMessageId } from '../identifiers.ts';
 import { sessionBusy, sessionNotFound, shuttingDown } from '../refusal.ts';
 import type { PromptWishes } from '../store/session-records.ts';
@@ -102,6 +103,7 @@ class Runs implements RunManager {
   private async placeOf(sessionID: string): Promise<Place> {
     const { session, workspace } = this.find(sessionID);
     const folder = { workspace: workspace.directory, run: session.directory };
+    requireFolder(folder.run);
     return { workspace, folder, configuration: await this.needs.configuration.load(folder) };
   }
 

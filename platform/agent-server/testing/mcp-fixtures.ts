@@ -2,11 +2,12 @@ import { once } from 'node:events';
 import { existsSync, readFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { text } from 'node:stream/consumers';
+import { json, text } from 'node:stream/consumers';
 import { fileURLToPath } from 'node:url';
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { SSEServerTransport } from '@modelcontextprotocol/sdk/server/sse.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
+import { fieldsOf } from '@velmor/shared/is-record';
 import { findProcess } from '../processes/process-table.ts';
 
 const PROGRAM = fileURLToPath(new URL('./mcp-program.mjs', import.meta.url));
@@ -32,6 +33,10 @@ export function livingProcesses(pidFile: string): number[] {
 export class RemoteMcpServer {
   /** When set, the one bearer token that is let in. */
   wantedToken: string | undefined;
+  /** Turns every request away that wants more than a new token. */
+  refusesAll = false;
+  /** Answers a tool call with 401, as for a user without the rights. */
+  refusesCalls = false;
   readonly requests: { path: string; authorization?: string }[] = [];
   private refreshes = 0;
   private olderTransport: SSEServerTransport | undefined;
@@ -67,7 +72,7 @@ export class RemoteMcpServer {
     if (path === '/token') return this.refresh(new URLSearchParams(await text(request)), response);
     if (path.startsWith('/.well-known/')) return response.writeHead(404).end();
     if (path === '/moved') return response.writeHead(307, { Location: '/mcp' }).end();
-    if (this.wantedToken && authorization !== `Bearer ${this.wantedToken}`) {
+    if (this.refusesAll || (this.wantedToken && authorization !== `Bearer ${this.wantedToken}`)) {
       return response.writeHead(401).end(`No entry with ${authorization}`);
     }
     if (path === '/messages') return this.olderTransport?.handlePostMessage(request, response);
@@ -76,13 +81,17 @@ export class RemoteMcpServer {
       return newServer(authorization).connect(this.olderTransport);
     }
     if (path !== '/mcp' || request.method !== 'POST') return response.writeHead(405).end();
+    const message = await json(request);
+    if (this.refusesCalls && fieldsOf(message).method === 'tools/call') return response.writeHead(401).end();
     const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: undefined });
     await newServer(authorization).connect(transport);
-    return transport.handleRequest(request, response);
+    return transport.handleRequest(request, response, message);
   }
 
   private refresh(form: URLSearchParams, response: ServerResponse): unknown {
-    if (form.get('refresh_token') !== `refresh-${this.refreshes}`) return response.writeHead(400).end();
+    if (form.get('refresh_token') !== `refresh-${this.refreshes}`) {
+      return response.writeHead(400).end(JSON.stringify({ error: 'invalid_grant' }));
+    }
     this.refreshes += 1;
     this.wantedToken = `access-${this.refreshes}`;
     const tokens = { access_token: this.wantedToken, refresh_token: `refresh-${this.refreshes}`, expires_in: 3600 };

@@ -117,7 +117,7 @@ export class RunningServer {
     const where = ['--host', '127.0.0.1', '--port', String(this.port), '--workspace', this.workspace];
     const how = ['--approval', 'auto', '--approval-timeout', '30000', '--log-format', 'json'];
     const child = spawn(SERVER_EXECUTABLE, [...where, ...how, '--zarn-directory', this.workspace], {
-      cwd: this.workspace,
+      cwd: this.variables.HOME,
       env: this.variables,
       detached: true,
       stdio: ['ignore', 'pipe', 'pipe'],

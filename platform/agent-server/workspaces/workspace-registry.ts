@@ -1,30 +1,40 @@
-import { existsSync, readFileSync, renameSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync } from 'node:fs';
 import { basename, resolve } from 'node:path';
 import type { AgentWorkspace } from '@velmor/shared/agent-server/workspace';
 import * as z from 'zod';
+import type { ServerSettings } from '../environment/server-settings.ts';
+import { requireFolder } from '../files/confinement.ts';
 import { replaceFile } from '../files/replace-file.ts';
 import { workspaceIdOf } from '../identifiers.ts';
 import type { ServerLog } from '../log/server-log.ts';
-import { Refusal } from '../refusal.ts';
+import { folderMissing, Refusal } from '../refusal.ts';
+import { isMountPoint } from './mount-points.ts';
 
 const Entry = z.object({
   path: z.string(),
   name: z.string(),
   displayName: z.string().optional(),
   preset: z.string().optional(),
+  /** Another file system was mounted there when the folder was registered. */
+  isMountPoint: z.boolean().optional(),
 });
 const RegistryFile = z.object({ workspaces: z.array(Entry) });
 
+const CHANGEABLE = ['name', 'preset', 'isMountPoint'] as const;
+
+type Registered = AgentWorkspace & Pick<z.infer<typeof Entry>, 'isMountPoint'>;
+
 /** The registered folders. Kept on disk: after most restarts the host does not register them again. */
 export class WorkspaceRegistry {
-  private workspaces: AgentWorkspace[];
+  private workspaces: Registered[];
 
-  /** `first` is registered and listed before the others, which makes it the active one for the host. */
+  /** `workspace` is registered and listed before the others, which makes it the active one for the host. */
   constructor(
     private readonly file: string,
-    first: string,
+    private readonly settings: Pick<ServerSettings, 'workspace' | 'defaultFolder'>,
     log: ServerLog,
   ) {
+    const { workspace: first } = settings;
     const stored = readEntries(file, log).map(workspaceOf);
     const known = stored.find(({ path }) => path === first);
     this.workspaces = [known ?? newWorkspace(first), ...stored.filter((workspace) => workspace !== known)];
@@ -36,19 +46,36 @@ export class WorkspaceRegistry {
   }
 
   /** @throws Refusal `workspace_not_found` */
-  get(id: string): AgentWorkspace {
+  get(id: string): Registered {
     const workspace = this.workspaces.find((candidate) => candidate.id === id);
     if (!workspace) throw new Refusal('workspace_not_found', 'The workspace is not registered');
     return workspace;
+  }
+
+  /**
+   * Call it before something works in the folder. One on which its drive is not mounted is there, but empty, and what is
+   * written into it would be in the way of the drive.
+   * @throws Refusal `folder_missing`
+   */
+  requireFolder(id: string): void {
+    const { path, isMountPoint: hadDrive } = this.get(id);
+    if (path === this.settings.defaultFolder) mkdirSync(path, { recursive: true });
+    requireFolder(path);
+    if (hadDrive && !isMountPoint(path) && readdirSync(path).length === 0) throw folderMissing(path);
   }
 
   /** A known folder keeps its place and takes the new name and preset. */
   register(folder: string, { name, preset }: { name?: string; preset?: string }): AgentWorkspace {
     const fresh = newWorkspace(resolve(folder));
     const before = this.workspaces.find(({ id }) => id === fresh.id) ?? fresh;
-    const workspace = { ...before, name: name || before.name, preset: preset ?? before.preset };
+    const workspace = {
+      ...before,
+      name: name || before.name,
+      preset: preset ?? before.preset,
+      isMountPoint: isMountPoint(fresh.path) || undefined,
+    };
     if (before === fresh) this.save([...this.workspaces, workspace]);
-    else if (before.name !== workspace.name || before.preset !== workspace.preset) this.replace(before, workspace);
+    else if (CHANGEABLE.some((field) => before[field] !== workspace[field])) this.replace(before, workspace);
     return workspace;
   }
 
@@ -73,11 +100,11 @@ export class WorkspaceRegistry {
   }
 }
 
-function newWorkspace(path: string): AgentWorkspace {
+function newWorkspace(path: string): Registered {
   return workspaceOf({ path, name: basename(path) || path });
 }
 
-function workspaceOf(entry: z.infer<typeof Entry>): AgentWorkspace {
+function workspaceOf(entry: z.infer<typeof Entry>): Registered {
   const directory = entry.path;
   return { id: workspaceIdOf(directory), ...entry, directory, workspaceType: 'local', zarn: { directory } };
 }

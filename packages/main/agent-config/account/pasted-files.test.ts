@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, readdirSync, symlinkSync } from 'node:fs';
+import { existsSync, readdirSync, statSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testFolder } from '../../core/testing/test-folder.ts';
@@ -25,7 +25,10 @@ test('a lasting file is used where it is; all others are copied, and only a copy
   const first = pathOf(await writePastedFile({ ...file, buffer }));
   expect(pathOf(await writePastedFile({ ...file, buffer, appendTo: first }))).toBe(first);
   expect([readText(copy), readText(first)]).toEqual(['shot', 'picturepicture']);
-  for (const path of [copy, first]) expect(path.slice(uploads.length)).toMatch(/^\/[\da-f-]{36}\.png$/);
+  for (const path of [copy, first]) {
+    expect(path.slice(uploads.length)).toMatch(/^\/[\da-f-]{36}\.png$/);
+    expect(statSync(path).mode & 0o777).toBe(0o600);
+  }
 
   // Neither a deleted copy nor a file outside can be written to.
   expect(deletePastedFile(`${uploads}/../../../shot.png`)).toEqual({ code: -1, data: null, msg: '删除失败' });

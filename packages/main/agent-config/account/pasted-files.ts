@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { constants, rmSync, statSync, writeFileSync } from 'node:fs';
-import { copyFile } from 'node:fs/promises';
+import { chmod, copyFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, extname, join, resolve, sep } from 'node:path';
 import type { ActionResult } from '@velmor/shared/action-message';
@@ -9,6 +9,8 @@ import { messageOf } from '../../core/base/error-message.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
 import { success } from '../../core/channel/action-results.ts';
 import { AGENT_FOLDER, agentFile, isTaken } from '../files/agent-folder.ts';
+
+const PRIVATE_MODE = 0o600;
 
 export interface PastedFile {
   filename: string;
@@ -31,8 +33,12 @@ export async function writePastedFile(
     const filePath = uploadPath(workspacePath, appendTo ? basename(appendTo) : `${randomUUID()}${extname(filename)}`);
     // Fails for a copy that was deleted meanwhile, which must not come back without its beginning.
     if (appendTo) statSync(filePath);
-    if (buffer) writeFileSync(filePath, buffer, { flag: appendTo ? 'a' : 'wx' });
-    else await copyFile(sourcePath ?? '', filePath, constants.COPYFILE_EXCL);
+    // Other users of the machine may be able to read the project's folder.
+    if (buffer) writeFileSync(filePath, buffer, { flag: appendTo ? 'a' : 'wx', mode: PRIVATE_MODE });
+    else {
+      await copyFile(sourcePath ?? '', filePath, constants.COPYFILE_EXCL);
+      await chmod(filePath, PRIVATE_MODE);
+    }
     return success({ filePath, isTemp: true });
   } catch (error) {
     return { code: -1, data: null, msg: messageOf(error) };

@@ -1,13 +1,15 @@
-import { lstatSync, mkdirSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 
 export const AGENT_FOLDER = '.zarn';
 
 /**
  * The path of a file in a workspace's agent folder, whose folders it creates. Gives null when any of them, or the file
- * itself, is a symbolic link: a cloned project could lead our writing to any file of the user.
+ * itself, is a symbolic link: a cloned project could lead our writing to any file of the user. Throws when the workspace
+ * is not there: made anew, its folder would be in the way of the one that comes back.
  */
 export function agentFile(workspace: string, ...segments: string[]): string | null {
+  if (!existsSync(workspace)) throw new Error(`项目文件夹不存在：${workspace}`);
   if (firstLink(workspace, segments)) return null;
   const path = join(workspace, AGENT_FOLDER, ...segments);
   mkdirSync(dirname(path), { recursive: true });

@@ -1,10 +1,12 @@
+import type { OfficeMcpName } from '@velmor/shared/mcp-entry';
+
 /** The office apps by key. The key is also the name of the app's MCP entry, and begins the names of its files. */
 export const officeApps = {
   fennor: 'Fennor',
   gravik: 'Gravik',
   hollet: 'Hollet',
   pimsey: 'Pimsey',
-} as const;
+} as const satisfies Record<OfficeMcpName, string>;
 
 export type OfficeApp = keyof typeof officeApps;
 

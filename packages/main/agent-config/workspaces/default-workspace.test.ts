@@ -25,8 +25,9 @@ test('there is always one workspace to begin in', () => {
   const state = openWorkspaceState(join(home, 'data'), home, hostLogger);
   state.createWorkspace(join(home, 'project'), 'project');
   rmSync(defaultWorkspaceFolder(home), { recursive: true });
-  expect(start()).toEqual(['project', 'defaultTask']);
-  expect(existsSync(defaultWorkspaceFolder(home))).toBe(true);
+  rmSync(join(home, 'project'), { recursive: true });
+  expect(start()).toEqual(['defaultTask', 'project']);
+  expect([existsSync(defaultWorkspaceFolder(home)), existsSync(join(home, 'project'))]).toEqual([true, false]);
 });
 
 test('a home folder that refuses the workspace does not stop the start', () => {

@@ -5,7 +5,7 @@ import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { firstText } from '../../core/base/json-texts.ts';
 import { replaceFile } from '../../core/storage/atomic-write.ts';
-import { isFolder } from './plan-recovery.ts';
+import { isFolder } from './workspace-folder.ts';
 import type { WorkspaceState } from './workspace-state.ts';
 
 const TAG = '[migrateLegacyWorkspaceStore]';

@@ -1,7 +1,7 @@
-import { statSync } from 'node:fs';
 import { isAbsolute, resolve } from 'node:path';
 import type { WorkspaceRecord } from '@velmor/shared/actions/workspace';
 import { fieldsOf } from '@velmor/shared/is-record';
+import { isFolder } from './workspace-folder.ts';
 
 /**
  * The workspaces that another program asks to add to the list, without those that stand in it. Throws at the first entry
@@ -22,10 +22,6 @@ export function workspacesToRecover(request: unknown, known: readonly WorkspaceR
     added.push(entry);
   }
   return added;
-}
-
-export function isFolder(path: string): boolean {
-  return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
 }
 
 function isRecoveryWorkspace(entry: unknown): entry is WorkspaceRecord {

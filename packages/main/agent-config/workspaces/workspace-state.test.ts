@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
+import { existsSync, readdirSync, renameSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testFolder } from '../../core/testing/test-folder.ts';
@@ -57,15 +57,39 @@ test('five sessions can be pinned, each once', () => {
   expect(() => state.unpinSession('ws_0', '1')).toThrow('Workspace not found: ws_0');
 });
 
-test('selection and watch pass to the first workspace that is left', () => {
+test('a workspace stays with all its settings while its folder is away, and only the user removes it', () => {
   const { state, create, home } = listIn();
   const [first = '', second = '', third = ''] = ['a', 'b', 'c'].map((name) => create(name));
   state.setRuntimeActive(third);
-  rmSync(join(home, 'c'), { recursive: true });
-  expect(state.bootstrap()).toMatchObject({ selectedId: first, watchedId: first });
+  state.updatePermissionMode(third, 'smart');
+  state.pinSession(third, { sessionId: 'ses_1', title: 'Plan', timeUpdated: 1 });
+  const before = state.bootstrap();
+  renameSync(join(home, 'c'), join(home, 'elsewhere'));
+  expect(state.bootstrap()).toEqual(before);
+  expect(existsSync(join(home, 'c'))).toBe(false);
+
+  expect(state.forget(third)).toMatchObject({ selectedId: first, watchedId: first });
   expect(state.forget(first)).toMatchObject({ selectedId: second, watchedId: second });
   expect(state.forget(second)).toEqual({ workspaces: [], selectedId: '', watchedId: null });
   expect([existsSync(join(home, 'a')), state.hasCreatedWorkspace()]).toEqual([true, true]);
+});
+
+const RECORD = { id: 'ws_1', name: 'a', path: '/a', preset: 'default', workspaceType: 'local', permissionMode: 'ask' };
+const PIN = { sessionId: 'ses_1', title: 'Plan', timeUpdated: 1, pinnedAt: 1 };
+test.each<[damaged: unknown, read: object[]]>([
+  [null, []],
+  ['text', []],
+  [{ ...RECORD, id: 7 }, []],
+  [{ ...RECORD, path: ['/a'] }, []],
+  [{ ...RECORD, permissionMode: 'Ask' }, [{ ...RECORD, permissionMode: 'smart' }]],
+  [{ ...RECORD, displayName: {}, preset: 1 }, [{ ...RECORD, displayName: null }]],
+  [{ ...RECORD, pinnedSessions: [null, PIN] }, [{ ...RECORD, pinnedSessions: [PIN] }]],
+])('of the damaged record %j, what is sound is used, and the file is kept', (damaged, read) => {
+  const sound = { ...RECORD, id: 'ws_2', later: { version: 2 } };
+  const list = JSON.stringify({ selectedWorkspaceId: null, workspaces: [damaged, sound] });
+  const { state, backups } = listIn(writeFiles(testFolder(), { [LIST]: list }));
+  expect(state.bootstrap()).toMatchObject({ workspaces: [...read, sound], selectedId: '' });
+  expect([state.bootstrap().workspaces.length, backups()]).toEqual([read.length + 1, [list]]);
 });
 
 test('a preset protects its workspace until the next bootstrap makes it an ordinary one', () => {

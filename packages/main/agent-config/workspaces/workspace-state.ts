@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import type {
   ListedWorkspace,
   PermissionMode,
@@ -15,7 +16,8 @@ import type { Logger } from '../../core/base/host-logger.ts';
 import { JsonDocument } from '../../core/storage/json-document.ts';
 import { agentFile } from '../files/agent-folder.ts';
 import { createMetadata, METADATA_NAME, resetToDefaultPreset } from '../files/workspace-metadata.ts';
-import { isFolder, workspacesToRecover } from './plan-recovery.ts';
+import { isPermissionMode } from './permission-mode.ts';
+import { workspacesToRecover } from './plan-recovery.ts';
 
 /** The file also keeps what an earlier or later version wrote beside these. */
 interface WorkspaceStateFile {
@@ -65,7 +67,10 @@ export class WorkspaceState {
     this.listeners.push(listener);
   }
 
-  /** Reads the list again, since other programs may write it, and puts it in order. */
+  /**
+   * Reads the list again, since other programs may write it, and puts it in order. A record stays until the user removes
+   * the workspace: its folder may be on a drive that is away for a moment.
+   */
   bootstrap(): WorkspaceListResult {
     this.state = this.load();
     this.repair();
@@ -93,8 +98,7 @@ export class WorkspaceState {
     if (!this.find(id)) {
       const path = resolve(folder);
       const record = { id, name, path, preset: normalizePreset(preset), workspaceType: 'local', permissionMode };
-      mkdirSync(path, { recursive: true });
-      this.writeMetadata(record);
+      this.makeFolder(record);
       this.state.workspaces.push(record);
       this.newIds.add(id);
       this.state.hasCreatedWorkspace = true;
@@ -102,6 +106,21 @@ export class WorkspaceState {
     }
     this.state.selectedWorkspaceId = id;
     return { ...this.saved(), workspace: this.listed(this.require(id)) };
+  }
+
+  /** Makes the folder of a workspace anew. */
+  makeFolder(record: WorkspaceRecord): void {
+    mkdirSync(record.path, { recursive: true });
+    this.writeMetadata(record);
+  }
+
+  /** Gives a workspace that has lost its record a new one. Unlike `createWorkspace`, this is no choice of the user. */
+  takeUp(folder: string, name: string, permissionMode: PermissionMode): void {
+    const id = WorkspaceState.generateId(folder);
+    if (this.find(id)) return;
+    const path = resolve(folder);
+    this.state.workspaces.push({ id, name, path, preset: 'default', workspaceType: 'local', permissionMode });
+    this.save();
   }
 
   setSelected(id: string): WorkspaceListResult {
@@ -248,15 +267,6 @@ export class WorkspaceState {
   }
 
   private repair(): void {
-    const { workspaces } = this.state;
-    const gone = workspaces.filter(({ workspaceType, path }) => workspaceType === 'local' && path && isGone(path));
-    for (const { id, name, path } of gone) {
-      this.log.info(`[WorkspaceState] Removing workspace "${name}" — directory no longer exists: ${path}`);
-      for (const listener of this.listeners) listener.onRemoved(id);
-    }
-    if (gone.length > 0) this.log.info(`[WorkspaceState] Pruned ${gone.length} stale workspace(s)`);
-    this.state.workspaces = workspaces.filter((record) => !gone.includes(record));
-
     for (const record of this.state.workspaces) {
       if (hasPreset(record)) this.convertToDefault(record);
     }
@@ -351,15 +361,44 @@ export function hasPreset(record: WorkspaceRecord): boolean {
   return normalizePreset(record.preset) !== 'default';
 }
 
-/** A folder that cannot be read does not count as deleted. */
-function isGone(path: string): boolean {
-  try {
-    return !isFolder(path);
-  } catch {
-    return false;
-  }
+/** Damaged records are left out, and damaged fields replaced: one of them must not keep the whole program from work. */
+function stateOrNull(value: unknown, leaveOut: (part: string) => void): WorkspaceStateFile | null {
+  const { workspaces, selectedWorkspaceId, watchedWorkspaceId, ...others } = fieldsOf(value);
+  if (!Array.isArray(workspaces)) return null;
+  return {
+    ...(others as Pick<WorkspaceStateFile, 'version'>),
+    selectedWorkspaceId: typeof selectedWorkspaceId === 'string' ? selectedWorkspaceId : '',
+    watchedWorkspaceId: typeof watchedWorkspaceId === 'string' ? watchedWorkspaceId : null,
+    workspaces: workspaces.flatMap((entry) => recordOrNothing(fieldsOf(entry), leaveOut)),
+  };
 }
 
-function stateOrNull(value: unknown): WorkspaceStateFile | null {
-  return Array.isArray(fieldsOf(value).workspaces) ? (value as WorkspaceStateFile) : null;
+function recordOrNothing(entry: Record<string, unknown>, leaveOut: (part: string) => void): WorkspaceRecord | [] {
+  const { id, name, path = '', permissionMode = 'allow' } = entry;
+  if (!id || [id, name, path].some((text) => typeof text !== 'string')) {
+    leaveOut('a workspace without id, name or folder');
+    return [];
+  }
+  const fields = Object.entries({ ...entry, path, permissionMode });
+  const repaired = fields.map(([field, value]) => {
+    const accept = FIELDS.get(field);
+    const accepted = accept ? accept(value) : value;
+    if (!isDeepStrictEqual(accepted, value)) leaveOut(`the field "${field}" of the workspace "${name}"`);
+    return [field, accepted];
+  });
+  return Object.fromEntries(repaired);
+}
+
+/** What each field of a record becomes when it has a wrong type. No damage may give the agent full access. */
+const FIELDS = new Map<string, (value: unknown) => unknown>([
+  ['preset', (value) => (typeof value === 'string' ? value : 'default')],
+  ['workspaceType', (value) => (typeof value === 'string' ? value : 'local')],
+  ['permissionMode', (value) => (isPermissionMode(value) ? value : 'smart')],
+  ['displayName', (value) => (typeof value === 'string' ? value : null)],
+  ['pinnedSessions', (value) => [value].flat().filter(isPin)],
+]);
+
+function isPin(value: unknown): boolean {
+  const { sessionId, title, timeUpdated } = fieldsOf(value);
+  return typeof sessionId === 'string' && typeof title === 'string' && typeof timeUpdated === 'number';
 }

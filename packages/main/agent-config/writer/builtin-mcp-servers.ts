@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import type { AppMcpName } from '@velmor/shared/mcp-entry';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { type Installation, resolveResourcesDir, resolveSidecarExecutable } from '../../core/base/resource-folders.ts';
 import type { ServiceOrigins } from '../../core/base/service-origins.ts';
@@ -19,7 +20,10 @@ const BROWSER_SCRIPT = 'velmor-browser-mcp';
 const BROWSER_TIMEOUT_MS = 45_000;
 
 /** The app's own MCP servers, in the order of the global file. A server whose script is missing has no entry. */
-export const builtinMcpServers: readonly { name: string; build(needs: BuiltinMcpNeeds): McpServerEntry | null }[] = [
+export const builtinMcpServers: readonly {
+  name: AppMcpName;
+  build(needs: BuiltinMcpNeeds): McpServerEntry | null;
+}[] = [
   {
     name: 'pellum',
     build: ({ origins, getCurrentUserToken }) => ({

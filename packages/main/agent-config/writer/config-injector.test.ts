@@ -49,11 +49,11 @@ describe('a workspace', () => {
 
     inject('deny');
     const { external_directory: outside, ...tools } = config().permission;
-    expect(Object.values(tools)).toEqual(Array(18).fill('deny'));
+    expect([Object.keys(tools)[0], Object.values(tools)]).toEqual(['*', Array(19).fill('deny')]);
     expect(outside).toMatchObject({ '*': 'deny', [join(home, 'Library', 'Mail')]: 'deny', '/.Trashes': 'deny' });
 
     inject('of a later version' as PermissionMode);
-    expect(config().permission).toBe('allow');
+    expect(config().permission).toMatchObject({ '*': 'ask', read: 'allow' });
   });
 
   test.each([

@@ -28,7 +28,7 @@ import {
 } from './employee-agent-profile.ts';
 import { replaceGlobalConfig } from './global-config.ts';
 import { CONFIG_INJECT_VERSION, prepareLegacyRebuild, removeLegacyControlChrome } from './legacy-config.ts';
-import { permissionForMode } from './permission-modes.ts';
+import { type Permission, permissionForMode } from './permission-modes.ts';
 import { APP_INSTRUCTIONS_NAME, mergeWorkspaceConfig, normalizeInstructionList } from './workspace-config-merge.ts';
 import { type PresetSources, WorkspacePresetFiles } from './workspace-preset-files.ts';
 import { WorkspaceSupportFiles } from './workspace-support-files.ts';
@@ -120,10 +120,18 @@ export class ConfigInjector {
   /**
    * Brings a workspace's agent folder up to date. Tells whether its configuration now holds the mode.
    * @param mode The mode of the workspace's record. It has no default, because that would have to be "allow".
+   * @param ownRules Rules of the user's own, which stay in the file in place of those of the mode. The agent server
+   *   applies a restricted mode in addition to them.
    */
-  injectWorkspace(workspace: string, mode: PermissionMode, preset: WorkspacePreset = 'default'): boolean {
+  injectWorkspace(
+    workspace: string,
+    mode: PermissionMode,
+    preset: WorkspacePreset = 'default',
+    ownRules?: Permission,
+  ): boolean {
     const build = this.buildConfig(mode);
     if (!build) return false;
+    if (ownRules) build.permission = ownRules;
     if (preset === 'science') build.default_agent = 'research';
     // The global file has this agent, and follows the catalogue and the user's choice. A copy here would override it
     // with the model of the last injection.

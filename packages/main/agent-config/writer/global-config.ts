@@ -64,7 +64,7 @@ function isMigrationDue(configDir: string, hasBrowser: boolean, log: Logger): bo
 }
 
 function withoutOurServers(entries: Record<string, unknown>, migrate: boolean, log: Logger): Record<string, unknown> {
-  const ours = [...builtinMcpServers.map(({ name }) => name), BROWSER];
+  const ours: string[] = [...builtinMcpServers.map(({ name }) => name), BROWSER];
   if (LEGACY_BROWSER in entries) {
     const recognized = isLegacyControlChrome(entries[LEGACY_BROWSER]);
     log.info(`[ConfigInjector] legacy ${LEGACY_BROWSER} found recognized=${recognized}`);

@@ -1,10 +1,14 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import type { PermissionMode } from '@velmor/shared/actions/workspace';
 import type { PermissionAction as Action } from '@velmor/shared/agent-server/permission';
+import { fieldsOf, isRecord } from '@velmor/shared/is-record';
 
 /** One action for everything, or per tool an action or a map from path to action. The last rule that matches holds. */
 export type Permission = Action | Record<string, Action | Record<string, Action>>;
+
+const ACTIONS: readonly Action[] = ['allow', 'ask', 'deny'];
 
 const PERMISSION_TOOL_KEYS = [
   ...['read', 'edit', 'write', 'glob', 'grep', 'list', 'bash', 'task', 'external_directory', 'todowrite', 'question'],
@@ -35,17 +39,52 @@ const PROTECTED_IN_LIBRARY = [
 ];
 const PROTECTED_AT_ROOT = ['/.DocumentRevisions-V100', '/.Spotlight-V100', '/.Trashes', '/.fseventsd'];
 
-/** The `permission` of a workspace's configuration. A stored mode that we do not know counts as "allow". */
+/**
+ * The `permission` of a workspace's configuration. The rule for everything comes first, because the last one that
+ * matches holds. It decides for the tools of MCP servers. A mode that we do not know counts as "smart".
+ */
 export function permissionForMode(mode: PermissionMode, home = homedir()): Permission {
   switch (mode) {
+    case 'allow':
+      return 'allow';
     case 'ask':
     case 'deny':
-      return { ...each(PERMISSION_TOOL_KEYS, mode), external_directory: buildProtectedPathRules(mode, home) };
-    case 'smart':
-      return { '*': 'ask', ...each(HARMLESS_TOOLS, 'allow'), ...each(TOOLS_TO_CONFIRM, 'ask') };
+      return {
+        '*': mode,
+        ...each(PERMISSION_TOOL_KEYS, mode),
+        external_directory: buildProtectedPathRules(mode, home),
+      };
     default:
-      return 'allow';
+      return { '*': 'ask', ...each(HARMLESS_TOOLS, 'allow'), ...each(TOOLS_TO_CONFIRM, 'ask') };
   }
+}
+
+/**
+ * The mode whose rules these are. Null for rules of the user's own. Files that an earlier version wrote have no rule for
+ * everything, and those from another machine name another home folder.
+ */
+export function modeOfPermission(permission: unknown): PermissionMode | null {
+  if (isDeepStrictEqual(permission, permissionForMode('smart'))) return 'smart';
+  if (isAction(permission)) return permission;
+  const rules = fieldsOf(permission);
+  const tools = [...Object.keys(rules), ...('*' in rules ? [] : PERMISSION_TOOL_KEYS)];
+  return (
+    ACTIONS.find((action) => tools.every((tool) => actionsOf(rules[tool]).every((each) => each === action))) ?? null
+  );
+}
+
+/** Whether these are rules of the user's own that restrict the agent. */
+export function isOwnRestriction(permission: unknown): permission is Permission {
+  const actions = Object.values(fieldsOf(permission)).flatMap(actionsOf);
+  return modeOfPermission(permission) === null && actions.every(isAction) && actions.some((each) => each !== 'allow');
+}
+
+function actionsOf(rule: unknown): unknown[] {
+  return isRecord(rule) ? Object.values(rule) : [rule];
+}
+
+function isAction(value: unknown): value is Action {
+  return ACTIONS.some((action) => action === value);
 }
 
 function buildProtectedPathRules(action: Action, home: string): Record<string, Action> {

@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { proxySettingsOf } from '@velmor/shared/proxy-settings';
 import { type Environment, inheritedEnvironment } from '../../agent-config/programs/sidecar-env.ts';
+import { defaultWorkspaceFolder } from '../../agent-config/workspaces/default-workspace.ts';
 
 /** The agent program's own folders, which keep it away from the user's settings of other programs. */
 export interface EngineLayout {
@@ -46,6 +47,7 @@ export class ServerEnvironment {
       ...proxyVariables(process.env),
       HALDEN_DATA_DIR: this.dataFolder,
       HALDEN_USER_HOME: this.paths.home,
+      HALDEN_DEFAULT_FOLDER: defaultWorkspaceFolder(this.paths.home),
       HALDEN_TOKEN_STORE: join(folders.XDG_CONFIG_HOME, 'halden', 'tokens.json'),
       HALDEN_APPROVAL_MODE: 'auto',
       LOG_LEVEL: 'info',

@@ -1,23 +1,17 @@
 import { join } from 'node:path';
-import { isDeepStrictEqual } from 'node:util';
 import type { PermissionMode, WorkspaceRecord } from '@velmor/shared/actions/workspace';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { AGENT_FOLDER, agentFile } from '../../agent-config/files/agent-folder.ts';
 import { CONFIG_NAME, readConfigFile } from '../../agent-config/files/config-file.ts';
 import type { ConfigRepair } from '../../agent-config/repair/config-repair.ts';
+import { stricterMode } from '../../agent-config/workspaces/permission-mode.ts';
+import { isAway, isFolder } from '../../agent-config/workspaces/workspace-folder.ts';
 import { normalizePreset, type WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
 import type { ConfigInjector } from '../../agent-config/writer/config-injector.ts';
 import { CONFIG_INJECT_VERSION } from '../../agent-config/writer/legacy-config.ts';
-import { permissionForMode } from '../../agent-config/writer/permission-modes.ts';
+import { isOwnRestriction, modeOfPermission, type Permission } from '../../agent-config/writer/permission-modes.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { ServerEnvironment } from './server-environment.ts';
-
-/** From the most permissive to the strictest. */
-const MODES: readonly PermissionMode[] = ['allow', 'smart', 'ask', 'deny'];
-
-export function isPermissionMode(value: unknown): value is PermissionMode {
-  return MODES.some((mode) => mode === value);
-}
 
 /**
  * The only writer of a workspace's configuration. Callers cannot pass a mode: it is read from the workspace's record
@@ -28,7 +22,10 @@ export class WorkspaceConfiguration {
     private readonly injector: ConfigInjector,
     private readonly repair: Pick<ConfigRepair, 'fullResetConfigFile'>,
     private readonly environment: Pick<ServerEnvironment, 'getEngineLayout'>,
-    private readonly workspaces: () => Pick<WorkspaceState, 'getWorkspaceByPath' | 'listWorkspaces'>,
+    private readonly workspaces: () => Pick<
+      WorkspaceState,
+      'getWorkspaceByPath' | 'listWorkspaces' | 'updatePermissionMode'
+    >,
     private readonly log: Logger,
   ) {}
 
@@ -36,9 +33,22 @@ export class WorkspaceConfiguration {
     return this.injector.writeGlobalConfig(this.environment.getEngineLayout());
   }
 
-  /** Returns whether everything was written. A folder that is no longer listed keeps the mode in its file. */
+  /**
+   * Returns whether everything was written. While the folder is away, that is only the list of modes outside it. A
+   * folder that is no longer listed keeps the mode in its file. Restrictions that the user has written there stay: a mode
+   * is taken over into the record, and other rules stay in the file.
+   */
   injectWorkspaceConfig(folder: string): boolean {
-    return this.injectWith(folder, this.modeToWrite(folder));
+    if (isAway(folder)) return this.writeModes();
+    const permission = this.readWorkspacePermission(folder);
+    this.takeOverStricterMode(folder, modeOfPermission(permission));
+    return this.injectWith(folder, this.modeToWrite(folder), isOwnRestriction(permission) ? permission : undefined);
+  }
+
+  /** Writes the global configuration and then the mode that the user has just chosen, which may also be a wider one. */
+  writeChosenMode(folder: string): boolean {
+    this.writeGlobalZarnConfigIfChanged();
+    return isFolder(folder) && this.injectWith(folder, this.modeToWrite(folder));
   }
 
   /** Moves the workspace's file away and writes a new one with the same mode and preset. */
@@ -78,38 +88,58 @@ export class WorkspaceConfiguration {
   }
 
   /** The record's mode, or a stricter one that the user has written into the workspace's file. */
-  effectivePermissionMode({ path, permissionMode }: WorkspaceRecord): PermissionMode {
-    const written = this.readWorkspacePermissionMode(path);
-    return MODES.indexOf(permissionMode) > MODES.indexOf(written) ? permissionMode : written;
+  effectivePermissionMode({ path, permissionMode }: Pick<WorkspaceRecord, 'path' | 'permissionMode'>): PermissionMode {
+    return stricterMode(permissionMode, this.readWorkspacePermissionMode(path));
+  }
+
+  /** The mode that the workspace's file has; null without one that can be read. */
+  writtenMode(folder: string): PermissionMode | null {
+    const permission = this.readWorkspacePermission(folder);
+    return permission === undefined ? null : modeOf(permission);
+  }
+
+  private takeOverStricterMode(folder: string, written: PermissionMode | null): void {
+    const record = this.workspaces().getWorkspaceByPath(folder);
+    if (!record || !written || stricterMode(record.permissionMode, written) === record.permissionMode) return;
+    this.workspaces().updatePermissionMode(record.id, written);
+    this.log.info(`[HaldenBridge] Took over permission mode "${written}" from the configuration of ${record.name}`);
   }
 
   private modeToWrite(folder: string): PermissionMode {
     return this.workspaces().getWorkspaceByPath(folder)?.permissionMode ?? this.readWorkspacePermissionMode(folder);
   }
 
-  private injectWith(folder: string, mode: PermissionMode): boolean {
-    const layout = this.environment.getEngineLayout();
-    const recorded = this.injector.writeWorkspacePermissions(layout, this.workspaces().listWorkspaces());
+  private injectWith(folder: string, mode: PermissionMode, ownRules?: Permission): boolean {
+    const recorded = this.writeModes();
     const preset = normalizePreset(this.workspaces().getWorkspaceByPath(folder)?.preset);
-    return this.injector.injectWorkspace(folder, mode, preset) && recorded;
+    return this.injector.injectWorkspace(folder, mode, preset, ownRules) && recorded;
+  }
+
+  private writeModes(): boolean {
+    const layout = this.environment.getEngineLayout();
+    return this.injector.writeWorkspacePermissions(layout, this.workspaces().listWorkspaces());
   }
 
   private readWorkspacePermissionMode(folder: string): PermissionMode {
+    return modeOf(this.readWorkspacePermission(folder));
+  }
+
+  /** Undefined when the file has none, is missing or cannot be read. */
+  private readWorkspacePermission(folder: string): unknown {
     const file = join(folder, AGENT_FOLDER, CONFIG_NAME);
     try {
       const config = readConfigFile(file);
-      if (config !== 'broken') return modeOf(config?.permission);
+      if (config !== 'broken') return config?.permission;
     } catch {
       // Logged below, like a broken file.
     }
     this.log.warn(`[HaldenBridge] Failed to read workspace permission: ${file}`);
-    return 'allow';
+    return undefined;
   }
 }
 
 function modeOf(permission: unknown): PermissionMode {
-  if (permission === 'ask' || permission === 'deny') return permission;
-  const written = MODES.find((mode) => isDeepStrictEqual(permissionForMode(mode), permission));
   const { read, edit, write, bash } = fieldsOf(permission);
-  return written ?? (read === 'allow' && [edit, write, bash].every((action) => action === 'ask') ? 'smart' : 'allow');
+  const isCareful = read === 'allow' && [edit, write, bash].every((action) => action === 'ask');
+  return modeOfPermission(permission) ?? (isCareful ? 'smart' : 'allow');
 }

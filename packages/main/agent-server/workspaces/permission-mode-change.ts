@@ -12,7 +12,7 @@ const ANSWERS: Partial<Record<PermissionMode, PermissionResponse>> = { allow: 'a
 export interface ModeChangeNeeds {
   service: Pick<HaldenService, 'waitForReady' | 'reloadWorkspaceEngine' | 'restart' | 'postPermissionReply'>;
   events: Pick<AgentEvents, 'pendingPermissionStore' | 'alwaysAllowStore'>;
-  configuration: Pick<WorkspaceConfiguration, 'writeAll'>;
+  configuration: Pick<WorkspaceConfiguration, 'writeChosenMode'>;
   registration: Pick<WorkspaceRegistration, 'registerWorkspaceWithService'>;
   log: Logger;
 }
@@ -21,9 +21,10 @@ export interface ModeChangeNeeds {
 export async function reinjectWorkspacePermission(needs: ModeChangeNeeds, workspace: WorkspaceRecord): Promise<void> {
   const { service, events, configuration, log } = needs;
   try {
+    // First, because any other write of the configuration would take a stricter mode of the old file for the user's.
+    if (!configuration.writeChosenMode(workspace.path)) throw new Error(`无法写入工作区配置: ${workspace.path}`);
     await autoReplyPendingPermissionsForMode(needs, workspace);
     events.alwaysAllowStore.clearDirectory(workspace.path);
-    if (!configuration.writeAll(workspace.path)) throw new Error(`无法写入工作区配置: ${workspace.path}`);
     if (await reloadEngine(needs, workspace)) return;
     await service.restart();
     log.info(`[HaldenService] Engine restarted with permission mode="${workspace.permissionMode}"`);

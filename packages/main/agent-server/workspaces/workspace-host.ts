@@ -1,13 +1,14 @@
 import { statSync } from 'node:fs';
 import { basename } from 'node:path';
 import type { PresetRegistry } from '../../agent-config/presets/preset-registry.ts';
+import { isPermissionMode } from '../../agent-config/workspaces/permission-mode.ts';
 import { createProjectFolder, refuseReadOnlyFolder } from '../../agent-config/workspaces/project-folder.ts';
 import { WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
 import { trimmedText } from '../../core/base/json-texts.ts';
 import { badRequest, bodyOf, jsonHost, type LocalHandler, LocalReply } from '../../core/channel/local-app-interface.ts';
 import { CLOUD_SYNC_NAMES, detectCloudSyncFolder, isRefused } from '../../core/local-files/cloud-sync-folder.ts';
 import type { HaldenService } from '../service/halden-service.ts';
-import { isPermissionMode, type WorkspaceConfiguration } from '../service/workspace-configuration.ts';
+import type { WorkspaceConfiguration } from '../service/workspace-configuration.ts';
 import type { WorkspaceRegistration } from './workspace-registration.ts';
 
 type Body = Record<string, unknown>;
@@ -15,7 +16,7 @@ type Body = Record<string, unknown>;
 export interface WorkspaceHostNeeds {
   workspaces: () => WorkspaceState;
   service: Pick<HaldenService, 'getServiceInfo' | 'start'>;
-  configuration: Pick<WorkspaceConfiguration, 'injectWorkspaceConfig' | 'isLinked'>;
+  configuration: Pick<WorkspaceConfiguration, 'injectWorkspaceConfig' | 'effectivePermissionMode' | 'isLinked'>;
   registration: Pick<WorkspaceRegistration, 'registerWorkspaceWithService' | 'forget'>;
   presetRegistry: Pick<PresetRegistry, 'listAvailablePresets'>;
   home: string;
@@ -89,15 +90,18 @@ function create({ workspaces, configuration }: WorkspaceHostNeeds, body: Body): 
   }
 
   const name = trimmedText(body.name) || basename(path);
-  const mode = trimmedText(body.permissionMode);
   const preset = trimmedText(body.preset);
-  const wasListed = workspaces().getWorkspaceByPath(path) !== undefined;
-  const result = workspaces().createWorkspace(path, name, preset, isPermissionMode(mode) ? mode : 'allow');
-  const { id, permissionMode } = result.workspace;
-  if (configuration.injectWorkspaceConfig(path) || permissionMode === 'allow' || configuration.isLinked(path))
+  const wanted = trimmedText(body.permissionMode);
+  const chosenMode = isPermissionMode(wanted) ? wanted : 'allow';
+  // A folder that was a project before, or that is shared with others, may have a stricter mode of its own.
+  const mode = configuration.effectivePermissionMode({ path, permissionMode: chosenMode });
+  const listed = workspaces().getWorkspaceByPath(path);
+  const result = workspaces().createWorkspace(path, name, preset, mode);
+  const neededMode = listed?.permissionMode ?? chosenMode;
+  if (configuration.injectWorkspaceConfig(path) || neededMode === 'allow' || configuration.isLinked(path))
     return result;
   // The folder's own configuration would stay in use, with all MCP servers and agents that it names.
-  if (!wasListed) workspaces().forget(id);
+  if (!listed) workspaces().forget(result.workspace.id);
   throw new Error(`无法写入工作区配置: ${path}`);
 }
 

@@ -1,7 +1,46 @@
+import { renameSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { until } from '../../../../shared/testing/until.ts';
 import { testLog } from '../../agent-config/testing/test-host.ts';
+import { openWorkspaceState, WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
+import { testFolder } from '../../core/testing/test-folder.ts';
 import { WorkspaceRegistration } from './workspace-registration.ts';
+
+const SERVER = { baseUrl: 'http://server', token: 't', hostToken: 'h' };
+
+/** The real list of the host, and a server that begins with the folders in `known`. */
+function setUp(known: string[] = []) {
+  const home = testFolder();
+  const log = testLog();
+  const state = openWorkspaceState(join(home, 'data'), home, log);
+  const served = new Map(known.map((name) => [WorkspaceState.generateId(join(home, name)), join(home, name)]));
+  vi.stubGlobal('fetch', async (url: string, { method, body }: RequestInit) => {
+    if (method === 'DELETE') served.delete(url.split('/').at(-1) ?? '');
+    if (method === 'POST') {
+      const { folderPath } = JSON.parse(String(body));
+      served.set(WorkspaceState.generateId(folderPath), folderPath);
+    }
+    return Response.json({ items: [...served].map(([id, path]) => ({ id, path, name: path.slice(home.length + 1) })) });
+  });
+  const updated: string[] = [];
+  const registration = new WorkspaceRegistration({
+    service: { ensureWorkspacesFresh: async () => {} },
+    workspaces: () => state,
+    configuration: {
+      bringUpToDate: ({ name }) => void updated.push(name),
+      writtenMode: (folder) => (folder.endsWith('open') ? 'allow' : null),
+    },
+    log,
+  });
+  onTestFinished(() => {
+    registration.onStop();
+    vi.unstubAllGlobals();
+  });
+  const start = () => void registration.registerWorkspacesAfterStart(SERVER);
+  const names = () => [...served.values()].map((path) => path.slice(home.length + 1));
+  return { home, log, state, registration, start, names, updated };
+}
 
 it('runs the follow-up steps in order after the registration, past one that fails and those that never end', async () => {
   const ran: string[] = [];
@@ -12,16 +51,20 @@ it('runs the follow-up steps in order after the registration, past one that fail
       await result();
     };
   const forever = () => new Promise(() => {});
-  vi.stubGlobal('fetch', async () => Response.json({ at: ran.push('register') }));
+  vi.stubGlobal('fetch', async (_: string, { method }: RequestInit) => {
+    if (method === 'POST') ran.push('register');
+    return Response.json({});
+  });
   onTestFinished(() => void vi.unstubAllGlobals());
-  const workspaces = [{ id: 'ws_a', name: 'A', path: '/a', workspaceType: 'local', preset: 'science' }];
+  const workspaces = [{ id: 'ws_a', name: 'A', path: '/', workspaceType: 'local', preset: 'science' }];
   const log = testLog();
   const registration = new WorkspaceRegistration({
     service: { ensureWorkspacesFresh: record('refresh') },
-    workspaces: () => ({ bootstrap: () => ({ workspaces }) as never }),
-    configuration: { bringUpToDate() {} },
+    workspaces: () => ({ bootstrap: () => ({ workspaces }) as never, getWorkspace: () => undefined, takeUp() {} }),
+    configuration: { bringUpToDate() {}, writtenMode: () => null },
     log,
   });
+  registration.addEarlyStep(record('early', forever));
   registration.addFollowUps({
     startScheduler: record('scheduler'),
     restoreSharingWorkspaces: record('sharing', forever),
@@ -31,8 +74,45 @@ it('runs the follow-up steps in order after the registration, past one that fail
     checkAndPrompt: record('upgrade', forever),
   });
 
-  void registration.registerWorkspacesAfterStart({ baseUrl: 'http://server', token: 't', hostToken: 'h' });
+  void registration.registerWorkspacesAfterStart(SERVER);
   await until('the scheduler', () => ran.includes('scheduler'));
-  expect(ran).toEqual(['register', 'presets', 'upgrade', 'refresh', 'sharing', 'scheduler']);
+  expect(ran).toEqual(['early', 'register', 'presets', 'upgrade', 'refresh', 'sharing', 'scheduler']);
   expect(log.text).toContain('Preset injection loop failed');
+});
+
+it('gives a workspace that only the server knows its record back, unless the user has removed it', async () => {
+  const { home, log, state, registration, start, names } = setUp(['open', 'lost', 'removed']);
+  const { selectedId } = state.createWorkspace(join(home, 'new'), 'new');
+  const { id } = state.createWorkspace(join(home, 'removed'), 'removed').workspace;
+  registration.forget(id);
+  state.forget(id);
+
+  start();
+  await until('the registration', () => log.text.includes('Workspace registration complete'));
+  const modes = state.listWorkspaces().map(({ name, permissionMode }) => [name, permissionMode]);
+  expect(modes).toEqual([
+    ['new', 'allow'],
+    ['open', 'allow'],
+    ['lost', 'smart'],
+  ]);
+  expect([names().sort(), state.bootstrap().selectedId]).toEqual([['lost', 'new', 'open'], selectedId]);
+});
+
+it('does for a folder that comes back later what the start could not', async () => {
+  const { home, log, state, registration, start, names, updated } = setUp();
+  for (const name of ['a', 'b']) state.createWorkspace(join(home, name), name);
+  renameSync(join(home, 'b'), join(home, 'elsewhere'));
+  let schedulerStarts = 0;
+  registration.addFollowUps({ startScheduler: async () => (schedulerStarts += 1) });
+  start();
+  await until('the scheduler', () => schedulerStarts === 1);
+  expect([names(), updated]).toEqual([['a'], ['a']]);
+  expect(log.text).toContain(`The folder of b is away: ${join(home, 'b')}`);
+
+  renameSync(join(home, 'elsewhere'), join(home, 'b'));
+  await until('the scheduler again', () => schedulerStarts === 2);
+  expect([names(), updated]).toEqual([
+    ['a', 'b'],
+    ['a', 'b'],
+  ]);
 });

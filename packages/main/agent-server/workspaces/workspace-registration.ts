@@ -1,20 +1,24 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { WorkspaceRecord } from '@velmor/shared/actions/workspace';
+import { isAway } from '../../agent-config/workspaces/workspace-folder.ts';
 import type { WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { HaldenService } from '../service/halden-service.ts';
-import { requestServer, type ServerAccess } from '../service/server-request.ts';
+import { requestServer, route, type ServerAccess } from '../service/server-request.ts';
 import type { LifecycleListener } from '../service/service-bus.ts';
 import type { WorkspaceConfiguration } from '../service/workspace-configuration.ts';
+import { listWorkspaces } from '../service/workspace-connections.ts';
 
 /** Registration starts later, so that a new server answers the user's first requests without delay. */
 const HEAD_START_MS = 1500;
 const PAUSE_MS = 150;
+/** How often we look for the folders that were away when the server started. */
+const RETURN_CHECK_MS = 5000;
 
 export interface RegistrationNeeds {
   service: Pick<HaldenService, 'ensureWorkspacesFresh'>;
-  workspaces: () => Pick<WorkspaceState, 'bootstrap'>;
-  configuration: Pick<WorkspaceConfiguration, 'bringUpToDate'>;
+  workspaces: () => Pick<WorkspaceState, 'bootstrap' | 'getWorkspace' | 'takeUp'>;
+  configuration: Pick<WorkspaceConfiguration, 'bringUpToDate' | 'writtenMode'>;
   log: Logger;
 }
 
@@ -31,16 +35,30 @@ export interface RegistrationFollowUps {
   startScheduler?(): Promise<unknown>;
 }
 
-/** Registers the user's workspaces with every new agent server, in the background. */
+/**
+ * Keeps the lists of the host and the agent server the same, in the background after every start of a server. The server
+ * gets the workspaces that only the host knows. One that only the server knows has lost its record, and gets a new one,
+ * unless the user has removed it.
+ */
 export class WorkspaceRegistration implements LifecycleListener {
   private readonly registeredIds = new Set<string>();
+  private readonly removedIds = new Set<string>();
   private running = new AbortController();
   private followUps: RegistrationFollowUps = {};
+  private readonly earlySteps: (() => Promise<unknown>)[] = [];
 
   constructor(private readonly needs: RegistrationNeeds) {}
 
   addFollowUps(followUps: RegistrationFollowUps): void {
     this.followUps = { ...this.followUps, ...followUps };
+  }
+
+  /**
+   * Adds a step that does not wait for the registration, which takes half a minute for 200 workspaces: a server knows
+   * most of them from its own list. Follow-ups do the rest.
+   */
+  addEarlyStep(step: () => Promise<unknown>): void {
+    this.earlySteps.push(step);
   }
 
   /** The service's hook after every start. */
@@ -73,6 +91,7 @@ export class WorkspaceRegistration implements LifecycleListener {
       const response = await requestServer(server, '/workspaces/local', { body });
       if (response.ok) log.info(`[Halden] Registered workspace: ${name || path}`);
       else log.warn(`[Halden] Failed to register workspace ${name}: ${response.status}`);
+      if (response.ok) this.removedIds.delete(id);
       if (response.ok && !signal.aborted) this.registeredIds.add(id);
       return response.ok;
     } catch (error) {
@@ -82,20 +101,26 @@ export class WorkspaceRegistration implements LifecycleListener {
   }
 
   /**
-   * Call it when a workspace leaves the list. A page removes it from the server too, so it must be registered again
-   * later.
+   * Call it when the user removes a workspace. A page removes it from the server too, so it must be registered again
+   * later. A server that was last used in it registers it by itself at its next start.
    */
   forget(id: string): void {
     this.registeredIds.delete(id);
+    this.removedIds.add(id);
   }
 
   private async registerAll(server: ServerAccess, signal: AbortSignal): Promise<void> {
     const { workspaces, configuration, log } = this.needs;
     await sleep(HEAD_START_MS, null, { signal });
+    for (const step of this.earlySteps) step().catch((error) => log.warn('[Halden] An early step failed:', error));
+    await this.matchServerList(server).catch((error) => log.warn('[Halden] Failed to match the lists:', error));
+    signal.throwIfAborted();
     const all = workspaces().bootstrap().workspaces;
     const local = all.filter(isLocal);
     log.info(`[Halden] Registering ${all.length} workspaces (skip inject)...`);
-    for (const workspace of local) {
+    const away = local.filter(({ path }) => isAway(path));
+    for (const { name, path } of away) log.info(`[Halden] The folder of ${name} is away: ${path}`);
+    for (const workspace of local.filter((each) => !away.includes(each))) {
       // Update the file first, so that the server never uses a configuration that came with the folder.
       configuration.bringUpToDate(workspace);
       await this.registerWorkspaceWithService(server, workspace);
@@ -103,6 +128,41 @@ export class WorkspaceRegistration implements LifecycleListener {
     }
     log.info('[Halden] Workspace registration complete');
     await this.runFollowUps(local, signal);
+    await this.awaitFolders(server, away, signal);
+  }
+
+  private async matchServerList(server: ServerAccess): Promise<void> {
+    const { workspaces, configuration, log } = this.needs;
+    workspaces().bootstrap();
+    for (const { id, name, directory } of await listWorkspaces(server)) {
+      if (workspaces().getWorkspace(id)) continue;
+      if (this.removedIds.has(id)) {
+        await requestServer(server, route`/workspaces/${id}`, { method: 'DELETE' });
+      } else {
+        // Nobody knows the mode of a folder that is away, so it must not be full access.
+        workspaces().takeUp(directory, name, configuration.writtenMode(directory) ?? 'smart');
+        log.warn(`[Halden] Workspace "${name}" had lost its record: ${directory}`);
+      }
+    }
+  }
+
+  /** Does for the folders that come back what the start of the server could not. */
+  private async awaitFolders(server: ServerAccess, away: WorkspaceRecord[], signal: AbortSignal): Promise<void> {
+    const { workspaces, configuration, log } = this.needs;
+    let missing = away;
+    while (missing.length > 0) {
+      await sleep(RETURN_CHECK_MS, null, { signal, ref: false });
+      missing = missing.filter(({ id }) => workspaces().getWorkspace(id));
+      const back = missing.filter(({ path }) => !isAway(path));
+      if (back.length === 0) continue;
+      missing = missing.filter((workspace) => !back.includes(workspace));
+      for (const workspace of back) {
+        log.info(`[Halden] The folder of ${workspace.name} is back: ${workspace.path}`);
+        configuration.bringUpToDate(workspace);
+        await this.registerWorkspaceWithService(server, workspace);
+      }
+      await this.runFollowUps(back, signal);
+    }
   }
 
   private async runFollowUps(workspaces: WorkspaceRecord[], signal: AbortSignal): Promise<void> {

@@ -5,8 +5,11 @@ import type { Logger } from '../base/host-logger.ts';
 import { replaceFile } from './atomic-write.ts';
 
 export interface JsonDocumentOptions<Content> {
-  /** Turns the parsed text into the document, or gives null when it is none. */
-  accept: (value: unknown) => Content | null;
+  /**
+   * Turns the parsed text into the document, or gives null when it is none. `leaveOut` says that the document lacks a
+   * part of the text, which is then copied aside like an unreadable one.
+   */
+  accept: (value: unknown, leaveOut: (part: string) => void) => Content | null;
   log: Logger;
   mode?: number;
 }
@@ -24,14 +27,16 @@ export class JsonDocument<Content> {
   read(): Content | null {
     const wasUnreadable = this.unreadable;
     this.unreadable = false;
+    const complain = (reason: string) => {
+      this.unreadable = true;
+      if (!wasUnreadable) this.options.log.error(`[JsonDocument] Cannot read ${this.path}:`, reason);
+    };
     try {
-      const content = this.options.accept(JSON.parse(readFileSync(this.path, 'utf8')));
+      const content = this.options.accept(JSON.parse(readFileSync(this.path, 'utf8')), complain);
       if (content !== null) return content;
       throw new Error('unexpected content');
     } catch (error) {
-      if (isMissing(error)) return null;
-      this.unreadable = true;
-      if (!wasUnreadable) this.options.log.error(`[JsonDocument] Cannot read ${this.path}:`, reasonOf(error));
+      if (!isMissing(error)) complain(reasonOf(error));
       return null;
     }
   }

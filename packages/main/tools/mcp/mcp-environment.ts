@@ -1,9 +1,13 @@
+import { homedir } from 'node:os';
+import type { StoredMcpEntry } from '@velmor/shared/actions/mcp';
+import { isGlobalMcpOfApp } from '@velmor/shared/mcp-entry';
 import { type Environment, inheritedEnvironment } from '../../agent-config/programs/sidecar-env.ts';
 import type { EngineLayout } from '../../agent-server/service/server-environment.ts';
 import type { FeishuCliCredentials } from './feishu-credentials.ts';
 import type { McpCredentialInputs } from './mcp-credential-inputs.ts';
 
 const STORED_CREDENTIAL = /^VELMOR_(MCP_INPUT_|FEISHU_APP_(ID|SECRET)$)/;
+const ISOLATED_HOME = /^(XDG_\w+_HOME|ZARN_TEST_HOME)$/;
 const APP_SECRET = /^(PLEXA_|HALDEN_\w*TOKEN$|VELMOR_(PROVIDER_KEY|BROWSER)_|BRANTLE_SSO_TOKEN$|SKILL_API_KEY$)/;
 
 interface McpEnvironmentNeeds {
@@ -27,6 +31,14 @@ export class McpEnvironment {
   buildMcpRuntimeEnv(): Environment {
     const { PATH = '' } = inheritedEnvironment();
     return { ...without(this.buildZarnCliEnv(), STORED_CREDENTIAL), PATH, ...this.storedCredentials() };
+  }
+
+  /** Where and with what the host starts a server of the global file: as the agent server does. */
+  launchOf(name: string, { type }: StoredMcpEntry): { cwd: string; zarnEnv: Environment } {
+    const zarnEnv = this.buildMcpRuntimeEnv();
+    if (type !== 'local' || isGlobalMcpOfApp(name)) return { cwd: process.cwd(), zarnEnv };
+    const home = homedir();
+    return { cwd: home, zarnEnv: { ...without(zarnEnv, ISOLATED_HOME), HOME: home, PWD: home } };
   }
 
   storedCredentials(): Environment {

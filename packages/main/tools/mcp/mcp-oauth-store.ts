@@ -15,6 +15,8 @@ export interface StoredMcpCredential {
   expires: number;
   access: string;
   refresh: string;
+  /** The server turns the sign-in away, also with a refreshed token. The agent server notes it. */
+  refused: boolean;
 }
 
 /** The agent server may be writing a refreshed token. The wait blocks the host, so it is short. */
@@ -59,7 +61,8 @@ export async function mcpOAuthState(
   if (!credentials) return 'unknown';
   const credential = credentials.find(({ active }) => active);
   if (!credential) return entry.oauth ? 'needs-auth' : 'unknown';
-  return credential.refresh || !hasExpired(credential) ? 'authorized' : 'expired';
+  const isGood = !credential.refused && (credential.refresh !== '' || !hasExpired(credential));
+  return isGood ? 'authorized' : 'expired';
 }
 
 export function hasExpired({ expires }: StoredMcpCredential): boolean {
@@ -73,7 +76,7 @@ function databasePath(env: NodeJS.ProcessEnv): string {
 
 function credentialOf({ id, active, value }: Record<string, unknown>, url: string): StoredMcpCredential | undefined {
   if (typeof id !== 'string' || typeof value !== 'string') return undefined;
-  const { type, metadata, expires, access, refresh } = parseValue(value);
+  const { type, metadata, expires, access, refresh, refused } = parseValue(value);
   if (type !== 'oauth' || fieldsOf(metadata).serverUrl !== url) return undefined;
   return {
     id,
@@ -81,6 +84,7 @@ function credentialOf({ id, active, value }: Record<string, unknown>, url: strin
     expires: typeof expires === 'number' ? expires : 0,
     access: firstText(access),
     refresh: firstText(refresh),
+    refused: refused === true,
   };
 }
 

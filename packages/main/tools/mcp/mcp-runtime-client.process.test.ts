@@ -1,3 +1,4 @@
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { until } from '@velmor/shared/testing/until';
 import { expect, it, onTestFinished } from 'vitest';
@@ -9,6 +10,7 @@ import {
 } from '../../../../platform/agent-server/testing/mcp-fixtures.ts';
 import { testFolder } from '../../core/testing/test-folder.ts';
 import { callMcpServerTool, inspectMcpServer } from './mcp-runtime-client.ts';
+import { mcpTestHost } from './testing/mcp-test-host.ts';
 
 /** Room for a loaded machine. */
 const PATIENT = { timeoutMs: 100_000 };
@@ -41,6 +43,19 @@ it('gives a local server the secrets that its entry names and no others', async 
   expect(JSON.stringify(seen)).not.toContain('"secret"');
 });
 
+it('tests an entry of the user in the home folder, and one of the app where the app works', async () => {
+  const { call, environment } = mcpTestHost({ XDG_CONFIG_HOME: '/isolated' });
+  const look = async (name: string) => {
+    await call('mcp:installGlobal', { name, config: localEntry(pidFile()) });
+    const { data } = await call('mcp:callGlobalTool', { name, tool: 'look' });
+    const { folder, environment: seen } = data as { folder: string; environment: Record<string, string> };
+    return [folder, seen.HOME, seen.XDG_CONFIG_HOME];
+  };
+  const { HOME, XDG_CONFIG_HOME } = environment.buildZarnCliEnv();
+  expect(await look('notes')).toEqual([homedir(), homedir(), undefined]);
+  expect(await look('velmor-board')).toEqual([process.cwd(), HOME, XDG_CONFIG_HOME]);
+});
+
 it.each([
   ['refuse', {}, 'MCP 工具返回失败，请检查参数和账号权限'],
   ['grow', {}, 'MCP 结果为空或超过 64000 字符'],
@@ -48,10 +63,12 @@ it.each([
   ['a b', {}, 'MCP 工具名称不合法'],
   ['look', { enabled: false }, '此 MCP 已停用'],
   ['look', { command: ['/no/such/program'] }, 'MCP 连接失败，请检查配置或授权状态'],
+  ['look', { environment: { A: '{env:VELMOR_FEISHU_APP_ID}' } }, 'MCP 环境变量缺失：VELMOR_FEISHU_APP_ID'],
   ['look', { environment: { A: '{env:NOT_SET}' } }, 'MCP 环境变量缺失：NOT_SET'],
   ['look', { environment: { A: '{env:1-x}' } }, 'MCP 环境变量缺失：A'],
 ])('describes the failure of %s with %j', async (tool, changes, text) => {
-  await expect(callMcpServerTool('a', { ...localEntry(pidFile()), ...changes }, tool, {}, PATIENT)).rejects.toThrow(
+  const options = { ...PATIENT, zarnEnv: { VELMOR_FEISHU_APP_ID: 'cli_a1' } };
+  await expect(callMcpServerTool('a', { ...localEntry(pidFile()), ...changes }, tool, {}, options)).rejects.toThrow(
     text,
   );
 });

@@ -4,6 +4,7 @@ import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { StoredMcpEntry } from '@velmor/shared/actions/mcp';
 import { fieldsOf } from '@velmor/shared/is-record';
+import { mayReferToVariable } from '@velmor/shared/mcp-variables';
 import type { Environment } from '../../agent-config/programs/sidecar-env.ts';
 import { escapedDescendants, listProcesses, sendSignal, taskkill } from '../../agent-server/process/process-queries.ts';
 import { hostLogger } from '../../core/base/host-logger.ts';
@@ -22,12 +23,12 @@ export async function createMcpTransport(
   overSse = false,
 ): Promise<Transport> {
   if (entry.enabled === false) throw new Error('此 MCP 已停用');
-  const env = { ...hostEnvironment(), ...zarnEnv };
-  if (entry.type === 'local') return localTransport(entry, cwd, env);
+  const env = zarnEnv ?? hostEnvironment();
+  if (entry.type === 'local') return localTransport(name, entry, cwd, env);
   if (entry.type !== 'remote' || typeof entry.url !== 'string') throw new Error('MCP 远程 URL 不合法');
 
   const url = new URL(entry.url);
-  const headers = resolveEnvRefs(fieldsOf(entry.headers), env);
+  const headers = resolveEnvRefs(name, fieldsOf(entry.headers), env);
   const hasOwnAuthorization = Object.keys(headers).some((header) => header.toLowerCase() === 'authorization');
   if (isProtectedUrl(url) && entry.oauth !== false && !hasOwnAuthorization) {
     const token = await storedAccessToken(name, entry.url, zarnEnv);
@@ -37,15 +38,20 @@ export async function createMcpTransport(
   return overSse ? new SSEClientTransport(url, options) : new StreamableHTTPClientTransport(url, options);
 }
 
-function localTransport({ command, environment }: StoredMcpEntry, cwd: string | undefined, env: Environment) {
+function localTransport(
+  name: string,
+  { command, environment }: StoredMcpEntry,
+  cwd: string | undefined,
+  env: Environment,
+) {
   if (!Array.isArray(command) || command.length === 0) throw new Error('MCP 本地命令不能为空');
   const [first, ...rest]: unknown[] = command;
   const executable = typeof first === 'string' ? first.trim() : first;
   if (!isFilledLine(executable)) throw new Error('MCP command 不合法');
   return new ProcessTreeTransport({
     command: executable,
-    args: Object.values(resolveEnvRefs(rest, env)),
-    env: { ...withoutSecrets(env), ...resolveEnvRefs(fieldsOf(environment), env) },
+    args: Object.values(resolveEnvRefs(name, rest, env)),
+    env: { ...withoutSecrets(env), ...resolveEnvRefs(name, fieldsOf(environment), env) },
     cwd,
     stderr: 'ignore',
   });
@@ -78,11 +84,12 @@ export class ProcessTreeTransport extends StdioClientTransport {
   }
 }
 
-function resolveEnvRefs(map: object, env: Environment): Record<string, string> {
+/** @param server The name of a global entry: the host tests no others. */
+function resolveEnvRefs(server: string, map: object, env: Environment): Record<string, string> {
   const resolved = Object.entries(map).map(([key, value]) => {
     if (!isBoundedLine(value)) throw new Error(`MCP ${key} 不合法`);
     const text = replaceEnvReferences(value, (name) => {
-      const variable = env[name];
+      const variable = mayReferToVariable(name, server) && env[name];
       if (!variable || !isSingleLine(variable)) throw new Error(`MCP 环境变量缺失：${name}`);
       return variable;
     });

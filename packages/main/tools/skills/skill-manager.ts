@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ActionResult } from '@velmor/shared/action-message';
@@ -129,6 +130,8 @@ export class SkillManager {
     if (!download.data) return { ...download, data: null };
 
     try {
+      // Made anew, the folder of a project that is away would be in the way of the real one.
+      if (workspacePath && !existsSync(workspacePath)) throw new Error(`项目文件夹不存在：${workspacePath}`);
       const skillsFolder = workspacePath ? workspaceSkillsFolder(workspacePath) : this.globalSkillsFolder;
       await this.install(skillsFolder, slug, download.data.bytes, manifest);
     } catch (error) {

@@ -6,9 +6,12 @@ import type { PreviewSource } from '../preview-source.ts';
 /** A longer document would freeze the page while it is laid out. */
 const MAX_RENDERED_BYTES = 512 * 1024;
 
+/** The settings at the start of a document. As Markdown, their last line is a heading. */
+const FRONT_MATTER = /^---[^\S\n]*\n(?=[\w-]+[^\S\n]*:)[\s\S]*?\n(?:---|\.\.\.)[^\S\n]*(?:\n|$)/;
+
 export async function read(source: PreviewSource) {
   const { bytes, complete } = await source.head(MAX_RENDERED_BYTES);
-  const text = decodeText(bytes);
+  const text = decodeText(bytes).replace(/\r\n/g, '\n').replace(FRONT_MATTER, '');
   if (!complete || text.trim() === '') return (await import('./text-reader.tsx')).read(source);
   return (
     <div className="h-full overflow-y-auto px-5 py-4">

@@ -1,7 +1,7 @@
 import type { RendererRule, Token } from 'markdown-it';
 import { i18n } from '../../../shell/base/translation.ts';
 import { diagramPlaceholderHtml } from '../../diagrams/diagram-card.ts';
-import { listToFlowchart } from '../../diagrams/list-to-flowchart.ts';
+import { isAsciiArt, isDrawnDiagram, listToFlowchart } from '../../diagrams/list-to-flowchart.ts';
 import {
   renderFailedWidget,
   renderPendingWidget,
@@ -19,7 +19,6 @@ const CACHE_CHARACTERS = 4_000_000;
 
 export const DIAGRAM_WORDS = ['mermaid', 'flowchart', 'diagram', 'flow', '流程图'];
 const PLAIN_WORDS = ['text', 'txt', 'plaintext', ''];
-const BOX_DRAWING = /[─│┌┐└┘├┤┬┴┼╔╗╚╝╠╣╦╩╬═║]/;
 
 /** Holds "" for a text that is no drawing. */
 const drawings = new TextCache(CACHE_CHARACTERS);
@@ -31,7 +30,8 @@ export const renderFence: RendererRule = (tokens, index, _options, env) => {
   const { info, content: text } = token;
   const settings = settingsOf(env);
   const word = fenceLanguage(info);
-  const html = drawingOf(word, text, settings) || diagramOf(word, text) || codeBlockOf(word, token, settings);
+  const html =
+    drawingOf(word, text, settings) || diagramOf(word, token, settings) || codeBlockOf(word, token, settings);
   return `${html}\n`;
 };
 
@@ -42,9 +42,12 @@ function drawingOf(word: string, text: string, { language, streaming }: Markdown
   return card || (streaming ? renderPendingWidget() : renderFailedWidget(text));
 }
 
-function diagramOf(word: string, text: string): string {
-  if (DIAGRAM_WORDS.includes(word)) return diagramPlaceholderHtml(listToFlowchart(text));
-  if (!PLAIN_WORDS.includes(word)) return '';
+function diagramOf(word: string, fence: Token, { streaming }: MarkdownRenderSettings): string {
+  const text = fence.content;
+  const isNamed = DIAGRAM_WORDS.includes(word);
+  // Until its end has come, an ordinary text may look like a list of steps.
+  if (!isNamed && (!PLAIN_WORDS.includes(word) || (streaming && isOpenFence(fence)))) return '';
+  if (isNamed) return isDrawnDiagram(text) ? '' : diagramPlaceholderHtml(listToFlowchart(text));
   const source = listToFlowchart(text, false);
   return source.trim() === text.trim() ? '' : diagramPlaceholderHtml(source);
 }
@@ -56,12 +59,6 @@ function codeBlockOf(word: string, fence: Token, { streaming, pendingLoads }: Ma
   const highlighted = highlightedCode(word, text, { growing: streaming && isOpenFence(fence), pendingLoads });
   const code = highlighted ? `<code class="hljs language-${escapeHtml(word)}">${highlighted}</code>` : plain();
   return codeBlockHtml(word, text, `<pre>${code}</pre>`);
-}
-
-function isAsciiArt(text: string): boolean {
-  if (BOX_DRAWING.test(text)) return true;
-  const lines = text.split('\n').filter((line) => line.trim() !== '');
-  return lines.length >= 3 && lines.every((line) => line.includes('|'));
 }
 
 function codeBlockHtml(label: string, text: string, pre: string): string {

@@ -71,6 +71,7 @@ describe('formulas', () => {
     ['- item\n  $$\n  a\n  $$', ['a'], 1],
     ['$$\nunclosed', [], 0],
     ['a $$ and a $ stay', [], 0],
+    ['The budget holds $1,200 and $3,400. $5 now, $7 next year; $5/$7. But $x$ and $5$.', ['x', '5'], 0],
     ['`\\(a\\)`\n\n    \\[b\\]\n\n~~~\n$\\sqrt x$\n~~~', [], 0],
     ['[see $x$](https://a.com)', ['x'], 0],
     [
@@ -150,15 +151,32 @@ test.each([
   ['a **', '<p>a</p>'],
   ['**run `a_b *', '<p><strong>run <code>a_b *</code></strong></p>'],
   ['**see [text](https://a.c', '<p><strong>see</strong></p>'],
+  ['see [text]', '<p>see</p>'],
+  ['[a](/_b) and https://a.c/_b c', '<p><a href="/_b">a</a> and <a href="https://a.c/_b">https://a.c/_b</a> c</p>'],
   ['* snake_case 2 * 3', '<ul><li>snake_case 2 * 3</li></ul>'],
   ['a *\n\nb', '<p>a *</p><p>b</p>'],
   ['text\n```', '<p>text</p>'],
+  ['a ~~old', '<p>a <s>old</s></p>'],
+  ['要点如下：\n-', '<p>要点如下：</p>'],
+  ['要点如下：\n--', '<p>要点如下：</p>'],
+  ['要点如下：\n=', '<p>要点如下：</p>'],
+  ['要点如下：\n1.', '<p>要点如下：</p>'],
+  ['- a\n  - ', '<ul><li>a</li></ul>'],
+  ['> a\n> -', '<blockquote><p>a</p></blockquote>'],
+  ['Title\n-\n', '<h2>Title</h2>'],
+  ['a\n\n***', '<p>a</p>'],
+  ['a\n\n$$\n\\frac{a_1}{b}\n$', '<p>a</p><div class="math-block math-pending">…</div>'],
+  ['\\[ a_1', '<div class="math-block math-pending">…</div>'],
+  ['$$\na\n\nAn _end_', '<p>$$<br>a</p><p>An <em>end</em></p>'],
+  ['a $x_1 +', '<p>a</p>'],
+  ['a \\(x_1', '<p>a</p>'],
+  ['for $5 now', '<p>for $5 now</p>'],
 ])('a stream that has reached %j', (source, html) => {
   expect(render(source, { streaming: true }).innerHTML.replaceAll('\n', '')).toBe(html);
 });
 
 test('an open fence is a code block without any closer added, and a final text is not repaired', () => {
-  expect(texts(render('a_b **c\n```js\nx = `y * 2', { streaming: true }), 'pre')).toEqual(['x = `y * 2']);
+  expect(texts(render('a_b **c\n```js\nx = `y * 2\n-', { streaming: true }), 'pre')).toEqual(['x = `y * 2\n-']);
   expect(render('a **b [c').textContent).toBe('a **b [c\n');
 });
 
@@ -170,6 +188,9 @@ describe('fences', () => {
     ['rust', 'fn a() {}', '.code-block-wrapper code:not(.hljs)'],
     ['MERMAID', 'nonsense', '[data-mermaid]'],
     ['', '- A\n- B', '[data-mermaid]'],
+    ['diagram', '+---+    +---+\n| A | -> | B |\n+---+    +---+', '.code-block-wrapper'],
+    ['flow', '│ A │ → │ B │', 'pre.ascii-art'],
+    ['mermaid', 'xychart-beta\ny-axis "─" 4000 --> 11000', '[data-mermaid^="xychart"]'],
     ['', 'def f(x) -> int:\n    return x', '.code-block-wrapper'],
     ['text', 'Name\n----\na', '.code-block-wrapper'],
     ['flow', 'Start\nA -> B', '[data-mermaid*="N0"]'],
@@ -182,9 +203,25 @@ describe('fences', () => {
     expect(render(`\`\`\`${info}\n${text}\n\`\`\``).querySelector(selector)).not.toBeNull();
   });
 
+  test('a list becomes a diagram only when it is complete', () => {
+    const source = '```\n- A\n- B';
+    expect(render(source, { streaming: true }).querySelector('[data-mermaid]')).toBeNull();
+    expect(render(source).querySelector('[data-mermaid]')).not.toBeNull();
+  });
+
   test('a widget that is still on its way shows no failure', () => {
     expect(render('```widget\n{"content": ', { streaming: true }).textContent.trim()).toBe('正在渲染图表…');
   });
+});
+
+test('the head of a table is one from its first cell on', () => {
+  const rows = (source: string) => texts(render(source, { streaming: true }), 'th');
+  expect(['| a', '| a | b |\n', '| a | b |\n|:-', '| a | b |\n\n'].map(rows)).toEqual([
+    ['a'],
+    ['a', 'b'],
+    ['a', 'b'],
+    [],
+  ]);
 });
 
 test.each(['\n', '\r\n'])(

@@ -10,13 +10,20 @@ import { leavesContainer, lineText } from './block-line.ts';
 import { settingsOf } from './render-settings.ts';
 
 const CACHE_CHARACTERS = 4_000_000;
+/** What a streaming text may hold back for a formula without an end. After that it is shown as ordinary text. */
+const MAX_PENDING_CHARACTERS = 2000;
 
 const BRACKET_FORMS = [
   { opener: '\\(', closer: '\\)', type: 'math_inline' },
   { opener: '\\[', closer: '\\]', type: 'math_display' },
 ];
 
-const typesetter = new LazyLibrary(() => import('./math-typesetter.ts'));
+const typesetter = new LazyLibrary(async () => {
+  const library = await import('./math-typesetter.ts');
+  // Before any handler of a message reads the selection
+  document.addEventListener('copy', library.copyFormulasAsSource, { capture: true });
+  return library;
+});
 const formulas = new TextCache(CACHE_CHARACTERS);
 
 export function math(parser: MarkdownIt): void {
@@ -31,6 +38,7 @@ export function math(parser: MarkdownIt): void {
     `<span class="math-block">${formulaHtml(tokens[index]?.content, true, env)}</span>`;
   rules.math_block = (tokens, index, _options, env) =>
     `<div class="math-block">${formulaHtml(tokens[index]?.content, true, env)}</div>\n`;
+  rules.math_pending = () => '<div class="math-block math-pending">…</div>\n';
 }
 
 function formulaHtml(tex = '', display: boolean, env: Env | undefined): string {
@@ -39,12 +47,14 @@ function formulaHtml(tex = '', display: boolean, env: Env | undefined): string {
   return formulas.get(`${display}:${tex}`, () => library.typeset(tex, display));
 }
 
+/** A blank just inside one of the signs or a digit after them means amounts of money, as in "$5 now and $7 next year". */
 function inlineMath(state: StateInline, silent: boolean): boolean {
   const { src, pos, posMax } = state;
   if (src[pos] !== '$') return false;
   let end = pos + 1;
   while (end < posMax && src[end] !== '$') end += src[end] === '\\' ? 2 : 1;
   if (end >= posMax) return false;
+  if (/\s/.test(src.charAt(pos + 1) + src.charAt(end - 1)) || /\d/.test(src.charAt(end + 1))) return false;
 
   if (!silent) {
     if (end === pos + 1) state.pending += '$$';
@@ -77,7 +87,8 @@ function blockMath(state: StateBlock, startLine: number, endLine: number, silent
   const lines = [rest];
   let next = startLine + 1;
   while (!lines.at(-1)?.includes(closer)) {
-    if (next >= endLine || leavesContainer(state, next) || lineText(state, next).startsWith('\\[')) return false;
+    if (next >= endLine) return holdBack(state, startLine, lines);
+    if (leavesContainer(state, next) || lineText(state, next).startsWith('\\[')) return false;
     lines.push(lineText(state, next++).trimEnd());
   }
   const text = lines.join('\n');
@@ -85,6 +96,22 @@ function blockMath(state: StateBlock, startLine: number, endLine: number, silent
 
   const token = state.push('math_block', 'div', 0);
   token.content = text.slice(0, -2).trim();
+  token.map = [startLine, next];
+  state.line = next;
+  return true;
+}
+
+/** Keeps the source of a formula out of sight while the rest of it is on its way. */
+function holdBack(state: StateBlock, startLine: number, lines: string[]): boolean {
+  const rest = state.src.length - (state.bMarks[startLine] ?? 0);
+  if (!settingsOf(state.env).streaming || rest > MAX_PENDING_CHARACTERS) return false;
+  const next = startLine + lines.length;
+  const isAtEnd = state.src.slice(state.eMarks[next - 1]).trim() === '';
+  // After a blank line, the signs probably belong to no formula.
+  if (!isAtEnd || lines.slice(1).includes('')) return false;
+
+  const token = state.push('math_pending', 'div', 0);
+  token.content = lines.join('\n');
   token.map = [startLine, next];
   state.line = next;
   return true;

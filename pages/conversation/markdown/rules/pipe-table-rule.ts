@@ -1,10 +1,13 @@
 import type { MarkdownIt, StateBlock, Token } from 'markdown-it';
 import { leavesContainer, lineText } from './block-line.ts';
+import { settingsOf } from './render-settings.ts';
 
 /** One very wide row above many short ones would turn a few kilobytes into millions of cells. */
 const MAX_PADDING_CELLS = 10_000;
 
 const DELIMITER_CELL = /^:?-+:?$/;
+/** As much of the second line as a streaming text has. Its first line is taken for the head of a table until then. */
+const GROWING_DELIMITERS = /^\|[\s|:-]*$/;
 const UNESCAPED_PIPE = /(?<!\\)\|/;
 /** Without one of these, a row holds nothing that could enclose a pipe. */
 const INLINE_MARKUP = /[`$[*_~<]|\\\(/;
@@ -21,9 +24,13 @@ export function pipeTables(parser: MarkdownIt): void {
 
 function markdownPipeTableRule(state: StateBlock, startLine: number, endLine: number, silent: boolean): boolean {
   const isRow = (line: number) => line < endLine && lineText(state, line).startsWith('|');
-  if (!isRow(startLine) || !isRow(startLine + 1)) return false;
-  const delimiters = piecesOf(lineText(state, startLine + 1)).map((cell) => cell.trim());
-  if (!delimiters.every((cell) => DELIMITER_CELL.test(cell))) return false;
+  if (!isRow(startLine)) return false;
+  const second = startLine + 1 < endLine ? lineText(state, startLine + 1) : '|';
+  const isGrowing =
+    settingsOf(state.env).streaming && isLastText(state, startLine + 1) && GROWING_DELIMITERS.test(second);
+  const delimiters = piecesOf(second).map((cell) => cell.trim());
+  const isTable = isRow(startLine + 1) && delimiters.every((cell) => DELIMITER_CELL.test(cell));
+  if (!isTable && !isGrowing) return false;
   if (silent) return true;
 
   const lines = [lineText(state, startLine)];
@@ -50,6 +57,10 @@ function markdownPipeTableRule(state: StateBlock, startLine: number, endLine: nu
   state.push('table_close', 'table', -1);
   state.line = next;
   return true;
+}
+
+function isLastText(state: StateBlock, line: number): boolean {
+  return state.src.slice(state.eMarks[line]).trim() === '';
 }
 
 function alignmentOf(delimiter = ''): string {

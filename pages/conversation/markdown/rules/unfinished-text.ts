@@ -5,10 +5,15 @@ import { settingsOf } from './render-settings.ts';
 /** The patterns below take more than linear time, and run with every token. */
 const MAX_REPAIRED_CHARACTERS = 2000;
 
-/** Escapes, code spans and formulas: their characters are no markup. */
-const LITERAL = /\\\(.*?\\\)|\\.|(?<!`)(`+)(?!`).*?(?<!`)\1(?!`)|\$[^$\n]+\$/gs;
-const UNFINISHED_LINK = /!?\[[^[\]\n]*(?:\]\([^[)\n]*)?$/;
-const EMPHASIS_RUN = /\*+|_+/g;
+/** Escapes, code spans, formulas and addresses: their characters are no markup. */
+const LITERAL =
+  /\\\(.*?\\\)|\\\[.*?\\\]|\\[^([]|(?<!`)(`+)(?!`).*?(?<!`)\1(?!`)|\$(?!\s)[^$\n]+(?<!\s)\$(?!\d)|(?<=\]\()[^()\n]*(?=\))|https?:[^\s<>*)]*/gs;
+/** An amount of money also begins with a dollar sign, and a name such as "$HOME" is soon shown as it is. */
+const UNFINISHED_FORMULA = /\\(?:[([][^\n]{0,300})?$|\$(?:[^\s\d$][^$\n]{0,60})?$/;
+/** The sign of a list or of a heading, before the rest of its line. */
+const UNFINISHED_SIGN = /(?:^|\n)[-=+~]{1,3}$|\n\d{1,3}[.)]?$/;
+const UNFINISHED_LINK = /!?\[[^[\]\n]*(?:\](?:\([^[)\n]*)?)?$/;
+const EMPHASIS_RUN = /\*+|_+|~~+/g;
 const WORD_CHARACTER = /[\p{L}\p{N}]/u;
 
 export function unfinishedText(parser: MarkdownIt): void {
@@ -22,12 +27,31 @@ export function isOpenFence({ content, map }: Token): boolean {
 }
 
 function repairEnd({ tokens, src, env }: StateCore): void {
+  const { streaming } = settingsOf(env);
+  if (streaming && !src.slice(src.trimEnd().length).includes('\n')) undoUnfinishedBlock(tokens);
   const last = tokens.findLast((token) => token.type === 'fence' || token.content !== '');
   if (!last) return;
   if (last.type === 'fence' && last === tokens.at(-1) && isBareOpener(last)) tokens.pop();
-  const isGrowing = settingsOf(env).streaming && !src.endsWith('\n\n');
+  const isGrowing = streaming && !src.endsWith('\n\n');
   if (last.type === 'inline' && isGrowing && src.trimEnd().endsWith(last.content.slice(-1))) {
     last.content = repairParagraph(last.content);
+  }
+}
+
+/**
+ * A "-" below a line of text makes that line a heading, but it may as well be the first item of a list. Until its line
+ * is complete, the text stays a paragraph, and the sign is not shown.
+ */
+function undoUnfinishedBlock(tokens: Token[]): void {
+  // "***" may also begin a bold text.
+  if (tokens.at(-1)?.type === 'hr') tokens.pop();
+  const end = tokens.findLastIndex(({ nesting }) => nesting >= 0) + 1;
+  const [open, , close] = tokens.slice(end - 2, end + 1);
+  if (open?.type !== 'heading_open' || !close || !/^[-=]$/.test(open.markup)) return;
+  const isListItem = tokens[end - 3]?.type === 'list_item_open';
+  for (const token of [open, close]) {
+    token.type = token.type.replace('heading', 'paragraph');
+    Object.assign(token, { tag: 'p', markup: '', hidden: isListItem });
   }
 }
 
@@ -43,14 +67,15 @@ function repairParagraph(text: string): string {
   return text.slice(0, start) + closeInlineMarkup(text.slice(start));
 }
 
-/** Closes an open code span and open emphasis, and hides a link whose address is still on its way. */
+/** Closes an open code span and open emphasis, and hides a link or a formula whose end is still on its way. */
 function closeInlineMarkup(content: string): string {
-  const text = closeCodeSpan(content);
+  const text = closeCodeSpan(content.replace(UNFINISHED_SIGN, ''));
   const markup = withoutLiterals(text);
-  const shown = markup.slice(0, UNFINISHED_LINK.exec(markup)?.index);
+  const complete = markup.slice(0, UNFINISHED_FORMULA.exec(markup)?.index);
+  const shown = complete.slice(0, UNFINISHED_LINK.exec(complete)?.index);
   // Emphasis marks at the very end may be half of a closer or an opener without text. Either way they are redone below.
   let end = shown.length;
-  while (end > 0 && /[\s*_]/.test(shown.charAt(end - 1))) end -= 1;
+  while (end > 0 && /[\s*_~]/.test(shown.charAt(end - 1))) end -= 1;
   return text.slice(0, end) + emphasisClosers(shown.slice(0, end));
 }
 

@@ -24,12 +24,15 @@ interface WorkspaceMcpRowProps {
 
 export function WorkspaceMcpRow({ item, origin, reconnecting, removing, ...on }: WorkspaceMcpRowProps) {
   const { t } = useTranslation();
-  const { name, config, status, statusError } = item;
+  const { name, config, status, statusCode, statusError } = item;
   const needsAuth = awaitsAuthorization(item);
+  const notice =
+    (statusCode === 'needs_consent' && t('halden.mcp.needsConsent')) ||
+    (needsAuth && t('halden.mcp.needsAuthorization'));
   return (
     <ExpandableRow
       config={config}
-      error={statusError}
+      error={notice || statusError}
       heading={
         <>
           <Boxes size={16} className="shrink-0 text-ink-2" />

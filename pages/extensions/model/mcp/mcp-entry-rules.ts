@@ -1,4 +1,5 @@
 import type { McpConfigNames, McpServerListing, StoredMcpEntry } from '@velmor/shared/actions/mcp';
+import { isAppMcpName } from '@velmor/shared/mcp-entry';
 import type { McpServerInfo } from '../../../shell/agent-server/server-replies.ts';
 
 /** The app's own server sends the session token this way. There is nothing for the user to type. */
@@ -22,7 +23,8 @@ export function installedStateOf({ config, cli, authorization }: McpServerListin
 
 /** Where an entry that a workspace has loaded comes from. Only one in the workspace's own file can be removed there. */
 export function originOf({ name, source }: McpServerInfo, names: McpConfigNames) {
-  const own = names.workspace.includes(name);
+  // An entry of the workspace under one of the app's names is not loaded.
+  const own = names.workspace.includes(name) && !isAppMcpName(name);
   const inherited = source === 'config.global' || (source !== 'config.project' && names.global.includes(name) && !own);
   return { own, inherited, project: own || source === 'config.project' };
 }

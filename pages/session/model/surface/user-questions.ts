@@ -1,4 +1,3 @@
-import { stripClosedThinkBlocks } from '../../../conversation/model/think-blocks.ts';
 import { wordsOfPrompt } from '../prompt/session-title.ts';
 import { firstSkillMention } from '../prompt/skill-mentions.ts';
 import type { SessionMessage } from '../runtime/message-model.ts';
@@ -18,7 +17,7 @@ export function userQuestionsOf(
 ): UserQuestion[] {
   return userMessages.map(({ info, parts }, position) => {
     const texts = parts.flatMap((part) => (part.type === 'text' && !part.synthetic && !part.ignored ? part.text : []));
-    const text = stripClosedThinkBlocks(wordsOfPrompt(texts)).trim();
+    const text = wordsOfPrompt(texts).trim();
     return {
       messageId: info.id,
       text: firstSkillMention(text, skills)?.text || text || emptyText,

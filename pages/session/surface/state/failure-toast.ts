@@ -1,4 +1,5 @@
-import { isServerUnavailable } from '../../../shell/agent-server/api-error.ts';
+import { fieldsOf } from '@velmor/shared/is-record';
+import { ApiError, isServerUnavailable } from '../../../shell/agent-server/api-error.ts';
 import { messageOf } from '../../../shell/base/error-message.ts';
 import { i18n } from '../../../shell/base/translation.ts';
 import { toast } from '../../../shell/kit/toast.ts';
@@ -8,5 +9,11 @@ export function showFailure(
   error: unknown,
   fallback: 'session.sendFailed' | 'session.stopFailed' | 'session.engineRestartFailed',
 ): void {
-  toast.error(isServerUnavailable(error) ? i18n.t('session.serverUnavailable') : messageOf(error) || i18n.t(fallback));
+  toast.error(ownWordsFor(error) ?? (messageOf(error) || i18n.t(fallback)));
+}
+
+function ownWordsFor(error: unknown): string | null {
+  if (isServerUnavailable(error)) return i18n.t('session.serverUnavailable');
+  if (!(error instanceof ApiError) || error.code !== 'folder_missing') return null;
+  return i18n.t('session.folderMissing', { folder: String(fieldsOf(error.details).folder) });
 }

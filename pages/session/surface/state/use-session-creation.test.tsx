@@ -67,6 +67,11 @@ test.each([
   [new Error('Request timed out.'), 'Agent 服务暂时没有响应，请稍后重试', 1],
   [new ApiError(503, 'unavailable', 'Service Unavailable'), 'Agent 服务暂时没有响应，请稍后重试', 1],
   [new ApiError(404, 'not_found', 'No such session'), 'No such session', 2],
+  [
+    new ApiError(400, 'folder_missing', 'Missing', { folder: '/mnt/项目' }),
+    '找不到项目文件夹 /mnt/项目。请连接它所在的磁盘，或恢复文件夹的名称，然后重新发送。',
+    1,
+  ],
 ])('a first prompt that fails with %s says "%s", and two tries make %i session(s)', async (error, text, sessions) => {
   installTestHost();
   const { client, result, send } = newSessionView();

@@ -8,4 +8,5 @@ export const markdown: Translated<typeof zh> = {
   widgetArranging: 'Arranging the drawing…',
   widgetZoom: 'Zoom preview',
   widgetDownload: 'Download SVG',
+  fileNotFound: 'File not found: {{name}}',
 };

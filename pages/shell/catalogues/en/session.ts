@@ -39,6 +39,8 @@ export const session: Translated<typeof zh> = {
   pinFetchFailed: 'Failed to get session info',
   questionsPending: 'Questions waiting for your answer: {{count}}',
   serverUnavailable: 'The agent service is not responding. Please try again in a moment.',
+  folderMissing:
+    'The project folder {{folder}} is missing. Connect its drive, or give the folder its name back, and send again.',
   sendFailed: 'Send failed',
   stopFailed: 'Failed to stop',
   selectWorkspaceFirst: 'Please select a workspace first',

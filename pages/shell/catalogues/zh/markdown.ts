@@ -5,4 +5,5 @@ export const markdown = {
   widgetArranging: '正在整理图形…',
   widgetZoom: '放大查看',
   widgetDownload: '下载 SVG',
+  fileNotFound: '找不到文件：{{name}}',
 } as const;

@@ -33,6 +33,7 @@ export const session = {
   pinFetchFailed: '获取会话信息失败',
   questionsPending: '{{count}} 个问题待回答',
   serverUnavailable: 'Agent 服务暂时没有响应，请稍后重试',
+  folderMissing: '找不到项目文件夹 {{folder}}。请连接它所在的磁盘，或恢复文件夹的名称，然后重新发送。',
   sendFailed: '发送失败',
   stopFailed: '停止失败',
   selectWorkspaceFirst: '请先选择一个工作区',

@@ -34,6 +34,12 @@ describe('entries', () => {
     });
   });
 
+  it('refuses a name of the app’s own servers in a workspace', async () => {
+    const { workspacePath, call } = mcpTestHost();
+    const answer = await call('mcp:installWorkspace', { workspacePath, name: 'velmor-board', config: LOCAL });
+    expect(answer).toMatchObject({ code: -1, msg: expect.stringContaining('velmor-board') });
+  });
+
   it('does not change a broken file, and quotes nothing from it', async () => {
     const { configDir, call, log } = mcpTestHost();
     const broken = '{ "mcp": { "KEY": hunter2 } }';

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { McpOAuthState, McpServerListing, StoredMcpEntry } from '@velmor/shared/actions/mcp';
 import { fieldsOf, isRecord } from '@velmor/shared/is-record';
-import { FEISHU_CLI_NAME, isFeishuCliEntry } from '@velmor/shared/mcp-entry';
+import { FEISHU_CLI_NAME, isAppMcpName, isFeishuCliEntry } from '@velmor/shared/mcp-entry';
 import { CONFIG_NAME } from '../../../agent-config/files/config-file.ts';
 import type { Logger } from '../../../core/base/host-logger.ts';
 import type { ActionDispatcher } from '../../../core/channel/action-dispatcher.ts';
@@ -92,6 +92,8 @@ function registerGlobalEntries(actions: ActionDispatcher, { configDir, environme
 function registerWorkspaceEntries(actions: ActionDispatcher, { configDir, log }: McpActionNeeds): void {
   function installWorkspace(workspacePath: string, name: string, config: StoredMcpEntry): null {
     if (!workspacePath) throw refusal('workspacePath is required');
+    // The agent server would ignore it.
+    if (isAppMcpName(name)) throw refusal(`名称 ${name} 由应用自带的 MCP 使用，请换一个名称`);
     assertValidMcpConfig(name, config);
     const dir = workspaceAgentDir(workspacePath);
     if (!existsSync(dir)) throw refusal('工作区 .zarn 目录不存在');
@@ -118,11 +120,10 @@ function registerWorkspaceEntries(actions: ActionDispatcher, { configDir, log }:
 }
 
 function registerProbes(actions: ActionDispatcher, { configDir, environment, log }: McpActionNeeds): void {
-  const callOptions = () => ({ cwd: process.cwd(), zarnEnv: environment.buildMcpRuntimeEnv() });
-
   async function inspect(name: string) {
     const { inspectMcpServer } = await import('../mcp-runtime-client.ts');
-    return inspectMcpServer(name, readGlobalMcpEntry(configDir, name), callOptions());
+    const entry = readGlobalMcpEntry(configDir, name);
+    return inspectMcpServer(name, entry, environment.launchOf(name, entry));
   }
 
   async function callTool(name: string, tool: string, args: unknown = {}) {
@@ -130,7 +131,8 @@ function registerProbes(actions: ActionDispatcher, { configDir, environment, log
       throw new Error('工具参数必须是 32000 字符以内的 JSON 对象');
     }
     const { callMcpServerTool } = await import('../mcp-runtime-client.ts');
-    return callMcpServerTool(name, readGlobalMcpEntry(configDir, name), tool, args, callOptions());
+    const entry = readGlobalMcpEntry(configDir, name);
+    return callMcpServerTool(name, entry, tool, args, environment.launchOf(name, entry));
   }
 
   actions.on('mcp:inspectGlobal', ({ name }) =>

@@ -1,5 +1,10 @@
+import { fieldsOf } from '@velmor/shared/is-record';
 import { until } from '@velmor/shared/testing/until';
 import { expect, it } from 'vitest';
+import {
+  CredentialStore,
+  mcpIntegrationId,
+} from '../../../../../platform/agent-server/credentials/credential-store.ts';
 import { listMcpOAuthCredentials } from '../mcp-oauth-store.ts';
 import { mcpTestHost, ZARN } from '../testing/mcp-test-host.ts';
 import { OAuthMcpServer } from '../testing/oauth-mcp-server.ts';
@@ -38,7 +43,7 @@ async function visit(url: string): Promise<[number, string | undefined]> {
 }
 
 it('stores the tokens with the agent program, uses them, and revokes them', async () => {
-  const { call, remote, target, begin, state } = await setUp();
+  const { call, remote, target, environment, begin, state } = await setUp();
   expect(await state()).toBe('needs-auth');
   const { answer, address } = await begin();
   expect(new URL(address).searchParams.get('scope')).toBe('agenda');
@@ -55,6 +60,11 @@ it('stores the tokens with the agent program, uses them, and revokes them', asyn
 
   expect(await state()).toBe('authorized');
   expect((await call('mcp:callGlobalTool', { name: 'calendar', tool: 'agenda' })).data).toBe('Review at ten');
+  const credentials = new CredentialStore(environment.buildZarnCliEnv());
+  const stored = credentials.active(mcpIntegrationId('calendar', remote.url));
+  credentials.update(stored?.id ?? '', { ...fieldsOf(stored?.value), refused: true });
+  expect(await state()).toBe('expired');
+
   expect((await call('halden:mcpRevoke', target)).data).toEqual({ revoked: true });
   expect((await call('halden:mcpRevoke', target)).data).toEqual({ revoked: false });
   expect((await call('mcp:inspectGlobal', target)).msg).toBe('此 MCP 需要授权或授权已失效，请先连接账号');

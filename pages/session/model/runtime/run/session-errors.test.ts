@@ -18,6 +18,12 @@ it.each([
   [{ message: 'maximum context reached' }, '上下文超长，请清理对话或新建会话', undefined, false],
   [{ message: 'The provider returned empty output' }, '模型服务异常，请重试', undefined, false],
   [{ message: 'fetch failed' }, '网络连接异常，请检查网络', undefined, true],
+  [
+    { message: 'The project folder is missing: /mnt/data' },
+    '找不到项目文件夹，请连接它所在的磁盘，或恢复文件夹的名称',
+    undefined,
+    false,
+  ],
   [{ message: 'tool timed out' }, '请求超时，请重试', undefined, false],
   [{ message: 'Order 15034' }, '模型服务异常，请稍后重试', undefined, false],
   [{ odd: true }, '{"odd":true}', undefined, false],

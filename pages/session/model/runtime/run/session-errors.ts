@@ -16,6 +16,7 @@ const ABORTED = /abort|cancel|interrupt|用户取消/i;
 
 /** The first row that matches gives the text. */
 const FRIENDLY_TEXTS = [
+  [/project folder is missing/i, 'halden.session.errFolderMissing'],
   [/insufficient\s*balance|余额不足|余额可用/i, 'halden.session.errInsufficientBalance'],
   [/rate\s*limit|速率限制|频率|too many requests|429/i, 'halden.session.errRateLimit'],
   [/empty\s*usage|provider returned empty/i, 'halden.session.errEmptyUsage'],

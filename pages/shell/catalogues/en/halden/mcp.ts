@@ -56,6 +56,9 @@ export const mcp: Translated<typeof zh> = {
   detailsOf: 'Details of {{name}}',
   moreActionsOf: 'More actions for {{name}}',
   reconnectEntry: 'Reconnect {{name}}',
+  needsConsent:
+    'This entry came with the project folder and is not allowed yet. Look at what it starts, then reconnect it to allow it.',
+  needsAuthorization: 'This server needs an authorization, or the previous one is no longer valid. Authorize it again.',
   uninstalled: 'MCP uninstalled',
   uninstallFailed: 'Could not uninstall the MCP server',
   uninstalledNotSynced: 'MCP uninstalled, but the sessions’ tools could not be updated. Please try again.',

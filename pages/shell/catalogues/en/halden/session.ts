@@ -18,6 +18,7 @@ export const session: Translated<typeof zh> = {
   errTimeout: 'Request timed out. Please retry.',
   errNetwork: 'Network issue. Please check your connection.',
   errProvider: 'Model service issue. Please retry later.',
+  errFolderMissing: 'The project folder is missing. Connect its drive, or give the folder its name back.',
   errTool: 'Tool call failed.',
   errUnknown: 'An error occurred',
 };

@@ -52,6 +52,8 @@ export const mcp = {
   detailsOf: '{{name}} 详情',
   moreActionsOf: '{{name}} 更多操作',
   reconnectEntry: '重新连接 {{name}}',
+  needsConsent: '此条目随项目文件夹而来，尚未获得允许。请先查看它会启动什么，再点击重新连接以允许它。',
+  needsAuthorization: '此服务需要授权，或原有授权已失效。请重新授权。',
   uninstalled: 'MCP 已卸载',
   uninstallFailed: '卸载 MCP 失败',
   uninstalledNotSynced: 'MCP 已卸载，但会话工具同步失败，请重试同步。',

@@ -15,6 +15,7 @@ export const session = {
   errTimeout: '请求超时，请重试',
   errNetwork: '网络连接异常，请检查网络',
   errProvider: '模型服务异常，请稍后重试',
+  errFolderMissing: '找不到项目文件夹，请连接它所在的磁盘，或恢复文件夹的名称',
   errTool: '工具调用失败',
   errUnknown: '发生错误',
 } as const;

@@ -1,4 +1,5 @@
 import { accessSync, chmodSync, constants, existsSync, rmSync, statSync } from 'node:fs';
+import { requireFolder } from '../../../files/confinement.ts';
 import { replaceFile } from '../../../files/replace-file.ts';
 import type { Place } from '../../permissions/places.ts';
 import type { RunScope } from '../../run-scope.ts';
@@ -34,6 +35,7 @@ export function textBeforeChange(place: Place): string | null {
 }
 
 export function applyChange(scope: RunScope, call: ToolCall, { place, before, after }: Change): void {
+  requireFolder(scope.folder.run);
   if (after === null) rmSync(place.real);
   else if (before === null) replaceFile(place.real, after, NEW_FILE_MODE);
   else {

@@ -1,0 +1,24 @@
+import { opendirSync, statSync } from 'node:fs';
+import { fieldsOf } from '@velmor/shared/is-record';
+
+export function isFolder(path: string): boolean {
+  return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+}
+
+/**
+ * Whether a workspace's folder is out of reach for now: renamed, or on a drive that is not mounted. Such a drive may
+ * leave an empty folder, which a workspace never has, because it contains at least our own files.
+ */
+export function isAway(folder: string): boolean {
+  try {
+    const entries = opendirSync(folder);
+    try {
+      return entries.readSync() === null;
+    } finally {
+      entries.closeSync();
+    }
+  } catch (error) {
+    // A folder that may not be read is there.
+    return fieldsOf(error).code !== 'EACCES';
+  }
+}

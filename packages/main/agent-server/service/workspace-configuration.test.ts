@@ -1,0 +1,85 @@
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import type { PermissionMode } from '@velmor/shared/actions/workspace';
+import { expect, test } from 'vitest';
+import { readJson, testHost, writeFiles } from '../../agent-config/testing/test-host.ts';
+import { openWorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
+import { permissionForMode } from '../../agent-config/writer/permission-modes.ts';
+import { WorkspaceConfiguration } from './workspace-configuration.ts';
+
+const FILE = '.zarn/zarn.jsonc';
+
+/** A listed workspace whose configuration was written once. */
+function workspaceIn(mode: PermissionMode) {
+  const host = testHost();
+  const { home, userDataFolder, injector, log } = host;
+  const state = openWorkspaceState(userDataFolder, home, log);
+  const layout = { configDir: join(home, 'config'), env: {} };
+  const repair = { fullResetConfigFile: () => false };
+  const environment = { getEngineLayout: () => layout };
+  const configuration = new WorkspaceConfiguration(injector, repair, environment, () => state, log);
+  const path = join(home, 'project');
+  const { workspace } = state.createWorkspace(path, 'project', 'default', mode);
+  configuration.injectWorkspaceConfig(path);
+  return {
+    path,
+    state,
+    configuration,
+    start: () => configuration.bringUpToDate(workspace),
+    write: (permission: unknown) => writeFiles(path, { [FILE]: { ...readJson(path, FILE), permission } }),
+    written: () => readJson(path, FILE).permission,
+    mode: () => state.getWorkspace(workspace.id)?.permissionMode,
+    chosenElsewhere: () => readJson(layout.configDir, 'workspace-permissions.json')[path],
+    choose(chosen: PermissionMode) {
+      state.updatePermissionMode(workspace.id, chosen);
+      return configuration.writeChosenMode(path);
+    },
+  };
+}
+
+const { '*': _, ...earlierRules } = permissionForMode('ask', '/home/other') as Record<string, unknown>;
+test.each<[PermissionMode, written: unknown, after: PermissionMode]>([
+  ['allow', 'ask', 'ask'],
+  ['allow', { '*': 'deny' }, 'deny'],
+  ['allow', earlierRules, 'ask'],
+  ['smart', 'ask', 'ask'],
+  ['ask', 'allow', 'ask'],
+  ['ask', permissionForMode('smart'), 'ask'],
+])('in mode %s, the start makes of a written %j the mode %s, and the user can widen it', (mode, written, after) => {
+  const workspace = workspaceIn(mode);
+  workspace.write(written);
+  workspace.start();
+  expect([workspace.mode(), workspace.written()]).toEqual([after, workspace.chosenElsewhere()]);
+  expect(workspace.written()).toMatchObject({ '*': after, bash: after });
+
+  expect(workspace.choose('allow')).toBe(true);
+  workspace.start();
+  expect([workspace.mode(), workspace.written()]).toEqual(['allow', 'allow']);
+});
+
+test("the user's own restrictions stay in the file until another mode is chosen", () => {
+  const workspace = workspaceIn('allow');
+  const rules = { bash: { '*': 'allow', 'git push*': 'deny' } };
+  workspace.write(rules);
+  workspace.start();
+  workspace.configuration.injectWorkspaceConfig(workspace.path);
+  expect([workspace.mode(), workspace.written()]).toEqual(['allow', rules]);
+  workspace.choose('smart');
+  expect(workspace.written()).toMatchObject({ '*': 'ask', bash: 'ask' });
+});
+
+test.each(['missing', 'empty, like that of a drive that is not mounted'])(
+  'nothing is written into a folder that is %s, and its mode stays',
+  (state) => {
+    const { path, configuration, mode, chosenElsewhere } = workspaceIn('smart');
+    const rules = chosenElsewhere();
+    renameSync(path, `${path}-away`);
+    if (state !== 'missing') mkdirSync(path);
+    expect(configuration.writeAll(path)).toBe(true);
+    expect(existsSync(path) ? readdirSync(path) : 'missing').toEqual(state === 'missing' ? 'missing' : []);
+    expect([mode(), chosenElsewhere()]).toEqual(['smart', rules]);
+
+    rmSync(path, { recursive: true, force: true });
+    expect([configuration.writeChosenMode(path), existsSync(path)]).toEqual([false, false]);
+  },
+);
