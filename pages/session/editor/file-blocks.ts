@@ -8,7 +8,7 @@ import type { FileBlock } from './chips.ts';
 /** For files that exist only in memory. */
 export const MAX_COPY_MEGABYTES = 50;
 /** The bytes cross the page channel in pieces, since page and host do nothing else during a message. */
-const PIECE_BYTES = 512 * 1024;
+const PIECE_BYTES = 256 * 1024;
 
 /** "" for a file that exists only in memory, such as a screenshot on the clipboard. */
 export async function localPathOf(file: File): Promise<string> {
