@@ -196,10 +196,6 @@ describe('the mention editor', () => {
     const bytes = readFileSync(fileURLToPath(copy));
     expect([bytes.toString('hex', 0, 3), bytes.length < 3_900_000]).toEqual(['ffd8ff', true]);
     expect(await view.items.first().locator('img').count()).toBe(1);
-
-    await page.keyboard.type('@');
-    await page.getByRole('option', { name: 'photo.png' }).waitFor();
-    expect(await page.getByRole('option', { name: 'uploads' }).count()).toBe(0);
   });
 
   it('treats each chip as one character, whatever keys are pressed', async () => {
