@@ -112,6 +112,7 @@ export function SessionView(props: SessionViewProps) {
           replies={runtime}
           visible={visible}
           sentPrompts={sentPrompts}
+          onStop={sending.stop}
           onFocusComposer={() => composer.current?.focus()}
         >
           {!selection.readOnlyChild && (
