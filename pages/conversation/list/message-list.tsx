@@ -1,6 +1,6 @@
 import type { PendingQuestion } from '@velmor/shared/actions/activity';
 import { ArrowDown } from 'lucide-react';
-import { type RefObject, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import { flushSync } from 'react-dom';
 import type { RunTiming, SessionMessage, SessionStatus } from '../../session/model/runtime/message-model.ts';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
@@ -8,6 +8,7 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { useMessageSearch } from '../markdown/message-search-context.ts';
+import { scrollIntoListView } from '../model/scroll-into-view.ts';
 import type { WorkspaceSkill } from '../model/workspace-skill.ts';
 import { useLingering } from '../parts/lingering.ts';
 import { useCurrentUserMessage } from './current-user-message.ts';
@@ -15,7 +16,6 @@ import { useFollowOutput } from './follow-output.ts';
 import { ListSections, type RowMarks } from './list-sections.ts';
 import { type DrawnBlocks, MessageSection, type SharedRowProps } from './message-block.tsx';
 import { RunBanners } from './run-banners.tsx';
-import { scrollIntoListView } from './scroll-into-view.ts';
 import { StickyQuestionBar } from './sticky-question-bar.tsx';
 import { WelcomeScreen } from './welcome-screen.tsx';
 
@@ -61,7 +61,6 @@ function Conversation(props: MessageListProps) {
   // When one update calls for several scrolls, the last one wins: keep these in their order.
   // The earlier messages of a long session arrive after the newest, and must not scroll.
   const { containerRef, endRef, scrollToBottom, isAtBottom } = useFollowOutput([messages.at(-1)?.info.id, busy], !busy);
-  useSteadyTop(containerRef, layout.firstBlockId);
   const jumpToLastAnchor = useCallback(() => {
     const anchor = [...(containerRef.current?.querySelectorAll('[data-message-id]') ?? [])].at(-1);
     if (anchor) scrollIntoListView(anchor, 'start', 'instant');
@@ -154,20 +153,6 @@ function useDrawnBlocks(layout: ListSections) {
     return () => cancelIdleCallback(request);
   }, [drawn.firstId, firstBlockId]);
   return { drawn, drawBlock };
-}
-
-/** When content is added above, the browser keeps the visible part in place, but not at the very top of the list. */
-function useSteadyTop(containerRef: RefObject<HTMLElement | null>, firstBlockId: number): void {
-  const firstSection = useRef<Element>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new first block means that content was added above
-  useLayoutEffect(() => {
-    const container = containerRef.current;
-    const first = container?.firstElementChild?.firstElementChild ?? null;
-    const former = firstSection.current;
-    firstSection.current = first;
-    if (!container || !first || !former?.isConnected || container.scrollTop > 0) return;
-    container.scrollTop = former.getBoundingClientRect().top - first.getBoundingClientRect().top;
-  }, [containerRef, firstBlockId]);
 }
 
 /** The last prompt that has stood at the end of the list. */

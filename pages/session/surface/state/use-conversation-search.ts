@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { findMatches, type SearchMatch } from '../../../conversation/list/message-search.ts';
-import { scrollIntoListView } from '../../../conversation/list/scroll-into-view.ts';
+import { scrollIntoListView } from '../../../conversation/model/scroll-into-view.ts';
 import type { WorkspaceSkill } from '../../../conversation/model/workspace-skill.ts';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
 import type { SessionMessage } from '../../model/runtime/message-model.ts';
