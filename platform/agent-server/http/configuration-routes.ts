@@ -8,7 +8,7 @@ const FileText = z.object({ scope: Scope, content: z.string() });
 const Plugin = z.object({ spec: z.string() });
 
 /** The routes of the configuration files and their contents: agents, skills, commands. */
-export function addConfigurationRoutes(routes: Routes, { configuration, engine }: ServerParts): void {
+export function addConfigurationRoutes(routes: Routes, { configuration, engine, workspaces }: ServerParts): void {
   const agentsOf = async (call: Call) => {
     const { agents } = await configuration.load(folderOf(call));
     return [...agents.values()].map(({ name, mode, description, native, hidden }) => ({
@@ -49,6 +49,7 @@ export function addConfigurationRoutes(routes: Routes, { configuration, engine }
 
   routes.post('/workspace/:ws/zarn-config', async (call) => {
     const { scope, content } = await bodyOf(call, FileText);
+    if (scope === 'project') workspaces.requireFolder(call.var.workspace.id);
     await configuration.writeFile(scope, call.var.workspace.path, content);
     return call.body(null, 204);
   });

@@ -19,7 +19,12 @@ const HEAD_START_MS = 5000;
 export interface SchedulerNeeds extends Pick<RunnerNeeds, 'sessions' | 'pages' | 'notifyFailure'> {
   service: Pick<
     HaldenService,
-    'isRunning' | 'waitForReady' | 'listWorkspaceBasics' | 'getWorkspaceDirectory' | 'ensureWorkspacesFresh'
+    | 'isRunning'
+    | 'waitForReady'
+    | 'listWorkspaceBasics'
+    | 'getWorkspaceDirectory'
+    | 'lacksDrive'
+    | 'ensureWorkspacesFresh'
   >;
   /** The agent server may still list a workspace that the user has just removed. */
   isListed(workspaceId: string): boolean;
@@ -273,6 +278,7 @@ export class CronScheduler {
   private async requireDirectory(workspaceId: string): Promise<string> {
     const directory = await this.resolveWorkspaceDirectory(workspaceId);
     if (!directory) throw new Error(`工作区不存在: ${workspaceId}`);
+    if (await this.needs.service.lacksDrive(workspaceId)) throw new Error(`项目文件夹不存在：${directory}`);
     return directory;
   }
 
