@@ -134,8 +134,15 @@ describe('a broken agent configuration', () => {
     expect(home.log()).not.toContain('secret-of-the-entry');
   });
 
-  it('is repaired when its workspace is opened or activated, also through a linked parent folder', async () => {
-    const { home, program, agent, work, page } = await userAtWork();
+  it('is repaired when its workspace is opened or activated, also through a linked parent folder, while a task runs', async () => {
+    const { home, program, cloud, agent, work, page } = await userAtWork();
+    const busy = await agent.addWorkspace(home.makeFolder('busy'), 'smart');
+    const call = { name: 'bash', input: { command: 'touch done' } };
+    await cloud.control('POST', 'replies', [{ toolCalls: [call] }, { text: 'Well.' }]);
+    const task = await agent.openSession(busy);
+    await task.prompt('Go');
+    const { id: question } = await task.event('permission.asked');
+
     symlinkSync(home.makeFolder('real'), join(home.folder, 'linked'));
     const workspace = await agent.addWorkspace(home.makeFolder('linked', 'project'), 'allow');
     const folder = join(workspace.path, '.zarn');
@@ -143,12 +150,16 @@ describe('a broken agent configuration', () => {
     await work.reload();
     await page.getByRole('dialog').getByRole('listitem').filter({ hasText: 'opened' }).waitFor();
 
-    // An activation would join the diagnosis, which continues until the server has restarted.
-    await until('the restart', () => home.log().includes('zarn restarted for config reload'));
+    // An activation would join the diagnosis, which continues until the server has read the configuration again.
+    await until('the reload', () => home.log().includes(`Workspace engine reloaded: ${workspace.id}`));
     edit(folder, { mcp: { activated: BAD } });
     await program.fetch('app://workspace/activate', { workspaceId: workspace.id, workspacePath: workspace.path });
     expect(Object.keys(readJson(folder, 'zarn-pending-mcp.json'))).toEqual(['opened', 'activated']);
     await agent.call(`/workspace/${workspace.id}/sessions`);
+
+    await task.answer(question, 'once');
+    await task.event('session.idle');
+    expect(readdirSync(busy.path)).toContain('done');
   });
 
   it.each([
