@@ -134,7 +134,7 @@ describe('a broken agent configuration', () => {
     expect(home.log()).not.toContain('secret-of-the-entry');
   });
 
-  it('is repaired when its workspace is opened or activated, also through a linked parent folder, while a task runs', async () => {
+  it('is repaired when its workspace is opened, activated or restricted, also through a linked parent folder, while a task runs', async () => {
     const { home, program, cloud, agent, work, page } = await userAtWork();
     const busy = await agent.addWorkspace(home.makeFolder('busy'), 'smart');
     const call = { name: 'bash', input: { command: 'touch done' } };
@@ -154,7 +154,9 @@ describe('a broken agent configuration', () => {
     await until('the reload', () => home.log().includes(`Workspace engine reloaded: ${workspace.id}`));
     edit(folder, { mcp: { activated: BAD } });
     await program.fetch('app://workspace/activate', { workspaceId: workspace.id, workspacePath: workspace.path });
-    expect(Object.keys(readJson(folder, 'zarn-pending-mcp.json'))).toEqual(['opened', 'activated']);
+    edit(folder, { mcp: { restricted: BAD } });
+    await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'smart' });
+    expect(Object.keys(readJson(folder, 'zarn-pending-mcp.json'))).toEqual(['opened', 'activated', 'restricted']);
     await agent.call(`/workspace/${workspace.id}/sessions`);
 
     await task.answer(question, 'once');
