@@ -134,15 +134,8 @@ describe('a broken agent configuration', () => {
     expect(home.log()).not.toContain('secret-of-the-entry');
   });
 
-  it('is repaired when its workspace is opened, activated or restricted, also through a linked parent folder, while a task runs', async () => {
-    const { home, program, cloud, agent, work, page } = await userAtWork();
-    const busy = await agent.addWorkspace(home.makeFolder('busy'), 'smart');
-    const call = { name: 'bash', input: { command: 'touch done' } };
-    await cloud.control('POST', 'replies', [{ toolCalls: [call] }, { text: 'Well.' }]);
-    const task = await agent.openSession(busy);
-    await task.prompt('Go');
-    const { id: question } = await task.event('permission.asked');
-
+  it('is repaired when its workspace is opened or activated, also through a linked parent folder', async () => {
+    const { home, program, agent, work, page } = await userAtWork();
     symlinkSync(home.makeFolder('real'), join(home.folder, 'linked'));
     const workspace = await agent.addWorkspace(home.makeFolder('linked', 'project'), 'allow');
     const folder = join(workspace.path, '.zarn');
@@ -150,18 +143,15 @@ describe('a broken agent configuration', () => {
     await work.reload();
     await page.getByRole('dialog').getByRole('listitem').filter({ hasText: 'opened' }).waitFor();
 
-    // An activation would join the diagnosis, which continues until the server has read the configuration again.
-    await until('the reload', () => home.log().includes(`Workspace engine reloaded: ${workspace.id}`));
+    // An activation would join the diagnosis, which continues until the server has restarted.
+    await until('the restart', () => home.log().includes('zarn restarted for config reload'));
+    // Another workspace is selected.
+    await choose(page, /立即查看/);
+    await page.getByRole('listitem').filter({ hasText: 'opened' }).getByRole('button', { name: '忽略' }).waitFor();
     edit(folder, { mcp: { activated: BAD } });
     await program.fetch('app://workspace/activate', { workspaceId: workspace.id, workspacePath: workspace.path });
-    edit(folder, { mcp: { restricted: BAD } });
-    await program.request('halden:updatePermissionMode', { workspaceId: workspace.id, mode: 'smart' });
-    expect(Object.keys(readJson(folder, 'zarn-pending-mcp.json'))).toEqual(['opened', 'activated', 'restricted']);
+    expect(Object.keys(readJson(folder, 'zarn-pending-mcp.json'))).toEqual(['opened', 'activated']);
     await agent.call(`/workspace/${workspace.id}/sessions`);
-
-    await task.answer(question, 'once');
-    await task.event('session.idle');
-    expect(readdirSync(busy.path)).toContain('done');
   });
 
   it.each([

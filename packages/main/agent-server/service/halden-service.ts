@@ -225,14 +225,10 @@ export class HaldenService {
   }
 
   /**
-   * Checks a workspace's configuration and repairs it. Returns whether a repair was made. The server then reads the
-   * configuration again; a new process would end the running tasks of all workspaces.
+   * Checks a workspace's configuration and repairs it. Returns whether a repair was made, which replaces the process.
    */
   validateAndAutoFixWorkspace(path: string): Promise<boolean> {
-    return this.diagnosis.validateAndAutoFix(path, async () => {
-      const id = this.findWorkspaceIdByPath(path);
-      if (this.info && id) await this.reloadWorkspaceEngine(id);
-    });
+    return this.diagnosis.validateAndAutoFix(path, () => this.reloadEngineForWorkspacePath(path));
   }
 
   /** Runs once at a time: a call during another one gets its result, whatever workspace it names. */

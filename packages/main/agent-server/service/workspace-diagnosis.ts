@@ -5,13 +5,13 @@ import type { Logger } from '../../core/base/host-logger.ts';
 import type { ServerLauncher } from './server-launcher.ts';
 
 type Running = Map<string, Promise<boolean>>;
-type Reload = () => Promise<unknown>;
+type Restart = () => Promise<unknown>;
 
 /** Checks and repairs the configuration of a workspace while the server runs. */
 export class WorkspaceDiagnosis {
   /** By folder. */
   private readonly diagnoseInFlight: Running = new Map();
-  /** By file. A broken global file affects all workspaces, but needs only one question. */
+  /** By file. A broken global file affects all workspaces, but needs only one question and one restart. */
   private readonly repairInFlight: Running = new Map();
 
   constructor(
@@ -20,30 +20,30 @@ export class WorkspaceDiagnosis {
     private readonly log: Logger,
   ) {}
 
-  /** Returns whether something was repaired and `reload` was called. Never rejects. */
-  async validateAndAutoFix(folder: string, reload: Reload): Promise<boolean> {
+  /** Returns whether something was repaired and `restart` was called. Never rejects. */
+  async validateAndAutoFix(folder: string, restart: Restart): Promise<boolean> {
     if (!folder) return false;
     const path = resolve(folder);
-    return joinOrRun(this.diagnoseInFlight, path, () => this.diagnose(path, reload));
+    return joinOrRun(this.diagnoseInFlight, path, () => this.diagnose(path, restart));
   }
 
-  private async diagnose(folder: string, reload: Reload): Promise<boolean> {
+  private async diagnose(folder: string, restart: Restart): Promise<boolean> {
     try {
       const target = await this.launcher.checkTarget(folder);
       if (!target) return false;
       const diagnosis = await this.recovery.diagnoseConfig(target);
       if (!diagnosis.isConfigIssue) return false;
-      return await joinOrRun(this.repairInFlight, diagnosis.error.filePath, () => this.repair(target, reload));
+      return await joinOrRun(this.repairInFlight, diagnosis.error.filePath, () => this.repair(target, restart));
     } catch (error) {
       this.log.warn(`[HaldenService] validateAndAutoFixWorkspace failed for ${folder}:`, error);
       return false;
     }
   }
 
-  private async repair(target: CheckTarget, reload: Reload): Promise<boolean> {
+  private async repair(target: CheckTarget, restart: Restart): Promise<boolean> {
     this.log.warn(`[HaldenService] workspace ${target.workspace} config invalid, running autoFix`);
     const usable = await this.recovery.autoFixAndContinue(target);
-    if (usable) await reload();
+    if (usable) await restart();
     return usable;
   }
 }

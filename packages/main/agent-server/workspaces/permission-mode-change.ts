@@ -10,10 +10,7 @@ import type { WorkspaceRegistration } from './workspace-registration.ts';
 const ANSWERS: Partial<Record<PermissionMode, PermissionResponse>> = { allow: 'always', deny: 'reject' };
 
 export interface ModeChangeNeeds {
-  service: Pick<
-    HaldenService,
-    'waitForReady' | 'reloadWorkspaceEngine' | 'validateAndAutoFixWorkspace' | 'restart' | 'postPermissionReply'
-  >;
+  service: Pick<HaldenService, 'waitForReady' | 'reloadWorkspaceEngine' | 'restart' | 'postPermissionReply'>;
   events: Pick<AgentEvents, 'pendingPermissionStore' | 'alwaysAllowStore'>;
   configuration: Pick<WorkspaceConfiguration, 'writeChosenMode'>;
   registration: Pick<WorkspaceRegistration, 'registerWorkspaceWithService'>;
@@ -38,7 +35,7 @@ export async function reinjectWorkspacePermission(needs: ModeChangeNeeds, worksp
 }
 
 async function reloadEngine({ service, registration, log }: ModeChangeNeeds, workspace: WorkspaceRecord) {
-  const { id, path, permissionMode } = workspace;
+  const { id, permissionMode } = workspace;
   try {
     const server = await service.waitForReady();
     if (!server) return false;
@@ -49,8 +46,6 @@ async function reloadEngine({ service, registration, log }: ModeChangeNeeds, wor
     log.info(`[HaldenService] Engine reloaded for workspace=${id} with permission mode="${permissionMode}"`);
     return true;
   } catch (error) {
-    // A restart would not help against a broken configuration, but end the running tasks of all workspaces.
-    if (await service.validateAndAutoFixWorkspace(path)) return true;
     log.warn('[HaldenService] Engine reload failed, falling back to restart:', error);
     return false;
   }
