@@ -7,6 +7,12 @@ export interface ProxySettings {
   httpProxy: string;
   httpsProxy: string;
   noProxy: string;
+  /** Only https goes through a tunnel: many company proxies refuse one to port 80. */
+  proxyTunnel: false;
+}
+
+interface AnswerHandler {
+  onHeaders?(status: number, headers: Buffer[], resume: () => void, statusText: string): boolean;
 }
 
 /**
@@ -34,5 +40,23 @@ export function proxySettingsOf(
     httpProxy: addressIn('http_proxy'),
     httpsProxy: addressIn('https_proxy'),
     noProxy: [LOOPBACK, ...exceptions].join(','),
+    proxyTunnel: false,
+  };
+}
+
+/**
+ * Wraps the function through which the HTTP client sends every request. Without a tunnel, the client applies its own
+ * time-outs instead of the agent's, and leaves out the status text, which `fetch` then reports as "undefined".
+ */
+export function withoutTimeouts<Options extends object, Handler extends AnswerHandler>(
+  dispatch: (options: Options, handler: Handler) => boolean,
+): (options: Options, handler: Handler) => boolean {
+  return (options, handler) => {
+    const { onHeaders } = handler;
+    if (onHeaders) {
+      handler.onHeaders = (status, headers, resume, statusText = '') =>
+        onHeaders.call(handler, status, headers, resume, statusText);
+    }
+    return dispatch({ headersTimeout: 0, bodyTimeout: 0, ...options }, handler);
   };
 }

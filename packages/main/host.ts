@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { createDesktopShell } from '@velmor/desktop-shell';
-import { messageOf } from './core/base/error-message.ts';
 import { serviceOrigins } from './core/base/service-origins.ts';
 import { CHANNELS_FROM_PAGES, installPageBridge } from './core/channel/page-bridge.ts';
+import { startFailureText } from './core/life-cycle/start-failure.ts';
 import type { Host } from './core/register.ts';
 
 // What the entry script loads. The paths hold for the built file, one folder below the app's.
@@ -52,8 +52,10 @@ async function run({ deepLinks, mainWindow, ready, quitHandlers }: Host): Promis
   shell.on('activated', () => void mainWindow.bringForward());
 }
 
-/** Without windows there is nothing to keep running, and nowhere else to say why. */
-function giveUp(error: unknown): never {
-  console.error(`[Main] ${messageOf(error)}`);
+/** Nobody sees the console of a program that was started from the desktop, so a window says it too. */
+async function giveUp(error: unknown): Promise<never> {
+  const text = startFailureText(error, shell.paths.userData);
+  console.error(`[Main] ${text}`);
+  await shell.showStartFailure('Velmor 无法启动', text).catch(() => undefined);
   return shell.exit(1);
 }

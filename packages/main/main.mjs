@@ -7,6 +7,9 @@ try {
 } catch (error) {
   console.error(`[entry] 加载 ${bundle} 失败: ${error instanceof Error ? error.message : error}`);
   console.error(`[entry] NODE_ENV=${process.env.NODE_ENV}, isDev=${isDev}`);
-  console.error('[entry] 构建可能尚未完成，或构建目录已损坏，请重新构建后再启动。');
+  // Any other error comes from the program itself and says what is wrong.
+  const isIncomplete =
+    error instanceof SyntaxError || (error instanceof Error && error.message.startsWith('Cannot find module'));
+  if (isIncomplete) console.error('[entry] 构建可能尚未完成，或构建目录已损坏，请重新构建后再启动。');
   process.exit(1);
 }

@@ -1,5 +1,5 @@
-import { proxySettingsOf } from '@velmor/shared/proxy-settings';
-import { EnvHttpProxyAgent, setGlobalDispatcher } from 'undici';
+import { proxySettingsOf, withoutTimeouts } from '@velmor/shared/proxy-settings';
+import { Dispatcher, EnvHttpProxyAgent, setGlobalDispatcher } from 'undici';
 import type { Engine } from './http/server-parts.ts';
 import { createMcpServers } from './mcp/mcp-servers.ts';
 import { createRunManager } from './run/run-manager.ts';
@@ -15,5 +15,7 @@ export function createEngine(needs: Omit<RunNeeds, 'mcp'>): Engine {
 /** The timeouts are off because every caller sets its own. */
 function followSystemProxy({ variables, log }: Pick<RunNeeds, 'variables' | 'log'>): void {
   const proxy = proxySettingsOf(variables, (name) => log.warn('proxy', `Ignoring ${name}: not a usable proxy address`));
-  setGlobalDispatcher(new EnvHttpProxyAgent({ headersTimeout: 0, bodyTimeout: 0, ...proxy }));
+  const agent = new EnvHttpProxyAgent(proxy);
+  const dispatch = withoutTimeouts(agent.dispatch.bind(agent));
+  setGlobalDispatcher(Object.assign(new Dispatcher(), { dispatch }));
 }

@@ -1,10 +1,14 @@
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
+import { DatabaseSync } from '@photostructure/sqlite';
+import { NEWER_SESSION_STORE } from '@velmor/shared/database-faults';
 import { expect, onTestFinished, test } from 'vitest';
-import { SERVER_EXECUTABLE, writeTestFile } from './testing/running-server.ts';
+import { livingProcesses, localEntry } from './testing/mcp-fixtures.ts';
+import { SERVER_EXECUTABLE, until, writeTestFile } from './testing/running-server.ts';
+import { SCRIPTED_VARIABLES, startScriptedProvider } from './testing/scripted-provider.ts';
 import { preparedServer, startedServer } from './testing/server-for-test.ts';
 
 test('shows its own path as a process, keeps its files to the user, logs as JSON and stops quietly', async () => {
@@ -80,10 +84,74 @@ test('knows its workspaces after a restart, also one whose configuration has bro
   expect((await list()).body.items).toEqual([session]);
 });
 
+test('ends the runs and the MCP servers of a workspace that is removed, and no others', async () => {
+  const provider = await startScriptedProvider();
+  onTestFinished(() => provider.close());
+  const server = await startedServer({ configuration: provider.configuration(), variables: SCRIPTED_VARIABLES });
+  const pids = join(server.root, 'pids');
+  const folderPath = join(server.root, 'second');
+  writeTestFile(server.globalFile, { ...provider.configuration(), mcp: { local: localEntry(pids) } });
+  mkdirSync(folderPath);
+  const { workspace } = await server.ok('POST', '/workspaces/local', { folderPath });
+  provider.otherwise = ['silence'];
+  const events = await server.events();
+  const start = async (id: string) => {
+    const session = await server.ok('POST', `/w/${id}/zarn/session`, {});
+    const parts = [{ type: 'text', text: 'Work' }];
+    await server.ok('POST', `/w/${id}/zarn/session/${session.id}/prompt_async`, { parts });
+    return session.id as string;
+  };
+  const removed = await start(workspace.id);
+  const kept = await start(server.workspaceID);
+  await until(() => provider.open === 2);
+  expect(livingProcesses(pids)).toHaveLength(2);
+
+  await server.ok('DELETE', `/workspaces/${workspace.id}`);
+  expect(await events.next('session.idle', removed)).toBeTruthy();
+  expect([provider.open, livingProcesses(pids).length]).toEqual([1, 1]);
+  expect((await server.ok('GET', `${server.managing}/zarn2/api/session/active`)).data).toEqual({
+    [kept]: { type: 'busy' },
+  });
+});
+
 test('puts a damaged list of workspaces aside and starts', async () => {
   const server = await preparedServer();
   const file = join(server.root, 'server', 'workspaces.json');
   writeTestFile(file, '{"workspaces": [');
   await server.start();
   expect(readFileSync(`${file}.damaged`, 'utf8')).toBe('{"workspaces": [');
+});
+
+test('sets damaged databases aside, begins anew and tells the host', async () => {
+  const server = await startedServer();
+  await server.createSession({ title: 'Lost' });
+  await server.stop();
+  // With the log, the content would come back.
+  rmSync(join(server.data, 'sessions.db-wal'));
+  for (const name of ['sessions.db', 'zarn.db']) writeFileSync(join(server.data, name), `${name} is damaged`);
+
+  await server.start();
+
+  const copies = readdirSync(server.data).filter((name) => name.endsWith('.bak'));
+  expect(copies.map((name) => readFileSync(join(server.data, name), 'utf8')).sort()).toEqual([
+    'sessions.db is damaged',
+    'zarn.db is damaged',
+  ]);
+  const told = server.output.stdout.split('\n').flatMap((line) => /"store\.set_aside":"([^"]+)"/.exec(line)?.[1] ?? []);
+  expect(told.map((path) => basename(path)).sort()).toEqual(copies.sort());
+  expect((await server.createSession({ title: 'New' })).title).toBe('New');
+});
+
+test('leaves the sessions of a newer version alone and says so', async () => {
+  const server = await startedServer();
+  await server.stop();
+  const file = join(server.data, 'sessions.db');
+  const database = new DatabaseSync(file);
+  database.exec('PRAGMA user_version = 1000');
+  database.close();
+  const before = readFileSync(file);
+
+  expect(await server.launch()).toBe(1);
+  expect(server.output.stderr.trim()).toBe(NEWER_SESSION_STORE);
+  expect(readFileSync(file).equals(before)).toBe(true);
 });

@@ -13,6 +13,7 @@ import type { Engine } from './http/server-parts.ts';
 import { workspaceIdOf } from './identifiers.ts';
 import { LineLog } from './log/line-log.ts';
 import { ChildRegister } from './processes/child-register.ts';
+import { openOrBeginAnew } from './store/database.ts';
 import { settleInterruptedRuns } from './store/interrupted-runs.ts';
 import { SessionStore } from './store/session-store.ts';
 import { atMost } from './waiting.ts';
@@ -43,13 +44,15 @@ async function serve(): Promise<void> {
   const children = new ChildRegister(join(folders.server, 'children'), log);
   process.once('exit', () => children.endAll());
   const orphans = children.endOrphans();
-  new CredentialStore(variables).create();
+  const credentials = new CredentialStore(variables);
+  openOrBeginAnew(credentials.path, () => credentials.create(), log);
 
   const configuration = createConfigurationSource({ folders, variables, log });
   await configuration.load({ workspace: settings.workspace, run: settings.workspace });
 
   const workspaces = new WorkspaceRegistry(join(folders.server, 'workspaces.json'), settings, log);
-  const store = new SessionStore(join(folders.data, 'sessions.db'));
+  const sessionFile = join(folders.data, 'sessions.db');
+  const store = openOrBeginAnew(sessionFile, () => new SessionStore(sessionFile), log);
   const hub = new EventHub();
   const journal = new SessionJournal(store, hub, log);
   const streams = new EventStreams(hub, log);

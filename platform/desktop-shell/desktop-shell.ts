@@ -1,9 +1,11 @@
+import { mkdtempSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { HostChannel } from './channel/host-channel.ts';
 import { PageServer } from './channel/page-server.ts';
 import { AppBrowser, type AppBrowserOptions, type Screen } from './chromium/app-browser.ts';
 import type { BrowserEnd } from './chromium/chromium-process.ts';
 import { toJpeg } from './chromium/jpeg.ts';
+import { deleteProfile } from './chromium/profile.ts';
 import { DialogWindows } from './dialogs/dialog-windows.ts';
 import { Emitter, PreventableEvent } from './emitter.ts';
 import { version as shellVersion } from './package.json';
@@ -38,6 +40,7 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
   readonly dialogs: DialogWindows;
   readonly views: ViewRegistry;
   readonly system: ReturnType<typeof createSystemServices>;
+  private readonly profileFolders: { windows: string; views: string };
   private readonly lock: SingleInstance;
   private readonly server: PageServer;
   private launchOptions: AppBrowserOptions | null = null;
@@ -47,18 +50,23 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
   private starting: Promise<void> | null = null;
   private graphicsStatus: Record<string, string> = {};
   private ended = false;
+  private deletesBrowserData = false;
 
   constructor(options: ShellOptions) {
     super();
     this.name = options.name;
     this.version = options.version;
     this.paths = userFolders(options);
+    this.profileFolders = {
+      windows: join(this.paths.userData, 'window-profile'),
+      views: join(this.paths.userData, 'view-profile'),
+    };
     this.lock = new SingleInstance(this.paths.userData, (argv) => this.emit('second-instance', { argv }));
     this.pages = new HostChannel(options.channelsFromPages);
     this.windows = new AppWindows(options, this.pages);
     this.dialogs = new DialogWindows(this.windows, this.name, this.paths);
     this.views = new ViewRegistry(this.windows, {
-      profileFolder: join(this.paths.userData, 'view-profile'),
+      profileFolder: this.profileFolders.views,
       appBrowser: () => this.startedBrowser(),
       chooseFiles: async (multiple) => (await this.dialogs.openFiles({ multiple })).filePaths,
       onBrowserEnd: (end) => this.reportBrowserEnd('views', end),
@@ -90,7 +98,7 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
   async requestSingleInstanceLock(): Promise<boolean> {
     if (!(await this.lock.acquire(process.argv))) return false;
     // Here and not in `start`, which then launches the browser in its own turn, before the host gets busy.
-    this.launchOptions ??= await this.prepareLaunch();
+    this.launchOptions ??= await this.prepareLaunch(this.profileFolders.windows);
     return true;
   }
 
@@ -101,6 +109,24 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
 
   isReady(): boolean {
     return this.browser !== null;
+  }
+
+  async showStartFailure(title: string, text: string): Promise<void> {
+    if (screenOfMachine() === 'none') return;
+    const profile = this.starting !== null ? null : mkdtempSync(join(this.paths.temporary, 'velmor-failure-'));
+    try {
+      if (profile) this.launchOptions = await this.prepareLaunch(profile);
+      await this.start();
+      // Behind `DISPLAY` there may be no screen, and nobody to close the message.
+      if (this.browser?.screen !== 'none') await this.dialogs.showFailure(title, text);
+    } finally {
+      if (profile) {
+        this.browser?.stop();
+        // It writes to its profile until it has ended.
+        await this.browser?.chromium.ended;
+        rmSync(profile, { recursive: true, force: true });
+      }
+    }
   }
 
   quit(): void {
@@ -116,14 +142,20 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
 
   exit(code: number): never {
     this.ended = true;
-    this.lock.release();
     this.browser?.stop();
     this.views.stop();
+    // Before the lock is released: the next start of the program uses the same folders.
+    if (this.deletesBrowserData) for (const folder of Object.values(this.profileFolders)) deleteProfile(folder);
+    this.lock.release();
     this.server.stop();
     this.x11?.close();
     this.system.stop();
     this.updates?.finishAtExit();
     process.exit(code);
+  }
+
+  deleteBrowserDataAtExit(): void {
+    this.deletesBrowserData = true;
   }
 
   graphicsFeatureStatus(): Record<string, string> {
@@ -136,8 +168,7 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
     return this.updates;
   }
 
-  private async prepareLaunch(): Promise<AppBrowserOptions> {
-    const profileFolder = join(this.paths.userData, 'window-profile');
+  private async prepareLaunch(profileFolder: string): Promise<AppBrowserOptions> {
     const debugPort = debugPortSetting();
     const [port] = await Promise.all([this.server.listen(), AppBrowser.prepare(profileFolder, this.paths.downloads)]);
     const pageServer = { port, cookie: this.server.cookie };

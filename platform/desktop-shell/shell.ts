@@ -89,9 +89,16 @@ export interface DesktopShell extends EventSource<ShellEvents> {
   /** Starts what windows need, in the process that holds the lock. Everything below "program" works only after it. */
   start(): Promise<void>;
   isReady(): boolean;
+  /**
+   * Shows why the program cannot start, also before `start` and without access to the user's data. Resolves when the user
+   * has closed the message, and rejects or resolves at once where none can be shown.
+   */
+  showStartFailure(title: string, text: string): Promise<void>;
   quit(): void;
   /** Ends the process at once, without a further event. */
   exit(code: number): never;
+  /** At its end, the program then deletes what the browser has stored for windows and views. */
+  deleteBrowserDataAtExit(): void;
   graphicsFeatureStatus(): Record<string, string>;
   /** Called once. The client's code is read only now. */
   loadUpdateClient(options: UpdateClientOptions): Promise<UpdateClient>;
@@ -312,6 +319,8 @@ export interface PageViewEvents {
   'did-stop-loading': undefined;
   'page-title-set': { title: string };
   'dom-ready': undefined;
+  /** The user has typed, pasted or chosen something in the page. */
+  'text-entered': undefined;
   /** The page asked for a new window. It never gets one. */
   'new-window': { url: string };
   destroyed: undefined;
@@ -329,7 +338,10 @@ export interface PageView extends EventSource<PageViewEvents> {
   isLoading(): boolean;
   canGoBack(): boolean;
   canGoForward(): boolean;
-  /** Resolves when loading has ended; rejects with the engine's error. */
+  /**
+   * Resolves when loading has ended; rejects with the engine's error. A view takes no downloads: the error of such an
+   * address has the name "DownloadError".
+   */
   loadUrl(url: string): Promise<void>;
   stop(): void;
   reload(options?: { ignoreCache: boolean }): void;

@@ -4,7 +4,7 @@ import { isAbsolute, join } from 'node:path';
 import type { DesktopShell, ShellOptions } from './shell.ts';
 
 export function userFolders({ name, appFolder, userDataFolder }: ShellOptions): DesktopShell['paths'] {
-  const home = homedir();
+  const home = homeFolder();
   const applicationData = applicationDataFolder(home);
   return {
     app: appFolder,
@@ -22,6 +22,16 @@ export function userLocale(): string {
   // Read from the environment where it stands there: the first use of `Intl` costs the start some milliseconds.
   const [, language, region] = /^([a-z]{2,3})_([A-Z]{2})/.exec(process.env.LC_ALL || process.env.LANG || '') ?? [];
   return language ? `${language}-${region}` : Intl.DateTimeFormat().resolvedOptions().locale;
+}
+
+function homeFolder(): string {
+  try {
+    return homedir();
+  } catch (cause) {
+    throw new Error('The user has no account on this machine and HOME is not set: set it to a folder for the data.', {
+      cause,
+    });
+  }
 }
 
 function applicationDataFolder(home: string): string {

@@ -5,6 +5,8 @@ export interface CleanupEntry {
   name: string;
   path: string;
   sizeBytes: number;
+  /** What clearing the caches deletes of it. Absent when that is all of it. */
+  cacheBytes?: number;
   category: 'auto-safe' | 'needs-confirm';
   description: string;
 }

@@ -199,8 +199,11 @@ export interface HaldenMessages {
   haldenServiceLost: Nothing;
   /** After the restart that follows a login, and when a phone has chosen another model. */
   haldenProvidersChanged: { source?: 'mobile' };
-  /** The server has restarted with new keys, at the same address and with the same tokens. */
-  haldenEvent: { type: 'zarnRestarted' };
+  /**
+   * The server has restarted with new keys, at the same address and with the same tokens. Or it will do so when no
+   * session is active any more, because the restart would end its run.
+   */
+  haldenEvent: { type: 'zarnRestarted' | 'zarnRestartPostponed' };
 
   /** After a start of the agent server, when the shared workspaces are shared again. */
   haldenSharingRestored: Nothing;
@@ -213,6 +216,8 @@ export interface HaldenMessages {
     removedOthers: Omit<RemovedConfigEntry, 'name'>[];
     actions: ConfigChange[];
   };
+  /** A damaged database was replaced by an empty one. `file` is where the old one is now. */
+  haldenDatabaseSetAside: { file: string };
   haldenConfigRecovered: { workspacePath: string; action: ConfigRecoveredAction };
   haldenPresetUpgradeAsk: PresetUpgradeRequest;
   haldenPresetUpgradeResult: PresetUpgradeResult;

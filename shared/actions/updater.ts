@@ -4,6 +4,9 @@ import type { PlainRequest } from './action.ts';
 /** Checking and installing give the reason of a failure as `message`, downloading as `msg`. */
 export type Outcome = { code: number; data?: null; message?: string; msg?: string };
 
+/** The user has kept the program open, because a restart would interrupt running tasks. */
+export const INSTALL_DECLINED = 1;
+
 interface AppVersion {
   version: string;
   platform: 'mac' | 'win' | 'linux';

@@ -133,6 +133,7 @@ describe('the agent server', () => {
     const { home, program, agent } = await askedUser();
     for (const pid of home.servers()) process.kill(pid, 'SIGSTOP');
     await program.request('work:saveApiKey', { provider: 'deepseek', apiKey: 'sk-new' });
+    await program.hears('haldenEvent', ({ type }) => type === 'zarnRestarted');
     await agent.ensureStarted();
     expect((await program.request('logout:check-running')).data).toEqual({ running: false });
     await program.hears('workspacePendingPermissionChanged', ({ permission }) => permission === null);

@@ -1,5 +1,8 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { expect, it, onTestFinished } from 'vitest';
 import { HaldenNotReadyError, SessionApiClient } from '../../packages/main/agent-server/sessions/session-api-client.ts';
 import { startServer } from '../../platform/agent-server/testing/running-server.ts';
@@ -25,6 +28,16 @@ async function connect(...replies: Script[]) {
   return { client, server, id: server.workspaceID, folder };
 }
 
+/** A collected object is reported later, in a turn of its own. */
+async function collectGarbage(): Promise<void> {
+  setFlagsFromString('--expose-gc');
+  const collect = runInNewContext('gc') as () => void;
+  for (let run = 0; run < 5; run += 1) {
+    collect();
+    await setImmediate();
+  }
+}
+
 it('runs a prompt in a folder with a Chinese name, and waits for the end of that run only', async () => {
   const { client, id, folder } = await connect('Done.', ['silence']);
   const [quick, slow] = [
@@ -48,6 +61,24 @@ it('tells a run that the stopping server has interrupted from one that completed
   const session = await client.createSession(id, 'Slow');
   const stopServer = async () => void server.stop();
   const start = () => client.sendPrompt(id, session.id, 'Go').then(stopServer);
+  expect(await client.waitForSessionIdle(id, session.id, undefined, start)).toEqual({ idle: true, completed: false });
+});
+
+it('keeps its event stream while the run is being started, also when the memory is cleaned up', async () => {
+  const { client, id } = await connect('Done.');
+  const session = await client.createSession(id, 'Quick');
+  const start = async () => {
+    await collectGarbage();
+    await client.sendPrompt(id, session.id, 'Go');
+  };
+  expect(await client.waitForSessionIdle(id, session.id, undefined, start)).toEqual({ idle: true, completed: true });
+});
+
+it('learns the end of a run from the next server when its own was killed', async () => {
+  const { client, server, id } = await connect(['silence']);
+  const session = await client.createSession(id, 'Slow');
+  const replaceServer = () => server.stop('SIGKILL').then(() => void server.start());
+  const start = () => client.sendPrompt(id, session.id, 'Go').then(replaceServer);
   expect(await client.waitForSessionIdle(id, session.id, undefined, start)).toEqual({ idle: true, completed: false });
 });
 

@@ -135,6 +135,11 @@ test('the tab stays usable after dialogs, downloads, pop-ups and failures, which
   await page.waitFor('answers: false,null');
   await page.click('link "Download"');
   await until('the refused download', async () => (await page.call('network')).text.includes('ERR_ABORTED'));
+  const download = `${site.origin}/file`;
+  const refused = `UNSUPPORTED: Downloads are refused: ${download}`;
+  await expect(page.call('navigate', { url: download })).rejects.toThrow(refused);
+  await expect(tools.open(download)).rejects.toThrow(refused);
+  await expect.poll(tabs).toHaveLength(1);
   await page.waitFor('Next');
   await page.click('link "Next"');
   await page.waitFor('The next page');

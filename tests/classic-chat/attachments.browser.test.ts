@@ -1,14 +1,18 @@
-import { writeFileSync } from 'node:fs';
+import { readdirSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { startTestDisplay } from '../../platform/desktop-shell/testing/test-display.ts';
 import { until } from '../../shared/testing/until.ts';
 import { userInChat } from './testing/chat-user.ts';
 
-it('sends a pasted picture with its question, but only after the upload', async () => {
+it('sends a pasted picture with its question, but only after the upload, and keeps no copy that others can read', async () => {
   const display = await startTestDisplay();
   onTestFinished(display.stop);
-  const { page, cloud, chat, model } = await userInChat({ display: display.name });
+  const { page, home, cloud, chat, model } = await userInChat({ display: display.name });
+  const temporaryFiles = () => {
+    const folder = join(home.userData, 'temp');
+    return readdirSync(folder).map((name) => [name, statSync(join(folder, name)).mode & 0o777]);
+  };
   await page.evaluate(`(async () => {
     const { canvas } = new OffscreenCanvas(8, 8).getContext('2d');
     await navigator.clipboard.write([new ClipboardItem({ 'image/png': await canvas.convertToBlob() })]);
@@ -18,10 +22,12 @@ it('sends a pasted picture with its question, but only after the upload', async 
   await chat.field.press('Control+v');
   const card = page.getByRole('button', { name: /^clipboard_\d+\.jpg/ });
   await card.waitFor();
+  expect(temporaryFiles()).toEqual([[expect.stringMatching(/^clipboard_/), 0o600]]);
   await chat.field.press('Enter');
   expect(await chat.field.inputValue()).toBe('What is this?');
   await cloud.control('DELETE', 'fault');
   await page.getByText(/^JPG /).waitFor();
+  expect(temporaryFiles()).toEqual([]);
 
   model.reply('A dot.');
   await chat.field.press('Enter');
@@ -30,9 +36,12 @@ it('sends a pasted picture with its question, but only after the upload', async 
   expect(model.calls[0]?.body).toMatchObject({
     messages: [{ role: 'user', content: [...content, { type: 'text', text: 'What is this?' }] }],
   });
-  await chat.log.getByRole('button', { name: /^clipboard_/ }).click();
   const preview = page.getByRole('region', { name: /^clipboard_/ }).first();
-  await until('the picture', () => preview.getByRole('img').first().isVisible());
+  for (const _time of ['first', 'second']) {
+    await chat.log.getByRole('button', { name: /^clipboard_/ }).click();
+    await until('the picture', () => preview.getByRole('img').first().isVisible());
+    expect(temporaryFiles()).toEqual([[expect.stringMatching(/\.jpg$/), 0o600]]);
+  }
 });
 
 it('refuses a file that is too large, says when an upload fails, and keeps the question', async () => {

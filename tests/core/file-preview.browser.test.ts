@@ -1,13 +1,14 @@
-import { readFileSync } from 'node:fs';
-import { fileURLToPath } from 'node:url';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
 import { expect, it } from 'vitest';
 import { until } from '../../shared/testing/until.ts';
 import { newUser } from '../testing/new-user.ts';
 
 it('opens one preview window for a data URL, even at a double click, and a new one after a close', async () => {
-  const { home, start } = await newUser();
-  const { program } = await start({ environment: { TMPDIR: home.makeFolder('t#1') } });
-  const request = { url: 'data:text/plain;base64,SGVsbG8=', name: '100% #1.txt' };
+  const { start } = await newUser();
+  const { program } = await start();
+  const request = { url: 'data:text/plain;base64,SGVsbG8=', name: '100%.t#1' };
   const open = () => program.request('filePreview:open', request);
 
   const [first, second] = await Promise.all([open(), open()]);
@@ -18,9 +19,39 @@ it('opens one preview window for a data URL, even at a double click, and a new o
   const preview = await until('the preview window', () => pages().find((page) => page.url().includes('file-preview?')));
   const query = new URLSearchParams(preview.url().split('file-preview?')[1]);
   expect(decodeURIComponent(query.get('name') ?? '')).toBe(request.name);
-  expect(readFileSync(fileURLToPath(decodeURIComponent(query.get('url') ?? '')), 'utf8')).toBe('Hello');
+  const file = fileURLToPath(decodeURIComponent(query.get('url') ?? ''));
+  expect(readFileSync(file, 'utf8')).toBe('Hello');
 
   await preview.evaluate('hostBridge.sendToHost({ action: "window:close" })');
   await until('the window to close', () => preview.isClosed());
   expect((await open()).msg).toBe('success');
+  await program.stop();
+  expect(existsSync(file)).toBe(false);
+});
+
+it('shows the new content when a changed file is opened again, and keeps the page of an unchanged one', async () => {
+  const { home, start } = await newUser();
+  const { program } = await start();
+  const file = join(home.folder, 'a b.txt');
+  const open = () => program.request('filePreview:open', { url: pathToFileURL(file).href, name: 'a b.txt' });
+  writeFileSync(file, '');
+  await open();
+  const preview = await until('the preview window', () =>
+    program.page
+      .context()
+      .pages()
+      .find((page) => page.url().includes('file-preview?')),
+  );
+  await preview.getByText('文件是空的').waitFor();
+
+  writeFileSync(file, 'Now there is text.');
+  expect((await open()).msg).toBe('focused existing window');
+  await preview.getByText('Now there is text.').waitFor();
+  await preview.evaluate('globalThis.samePage = true');
+  await open();
+  expect(await preview.evaluate('globalThis.samePage')).toBe(true);
+
+  rmSync(file);
+  await open();
+  await preview.getByText('读取文件失败').waitFor();
 });

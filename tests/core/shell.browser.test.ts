@@ -1,14 +1,19 @@
-import { readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync } from 'node:fs';
+import { chmodSync, chownSync, readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync } from 'node:fs';
 import { request } from 'node:http';
 import { join } from 'node:path';
+import { chromium } from 'playwright-core';
 import { expect, it, onTestFinished } from 'vitest';
+import { freePort } from '../../platform/agent-server/testing/running-server.ts';
+import { startTestDisplay } from '../../platform/desktop-shell/testing/test-display.ts';
 import { until } from '../../shared/testing/until.ts';
 import { newUser } from '../testing/new-user.ts';
-import { HostProcess } from '../testing/running-program.ts';
+import { ENTRY_SCRIPT, HostProcess, type ProgramOptions } from '../testing/running-program.ts';
 import type { TestHome } from '../testing/test-home.ts';
 
 const LISTENING = '0A';
 const LOOPBACK = '0100007F';
+/** No account has this user id. */
+const NOBODY = 54_321;
 
 /** The browser's main process, the ancestor of all others. */
 function browsersOf(home: TestHome) {
@@ -148,4 +153,47 @@ it.each([
   const { host } = await startAlone(environment);
   expect(await host.ended).toBe(1);
   await until('the reason', () => host.output.includes(reason));
+});
+
+/** How root starts the program under a user id that no account has, as containers do. */
+function asNobody(uid: number): Pick<ProgramOptions, 'launcher' | 'arguments'> {
+  const ids = ['--reuid', String(uid), '--regid', String(uid), '--clear-groups'];
+  return { launcher: 'setpriv', arguments: [...ids, process.execPath, ENTRY_SCRIPT] };
+}
+
+it.runIf(process.getuid?.() === 0)('starts under a user id without an account', async () => {
+  const { home, cloud } = await newUser();
+  chownSync(home.folder, NOBODY, NOBODY);
+  const environment = { VELMOR_CHROMIUM_FLAGS: '--no-sandbox' };
+  const host = new HostProcess({ home, cloud, environment, ...asNobody(NOBODY) });
+  onTestFinished(async () => void (await host.stop()));
+  await until('the page', () => home.log().includes('did-finish-load'));
+});
+
+it('says in a window that it may not write to the home folder, and ends', async () => {
+  const { home, cloud } = await newUser();
+  const display = await startTestDisplay();
+  onTestFinished(() => display.stop());
+  const port = await freePort();
+  const environment = { VELMOR_CHROMIUM_FLAGS: '--no-sandbox', VELMOR_DEBUG_PORT: String(port) };
+  chmodSync(home.folder, 0o555);
+  // Root may write everywhere.
+  const user = process.getuid?.() === 0 ? asNobody(NOBODY) : {};
+  const host = new HostProcess({ home, cloud, environment, display: display.name, ...user });
+  onTestFinished(async () => void (await host.stop()));
+
+  const browser = await until('the window', () =>
+    chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true }).catch(() => null),
+  );
+  const dialog = await until('the message', () =>
+    browser
+      .contexts()[0]
+      ?.pages()
+      .find((page) => page.url().includes('/dialog')),
+  );
+  await dialog.getByText(`无法写入数据文件夹 ${home.userData}：当前用户没有写入权限`).waitFor();
+  // The browser may end before the driver has finished its action.
+  await dialog.keyboard.press('Enter').catch(() => undefined);
+  expect(await host.ended).toBe(1);
+  chmodSync(home.folder, 0o700);
 });

@@ -99,8 +99,23 @@ it('installs nothing from a spoiled feed, then updates and starts again with the
   await button('重试').click();
   await button('立即重启').waitFor();
   expect([versions(), current()]).toEqual([[OLDER, NEWER], `versions/${OLDER}`]);
-  await button('立即重启').dispatchEvent('click');
+
+  await cloud.control('POST', 'fault', { path: '/v1/chat/completions', delayMs: LIMIT_MS });
+  await session.prompt('A long task');
+  const answerWith = async (name: string) => {
+    await button('立即重启').dispatchEvent('click');
+    const question = await program.dialog();
+    await question.getByText('重启会中断这些任务').waitFor();
+    await question.getByRole('button', { name }).evaluate((element) => void setTimeout(() => element.click()));
+    await until('the question to close', () => question.isClosed());
+  };
+  await until('the task to run', async () => (await program.request('logout:check-running')).data?.running);
+  await answerWith('取消');
+  await button('立即重启').waitFor();
+  expect(await program.heard('updater:install-progress')).toEqual([]);
+  await answerWith('继续重启');
   expect(await program.host.ended).toBe(0);
+  await cloud.control('DELETE', 'fault');
   expect(home.log()).toContain('update quit passed through');
 
   const running = (path: string) =>

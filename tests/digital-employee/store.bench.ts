@@ -74,7 +74,7 @@ function engineOn({ userData }: FilledStore) {
     globalSse: new GlobalSSE(silent),
     log: silent,
     // The measured functions use none of these.
-    ...({} as Pick<EngineNeeds, 'workspaces' | 'hub' | 'skillManager' | 'pages' | 'system'>),
+    ...({} as Pick<EngineNeeds, 'workspaces' | 'hub' | 'skillManager' | 'pages' | 'system' | 'notifyDatabaseSetAside'>),
   });
 }
 

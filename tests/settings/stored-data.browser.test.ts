@@ -1,10 +1,12 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, it } from 'vitest';
 import { zipEntries } from '../../packages/main/core/testing/zip-entries.ts';
+import { until } from '../../shared/testing/until.ts';
 import { ConversationView } from '../session/testing/conversation-view.ts';
 import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
 import { SettingsWindow } from '../testing/settings-window.ts';
+import { WorkSidebar } from '../testing/work-sidebar.ts';
 import { userAtWork, WorkWindow } from '../testing/work-window.ts';
 
 const AGENT = 'velmor-data/velmor-dev-data';
@@ -83,8 +85,11 @@ it('keeps sessions, skills and work items when the cache is cleared, and nothing
   const items = (await next.request('digitalEmployee:listWorkItems', { workspaceId })).data?.items;
   expect(items?.map(({ title }) => title)).toEqual(['A task to keep']);
 
+  const copy = plant(home.userData, 'work-settings.json.unreadable-1766836800000.bak');
   const listed = (await next.request('app:get-cleanup-inventory')).data?.map(({ path }) => path) ?? [];
-  expect(listed).toContain(join(home.userData, 'userInfo.json'));
+  expect(listed).toEqual(
+    expect.arrayContaining(['userInfo.json', 'window-profile'].map((name) => join(home.userData, name))),
+  );
   // Requests that the pages still send until the end must not create a file again.
   await next.page.evaluate(`setInterval(() => fetch('app://workspace/bootstrap'), 20)`);
   await new SettingsWindow(next.page).open('系统设置');
@@ -92,7 +97,36 @@ it('keeps sessions, skills and work items when the cache is cleared, and nothing
     await next.page.getByRole('button', { name, exact: true }).click();
   }
   expect(await next.host.ended).toBe(0);
-  expect(listed.filter(existsSync)).toEqual([]);
+  expect([...listed, copy, join(home.folder, '.cache/Velmor/window-profile')].filter(existsSync)).toEqual([]);
   expect(home.servers()).toEqual([]);
   expect(home.log()).toContain('应用退出');
+});
+
+it('keeps nothing of a deleted conversation on the disk, and forgets those that an earlier version has stored', async () => {
+  const { program, home, model, view, work, workspace, start } = await userWithScriptedModel();
+  model.reply([{ text: 'The word is PLANTED-ANSWER.' }]);
+  await view.start('A secret');
+  await view.says('PLANTED-ANSWER');
+  await view.idle();
+  // The page now reads the list and the conversation from the server.
+  await work.reload();
+  const sidebar = new WorkSidebar(program);
+  await sidebar.root.getByText(/^任务/).first().click();
+  await view.open('A secret');
+  await view.says('PLANTED-ANSWER');
+  const [session] = await sidebar.serverSessions(workspace.id);
+  await sidebar.chooseForSession(session?.id ?? '', '删除会话');
+  await sidebar.dialog.getByRole('button', { name: '确认' }).click();
+  await expect.poll(() => sidebar.serverSessions(workspace.id)).toEqual([]);
+
+  await program.stop();
+  await until('the browser to end', () => home.processes().length === 0);
+  const cached = () => home.filesHolding('PLANTED-ANSWER').filter((path) => path.includes('Cache'));
+  expect(cached()).toEqual([]);
+
+  plant(home.folder, '.cache/Velmor/window-profile/Default/Cache/Cache_Data/f_000001', 'PLANTED-ANSWER');
+  rmSync(join(home.userData, 'window-profile/no-answers-in-cache'));
+  const { program: next } = await start();
+  await new WorkWindow(next).reaches('ready');
+  await expect.poll(() => home.filesHolding('PLANTED-ANSWER')).toEqual([]);
 });

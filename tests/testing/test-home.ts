@@ -100,7 +100,7 @@ function parentOf(pid: number): number {
 }
 
 /** The content of a file; empty if it no longer exists, because processes and files may disappear while we read. */
-function contentOf(path: string): Buffer {
+export function contentOf(path: string): Buffer {
   try {
     return readFileSync(path);
   } catch {

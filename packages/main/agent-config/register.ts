@@ -54,7 +54,7 @@ export interface AgentConfigServices {
 }
 
 export function registerAgentConfig(core: CoreServices): AgentConfigServices {
-  const { shell, actions, ready, recovery, pages, settings, log } = core;
+  const { shell, actions, ready, recovery, pages, settings, temporaryFiles, log } = core;
   const {
     origins,
     cloudApi,
@@ -69,7 +69,15 @@ export function registerAgentConfig(core: CoreServices): AgentConfigServices {
     presetRegistry,
     presetInjector,
   } = createAccount({ shell, actions, settings, log });
-  const globalManager = new GlobalManager({ cloudApi, shell, pages, recovery, webOrigin: origins.web, log });
+  const globalManager = new GlobalManager({
+    cloudApi,
+    shell,
+    pages,
+    recovery,
+    temporaryFiles,
+    webOrigin: origins.web,
+    log,
+  });
   const workspaces = registerWorkspaceList(core, injector);
   const pendingEntries = new PendingEntryFiles(log);
 
@@ -88,7 +96,7 @@ export function registerAgentConfig(core: CoreServices): AgentConfigServices {
     conversation: new ConversationApi(cloudApi, chat),
     chat,
   };
-  registerChatActions(actions, { ...chatServices, cloudApi, shell, log });
+  registerChatActions(actions, { ...chatServices, cloudApi, shell, temporaryFiles, log });
   registerDiagnosticsReporter(core, cloudApi);
   ready.add('app-context', () => void userManager.loadUserInfo());
   const refreshConfigSchemaCache = () => void injector.refreshSchemaCache();

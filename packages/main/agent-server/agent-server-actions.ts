@@ -57,7 +57,7 @@ function registerServerActions(actions: ActionDispatcher, needs: AgentServerActi
   actions.on(
     'halden:ensureStarted',
     answering('ensureStarted', '启动 Halden 服务失败', async ({ workspacePath }) => {
-      loginRestart.restartIfDue();
+      await loginRestart.restartIfDue();
       recoveryMessages.repeatForNewPage();
       const path = firstText(workspacePath);
       if (path) return connectionOf(await service.start(path));

@@ -23,7 +23,7 @@ interface SharingParts {
 /** Builds the sharing of workspaces with phones, and connects it to the agent server, the network and the shutdown. */
 export function registerSharing(
   { settings, pages, recovery, cleanup, log }: CoreServices,
-  { cloudApi, getCurrentUserToken, providers, secrets, workspaces }: AgentConfigServices,
+  { cloudApi, userManager, getCurrentUserToken, providers, secrets, workspaces }: AgentConfigServices,
   { service, events, registration }: SharingParts,
 ): WorkspaceSharing {
   const registry = new RegistryClient(cloudApi, log);
@@ -64,6 +64,8 @@ export function registerSharing(
   });
 
   service.addLifecycleListener(sharing);
+  userManager.onSessionExpired(() => void sharing.closeAccess());
+  registration.addEarlyStep(() => sharing.restoreSharingWorkspaces());
   registration.addFollowUps({ restoreSharingWorkspaces: () => sharing.restoreSharingWorkspaces() });
   recovery.register('remote-access', () => remoteAccess.forceReconnectAll());
   // The stop of the agent server does not wait for the message to the cloud.

@@ -15,6 +15,7 @@ import { Supervisor } from './process/supervisor.ts';
 import { registerSharing } from './register-sharing.ts';
 import { registerTasks } from './register-tasks.ts';
 import { startDefaultWorkspaceService } from './service/default-start.ts';
+import { EnvironmentRefresh } from './service/environment-refresh.ts';
 import { HaldenService } from './service/halden-service.ts';
 import { ImageAgentSync } from './service/image-agent-sync.ts';
 import { LoginRestart } from './service/login-restart.ts';
@@ -35,6 +36,8 @@ export interface AgentServerServices {
   configuration: WorkspaceConfiguration;
   /** Takes the steps that follow the registration of the workspaces: sharing, the scheduler. */
   registration: WorkspaceRegistration;
+  /** Tells the user that a damaged database was set aside, and where it is now. */
+  notifyDatabaseSetAside(file: string): void;
 }
 
 /** Builds what starts, watches and restarts the agent server. */
@@ -52,7 +55,8 @@ export function registerAgentServer(core: CoreServices, config: AgentConfigServi
     configuration,
     log,
   });
-  const service = createService(core, config, { environment, configuration, recovery });
+  const notifyDatabaseSetAside = (file: string) => recoveryMessages.notifyDatabaseSetAside(file);
+  const service = createService(core, config, { environment, configuration, recovery, notifyDatabaseSetAside });
   const events = followEvents(core, config, service);
   const registration = new WorkspaceRegistration({ service, workspaces, configuration, log });
   service.setPostStartHook((server) => registration.registerWorkspacesAfterStart(server));
@@ -60,14 +64,18 @@ export function registerAgentServer(core: CoreServices, config: AgentConfigServi
   followPresets(core, config, { service, configuration, registration });
   const sharing = registerSharing(core, config, { service, events, registration });
 
-  const provisionKey = () => config.routerKey.autoProvisionPlexaKey();
+  const refresh = new EnvironmentRefresh({ service, activity: events.activityStore, log });
   const loginRestart = new LoginRestart({
     service,
+    refresh,
     pages,
     sessionToken: config.getCurrentUserToken,
-    provisionKey,
+    account: () => config.userManager.getCurrentUser().data?.userInfo?.phone ?? null,
+    provisionKey: () => config.routerKey.autoProvisionPlexaKey(),
+    restoreSharing: () => sharing.restoreSharingWorkspaces(),
     log,
   });
+  service.addLifecycleListener(loginRestart);
   registerAgentServerActions(actions, {
     service,
     workspaces,
@@ -94,19 +102,19 @@ export function registerAgentServer(core: CoreServices, config: AgentConfigServi
       log.info(`[HaldenService] global zarn.jsonc updated after plexa catalog refresh (${region})`);
     }
   });
-  startWithProgram(core, config, service);
+  startWithProgram(core, config, { service, refresh });
   registerTasks(core, config, { service, events, registration });
 
-  const imageAgent = new ImageAgentSync(service, configuration, log);
+  const imageAgent = new ImageAgentSync(service, refresh, configuration, log);
   config.connectAgentServer({
     isBusy: () => events.isBusy(),
     isRunning: () => service.isRunning(),
     stop: () => service.stop(),
-    restartZarnForEnvRefresh: () => service.restartZarnForEnvRefresh(),
+    refreshEnvironment: () => refresh.request(),
     writeGlobalZarnConfigIfChanged: () => configuration.writeGlobalZarnConfigIfChanged(),
     syncImageAgentModelConfig: () => imageAgent.syncImageAgentModelConfig(),
   });
-  return { service, events, environment, configuration, registration };
+  return { service, events, environment, configuration, registration, notifyDatabaseSetAside };
 }
 
 function createEnvironment({ shell, settings }: CoreServices, { secrets, getCurrentUserToken }: AgentConfigServices) {
@@ -124,6 +132,7 @@ interface ConfigurationSources {
   environment: ServerEnvironment;
   configuration: WorkspaceConfiguration;
   recovery: ConfigRecovery;
+  notifyDatabaseSetAside(file: string): void;
 }
 
 function createService(core: CoreServices, config: AgentConfigServices, sources: ConfigurationSources): HaldenService {
@@ -131,6 +140,7 @@ function createService(core: CoreServices, config: AgentConfigServices, sources:
   const userDataFolder = shell.paths.userData;
   const registry = new SidecarRegistry(userDataFolder, log);
   const supervisor = new Supervisor(registry, log);
+  supervisor.onDatabaseSetAside(sources.notifyDatabaseSetAside);
   const launcher = new ServerLauncher({
     ...sources,
     supervisor,
@@ -187,11 +197,15 @@ function followEvents(core: CoreServices, { workspaces }: AgentConfigServices, s
   localInterface.addHost('session-events', sessionEventsHost(events.sessionEventBroker));
   recovery.register('global-sse', () => events.globalSse.recoverAfterNetwork());
   powerEvents.addSleeper(events.globalSse);
-  closePolicy.setActivitySource(() => events.activityStore.snapshot());
+  closePolicy.addActivitySource(() => events.summary());
   return events;
 }
 
-function startWithProgram({ shell, ready, log }: CoreServices, config: AgentConfigServices, service: HaldenService) {
+function startWithProgram(
+  { shell, ready, log }: CoreServices,
+  config: AgentConfigServices,
+  { service, refresh }: { service: HaldenService; refresh: EnvironmentRefresh },
+): void {
   const { workspaces } = config;
   let catalogueRefresh = Promise.resolve();
   ready.add('model-catalogue', () => {
@@ -206,6 +220,6 @@ function startWithProgram({ shell, ready, log }: CoreServices, config: AgentConf
     const folder = workspaces().getDefaultLocalWorkspace(defaultFolder)?.path ?? defaultFolder;
     log.info(`[Halden] Service workspace at ${folder}`);
     const provisionKey = () => config.routerKey.autoProvisionPlexaKey();
-    void startDefaultWorkspaceService({ service, folder, provisionKey, catalogueRefresh, log });
+    void startDefaultWorkspaceService({ service, refresh, folder, provisionKey, catalogueRefresh, log });
   });
 }

@@ -13,6 +13,7 @@ import { BrowserAutomationGateway } from './gateway/automation-gateway.ts';
 import { registerBrowserActions } from './gateway/browser-actions.ts';
 import { BrowserAutomationService } from './gateway/browser-tool-service.ts';
 import { gatewayVariables } from './gateway/gateway-variables.ts';
+import { openedPageIn } from './gateway/opened-pages.ts';
 import { agentRuntimes } from './tabs/agent-runtimes.ts';
 import { BrowserScopes } from './tabs/browser-scope.ts';
 import { BrowserViewManager, type RuntimeIdentity } from './tabs/browser-view-manager.ts';
@@ -25,10 +26,12 @@ import { WebviewSurface } from './tabs/web-view-surface.ts';
 export function registerBrowser(core: CoreServices, config: AgentConfigServices, server: AgentServerServices): void {
   const { shell, actions, cleanup, mainWindow, pages, log } = core;
   const coordinator = new BrowserAutomationCoordinator();
+  const isRunning = (sessionId: string) =>
+    server.events.activityStore.snapshot().some(({ runningSessionIds }) => runningSessionIds.includes(sessionId));
   const createViewManager = (identity: RuntimeIdentity) => {
     const isNative = process.env.VELMOR_BROWSER_SURFACE === 'webcontents-view';
     const surface = isNative ? new WebContentsViewSurface(shell.views, log) : new WebviewSurface();
-    return new BrowserViewManager(identity, { surface, coordinator, views: shell.views, log });
+    return new BrowserViewManager(identity, { surface, coordinator, views: shell.views, isRunning, log });
   };
   const browserViewManager = createViewManager({ runtimeId: DEFAULT_RUNTIME_ID });
   const browserRuntimeRegistry = new BrowserRuntimeRegistry(createViewManager, log);
@@ -45,6 +48,10 @@ export function registerBrowser(core: CoreServices, config: AgentConfigServices,
     }
   });
   server.environment.addSource(() => gatewayVariables(browserAutomationGateway, log));
+  server.events.globalSse.on('event', ({ payload }) => {
+    const opened = openedPageIn(payload);
+    if (opened) service.noteSession(opened.pageHandle, opened.sessionId);
+  });
   server.events.activityStore.on('session-deleted', ({ sessionId }) => {
     for (const { viewManager } of browserRuntimeRegistry.list()) viewManager.closeTabsOf(sessionId);
   });

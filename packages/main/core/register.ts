@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import type { DesktopShell } from '@velmor/desktop-shell';
 import { getAppInfo } from './base/app-info.ts';
 import type { Logger } from './base/host-logger.ts';
@@ -22,6 +23,7 @@ import { LogManager, registerLogActions } from './log/log-manager.ts';
 import { registerCleanupActions, registerFeedbackAction } from './maintenance/maintenance-actions.ts';
 import { AppSettings, settingsStoreName } from './storage/app-settings.ts';
 import { KeyValueStore } from './storage/key-value-store.ts';
+import { TemporaryFiles } from './storage/temporary-files.ts';
 import { registerUpdaterActions } from './updater/updater-actions.ts';
 import { applicationMenu } from './windows/application-menu.ts';
 import { ClosePolicy } from './windows/close-policy.ts';
@@ -54,6 +56,7 @@ export interface CoreServices {
   taskNotifier: TaskNotifier;
   pages: PageAddressing;
   settings: AppSettings;
+  temporaryFiles: TemporaryFiles;
   log: Logger;
   /** Undefined until the "app-context" step of the ready sequence. */
   logManager: () => LogManager | undefined;
@@ -71,6 +74,7 @@ export function registerCore(shell: DesktopShell): CoreServices {
     new KeyValueStore(shell.paths.userData, settingsStoreName(shell.packaged), log),
     log,
   );
+  const temporaryFiles = new TemporaryFiles(join(shell.paths.userData, 'temp'));
   let startedLog: LogManager | undefined;
   const logManager = () => startedLog;
   const recordLifecycle = (event: string) => startedLog?.lifecycle(event);
@@ -105,10 +109,10 @@ export function registerCore(shell: DesktopShell): CoreServices {
   registerWindowActions(actions, settings, shell.windows);
   registerFileOperations(actions, shell.dialogs, log);
   registerLocalFileActions(actions, shell, log);
-  registerFilePreviewActions(actions, new FilePreviewWindows(shell.windows, shell.paths.temporary), log);
+  registerFilePreviewActions(actions, new FilePreviewWindows(shell.windows, temporaryFiles), log);
   registerFeedbackAction(actions, logManager);
   registerCleanupActions(actions, {
-    userDataFolder: shell.paths.userData,
+    shell,
     stopServices: () => cleanup.run(),
     quit: () => quitHandlers.quit(),
     log,
@@ -118,6 +122,7 @@ export function registerCore(shell: DesktopShell): CoreServices {
     mainWindow,
     pages,
     cleanup,
+    closePolicy,
     quitHandlers,
     settings,
     log,
@@ -138,6 +143,9 @@ export function registerCore(shell: DesktopShell): CoreServices {
     attachActionDispatcher(actions, shell.pages);
     startedLog = startLog(shell);
     new CrashHandlers(startedLog, log, shell.dialogs).install();
+    // A program that crashed has left its files.
+    temporaryFiles.clear();
+    process.once('exit', () => temporaryFiles.clear());
   });
   ready.add('power-events', () => powerEvents.wire(shell));
   ready.add('menus', () => {
@@ -158,6 +166,7 @@ export function registerCore(shell: DesktopShell): CoreServices {
     taskNotifier,
     pages,
     settings,
+    temporaryFiles,
     log,
     logManager,
     host: { deepLinks, mainWindow, ready, quitHandlers },

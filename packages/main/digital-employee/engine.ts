@@ -54,6 +54,8 @@ export interface EngineNeeds {
   skillManager: Pick<SkillManager, 'downloadSkill'>;
   pages: Pick<PageAddressing, 'broadcastToWindows'>;
   system: DesktopShell['system'];
+  /** Called with the new path of the employees' database when it was damaged. */
+  notifyDatabaseSetAside(file: string): void;
   log: Logger;
 }
 
@@ -69,7 +71,11 @@ export function createEngine(needs: EngineNeeds) {
 
   const catalogue = new EmployeeCatalogue(skillRoots);
   const contexts = new EmployeeContexts({ catalogue });
-  const access = new StoreAccess(join(dataFolder, 'velmor.sqlite'), { catalogue, contexts });
+  const access = new StoreAccess(
+    join(dataFolder, 'velmor.sqlite'),
+    { catalogue, contexts },
+    needs.notifyDatabaseSetAside,
+  );
   const { getWorkItemStore } = access;
   const snapshots = new SkillSnapshots(snapshotRoot);
   const prompts = new ExecutionPrompts({ contexts, snapshots });
@@ -151,7 +157,8 @@ export function createEngine(needs: EngineNeeds) {
   registerLearningActions(actions, { guards, getWorkItemStore, learnings });
   const feedbackSync = new FeedbackSync({ getWorkItemStore, log });
   registerFeedbackActions(actions, { guards, getWorkItemStore, feedbackSync, feedbackLogs, system });
-  registerPackagingActions(actions, { guards, packageRuns: new PackageRuns({ pages, log }), system });
+  const packageRuns = new PackageRuns({ pages, log });
+  registerPackagingActions(actions, { guards, packageRuns, system });
 
   return {
     /** Handles the actions that begin with "digitalEmployee:". */
@@ -160,6 +167,7 @@ export function createEngine(needs: EngineNeeds) {
     startup,
     recovery,
     requestFollowUp,
+    packageRuns,
     /** The engine cannot be started again, because its database is closed. */
     stop() {
       lifecycle.stop();

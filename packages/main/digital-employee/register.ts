@@ -82,9 +82,9 @@ export function registerDigitalEmployees(
 }
 
 async function startEngine(
-  { shell, settings, pages, log }: CoreServices,
+  { shell, settings, closePolicy, pages, log }: CoreServices,
   { workspaces }: AgentConfigServices,
-  { service, events, environment }: AgentServerServices,
+  { service, events, environment, notifyDatabaseSetAside }: AgentServerServices,
   { hub, skillManager }: ToolServices,
 ): Promise<DigitalEmployeeEngine> {
   // Loaded late: SQLite is a compiled module, and the engine is large.
@@ -99,8 +99,10 @@ async function startEngine(
     skillManager,
     pages,
     system: shell.system,
+    notifyDatabaseSetAside,
     log,
   });
+  closePolicy.addActivitySource(() => ({ runningCount: engine.packageRuns.runningCount, pendingCount: 0 }));
   engine.lifecycle.startDigitalEmployee();
   return engine;
 }

@@ -1,5 +1,6 @@
 import { fieldsOf } from '@velmor/shared/is-record';
 import {
+  Download,
   FilePen,
   FileText,
   FolderOpen,
@@ -35,6 +36,7 @@ const permissionTypeTable = new Map<string, PermissionType>([
   ['codesearch', [Search, 'permissionModal.typeCodeSearch', 'permissionModal.qCodeSearch']],
   ['task', [Wrench, 'permissionModal.typeTask', 'permissionModal.qTask']],
   ['skill', [Wrench, 'permissionModal.typeSkill', 'permissionModal.qSkill']],
+  ['setup_office', [Download, 'permissionModal.typeOffice', 'permissionModal.qOffice']],
   ['todowrite', [List, 'permissionModal.typeTodo', 'permissionModal.qTodo']],
 ]);
 
@@ -56,19 +58,20 @@ export function describePermission({ title, description, metadata }: PermissionF
     icon,
     label: labelKey ? t(labelKey) : type || t('permissionModal.title'),
     question: description || title || (questionKey ? t(questionKey) : fallback),
-    detail: permissionDetailText(metadata ?? {}),
+    detail: permissionDetailText(metadata ?? {}, labelKey !== undefined),
   };
 }
 
 /** The command, path or patterns that the agent wants to use. */
-function permissionDetailText({ directory, ...properties }: Record<string, unknown>): string | undefined {
+function permissionDetailText(request: Record<string, unknown>, usesFolder: boolean): string | undefined {
+  const { directory, ...properties } = request;
   const records = [properties, fieldsOf(properties.metadata)];
   return [
     ...records.flatMap((record) => DETAIL_FIELDS.map((field) => record[field])),
     ...records.flatMap(({ patterns, paths }) => [linesOf(patterns), linesOf(paths)]),
     linesOf(properties.always),
     // Every event names the workspace's folder here. Shown first, it would hide the command that the user allows.
-    directory,
+    usesFolder && directory,
   ].find((value): value is string => typeof value === 'string' && value !== '');
 }
 

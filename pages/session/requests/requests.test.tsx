@@ -25,6 +25,7 @@ describe('a permission request', () => {
   test.each([
     [{ metadata: { permission: 'bash' } }, '终端', '是否允许执行以下命令？'],
     [{ metadata: { permission: 'bash' }, title: 'Title', description: 'Why' }, '终端', 'Why'],
+    [{ metadata: { permission: 'setup_office' } }, '安装办公应用', expect.stringContaining('管理员权限')],
     [{ metadata: { permission: 'constructor' } }, 'constructor', `${FALLBACK} (constructor)`],
     [{}, '权限请求', FALLBACK],
   ])('%j is labelled %s', (request, label, question) => {
@@ -40,6 +41,8 @@ describe('a permission request', () => {
     [{ patterns: ['/a', '*', 3, '/b'] }, '/a\n/b'],
     [{ patterns: ['*'], always: ['/always'], metadata: { paths: ['/nested'] } }, '/nested'],
     [{ patterns: ['*'], always: ['*'] }, undefined],
+    [{ directory: '/workspace', permission: 'list', patterns: ['*'] }, '/workspace'],
+    [{ directory: '/workspace', permission: 'mail_send', patterns: ['*'] }, undefined],
   ])('%j has the detail %j', (metadata, detail) => {
     expect(describePermission({ metadata }, i18n.t).detail).toBe(detail);
   });

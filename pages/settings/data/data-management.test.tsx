@@ -6,7 +6,8 @@ import { DataManagementModal } from './data-management.tsx';
 
 const entry = (name: string, category: string) => ({ name, category, description: name, sizeBytes: 1024 });
 const LOGIN = entry('userInfo.json', 'needs-confirm');
-const INVENTORY = [entry('zarn', 'auto-safe'), entry('workspaces', 'auto-safe'), LOGIN];
+const AGENT_DATA = { ...entry('zarn', 'auto-safe'), sizeBytes: 81 * 1024 * 1024, cacheBytes: 1024 };
+const INVENTORY = [AGENT_DATA, entry('workspaces', 'auto-safe'), LOGIN];
 
 afterEach(cleanup);
 

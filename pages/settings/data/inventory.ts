@@ -14,5 +14,12 @@ export function useInventory() {
     setInventory((previous) => loaded ?? previous ?? []);
   }, []);
   useEffect(() => void reload(), [reload]);
-  return { inventory, caches: inventory?.filter(({ category }) => category === 'auto-safe') ?? [], reload };
+  return { inventory, caches: inventory ? cachesOf(inventory) : [], reload };
+}
+
+/** Each with the size of what is deleted of it. */
+function cachesOf(inventory: CleanupEntry[]): CleanupEntry[] {
+  return inventory
+    .filter(({ category }) => category === 'auto-safe')
+    .map((entry) => ({ ...entry, sizeBytes: entry.cacheBytes ?? entry.sizeBytes }));
 }

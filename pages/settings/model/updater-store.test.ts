@@ -1,3 +1,4 @@
+import { INSTALL_DECLINED } from '@velmor/shared/actions/updater';
 import { afterEach, expect, it, vi } from 'vitest';
 import { EventHub, type PageEvents } from '../../shell/host/event-hub.ts';
 import { failure, installTestHost, success } from '../../shell/testing/test-host.ts';
@@ -87,6 +88,12 @@ it.each([
   await store.installUpdate();
   expect(store.getState()).toMatchObject({ showProgressBar: true, paused: true, installing: false });
   expect(toasts).toEqual(['No']);
+});
+
+it('offers the installation again, without an error, when the user would rather finish the running tasks', async () => {
+  const { store, toasts } = setUp({ installUpdate: () => ({ code: INSTALL_DECLINED }) });
+  await store.installUpdate();
+  expect([store.getState().installing, toasts]).toEqual([false, []]);
 });
 
 it('writes sizes with at most two decimals', () => {

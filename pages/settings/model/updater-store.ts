@@ -1,4 +1,4 @@
-import type { Outcome } from '@velmor/shared/actions/updater';
+import { INSTALL_DECLINED, type Outcome } from '@velmor/shared/actions/updater';
 import { messageOf } from '../../shell/base/error-message.ts';
 import { i18n } from '../../shell/base/translation.ts';
 import type { EventHub, PageEvents } from '../../shell/host/event-hub.ts';
@@ -119,6 +119,7 @@ export class UpdaterStore {
     const reply = await host.installUpdate().catch((error: unknown) => ({ code: -1, message: messageOf(error) }));
     if (reply.code === 0) return;
     this.patch({ installing: false });
+    if (reply.code === INSTALL_DECLINED) return;
     this.toasts.error(reasonOf(reply) || i18n.t('update.installFailed'));
   };
 

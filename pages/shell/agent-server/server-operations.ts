@@ -22,7 +22,8 @@ export const serverOperations = (server: ServerConnection) => ({
   updateWorkspaceDisplayName: (ws: string, displayName: string | null) =>
     server.send('PATCH', route`/workspaces/${ws}/display-name`, { displayName }),
   activateWorkspace: (ws: string) => server.post(route`/workspaces/${ws}/activate`),
-  deleteWorkspace: (ws: string) => server.send('DELETE', route`/workspaces/${ws}`),
+  /** Waits for the end of the workspace's runs and MCP servers. */
+  deleteWorkspace: (ws: string) => server.send('DELETE', route`/workspaces/${ws}`, undefined, SLOW),
 
   exportWorkspace: (ws: string, { sensitiveMode }: { sensitiveMode?: string } = {}) =>
     server.get(route`/workspace/${ws}/export` + query({ sensitive: sensitiveMode }), SLOW),

@@ -33,24 +33,35 @@ export function useSidebarController(confirmLeave: (() => Promise<boolean>) | un
   const operations = useMemo(() => {
     const navigation = new SidebarNavigation(halden, async () => latest.current.confirmLeave?.() ?? true);
     const sessions = new SessionActions(halden, activity, navigation);
-    const workspaces = new WorkspaceActions(halden, navigation);
+    const workspaces = new WorkspaceActions(halden, activity, navigation);
 
     const fork = (target: SessionTarget) => {
       setForkingSessionId(target.sessionId);
       void sessions.fork(target).finally(() => setForkingSessionId(null));
     };
-    const askToRemoveShared = (workspaceId: string) =>
+    /** Asks only when the removal ends something: running tasks, or the access of phones. */
+    const removeWorkspace = async (workspaceId: string) => {
+      const shared = await askWhetherShared(workspaceId, SILENT);
+      const atWork = workspaces.isAtWork(workspaceId);
+      if (!shared && !atWork) return workspaces.remove(workspaceId);
       latest.current.confirm({
         danger: true,
-        title: i18n.t('halden.shareWorkspace.title'),
-        description: `${i18n.t('halden.shareWorkspace.sharingWarning')}\n${i18n.t('halden.shareWorkspace.confirmRemove')}`,
-        confirmText: i18n.t('halden.shareWorkspace.closeShareAndRemove'),
+        title: i18n.t(atWork ? 'halden.removeWorkspaceAtWork' : 'halden.shareWorkspace.title'),
+        description: [
+          atWork && i18n.t('halden.removeWorkspaceEndsTasks'),
+          shared && i18n.t('halden.shareWorkspace.sharingWarning'),
+          i18n.t('halden.shareWorkspace.confirmRemove'),
+        ]
+          .filter(Boolean)
+          .join('\n'),
+        confirmText: i18n.t(shared ? 'halden.shareWorkspace.closeShareAndRemove' : 'halden.removeWorkspace'),
         async onConfirm() {
-          await stopSharing(workspaceId);
+          if (shared) await stopSharing(workspaceId);
           await workspaces.remove(workspaceId);
           return true;
         },
       });
+    };
 
     const rowActions: RowActions = {
       onSelectWorkspace: (id) => navigation.switchWorkspace(id),
@@ -85,8 +96,7 @@ export function useSidebarController(confirmLeave: (() => Promise<boolean>) | un
       },
       onCommitRenameWorkspace: (id, name) => workspaces.rename(id, name, 'inline'),
       onRevealWorkspace: (id) => workspaces.reveal(id),
-      onForgetWorkspace: async (id) =>
-        (await askWhetherShared(id, SILENT)) ? askToRemoveShared(id) : workspaces.remove(id),
+      onForgetWorkspace: removeWorkspace,
       onOpenRemoteConsole: (workspaceId) => setDialog({ kind: 'remoteConsole', workspaceId }),
       onShareWorkspace(workspaceId) {
         if (!latest.current.requireSignIn({ withBenefits: true })) return;

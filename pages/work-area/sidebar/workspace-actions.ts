@@ -3,6 +3,7 @@ import { callHost } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { forgetWorkspace, renameWorkspaceEntry } from '../../shell/host/workspace-host-client.ts';
 import type { HaldenStore } from '../../shell/state/halden-context.ts';
+import type { ActivityStore } from '../model/activity-store.ts';
 import { createProject } from '../model/project-creation.ts';
 import type { Workspace, WorkspaceConnectionState } from '../model/workspace.ts';
 import { isPresetWorkspace } from '../model/workspace-labels.ts';
@@ -23,6 +24,7 @@ const RENAME_LOG_LINES = {
 export class WorkspaceActions {
   constructor(
     private readonly halden: HaldenStore,
+    private readonly activity: ActivityStore,
     private readonly navigation: SidebarNavigation,
   ) {}
 
@@ -61,7 +63,16 @@ export class WorkspaceActions {
     }
   }
 
-  /** Removes the workspace from the lists of the host and the agent server. Its folder and its sessions stay. */
+  /** Whether a task of the workspace runs or waits for the user. */
+  isAtWork(workspaceId: string): boolean {
+    const record = this.activity.getState().activities.get(this.find(workspaceId)?.path ?? '');
+    return record !== undefined && record.runningSessionIds.length + record.pendingApprovalSessionIds.length > 0;
+  }
+
+  /**
+   * Removes the workspace from the lists of the host and the agent server, which ends its running tasks. Its folder and
+   * its sessions stay.
+   */
   async remove(workspaceId: string): Promise<void> {
     const { client, workspaces, loadWorkspaces } = this.halden.getState();
     const workspace = this.editable(workspaceId);

@@ -27,7 +27,7 @@ const TABLE = `
 
 /** The OAuth tokens of MCP servers. Three processes share the file, so it is open only for the moment of each call. */
 export class CredentialStore {
-  private readonly path: string;
+  readonly path: string;
 
   constructor(variables: Variables) {
     const named = variables.ZARN_DB?.trim();

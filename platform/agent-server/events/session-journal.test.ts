@@ -92,6 +92,7 @@ test('what fails half-way is neither stored nor sent', () => {
 });
 
 test('deltas are joined, keep their place among other events and add up to the stored text', () => {
+  const timersOfStore = vi.getTimerCount();
   publishMessage();
   journal.publish(sessionID, 'message.part.updated', text('prt_1', 'a'));
   sent.length = 0;
@@ -106,7 +107,7 @@ test('deltas are joined, keep their place among other events and add up to the s
   expect(types()).toEqual(['message.part.delta', 'message.part.delta', 'message.part.delta', 'message.part.updated']);
   expect(store.message(sessionID, 'msg_1')?.parts).toMatchObject([{ text: 'abcde' }, { text: 'x' }]);
   vi.advanceTimersByTime(100);
-  expect(vi.getTimerCount()).toBe(0);
+  expect(vi.getTimerCount()).toBe(timersOfStore);
 });
 
 test('text for a removed part ends nothing', () => {

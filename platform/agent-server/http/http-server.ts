@@ -20,7 +20,11 @@ export function createHttpServer(parts: ServerParts): Server {
   const answer = getRequestListener(routesOf(parts).fetch, { overrideGlobalObjects: false });
   // The client closes idle connections. If the server did it, a request might already be on its way.
   return createServer({ keepAliveTimeout: 0 }, (request, response) => {
-    if (!allowOtherOrigins(request, response)) void answer(request, response);
+    if (allowOtherOrigins(request, response)) return;
+    // Otherwise the browser of the pages writes every list and conversation to its disk, and keeps them when they are
+    // deleted here.
+    response.setHeader('Cache-Control', 'no-store');
+    void answer(request, response);
   });
 }
 

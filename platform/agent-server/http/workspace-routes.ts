@@ -8,7 +8,7 @@ import type { ServerParts } from './server-parts.ts';
 const Registration = z.object({ folderPath: z.string(), name: z.string().nullish(), preset: z.string().nullish() });
 const Naming = z.object({ displayName: z.string().nullable() });
 
-export function addWorkspaceRoutes(routes: Routes, { workspaces }: ServerParts): void {
+export function addWorkspaceRoutes(routes: Routes, { workspaces, store, engine }: ServerParts): void {
   routes.get('/workspaces', (call) => call.json({ items: workspaces.list() }));
 
   routes.post('/workspaces/local', async (call) => {
@@ -29,8 +29,16 @@ export function addWorkspaceRoutes(routes: Routes, { workspaces }: ServerParts):
     return call.body(null, 204);
   });
 
-  routes.delete('/workspaces/:ws', (call) => {
-    workspaces.remove(call.req.param('ws'));
+  // Nothing shows a removed workspace's runs any more, and nothing could end them.
+  routes.delete('/workspaces/:ws', async (call) => {
+    const { id, path } = workspaces.get(call.req.param('ws'));
+    const { runs, mcp } = await engine();
+    const endRuns = () => Promise.all(store.busySessions(id).map((sessionID) => runs.abort(sessionID)));
+    await endRuns();
+    workspaces.remove(id);
+    // A prompt may have arrived while the others ended.
+    await endRuns();
+    await mcp.closeWorkspace(path);
     return call.body(null, 204);
   });
 }

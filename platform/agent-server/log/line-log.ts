@@ -1,5 +1,6 @@
 import { appendFileSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { SET_ASIDE_ATTRIBUTE } from '@velmor/shared/database-faults';
 import { withoutSecrets } from '../environment/child-environment.ts';
 import type { ServerLog } from './server-log.ts';
 
@@ -24,14 +25,20 @@ export class LineLog implements ServerLog {
     this.write('ERROR', component, text);
   }
 
+  /** The host tells the user of it. */
+  databaseSetAside(copy: string): void {
+    this.write('WARN', 'store', `A damaged database was set aside as ${copy}`, { [SET_ASIDE_ATTRIBUTE]: copy });
+  }
+
   withoutSecrets(text: string): string {
     return withoutSecrets(text, this.secrets);
   }
 
-  private write(severityText: string, component: string, text: string): void {
+  private write(severityText: string, component: string, text: string, more?: Record<string, string>): void {
     const timestamp = new Date().toISOString();
     const body = this.withoutSecrets(text);
-    const line = `${JSON.stringify({ timestamp, severityText, body, attributes: { 'service.component': component } })}\n`;
+    const attributes = { 'service.component': component, ...more };
+    const line = `${JSON.stringify({ timestamp, severityText, body, attributes })}\n`;
     this.output.write(line);
     try {
       mkdirSync(this.folder, { recursive: true, mode: 0o700 });

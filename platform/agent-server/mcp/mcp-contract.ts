@@ -58,6 +58,9 @@ export interface McpServers {
   /** The tool ids of one server, none while it is not connected. */
   toolIds(folder: WorkFolder, name: string): Promise<string[]>;
 
+  /** Ends the servers of a workspace and its worktrees. */
+  closeWorkspace(workspace: string): Promise<void>;
+
   /** Ends every server with its descendants, all at once. */
   stop(): Promise<void>;
 }

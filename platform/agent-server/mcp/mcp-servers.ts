@@ -139,6 +139,11 @@ class ServersOfAllFolders implements McpServers {
     return servers.get(name)?.tools.map(({ id }) => id) ?? [];
   }
 
+  async closeWorkspace(workspace: string): Promise<void> {
+    for (const [key, { servers }] of this.folders) if (servers.workspace === workspace) this.leave(key);
+    await Promise.all(this.leaving);
+  }
+
   async stop(): Promise<void> {
     this.stopped = true;
     for (const key of this.folders.keys()) this.leave(key);

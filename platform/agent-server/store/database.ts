@@ -1,6 +1,7 @@
-import { chmodSync, mkdirSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, renameSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { DatabaseSync, type StatementSyncInstance } from '@photostructure/sqlite';
+import { DATABASE_FILE_ENDINGS, isDatabaseDamaged } from '@velmor/shared/database-faults';
 
 type Value = string | number | null;
 export type Row = Record<string, Value>;
@@ -25,9 +26,20 @@ export class Database {
   constructor(path: string, pragmas: string[]) {
     mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
     this.connection = new DatabaseSync(path);
-    // Other users of the machine must not read conversations and tokens.
-    chmodSync(path, 0o600);
-    for (const pragma of pragmas) this.connection.exec(`PRAGMA ${pragma}`);
+    try {
+      // Other users of the machine must not read conversations and tokens.
+      chmodSync(path, 0o600);
+      for (const pragma of pragmas) this.connection.exec(`PRAGMA ${pragma}`);
+    } catch (error) {
+      this.close();
+      throw error;
+    }
+  }
+
+  /** Throws when the table is damaged, which opening the file does not notice. Reads the whole table. */
+  checkTable(name: string): void {
+    const [result] = Object.values(this.prepare(`PRAGMA quick_check(${name})`).get() ?? {});
+    if (result !== 'ok') throw new Error(`database disk image is malformed: ${result}`);
   }
 
   execute(sql: string): void {
@@ -68,5 +80,27 @@ export class Database {
 
   close(): void {
     this.connection.close();
+  }
+}
+
+/**
+ * Opens a database, and begins a new one when the file is damaged. The old one is kept beside it, for whoever can still
+ * rescue its content. Only for the starting server: of two processes, one could set aside the new file of the other.
+ */
+export function openOrBeginAnew<Opened>(
+  path: string,
+  open: () => Opened,
+  log: { databaseSetAside(copy: string): void },
+): Opened {
+  try {
+    return open();
+  } catch (error) {
+    if (!isDatabaseDamaged(error)) throw error;
+    const copy = `${path}.unreadable-${Date.now()}.bak`;
+    for (const ending of DATABASE_FILE_ENDINGS) {
+      if (existsSync(path + ending)) renameSync(path + ending, copy + ending);
+    }
+    log.databaseSetAside(copy);
+    return open();
   }
 }

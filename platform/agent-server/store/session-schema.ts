@@ -1,3 +1,4 @@
+import { NEWER_SESSION_STORE } from '@velmor/shared/database-faults';
 import type { Database } from './database.ts';
 
 /** Each step updates a file of the previous version. Never change a released step. */
@@ -79,9 +80,7 @@ const STEPS = [
 
 export function prepareSessionSchema(database: Database): void {
   const version = Number(database.prepare('PRAGMA user_version').get()?.user_version ?? 0);
-  if (version > STEPS.length) {
-    throw new Error('The session store was written by a newer version of the agent server');
-  }
+  if (version > STEPS.length) throw new Error(NEWER_SESSION_STORE);
   if (version === STEPS.length) return;
   database.transaction(() => {
     for (const step of STEPS.slice(version)) database.execute(step);

@@ -1,13 +1,25 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  mkdtempSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { AssistantMessageInfo, MessagePart, ToolPart } from '@velmor/shared/agent-server/message';
-import { afterEach, beforeEach, expect, test } from 'vitest';
-import { Database } from './database.ts';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Database, openOrBeginAnew } from './database.ts';
 import { forkSession } from './fork-session.ts';
 import { settleInterruptedRuns } from './interrupted-runs.ts';
 import { countLineChanges } from './line-changes.ts';
 import { type NewSession, SessionStore } from './session-store.ts';
+
+const PAGE_BYTES = 4096;
 
 let folder: string;
 let store: SessionStore;
@@ -229,4 +241,47 @@ test('a store of the first version keeps its messages and gets the column for th
   expect(store.messages(id)).toMatchObject([{ parts: [{ text: 'msg_1' }] }]);
   store.setModelData(id, 'msg_1', { broken: true });
   expect(store.modelData(id, 'msg_1')).toEqual({ broken: true });
+});
+
+test.each(['a new file', 'a file of an earlier version'])(
+  '%s keeps neither text nor size of a deleted session',
+  async (kind) => {
+    const path = join(folder, 'sessions.db');
+    if (kind !== 'a new file') {
+      store.close();
+      const file = new Database(path, ['secure_delete = OFF', 'auto_vacuum = NONE']);
+      file.execute('VACUUM');
+      file.close();
+      store = new SessionStore(path);
+    }
+    const { id: kept } = create();
+    user(kept, 'msg_kept', 'KEPT');
+    const { id } = create();
+    for (let part = 0; part < 300; part += 1) user(id, `msg_${part}`, `SECRET ${part}`.repeat(1000));
+    store.delete(id);
+
+    const files = () => readdirSync(folder).map((name) => join(folder, name));
+    await vi.waitFor(() => expect(files().reduce((sum, file) => sum + statSync(file).size, 0)).toBeLessThan(300_000));
+    expect(files().filter((file) => readFileSync(file).includes('SECRET'))).toEqual([]);
+    expect(store.messages(kept)).toMatchObject([{ parts: [{ text: 'KEPT' }] }]);
+  },
+);
+
+test.each(['session', 'session_listed', 'message', 'part'])('a file with a damaged "%s" begins anew', (name) => {
+  const path = join(folder, 'sessions.db');
+  for (let made = 0; made < 50; made += 1) user(create().id, 'msg');
+  store.close();
+  const file = new Database(path, []);
+  const { rootpage } = file.prepare('SELECT rootpage FROM sqlite_master WHERE name = ?').get(name) ?? {};
+  file.execute('PRAGMA wal_checkpoint(TRUNCATE)');
+  file.close();
+  const handle = openSync(path, 'r+');
+  writeSync(handle, Buffer.alloc(PAGE_BYTES, 'x'), 0, PAGE_BYTES, (Number(rootpage) - 1) * PAGE_BYTES);
+  closeSync(handle);
+  const aside: string[] = [];
+
+  store = openOrBeginAnew(path, () => new SessionStore(path), { databaseSetAside: (copy) => void aside.push(copy) });
+
+  expect([store.list(workspace.id, {}), aside.map(existsSync)]).toEqual([[], [true]]);
+  user(create().id, 'msg');
 });

@@ -3,8 +3,10 @@ import type { MessageInfo, MessagePart } from '@velmor/shared/agent-server/messa
 import type { PermissionRule } from '@velmor/shared/agent-server/permission';
 import type { AgentSession, ModelChoice, RunOutcome, SessionMessage } from '@velmor/shared/agent-server/session';
 import type { Todo } from '@velmor/shared/agent-server/todo';
+import { isDatabaseDamaged } from '@velmor/shared/database-faults';
 import { newId } from '../identifiers.ts';
 import { Database, type Row } from './database.ts';
+import { FreedSpace } from './freed-space.ts';
 import { countLineChanges } from './line-changes.ts';
 import type {
   ContextSummary,
@@ -57,13 +59,45 @@ const SESSION_COLUMNS =
  */
 export class SessionStore implements SessionRecords {
   private readonly database: Database;
+  private readonly freedSpace: FreedSpace;
   /** The columns of run ends that could not be written. They override the row until the session's next run. */
   private readonly unstoredEnds = new Map<string, Row>();
 
   constructor(path: string) {
     // With a write-ahead log a commit costs microseconds, survives the end of the process, and readers never wait.
-    this.database = new Database(path, ['journal_mode = WAL', 'synchronous = NORMAL', 'busy_timeout = 5000']);
-    prepareSessionSchema(this.database);
+    this.database = new Database(path, [
+      // Has to come first: it takes effect only while the file is empty.
+      'auto_vacuum = INCREMENTAL',
+      'journal_mode = WAL',
+      'synchronous = NORMAL',
+      'busy_timeout = 5000',
+      // Overwrites what is deleted. Otherwise it could still be read in the file.
+      'secure_delete = ON',
+    ]);
+    try {
+      prepareSessionSchema(this.database);
+      this.tryOut();
+    } catch (error) {
+      this.database.close();
+      throw error;
+    }
+    this.freedSpace = new FreedSpace(this.database, () => this.openRuns().length === 0);
+  }
+
+  /** Throws when the file is damaged where every start or every prompt needs it. */
+  private tryOut(): void {
+    this.database.checkTable('session');
+    try {
+      this.transaction(() => {
+        const { id } = this.create({ workspace: { id: '', directory: '' }, directory: '', title: '', permission: [] });
+        this.putMessage(id, { id, sessionID: id, role: 'user', agent: '', time: { created: Date.now() } });
+        this.putPart(id, { id, sessionID: id, messageID: id, type: 'text', text: '' });
+        throw new Error('Undo all this');
+      });
+    } catch (error) {
+      // A full disk or a locked file says nothing about the data.
+      if (isDatabaseDamaged(error)) throw error;
+    }
   }
 
   transaction<Result>(work: () => Result): Result {
@@ -71,6 +105,7 @@ export class SessionStore implements SessionRecords {
   }
 
   close(): void {
+    this.freedSpace.stop();
     this.database.close();
   }
 
@@ -256,6 +291,7 @@ export class SessionStore implements SessionRecords {
         this.database.prepare('DELETE FROM session WHERE id = ?').run(id);
       }
     });
+    this.freedSpace.releaseSoon();
   }
 
   /** The sessions that are busy in the whole store. */

@@ -3,7 +3,7 @@ import { APP_HOST, APP_ORIGIN, EMPTY_DOCUMENT } from '../channel/page-server.ts'
 import type { Display } from '../shell.ts';
 import { type ChromiumProcess, chromiumArguments, findChromium, startChromium } from './chromium-process.ts';
 import { PageTarget } from './page-target.ts';
-import { passCommandLine, prepareProfile } from './profile.ts';
+import { dropStoredAnswers, passCommandLine, prepareProfile } from './profile.ts';
 import type { EventPayload, ProtocolSession } from './protocol-client.ts';
 
 export type Screen = 'x11' | 'wayland' | 'system' | 'none';
@@ -43,8 +43,9 @@ export class AppBrowser {
     private readonly options: AppBrowserOptions,
   ) {}
 
-  static prepare(profileFolder: string, downloadFolder: string): Promise<void> {
-    return prepareProfile(profileFolder, preferences(downloadFolder));
+  static async prepare(profileFolder: string, downloadFolder: string): Promise<void> {
+    await prepareProfile(profileFolder, preferences(downloadFolder));
+    dropStoredAnswers(profileFolder);
   }
 
   /** On a prepared profile. Rejects when the browser ends before its first answer. */

@@ -61,10 +61,15 @@ export class DialogWindows implements Dialogs {
     console.error(`${title}: ${text}`);
     if (this.errorShown) return;
     this.errorShown = true;
-    this.showBox({ title, message: title, detail: text, buttons: [DIALOG_TEXTS[this.language].ok] }, 'error')
+    this.showFailure(title, text)
       // The shell has not started; raised, this would be the next error to show.
       .catch(() => undefined)
       .finally(() => (this.errorShown = false));
+  }
+
+  /** Resolves when the user has closed the message. */
+  async showFailure(title: string, text: string): Promise<void> {
+    await this.showBox({ title, message: title, detail: text, buttons: [DIALOG_TEXTS[this.language].ok] }, 'error');
   }
 
   async openFiles(options: Parameters<Dialogs['openFiles']>[0]): Promise<OpenResult> {

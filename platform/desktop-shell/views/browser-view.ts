@@ -174,6 +174,7 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     frames.on('new-window', (request) => this.destroyed || this.emit('new-window', request));
     const screen = new ViewScreen({ target, window, frames, chooseFiles: this.needs.chooseFiles });
     screen.on('effect', (effect) => this.emit('effect', effect));
+    screen.on('text-entered', () => this.emit('text-entered'));
     await Promise.all([
       frames.setUp(),
       // Needed only for the reasons of failed loads.

@@ -2,6 +2,7 @@ import type { PageTarget } from '../chromium/page-target.ts';
 import type { ProtocolSession } from '../chromium/protocol-client.ts';
 import { Emitter } from '../emitter.ts';
 import type { DebuggerChannel, DebuggerEvents } from '../shell.ts';
+import type { ViewScreen } from './view-screen.ts';
 import type { ViewWindow } from './view-window.ts';
 
 /** Without its text Enter submits no form and Space types nothing. */
@@ -14,7 +15,7 @@ const TEXTS_OF_KEYS = new Map([
 export class ViewDebugger extends Emitter<DebuggerEvents> implements DebuggerChannel {
   private attachment: Promise<ProtocolSession> | null = null;
 
-  constructor(private readonly page: Promise<{ target: PageTarget; window: ViewWindow }>) {
+  constructor(private readonly page: Promise<{ target: PageTarget; window: ViewWindow; screen: ViewScreen }>) {
     super();
   }
 
@@ -45,7 +46,8 @@ export class ViewDebugger extends Emitter<DebuggerEvents> implements DebuggerCha
     if (!this.attachment) throw new Error('The debugger is not attached to this page.');
     const isKeyDown = method === 'Input.dispatchKeyEvent' && params.type === 'keyDown';
     const text = isKeyDown ? TEXTS_OF_KEYS.get(String(params.code)) : undefined;
-    const [session, { window }] = await Promise.all([this.attachment, this.page]);
+    const [session, { window, screen }] = await Promise.all([this.attachment, this.page]);
+    if (method.startsWith('Input.')) screen.endUserAct();
     return window.whileAwake(() => session.sendRaw(method, { text, ...params }));
   }
 

@@ -25,7 +25,11 @@ export class ViewBrowser {
   private constructor(readonly chromium: ChromiumProcess) {}
 
   static async start({ profileFolder, userAgent, scale }: ViewBrowserOptions): Promise<ViewBrowser> {
-    await prepareProfile(profileFolder, { credentials_enable_service: false });
+    await prepareProfile(profileFolder, {
+      credentials_enable_service: false,
+      // An exception for one page would hold for all pages, also for those of the user.
+      ssl: { error_override_allowed: false },
+    });
     const switches = [
       '--headless=new',
       '--no-startup-window',

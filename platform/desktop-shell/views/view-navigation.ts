@@ -40,13 +40,16 @@ export class ViewNavigation {
 
   async load(url: string): Promise<void> {
     await this.endStuckScript();
-    const { errorText } = await this.target.session.send('Page.navigate', { url });
+    const { errorText, isDownload } = await this.target.session.send('Page.navigate', { url });
     // After an aborted load the page may be busy with the next one, which is not ours to wait for.
     if (this.loading && errorText !== 'net::ERR_ABORTED') {
       await new Promise<void>((resolve) => this.waitingForStop.push(resolve));
     }
     await this.events;
-    if (errorText) throw loadError(loadFailureOf(errorText, url));
+    if (errorText) {
+      const error = loadError(loadFailureOf(errorText, url));
+      throw isDownload ? Object.assign(error, { name: 'DownloadError' }) : error;
+    }
     if (this.target.session.isEnded()) throw new Error(`The page was closed while it loaded '${url}'`);
   }
 

@@ -22,7 +22,7 @@ interface ScreenNeeds {
 }
 
 /** The side of a view that faces the user: its size, its pictures, mouse and keyboard. */
-export class ViewScreen extends Emitter<{ effect: ViewEffect }> {
+export class ViewScreen extends Emitter<{ effect: ViewEffect; 'text-entered': undefined }> {
   private readonly pictures: PictureStream;
   private size: Size = FIRST_SIZE;
   private zoom = 1;
@@ -74,6 +74,7 @@ export class ViewScreen extends Emitter<{ effect: ViewEffect }> {
       return;
     }
     this.lastUserAct = Date.now();
+    if (entersText(input)) this.emit('text-entered');
     // The browser sends keys to the frame that has the focus, and a press moves it only once its frame has handled it.
     const typed = this.lastPress.then(() => this.type(input));
     // This fails when the page has closed.
@@ -91,6 +92,11 @@ export class ViewScreen extends Emitter<{ effect: ViewEffect }> {
   /** Resolves when the page has had all that the user has typed so far. */
   afterTyping(): Promise<unknown> {
     return this.lastTyping;
+  }
+
+  /** What the page does from now on is not the user's, until the user's next act: a program is using the page. */
+  endUserAct(): void {
+    this.lastUserAct = 0;
   }
 
   cursorAt(x: number, y: number): Promise<string | null> {
@@ -171,4 +177,11 @@ export class ViewScreen extends Emitter<{ effect: ViewEffect }> {
       // The field has gone.
       .catch(() => undefined);
   }
+}
+
+function entersText(input: Exclude<ViewInput, { mouse: MouseInput }>): boolean {
+  if (!('key' in input)) return true;
+  const { text = '', commands = [] } = input.key;
+  // Enter, Tab and Space also move through a page.
+  return text > ' ' || commands.some((command) => command.startsWith('paste'));
 }

@@ -1,11 +1,14 @@
+import { execFile } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { createServer } from 'node:http';
+import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { promisify } from 'node:util';
 import type { Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { PageView, PageViewEvents } from '../index.ts';
 import { eventually, nextEvent, soon, TestShell } from '../testing/test-shell.ts';
 
@@ -230,6 +233,7 @@ test('the debugger has a separate session, loses its domains when it is detached
 test('the user works in an embedded view; the agent’s input reaches the page but raises nothing on the element', async () => {
   const { page, view } = await embedView();
   await sees(page, [0, 0, 1]);
+  const entered = record(view, 'text-entered');
   await view.debugger.attach('1.3');
   for (const type of ['mousePressed', 'mouseReleased']) {
     await view.debugger.sendCommand('Input.dispatchMouseEvent', { type, x: 20, y: 20, button: 'left', clickCount: 1 });
@@ -245,7 +249,10 @@ test('the user works in an embedded view; the agent’s input reaches the page b
 
   await page.mouse.click(100, 20);
   await page.keyboard.press('Backspace');
+  await soon(async () => expect(await view.runScript('field.value')).toBe(''));
+  expect(entered).toEqual([]);
   await page.keyboard.type('Hi');
+  await eventually(() => entered.length === 2);
   const inputMethod = await page.context().newCDPSession(page);
   await inputMethod.send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 });
   await inputMethod.send('Input.insertText', { text: '你' });
@@ -300,6 +307,44 @@ test('a file input that the user clicks shows the open dialog', async () => {
   await dialog.getByLabel('路径').fill(running.write('upload.txt', 'x'));
   await dialog.evaluate(`document.querySelector('.main').click()`);
   await soon(async () => expect(await view.runScript('file.files[0]?.name')).toBe('upload.txt'));
+});
+
+test("a program's click right after one of the user opens no dialog", async () => {
+  const { page, view } = await embedView();
+  await page.mouse.click(20, 20);
+  await view.debugger.attach('1.3');
+  const pages = running.pageCount();
+  await view.debugger.sendCommand('Page.enable');
+  await view.debugger.sendCommand('Page.setInterceptFileChooserDialog', { enabled: true });
+  const opened = new Promise((resolve) => {
+    view.debugger.on('message', ({ method }) => method === 'Page.fileChooserOpened' && resolve(true));
+  });
+  for (const type of ['mousePressed', 'mouseReleased']) {
+    await view.debugger.sendCommand('Input.dispatchMouseEvent', { type, x: 20, y: 95, button: 'left', clickCount: 1 });
+  }
+  await opened;
+  // A dialog would have its window before this one.
+  await running.open();
+  expect(running.pageCount()).toBe(pages + 1);
+});
+
+test("the browser's warning of a bad certificate cannot be passed", async () => {
+  const words = 'req -x509 -nodes -newkey rsa:2048 -subj /CN=localhost -keyout key.pem -out certificate.pem';
+  await promisify(execFile)('openssl', words.split(' '), { cwd: running.home });
+  const [key, cert] = ['key.pem', 'certificate.pem'].map((name) => readFileSync(join(running.home, name)));
+  const secret = createSecureServer({ key, cert }, (_, response) => response.end('secret'));
+  onTestFinished(() => void secret.close());
+  await once(secret.listen(0, '127.0.0.1'), 'listening');
+  const address = `https://127.0.0.1:${(secret.address() as AddressInfo).port}/`;
+  const view = await openView();
+  await expect(view.loadUrl(address)).rejects.toThrow('ERR_CERT_AUTHORITY_INVALID');
+
+  await view.runScript(`document.getElementById('proceed-link')?.click()`);
+  await view.debugger.attach('1.3');
+  for (const text of 'thisisunsafe') {
+    await view.debugger.sendCommand('Input.dispatchKeyEvent', { type: 'keyDown', text });
+  }
+  await expect(view.loadUrl(address)).rejects.toThrow('ERR_CERT_AUTHORITY_INVALID');
 });
 
 test('a zoomed view is a wide page drawn smaller, and is hit where it is seen', async () => {

@@ -39,8 +39,8 @@ it.each(SEEDS)('shows what the server has stored, seed %i', async (seed) => {
 
   const lags = randomNumbers(seed + 0.5);
   const longestLag = 1 + random(3) * 30;
-  const host = installLaggingHost(() => lags(longestLag));
   const access = { baseUrl: server.url, token: server.tokens.client, hostToken: server.tokens.host };
+  const host = installLaggingHost(() => lags(longestLag), access);
   await host.onStart(access);
   const inputs = testInputs(createAgentServerClient(access), { id: server.workspaceID, path: server.workspace });
   const runtime = new SessionRuntime(inputs);

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, symlinkSync } from 'node:fs';
+import { existsSync, readdirSync, statSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testFolder } from '../../core/testing/test-folder.ts';
@@ -20,6 +20,7 @@ test('a lasting file is used where it is; a temporary one is copied, and only th
   const filePath = join(uploads, name);
   expect([data, readText(filePath)]).toEqual([{ filePath, isTemp: true }, 'picture']);
   expect(name).toMatch(/^[\da-f-]{36}\.png$/);
+  expect(statSync(filePath).mode & 0o777).toBe(0o600);
 
   expect(deletePastedFile(`${uploads}/../../../shot.png`)).toEqual({ code: -1, data: null, msg: '删除失败' });
   expect([deletePastedFile(filePath).code, deletePastedFile(filePath).code]).toEqual([0, 0]);

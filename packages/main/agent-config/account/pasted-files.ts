@@ -28,7 +28,8 @@ export function writePastedFile(
   try {
     const filePath = agentFile(workspacePath, ...UPLOADS, `${randomUUID()}${extname(filename)}`);
     if (!filePath) throw new Error(`工作区的 ${AGENT_FOLDER} 文件夹是符号链接，无法保存附件`);
-    writeFileSync(filePath, buffer, { flag: 'wx' });
+    // Other users of the machine may be able to read the project's folder.
+    writeFileSync(filePath, buffer, { flag: 'wx', mode: 0o600 });
     return success({ filePath, isTemp: true });
   } catch (error) {
     return { code: -1, data: null, msg: messageOf(error) };

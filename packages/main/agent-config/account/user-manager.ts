@@ -49,6 +49,7 @@ export class UserManager {
   private currentUser: CurrentUser | null = null;
   /** Increases with every login and sign-out, so that a response to an earlier request can be discarded. */
   private authRevision = 0;
+  private readonly expiryListeners: (() => void)[] = [];
 
   constructor(private readonly needs: UserManagerNeeds) {
     const { userDataFolder, cloudApi, log } = needs;
@@ -132,6 +133,11 @@ export class UserManager {
     return success(null);
   }
 
+  /** Called when the cloud has ended the session. A sign-out by the user stops the agent server instead. */
+  onSessionExpired(listener: () => void): void {
+    this.expiryListeners.push(listener);
+  }
+
   /** Forgets the user and turns every window back to the sign-in view. */
   clearUserInfo(reason: 'logout' | 'expired' = 'expired'): void {
     this.authRevision += 1;
@@ -139,6 +145,7 @@ export class UserManager {
     // Each of the two alone already means "signed out" at the next start.
     this.persistLogout(() => this.needs.secrets.deleteSecureObject(SESSION_RECORD));
     this.persistLogout(() => this.file.write({ phone: null, username: '', avatar: '' }));
+    if (reason === 'expired') for (const listener of this.expiryListeners) listener();
     for (const window of this.needs.windows.all()) {
       if (window.isDestroyed()) continue;
       try {

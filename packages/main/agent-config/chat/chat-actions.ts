@@ -2,6 +2,7 @@ import type { DesktopShell } from '@velmor/desktop-shell';
 import type { ChatAnswerChunk, ChatUpdate } from '@velmor/shared/actions/cloud-chat';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { ActionDispatcher, ActionEvent } from '../../core/channel/action-dispatcher.ts';
+import type { TemporaryFiles } from '../../core/storage/temporary-files.ts';
 import type { CloudApi } from '../cloud/cloud-api.ts';
 import { AnswerSender } from './answer-sender.ts';
 import type { ChatEngine } from './chat-engine.ts';
@@ -19,12 +20,13 @@ export interface ChatServices {
 interface ChatActionNeeds extends ChatServices {
   cloudApi: CloudApi;
   shell: Pick<DesktopShell, 'dialogs'>;
+  temporaryFiles: Pick<TemporaryFiles, 'delete'>;
   log: Logger;
 }
 
 /** The cloud chat of the pages: conversations, streamed answers, attachments and dictation. */
 export function registerChatActions(actions: ActionDispatcher, needs: ChatActionNeeds): void {
-  const { conversationHub, conversation, chat, cloudApi, shell, log } = needs;
+  const { conversationHub, conversation, chat, cloudApi, shell, temporaryFiles, log } = needs;
   const microphone = new MicrophoneAccess(log);
 
   actions.on('getConversationList', ({ data }) => conversationHub.getConversationList(data));
@@ -67,7 +69,10 @@ export function registerChatActions(actions: ActionDispatcher, needs: ChatAction
   actions.on('abortChat', () => chat.abort());
 
   actions.on('chooseChatFile', () => chooseChatFile(shell.dialogs));
-  actions.on('chatUploadFile', (params) => chatUploadFile(params, cloudApi, log));
+  actions.on('chatUploadFile', (params) =>
+    // The page asks once for each file, and from then on knows it by its key.
+    chatUploadFile(params, cloudApi, log).finally(() => temporaryFiles.delete(params.filePath)),
+  );
   actions.on('audioToText', (params) => audioToText(params, cloudApi));
   actions.on('system:askForMicrophoneAccess', () => microphone.askForAccess());
   actions.on('system:getMicrophoneAccessStatus', () => microphone.getStatus());

@@ -1,5 +1,5 @@
-import { openAsBlob, writeFileSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { openAsBlob } from 'node:fs';
+import { basename } from 'node:path';
 import type { DesktopShell } from '@velmor/desktop-shell';
 import type { ActionResult } from '@velmor/shared/action-message';
 import type { ChatModel, CloudResult, ImageFile } from '@velmor/shared/actions/account';
@@ -10,13 +10,15 @@ import { success } from '../../core/channel/action-results.ts';
 import type { PageAddressing } from '../../core/channel/page-addressing.ts';
 import type { NetworkRecovery } from '../../core/life-cycle/network-recovery.ts';
 import { requireRegularFile } from '../../core/local-files/regular-file.ts';
+import type { TemporaryFiles } from '../../core/storage/temporary-files.ts';
 import type { CloudApi } from './cloud-api.ts';
 
 export interface GlobalManagerNeeds {
   cloudApi: CloudApi;
-  shell: Pick<DesktopShell, 'dialogs' | 'system' | 'paths'>;
+  shell: Pick<DesktopShell, 'dialogs' | 'system'>;
   pages: Pick<PageAddressing, 'broadcastToWindows'>;
   recovery: Pick<NetworkRecovery, 'register'>;
+  temporaryFiles: Pick<TemporaryFiles, 'create' | 'fileOf'>;
   webOrigin: string;
   log: Logger;
 }
@@ -90,14 +92,14 @@ export class GlobalManager {
     return this.needs.cloudApi.get(`/api/v1/file/meta/${encodeURIComponent(key)}`);
   }
 
-  /** Fetches a cloud file into the temporary folder. */
+  /** Fetches a cloud file. Each display of a picture asks again, and gets the same file. */
   async cfileDownload(file: Download): Promise<CloudResult<Download & { filePath: string }>> {
     const answer = await this.needs.cloudApi.getBytes(`/api/v1/file/view/${encodeURIComponent(file.fileKey)}`);
     if (!(answer instanceof Uint8Array)) return answer;
     // The name comes from the cloud and becomes part of a path here.
     const extension = (file.originalName.split('.').pop() ?? '').replace(/[^\p{L}\p{N}]/gu, '');
     try {
-      const filePath = this.writeTemporaryFile(answer, (time) => `${time}.${extension}`);
+      const filePath = this.needs.temporaryFiles.fileOf(answer, `.${extension}`);
       return success({ ...file, filePath });
     } catch (error) {
       return { code: -1, data: null, msg: messageOf(error) };
@@ -108,18 +110,16 @@ export class GlobalManager {
   async clipboardUpload(): Promise<ActionResult<ImageFile>> {
     const image = await this.needs.shell.system.readClipboardImage(JPEG_QUALITY);
     if (!image?.length) return { code: 0, data: null, msg: '剪切板中没有图片' };
-    const filePath = this.writeTemporaryFile(image, (time) => `clipboard_${time}.jpg`);
+    const filePath = this.storeClipboardImage(image);
     const data = { filePath, fileSize: image.length, fileExtension: 'jpg', originalName: basename(filePath) };
     return success(data);
   }
 
-  /** Makes the names of files from the same millisecond unique. */
-  private writeTemporaryFile(content: Uint8Array, nameFor: (time: number) => string): string {
+  /** Images from the same millisecond get different names. */
+  private storeClipboardImage(image: Uint8Array): string {
     for (let time = Date.now(); ; time += 1) {
-      const path = join(this.needs.shell.paths.temporary, nameFor(time));
       try {
-        writeFileSync(path, content, { flag: 'wx' });
-        return path;
+        return this.needs.temporaryFiles.create(`clipboard_${time}.jpg`, image);
       } catch (error) {
         if (fieldsOf(error).code !== 'EEXIST') throw error;
       }

@@ -45,11 +45,14 @@ test('a saved key is shown masked, selects a model and restarts the agent, also 
 test('a server that does not run is left alone, and one that fails to restart does not fail the action', async () => {
   const { call, server, messages, log } = testHost();
   server.isRunning.mockReturnValueOnce(false);
-  server.restartZarnForEnvRefresh.mockRejectedValue(new Error('no port'));
+  server.refreshEnvironment.mockImplementation(async () => ({
+    postponed: false,
+    restarted: Promise.reject(new Error('no port')),
+  }));
   for (const apiKey of ['one', 'two'])
     expect((await call('work:saveApiKey', { provider: 'xai', apiKey })).code).toBe(0);
   await vi.waitFor(() => expect(log.text).toContain('zarn-only restart failed'));
-  expect([server.restartZarnForEnvRefresh.mock.calls.length, messages()]).toEqual([1, []]);
+  expect([server.refreshEnvironment.mock.calls.length, messages()]).toEqual([1, []]);
 });
 
 test('a store that takes nothing fails the action', async () => {
@@ -91,7 +94,7 @@ test('an endpoint is offered while it is switched on, and restarts the agent onl
       offered: providers.flatMap(({ models }) => models.map(({ id }) => id)),
       usable: Boolean(status?.exists || status?.keyless),
       variables: providerKeyVariables(host),
-      restarts: server.restartZarnForEnvRefresh.mock.calls.length,
+      restarts: server.refreshEnvironment.mock.calls.length,
       rewrites: server.writeGlobalZarnConfigIfChanged.mock.calls.length,
     };
   };

@@ -76,7 +76,7 @@ function serveEndpoints(serve: Serve, models: ModelSettings, { settings }: Model
   serve('work:getOllamaConfig', '获取 Ollama 配置失败', () => ({ config: settings.loadOllamaConfig() }));
   serve('work:setOllamaConfig', '设置 Ollama 配置失败', ({ config }) => {
     if (!isRecord(config)) throw new Refusal('Ollama 配置不能为空');
-    models.saveEndpoint(ENDPOINTS.ollama, config, {
+    return models.saveEndpoint(ENDPOINTS.ollama, config, {
       load: () => settings.loadOllamaConfig(),
       save: (rest) => settings.saveOllamaConfig(rest),
     });

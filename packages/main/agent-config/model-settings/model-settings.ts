@@ -15,8 +15,11 @@ import { PLEXA_PROVIDER } from '../models/plexa-models.ts';
 /** What a change of the model settings needs of the agent server. */
 export interface ConfiguredAgentServer {
   isRunning(): boolean;
-  /** Writes the configuration and restarts the process with a new environment. Returns whether it did. */
-  restartZarnForEnvRefresh(): Promise<boolean>;
+  /**
+   * Writes the configuration and restarts the process with a new environment, as soon as no run would be ended by it.
+   * `restarted` tells whether it did.
+   */
+  refreshEnvironment(): Promise<{ postponed: boolean; restarted: Promise<boolean> }>;
   /** A running server notices the new file itself. */
   writeGlobalZarnConfigIfChanged(): unknown;
   /** Returns whether the agent now uses the stored image model. */
@@ -59,15 +62,15 @@ export class ModelSettings {
         .catch((error: unknown) => log.warn('[WorkSettings] plexa-cn model refresh after key save failed:', error));
       routerKey.ensurePlexaDefaultModel();
     }
-    this.restartZarnAfterSettingsChange(`API key saved for ${provider}`);
+    await this.restartZarnAfterSettingsChange(`API key saved for ${provider}`);
   }
 
-  deleteApiKey(provider: string): void {
+  async deleteApiKey(provider: string): Promise<void> {
     const { secrets, settings, routerKey } = this.needs;
     secrets.removeApiKey(provider);
     if (settings.loadSelectedModel()?.provider?.toLowerCase() === provider.toLowerCase()) settings.clearSelectedModel();
     if (provider === PLEXA_PROVIDER) routerKey.resetPlexaAutoConfigFlags();
-    this.restartZarnAfterSettingsChange(`API key deleted for ${provider}`);
+    await this.restartZarnAfterSettingsChange(`API key deleted for ${provider}`);
   }
 
   apiKeyStatus(provider: string): ApiKeyStatus {
@@ -107,7 +110,7 @@ export class ModelSettings {
   }
 
   /** The key goes into the encrypted store and the rest into `store`. After a change of origin it must be entered again. */
-  saveEndpoint(provider: string, { apiKey, ...config }: EndpointConfig, store: EndpointStore): void {
+  async saveEndpoint(provider: string, { apiKey, ...config }: EndpointConfig, store: EndpointStore): Promise<void> {
     const { secrets, server, pages } = this.needs;
     const keysBefore = providerKeyVariables(this.needs);
     const key = typeof apiKey === 'string' ? apiKey.trim() : null;
@@ -117,9 +120,8 @@ export class ModelSettings {
     if (key === '' || moved) secrets.removeApiKey(provider);
     store.save(config);
     if (key) secrets.setApiKey(provider, key);
-    // A restart ends every run, so it happens only when the server's environment has changed.
     if (isDeepStrictEqual(providerKeyVariables(this.needs), keysBefore)) server.writeGlobalZarnConfigIfChanged();
-    else this.restartZarnAfterSettingsChange(`API key changed for ${provider}`);
+    else await this.restartZarnAfterSettingsChange(`API key changed for ${provider}`);
     pages.broadcastToWindows('haldenProvidersChanged', {});
   }
 
@@ -157,13 +159,18 @@ export class ModelSettings {
     }
   }
 
-  /** Keys reach the agent through its environment. A server that starts later reads them from the stores anyway. */
-  private restartZarnAfterSettingsChange(reason: string): void {
+  /**
+   * Keys reach the agent through its environment. A server that starts later reads them from the stores anyway. Resolves
+   * when the restart has begun or was put off, so that the next prompt already waits for it.
+   */
+  private async restartZarnAfterSettingsChange(reason: string): Promise<void> {
     const { server, pages, log } = this.needs;
     if (!server.isRunning()) return;
     log.info(`[WorkSettings] Triggering zarn-only restart: ${reason}`);
-    server.restartZarnForEnvRefresh().then(
-      (restarted) => restarted && pages.broadcastToWindows('haldenEvent', { type: 'zarnRestarted' }),
+    const { postponed, restarted } = await server.refreshEnvironment();
+    if (postponed) pages.broadcastToWindows('haldenEvent', { type: 'zarnRestartPostponed' });
+    restarted.then(
+      (done) => done && pages.broadcastToWindows('haldenEvent', { type: 'zarnRestarted' }),
       (error: unknown) => log.error('[WorkSettings] zarn-only restart failed:', error),
     );
   }

@@ -21,18 +21,19 @@ function setUp(script: string) {
   const log = testLog();
   const pages = { broadcastToWindows: vi.fn() };
   const asked = new Promise((resolve) => pages.broadcastToWindows.mockImplementation(resolve));
+  const messages = new RecoveryMessages(pages, log);
   const recovery = new ConfigRecovery({
     configDir: testFolder(),
     repair: new ConfigRepair({ buildConfig: () => null }, new PendingEntryFiles(log), log),
-    messages: new RecoveryMessages(pages, log),
+    messages,
     configuration: { resetGlobalConfig: () => false, resetWorkspaceConfig: () => false },
     log,
   });
-  return { target, recovery, pages, asked };
+  return { target, recovery, messages, pages, asked };
 }
 
 test.each([
-  ['echo healthy', null, true],
+  ['echo healthy', null, false],
   ['echo Warning >&2', 'Warning\n', false],
   ['exit 3', 'zarn debug config exited with code 3', false],
 ])('the check %j returns %j without a question to the user', async (script, output, usable) => {
@@ -60,4 +61,13 @@ test.each<[string, (start: AbortController) => unknown]>([
   end(start);
   expect(await usable).toBe(false);
   expect([pages.broadcastToWindows.mock.calls.length, vi.getTimerCount()]).toEqual([1, 0]);
+});
+
+test('two starts that fail on one file are both repeated after its repair', async () => {
+  const { target, recovery, messages, pages, asked } = setUp(`[ -e mended ] || { ${SYNTAX_ERROR}; }`);
+  const both = Promise.all([recovery.autoFixAndContinue(target), recovery.autoFixAndContinue(target)]);
+  await asked;
+  writeFiles(target.workspace, { mended: '' });
+  messages.resolveRecoveryRequest(pages.broadcastToWindows.mock.calls[0]?.[1].requestId, 'retry');
+  expect(await both).toEqual([true, true]);
 });

@@ -32,6 +32,8 @@ export interface ConfigRecoveryNeeds {
 export class ConfigRecovery {
   private readonly globalFile: string;
   private turns: Promise<unknown> = Promise.resolve();
+  /** Increases with every repair, so that the next in line sees whether the one before has mended its file. */
+  private repairs = 0;
 
   constructor(private readonly needs: ConfigRecoveryNeeds) {
     this.globalFile = join(needs.configDir, CONFIG_NAME);
@@ -58,21 +60,27 @@ export class ConfigRecovery {
   }
 
   /**
-   * Tells whether the configuration can be used now. Repairs run one after another: the pages show one question at a
-   * time, and a file that one repair has mended must not look unrepairable to the next.
+   * Tells whether the configuration was repaired and can be used now. One that was healthy all along is not what the
+   * caller failed on. Repairs run one after another: the pages show one question at a time, and a file that one repair
+   * has mended must not look unrepairable to the next.
    * @param signal Withdraws a question when the start that it is about is no longer wanted.
    */
   autoFixAndContinue(target: CheckTarget, signal?: AbortSignal): Promise<boolean> {
-    const result = this.turns.then(() => this.autoFix(target, signal));
+    const { repairs } = this;
+    const result = this.turns.then(async () => {
+      const outcome = await this.autoFix(target, signal);
+      if (outcome === 'repaired') this.repairs += 1;
+      return outcome === 'repaired' || (outcome === 'healthy' && this.repairs !== repairs);
+    });
     // The failure is the caller's; the next in line only waits for the end.
     this.turns = result.catch(() => {});
     return result;
   }
 
-  private async autoFix(target: CheckTarget, signal?: AbortSignal): Promise<boolean> {
+  private async autoFix(target: CheckTarget, signal?: AbortSignal): Promise<'healthy' | 'repaired' | 'unusable'> {
     const { repair, messages, log } = this.needs;
     const diagnosis = await this.diagnoseConfig(target);
-    if (!diagnosis.isConfigIssue) return diagnosis.rawStderr === undefined;
+    if (!diagnosis.isConfigIssue) return diagnosis.rawStderr === undefined ? 'healthy' : 'unusable';
     const { error } = diagnosis;
 
     const actions = repair.autoFixWithPending(error);
@@ -80,12 +88,12 @@ export class ConfigRecovery {
       const paths = actions.map(({ path }) => path).join(', ');
       log.info(`[HaldenService] autoFix attempt 1: applied ${actions.length} actions (${paths})`);
       messages.notifyConfigAutoFixed(target.workspace, error, actions);
-      return true;
+      return 'repaired';
     }
     const reason = error.isSyntaxError ? 'syntax error' : 'surgical produced no actions';
     log.warn(`[HaldenService] autoFix: ${reason}, falling back to modal`);
     log.warn('[HaldenService] autoFix exhausted, falling back to interactive modal');
-    return this.interactiveRecoverLoop(target, diagnosis, signal);
+    return (await this.interactiveRecoverLoop(target, diagnosis, signal)) ? 'repaired' : 'unusable';
   }
 
   /** The choice of the last attempt is applied but not checked. The start fails, and succeeds when the user retries. */
@@ -102,8 +110,10 @@ export class ConfigRecovery {
       log.info(`[HaldenService] interactiveRecoverLoop attempt ${attempt}: user chose "${choice}"`);
       if (choice === 'cancel') return false;
       const outcome = this.applyRecovery(choice, error, workspacePath);
-      if (outcome.applied) messages.notifyConfigRecovery(workspacePath, outcome.action);
-      else log.warn(`[HaldenService] applyRecovery could not apply "${choice}", continuing loop`);
+      if (outcome.applied) {
+        this.repairs += 1;
+        messages.notifyConfigRecovery(workspacePath, outcome.action);
+      } else log.warn(`[HaldenService] applyRecovery could not apply "${choice}", continuing loop`);
     }
     log.warn(`[HaldenService] interactiveRecoverLoop: exhausted ${MAX_ATTEMPTS} attempts`);
     return false;

@@ -15,8 +15,8 @@ type Occasion = Pick<ConfigRecoveryRequest, 'workspacePath' | 'attempt' | 'maxAt
  */
 export class RecoveryMessages {
   private readonly pendingRecoveryRequests: OpenQuestions;
-  /** The last notice from before any page asked for the server; null once one has. */
-  private early: { notice?: AutoFixedNotice } | null = {};
+  /** What has happened before any page asked for the server; null once one has. */
+  private early: { notice?: AutoFixedNotice; setAside: string[] } | null = { setAside: [] };
 
   constructor(
     private readonly pages: Pick<PageAddressing, 'broadcastToWindows'>,
@@ -54,8 +54,10 @@ export class RecoveryMessages {
    * then has missed the messages: it would wait five minutes for a question that it does not show.
    */
   repeatForNewPage(): void {
-    if (this.early?.notice) this.sendAutoFixed(this.early.notice);
+    const { early } = this;
     this.early = null;
+    if (early?.notice) this.sendAutoFixed(early.notice);
+    for (const file of early?.setAside ?? []) this.notifyDatabaseSetAside(file);
     this.pendingRecoveryRequests.repeat();
   }
 
@@ -79,6 +81,17 @@ export class RecoveryMessages {
   notifyConfigRecovery(workspacePath: string, action: ConfigRecoveredAction): void {
     this.pages.broadcastToWindows('haldenConfigRecovered', { workspacePath, action }, (error) =>
       this.log.warn('[HaldenService] notifyConfigRecovery failed:', error),
+    );
+  }
+
+  /** The user's data has begun anew, and the damaged file is now at this path. */
+  notifyDatabaseSetAside(file: string): void {
+    if (this.early) {
+      this.early.setAside.push(file);
+      return;
+    }
+    this.pages.broadcastToWindows('haldenDatabaseSetAside', { file }, (error) =>
+      this.log.warn('[HaldenService] notifyDatabaseSetAside failed:', error),
     );
   }
 

@@ -37,7 +37,7 @@ export function testHost({ home = testFolder(), cloud = NO_NETWORK, app = APP_FO
   const stores = { settings, secrets, catalog, providers, log };
   const server = {
     isRunning: vi.fn(() => true),
-    restartZarnForEnvRefresh: vi.fn(async () => true),
+    refreshEnvironment: vi.fn(async () => ({ postponed: false, restarted: Promise.resolve(true) })),
     writeGlobalZarnConfigIfChanged: vi.fn(),
     syncImageAgentModelConfig: vi.fn(async () => true),
   };

@@ -22,6 +22,8 @@ export class ActivityStore extends EventReader<ActivityEvents> {
   protected readonly tag = 'ActivityStore';
   private readonly folders = new Map<string, FolderActivity>();
   private scheduledFlush: NodeJS.Immediate | undefined;
+  /** The sessions that have sent an event since `catchUp` asked the server; null while it does not. */
+  private heardMeanwhile: Set<string> | null = null;
 
   snapshot(): ActivityRecord[] {
     return [...this.folders.values()].map((folder) => structuredClone(folder.record));
@@ -38,12 +40,39 @@ export class ActivityStore extends EventReader<ActivityEvents> {
     if (folder.set(RUNNING, sessionId, running)) this.touch(folder);
   }
 
+  /**
+   * Corrects what a gap in the event stream has left wrong: a run that has ended would keep the program open, and one
+   * that has begun would be lost when it closes.
+   * @param readActive The server's active sessions, by folder.
+   */
+  async catchUp(readActive: () => Promise<ReadonlyMap<string, readonly string[]>>): Promise<void> {
+    const heard = new Set<string>();
+    this.heardMeanwhile = heard;
+    const active = await readActive();
+    // Another gap has followed, or the server has stopped.
+    if (this.heardMeanwhile !== heard) return;
+    this.heardMeanwhile = null;
+    for (const [directory, sessionIds] of active) {
+      const folder = this.folderOf(directory);
+      const { [RUNNING]: running, [WAITING]: waiting } = folder.record;
+      for (const sessionId of new Set([...running, ...waiting, ...sessionIds])) {
+        // Its own events are newer than the answer.
+        if (heard.has(sessionId)) continue;
+        const isActive = sessionIds.includes(sessionId);
+        if (folder.set(RUNNING, sessionId, isActive)) folder.set(UNREAD, sessionId, !isActive);
+        if (!isActive) folder.set(WAITING, sessionId, false);
+      }
+      this.touch(folder);
+    }
+  }
+
   protected summary(): string {
     return `${this.folders.size} workspaces tracked`;
   }
 
   /** Reports that nothing runs or waits any more, because a killed server could not do so itself. */
   protected override forgetServer(): void {
+    this.heardMeanwhile = null;
     for (const folder of this.folders.values()) folder.endAll();
     this.flush();
     this.folders.clear();
@@ -52,6 +81,7 @@ export class ActivityStore extends EventReader<ActivityEvents> {
   protected read(event: HostEvent): void {
     const { type, directory, sessionID } = event;
     if (!type || !directory) return;
+    if (sessionID) this.heardMeanwhile?.add(sessionID);
     const folder = this.folderOf(directory);
     folder.record.totalEvents += 1;
     if (type === 'session.created') this.emit('sessions-list-changed', { directory });

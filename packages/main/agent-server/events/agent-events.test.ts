@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { ServiceInfo } from '@velmor/shared/actions/halden';
 import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
 import { hostLogger as log } from '../../core/base/host-logger.ts';
@@ -15,26 +16,39 @@ const directory = '/projects/报告';
 async function listen() {
   const streams: ServerResponse[] = [];
   const refusals = { status: 0 };
+  /** What the server says of its sessions, and the answers that wait for the test. */
+  const active = { ids: [] as string[], answers: [] as (() => void)[] };
   const server = createServer((request, response) => {
     if (refusals.status || request.headers.authorization !== 'Bearer t') {
       response.writeHead(refusals.status || 401).end();
+      return;
+    }
+    if (request.url === '/workspaces') {
+      response.end(JSON.stringify({ items: [{ id: 'ws_1', path: directory }] }));
+      return;
+    }
+    if (request.url?.endsWith('/active')) {
+      const data = Object.fromEntries(active.ids.map((id) => [id, { type: 'busy' }]));
+      active.answers.push(() => response.end(JSON.stringify({ data })));
       return;
     }
     response.flushHeaders();
     streams.unshift(response);
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
+  const access = { baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, token: 't', hostToken: 'h' };
   const events = new AgentEvents(log);
   const messages: [string, unknown][] = [];
   const host = {
     postPermissionReply: vi.fn(async () => {}),
+    getServiceInfo: () => access as ServiceInfo,
     onTaskCompleted: vi.fn(),
     removePinnedSession: vi.fn(),
     getWorkspaceByPath: (path: string) => (path === directory ? ({ id: 'ws_1' } as never) : undefined),
     broadcastToLiveWindows: (action: string, params: unknown) => void messages.push([action, params]),
   };
   wireAgentEvents(events, { service: host, pages: host, taskNotifier: host, workspaces: () => host, log });
-  events.onStart({ baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, token: 't' });
+  events.onStart(access);
   await events.globalSse.settled();
   onTestFinished(() => {
     events.onStop();
@@ -49,7 +63,7 @@ async function listen() {
   };
   const send = (...list: [type: string, properties: object][]) => write(list.map((each) => block(...each)).join(''));
   const told = (action: string) => messages.filter(([name]) => name === action).map(([, params]) => params);
-  return { events, host, streams, refusals, write, send, told };
+  return { events, host, streams, refusals, active, write, send, told };
 }
 
 function block(type: string, properties: object): string {
@@ -175,6 +189,27 @@ describe('activity', () => {
     expect(host.onTaskCompleted).toHaveBeenCalledOnce();
     expect(events.activityStore.snapshot()[0]?.idleUnreadSessionIds).toEqual(['never-busy', 'root']);
     expect(events.isBusy()).toBe(false);
+  });
+
+  it('is right again after a gap in the stream, in which runs have begun and ended', async () => {
+    const { events, active, send } = await listen();
+    await send(busy('ended'), asked('ended', 'p'), busy('goes on'));
+    events.globalSse.pause();
+    active.ids = ['begun', 'goes on', 'ends now'];
+    events.globalSse.resume();
+    await vi.waitFor(() => expect(active.answers).toHaveLength(1));
+    // The server has answered before this event, and the host reads the answer after it.
+    await send(idle('ends now'));
+    active.answers[0]?.();
+    await vi.waitFor(() =>
+      expect(events.activityStore.snapshot()).toMatchObject([
+        {
+          runningSessionIds: ['goes on', 'begun'],
+          pendingApprovalSessionIds: [],
+          idleUnreadSessionIds: ['ends now', 'ended'],
+        },
+      ]),
+    );
   });
 
   it('takes the pin and the open question of a deleted session', async () => {

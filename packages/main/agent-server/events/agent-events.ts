@@ -1,6 +1,6 @@
 import type { AgentEvent } from '@velmor/shared/agent-server/event';
 import type { Logger } from '../../core/base/host-logger.ts';
-import { summarizeActivity } from '../../core/windows/close-policy.ts';
+import { type ActivitySummary, summarizeActivity } from '../../core/windows/close-policy.ts';
 import type { LifecycleListener } from '../service/service-bus.ts';
 import { ActivityStore } from './activity-store.ts';
 import { AlwaysAllowStore } from './always-allow-store.ts';
@@ -58,8 +58,12 @@ export class AgentEvents implements LifecycleListener {
     for (const reader of this.readers.toReversed()) reader.stop();
   }
 
-  /** Whether some session runs or waits for the user. */
+  /** How many sessions run, and how many wait for the user. */
+  summary(): ActivitySummary {
+    return summarizeActivity(this.activityStore.snapshot());
+  }
+
   isBusy(): boolean {
-    return summarizeActivity(this.activityStore.snapshot()).hasBlockingActivity;
+    return this.summary().hasBlockingActivity;
   }
 }

@@ -2,11 +2,12 @@ import { WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { PageAddressing } from '../../core/channel/page-addressing.ts';
 import type { TaskNotifier } from '../../core/windows/task-notifier.ts';
+import { activeSessions } from '../service/active-sessions.ts';
 import type { HaldenService } from '../service/halden-service.ts';
 import type { AgentEvents } from './agent-events.ts';
 
 export interface EventConsumers {
-  service: Pick<HaldenService, 'postPermissionReply'>;
+  service: Pick<HaldenService, 'postPermissionReply' | 'getServiceInfo'>;
   pages: Pick<PageAddressing, 'broadcastToLiveWindows'>;
   workspaces: () => Pick<WorkspaceState, 'getWorkspaceByPath' | 'removePinnedSession'>;
   taskNotifier: Pick<TaskNotifier, 'onTaskCompleted'>;
@@ -24,6 +25,14 @@ export function wireAgentEvents(events: AgentEvents, consumers: EventConsumers):
   sessionEventBroker.on('session-event', (event) => tell('sessionEvent', event));
   pendingQuestionStore.on('change', (change) => tell('workspacePendingQuestionChanged', change));
   pendingPermissionStore.on('change', (change) => tell('workspacePendingPermissionChanged', change));
+
+  globalSse.on('connected', ({ reconnected }) => {
+    const server = service.getServiceInfo();
+    if (!reconnected || !server) return;
+    activityStore
+      .catchUp(() => activeSessions(server))
+      .catch((error) => log.warn('[ActivityStore] active sessions not read after a reconnect:', error));
+  });
 
   globalSse.on('connected', ({ reconnected }) => {
     const sessionIDs = sessionEventBroker.getSubscriptions();

@@ -1,6 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import type { Readable } from 'node:stream';
+import { SET_ASIDE_ATTRIBUTE } from '@velmor/shared/database-faults';
 import { fieldsOf } from '@velmor/shared/is-record';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { trimmedText } from '../../core/base/json-texts.ts';
@@ -15,9 +16,16 @@ const WINDOWS_STATUS_NAMES: Record<number, string> = {
   3221226505: 'STATUS_STACK_BUFFER_OVERRUN',
 };
 
-/** Copies the server's warnings and errors into the host's log. The rest stands in the server's own log file. */
-export function attachLogParsers({ stdout, stderr }: Pick<ChildProcess, 'stdout' | 'stderr'>, log: Logger): void {
-  onLine(stdout, (line) => logOutputLine(line, log));
+/**
+ * Copies the server's warnings and errors into the host's log. The rest stands in the server's own log file.
+ * @param onSetAside Called with the path of each damaged database that the server has set aside.
+ */
+export function attachLogParsers(
+  { stdout, stderr }: Pick<ChildProcess, 'stdout' | 'stderr'>,
+  log: Logger,
+  onSetAside: (file: string) => void,
+): void {
+  onLine(stdout, (line) => logOutputLine(line, log, onSetAside));
   onLine(stderr, (line) => log.warn(`${TAG} ${line}`));
 }
 
@@ -35,7 +43,7 @@ function onLine(input: Readable | null, listener: (line: string) => void): void 
   });
 }
 
-function logOutputLine(line: string, log: Logger): void {
+function logOutputLine(line: string, log: Logger, onSetAside: (file: string) => void): void {
   let entry: Record<string, unknown>;
   try {
     entry = fieldsOf(JSON.parse(line));
@@ -45,6 +53,9 @@ function logOutputLine(line: string, log: Logger): void {
   }
   const severity = trimmedText(entry.severityText).toLowerCase();
   if (severity !== 'error' && severity !== 'warn') return;
-  const component = trimmedText(fieldsOf(entry.attributes)['service.component']);
+  const attributes = fieldsOf(entry.attributes);
+  const component = trimmedText(attributes['service.component']);
   log[severity](`${TAG} ${component && `[${component}] `}${entry.body ?? ''}`);
+  const setAside = trimmedText(attributes[SET_ASIDE_ATTRIBUTE]);
+  if (setAside) onSetAside(setAside);
 }

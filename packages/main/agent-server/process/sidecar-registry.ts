@@ -21,12 +21,14 @@ interface SidecarPidFile {
 }
 
 /**
- * Records the host's long-lived child processes on disk. A signal handler reads them there, and so does the next start
- * after the host was killed. The file exists only while there is a record.
+ * Records the host's long-lived child processes on disk, where the next start finds them after the host was killed. The
+ * file exists only while there is a record.
  */
 export class SidecarRegistry {
   private readonly file: string;
   private readonly appInstanceId = randomUUID();
+  /** The processes of this run. On a full disk the file lacks them, or still names an older process. */
+  private own: SidecarPidFile['records'] = {};
 
   constructor(
     userDataFolder: string,
@@ -37,13 +39,15 @@ export class SidecarRegistry {
 
   registerSidecar(name: string, sidecar: RecordedProcess & { meta: object }): void {
     const record = { ...sidecar, startedAt: Date.now(), instanceId: randomUUID() };
-    this.save({ ...this.read()?.records, [name]: record });
+    this.own[name] = record;
+    this.save({ ...this.read()?.records, ...this.own });
     this.log.info(`[SidecarRegistry] Registered "${name}" pid=${sidecar.pid} binary=${sidecar.binary}`);
   }
 
   clearSidecar(name: string): void {
-    const { [name]: cleared, ...others } = this.read()?.records ?? {};
+    const { [name]: cleared, ...others } = { ...this.read()?.records, ...this.own };
     if (!cleared) return;
+    delete this.own[name];
     this.save(others);
     this.log.info(`[SidecarRegistry] Cleared record "${name}"`);
   }
@@ -72,7 +76,7 @@ export class SidecarRegistry {
 
   /** Returns the number of killed processes. The file stays, in case one of them survives. */
   killAllSidecarsSync(): number {
-    const records = Object.values(this.read()?.records ?? {});
+    const records = Object.values({ ...this.read()?.records, ...this.own });
     return records.filter((record) => killRecordedProcessSync(record, this.log)).length;
   }
 

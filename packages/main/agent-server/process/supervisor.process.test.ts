@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
@@ -22,7 +22,8 @@ async function install(program: string) {
   const serverBin = join(folder, 'halden-server');
   writeFileSync(serverBin, program);
   const log = { info: vi.fn(), warn: vi.fn(), error: vi.fn(), debug: vi.fn() };
-  const supervisor = new Supervisor(new SidecarRegistry(folder, log), log);
+  const registry = new SidecarRegistry(folder, log);
+  const supervisor = new Supervisor(registry, log);
   onTestFinished(async () => {
     await supervisor.stopAll();
     rmSync(folder, { recursive: true });
@@ -31,7 +32,7 @@ async function install(program: string) {
   const env = filterSidecarEnv(process.env);
   const options = { serverBin, zarnBin: '', workspace: folder, port, token: 't', hostToken: 'h', env };
   const running = () => listProcesses(log).filter(({ command }) => command.includes(folder));
-  return { folder, log, supervisor, options, running, pidFile: join(folder, 'sidecar-pids.json') };
+  return { folder, log, registry, supervisor, options, running, pidFile: join(folder, 'sidecar-pids.json') };
 }
 
 it.each(['a stop', 'the next host'])('%s ends the server and the child that has left its group', async (who) => {
@@ -79,16 +80,33 @@ it('keeps one recorded server through restarts that overlap', async () => {
 it('fails at once for a server that ends, and copies its complaints into the log', async () => {
   const lines = [
     { severityText: 'info', body: 'quiet' },
-    { severityText: 'warn', body: 'odd', attributes: { 'service.component': 'store' } },
+    { severityText: 'warn', body: 'odd', attributes: { 'service.component': 'store', 'store.set_aside': '/old.db' } },
   ];
   const script = lines.map((line) => `echo '${JSON.stringify(line)}'`).join('\n');
   const { log, supervisor, options, pidFile } = await install(`#!/bin/sh\n${script}\necho broken >&2\nexit 1`);
+  const setAside = vi.fn();
+  supervisor.onDatabaseSetAside(setAside);
 
-  await expect(supervisor.startAll(options)).rejects.toThrow(EXITED_EARLY);
+  await expect(supervisor.startAll(options)).rejects.toThrow(`${EXITED_EARLY}: broken`);
 
   const copied = () => log.warn.mock.calls.flat().filter((line) => line.startsWith('[halden-server]'));
   await expect.poll(() => copied().sort()).toEqual(['[halden-server] [store] odd', '[halden-server] broken']);
+  expect(setAside.mock.calls).toEqual([['/old.db']]);
   expect(existsSync(pidFile)).toBe(false);
+});
+
+it('ends its server at a signal also when no record of it could be written', async () => {
+  const { folder, log, registry, supervisor, options, running, pidFile } = await install(UNTIDY_SERVER);
+  const older = { pid: 2 ** 22, pgid: null, binary: options.serverBin, meta: {} };
+  new SidecarRegistry(folder, log).registerSidecar('halden-server', older);
+  // As on a full disk, the file can be read but not replaced.
+  mkdirSync(`${pidFile}.tmp`);
+  await supervisor.startAll(options);
+  expect(JSON.parse(readFileSync(pidFile, 'utf8')).records['halden-server'].pid).toBe(older.pid);
+
+  expect(registry.killAllSidecarsSync()).toBe(1);
+
+  await expect.poll(running).toEqual([]);
 });
 
 it('tells a taken port from other failures, also when the port is free again by then', async () => {

@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Environment } from '../../agent-config/programs/sidecar-env.ts';
@@ -31,8 +32,8 @@ interface HeldServer {
   /** Fires when the process has ended or is no longer wanted. */
   over: AbortController;
   stopping: boolean;
-  /** The process has reported that it could not listen on its port. */
-  portTaken: boolean;
+  /** What the process has written to its standard error: why it could not start. */
+  complaint: string;
 }
 
 export const EXITED_EARLY = 'Process exited unexpectedly before server was ready';
@@ -40,6 +41,9 @@ export const PORT_TAKEN = 'The port was taken before the server could listen on 
 export const STOPPED_EARLY = 'Halden service was stopped before it was ready';
 
 const SIDECAR_NAME = 'halden-server';
+const LONGEST_COMPLAINT = 500;
+/** A process that the server has left may hold its output open. */
+const LAST_WORDS_LIMIT_MS = 500;
 
 /**
  * Owns the one process of the agent server. Starts, restarts and stops run one after another, so there are never two
@@ -50,6 +54,7 @@ export class Supervisor {
   private turns: Promise<unknown> = Promise.resolve();
   private stopsAsked = 0;
   private crashListener: () => void = () => {};
+  private setAsideListener: (file: string) => void = () => {};
 
   constructor(
     private readonly registry: Pick<SidecarRegistry, 'registerSidecar' | 'clearSidecar'>,
@@ -68,6 +73,11 @@ export class Supervisor {
   /** Sets the listener for a server that ends without being stopped. The supervisor does not start a new one itself. */
   onCrash(listener: () => void): void {
     this.crashListener = listener;
+  }
+
+  /** Sets the listener for a damaged database that the server has set aside, called with its new path. */
+  onDatabaseSetAside(listener: (file: string) => void): void {
+    this.setAsideListener = listener;
   }
 
   /** Resolves when the new server is healthy. One that never becomes healthy keeps running until the next stop. */
@@ -125,11 +135,11 @@ export class Supervisor {
   }
 
   private hold(child: SidecarProcess, options: ServerOptions): HeldServer {
-    const server = { process: child, options, over: new AbortController(), stopping: false, portTaken: false };
+    const server = { process: child, options, over: new AbortController(), stopping: false, complaint: '' };
     this.server = server;
-    attachLogParsers(child, this.log);
-    child.stderr?.on('data', (text) => {
-      server.portTaken ||= String(text).includes('EADDRINUSE');
+    attachLogParsers(child, this.log, (file) => this.setAsideListener(file));
+    child.stderr?.setEncoding('utf8').on('data', (text) => {
+      if (server.complaint.length < LONGEST_COMPLAINT) server.complaint += text;
     });
     child.on('exit', (code, signal) => this.handleExit(server, code, signal));
     child.on('error', (error) => this.log.error('[Supervisor] server process error:', error));
@@ -153,7 +163,7 @@ export class Supervisor {
   private handleExit(server: HeldServer, code: number | null, signal: NodeJS.Signals | null): void {
     const codeText = exitCodeText(code);
     this.log.info(`[Supervisor] server exited: code=${codeText}, signal=${signal}`);
-    server.over.abort(new Error(server.portTaken ? PORT_TAKEN : EXITED_EARLY));
+    void this.failStart(server);
     // A stop cleans up itself. This event may also come after the stop has given up, when the record belongs to the
     // next process.
     if (server.stopping) return;
@@ -166,6 +176,18 @@ export class Supervisor {
       this.log.warn(`[Supervisor] server crash attempt 1/5: server exited with code=${codeText} signal=${signal}`);
     }
     this.crashListener();
+  }
+
+  /** Fails a start that still waits for this process, with the process's own words. */
+  private async failStart(server: HeldServer): Promise<void> {
+    const { stderr } = server.process;
+    // The last words may arrive after the event of the exit.
+    if (stderr && !stderr.readableEnded) {
+      await once(stderr, 'end', { signal: AbortSignal.timeout(LAST_WORDS_LIMIT_MS) }).catch(() => {});
+    }
+    const complaint = server.complaint.trim();
+    const reason = complaint ? `${EXITED_EARLY}: ${complaint}` : EXITED_EARLY;
+    server.over.abort(new Error(complaint.includes('EADDRINUSE') ? PORT_TAKEN : reason));
   }
 
   private forgetServer(): void {

@@ -1,11 +1,13 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Logger } from '../../core/base/host-logger.ts';
+import type { EnvironmentRefresh } from './environment-refresh.ts';
 import type { HaldenService } from './halden-service.ts';
 
 const KEY_WAIT_MS = 3000;
 
 export interface DefaultStartNeeds {
-  service: Pick<HaldenService, 'prewarmZarn' | 'start' | 'waitForReady' | 'restartZarnForEnvRefresh'>;
+  service: Pick<HaldenService, 'prewarmZarn' | 'start' | 'waitForReady'>;
+  refresh: Pick<EnvironmentRefresh, 'request'>;
   folder: string;
   /** Resolves to true when a new router key was stored. */
   provisionKey(): Promise<boolean>;
@@ -17,7 +19,7 @@ export interface DefaultStartNeeds {
  * Starts the agent server together with the program. A slow cloud delays it by at most three seconds. Never rejects.
  */
 export async function startDefaultWorkspaceService(needs: DefaultStartNeeds): Promise<void> {
-  const { service, folder, catalogueRefresh, log } = needs;
+  const { service, refresh, folder, catalogueRefresh, log } = needs;
   const provisioning = needs.provisionKey().catch((error: unknown) => {
     log.warn('[Main] autoProvisionPlexaKey error:', error);
     return false;
@@ -40,6 +42,6 @@ export async function startDefaultWorkspaceService(needs: DefaultStartNeeds): Pr
 
   const provisioned = await provisioning;
   if (provisioned) log.info('[Main] Plexa API key provisioned after halden start, refreshing Zarn environment');
-  const restarted = provisioned && (await service.restartZarnForEnvRefresh());
+  const restarted = provisioned && (await (await refresh.request()).restarted);
   log.info(`[Main] Late Plexa provision result: ${restarted ? 'zarn-restarted' : 'unchanged'}`);
 }

@@ -94,7 +94,14 @@ it('a server that is still starting at a login is replaced before the pages hear
   const { service, launcher, pages } = setUp();
   const launched: ((server: typeof SERVER) => void)[] = [];
   launcher.launch.mockImplementation(() => new Promise((resolve) => launched.push(resolve)));
-  const login = { service, pages, sessionToken: () => 's', provisionKey: async () => true, log: testLog() };
+  const login = {
+    ...{ service, pages, log: testLog() },
+    refresh: { mustWait: vi.fn(), request: vi.fn() },
+    sessionToken: () => 's',
+    account: () => null,
+    provisionKey: async () => true,
+    restoreSharing: async () => {},
+  };
   const starting = service.start('/a');
 
   await new LoginRestart(login).onLoggedIn();

@@ -1,11 +1,9 @@
 import type { Logger } from '../../core/base/host-logger.ts';
+import type { EnvironmentRefresh } from './environment-refresh.ts';
 import type { HaldenService } from './halden-service.ts';
 import type { WorkspaceConfiguration } from './workspace-configuration.ts';
 
-type Service = Pick<
-  HaldenService,
-  'lastWorkspacePath' | 'waitForReady' | 'reloadWorkspaceEngine' | 'restartZarnForEnvRefresh'
->;
+type Service = Pick<HaldenService, 'lastWorkspacePath' | 'waitForReady' | 'reloadWorkspaceEngine'>;
 
 /** Applies the setting for the model that reads images to the running agent. */
 export class ImageAgentSync {
@@ -13,6 +11,7 @@ export class ImageAgentSync {
 
   constructor(
     private readonly service: Service,
+    private readonly refresh: Pick<EnvironmentRefresh, 'request'>,
     private readonly configuration: Pick<WorkspaceConfiguration, 'writeAll'>,
     private readonly log: Logger,
   ) {}
@@ -39,7 +38,8 @@ export class ImageAgentSync {
       await this.service.reloadWorkspaceEngine();
     } catch (error) {
       this.log.warn('[HaldenService] image-agent config reload failed, restarting zarn:', error);
-      if (!(await this.service.restartZarnForEnvRefresh())) return false;
+      const { postponed, restarted } = await this.refresh.request();
+      if (!postponed && !(await restarted)) return false;
     }
     this.log.info('[HaldenService] image-agent model config synchronized');
     return true;

@@ -18,6 +18,9 @@ import {
 } from '../service/server-request.ts';
 
 const IDLE_WAIT_MS = 15 * 60_000;
+/** How long a server that has ended may take until the next one answers. */
+const RESTART_WAIT_MS = 60_000;
+const RESTART_POLL_MS = 250;
 const AGENT_WAIT_MS = 5000;
 const AGENT_POLL_MS = 100;
 const REQUEST_LIMIT_MS = 15_000;
@@ -107,19 +110,16 @@ export class SessionApiClient {
     timeoutMs = IDLE_WAIT_MS,
     startRun?: () => Promise<void>,
   ): Promise<{ idle: true; completed: boolean } | { idle: false; timedOut: true }> {
-    const server = this.server();
     const wait = new AbortController();
     const timer = setTimeout(() => wait.abort(), timeoutMs);
     try {
-      const request = { headers: { Accept: 'text/event-stream' }, signal: wait.signal };
-      const { ok, status, body } = await fetchFromServer(server, route`/w/${workspaceId}/zarn/event`, request);
-      if (!ok || !body) throw new Error(`订阅事件失败 (HTTP ${status})`);
-      await startRun?.();
-      const blocks = new EventBlocks();
-      for await (const chunk of body.pipeThrough(new TextDecoderStream())) {
-        const [completed] = blocks.take(chunk).flatMap(({ data }) => completionIn(data, sessionId) ?? []);
-        if (completed !== undefined) return { idle: true, completed };
+      let completed = await this.awaitEnd(workspaceId, sessionId, wait.signal, startRun);
+      while (completed === undefined) {
+        completed =
+          (await this.endBetweenStreams(workspaceId, sessionId, wait.signal)) ??
+          (await this.awaitEnd(workspaceId, sessionId, wait.signal));
       }
+      return { idle: true, completed };
     } catch (error) {
       if (!wait.signal.aborted) throw error;
     } finally {
@@ -127,6 +127,50 @@ export class SessionApiClient {
       wait.abort();
     }
     return { idle: false, timedOut: true };
+  }
+
+  /** Whether the run has completed; undefined when the event stream ends first. */
+  private async awaitEnd(
+    workspaceId: string,
+    sessionId: string,
+    signal: AbortSignal,
+    startRun?: () => Promise<void>,
+  ): Promise<boolean | undefined> {
+    const request = { headers: { Accept: 'text/event-stream' }, signal };
+    const { ok, status, body } = await fetchFromServer(this.server(), route`/w/${workspaceId}/zarn/event`, request);
+    if (!ok || !body) throw new Error(`订阅事件失败 (HTTP ${status})`);
+    // Begin to read before anything else: `fetch` cancels a body without a reader when the response is collected.
+    const events = body.pipeThrough(new TextDecoderStream())[Symbol.asyncIterator]();
+    await startRun?.();
+    const blocks = new EventBlocks();
+    for (;;) {
+      // A server that is killed breaks the stream.
+      const { value: chunk } = await events.next().catch(() => ({ value: undefined }));
+      if (chunk === undefined) return undefined;
+      const [completed] = blocks.take(chunk).flatMap(({ data }) => completionIn(data, sessionId) ?? []);
+      if (completed !== undefined) return completed;
+    }
+  }
+
+  /**
+   * After a stream has ended early, because the server restarts or has cut off a slow reader: whether the run has
+   * completed meanwhile, or undefined while it goes on.
+   */
+  private async endBetweenStreams(
+    workspaceId: string,
+    sessionId: string,
+    signal: AbortSignal,
+  ): Promise<boolean | undefined> {
+    const deadline = Date.now() + RESTART_WAIT_MS;
+    for (;;) {
+      await sleep(RESTART_POLL_MS, null, { signal });
+      try {
+        const session = await this.getSession(workspaceId, sessionId);
+        return session && session.status?.type !== 'idle' ? undefined : session?.outcome === 'completed';
+      } catch (error) {
+        if (Date.now() >= deadline) throw error;
+      }
+    }
   }
 
   /** Waits until the server has loaded an agent that was just written into the configuration. */

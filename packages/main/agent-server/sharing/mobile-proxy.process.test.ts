@@ -175,6 +175,9 @@ test('a phone sees which models there are and chooses one that can answer', asyn
     providers: [{ id: 'plexa-cn' }, { id: 'deepseek', models: [{ id: 'deepseek/chat' }] }],
     configuredProviderIds: ['deepseek', 'plexa-cn'],
   });
+  host.settings.saveOpenAICompatibleConfig({ baseUrl: 'http://me:pass@models.test/secret/v1?key=word', models: ['m'] });
+  const endpoint = { baseUrl: 'http://models.test', models: [{ id: 'openai-compatible/m' }] };
+  expect(await phone.get('/mobile/providers')).toMatchObject({ providers: [{}, endpoint, { id: 'deepseek' }] });
 
   expect(await choose('{')).toEqual([400, 'invalid_body']);
   expect(await choose('')).toEqual([400, 'invalid_payload']);

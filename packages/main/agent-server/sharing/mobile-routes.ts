@@ -1,7 +1,8 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import type { SelectedModel } from '@velmor/shared/actions/work';
+import type { ModelProvider, SelectedModel } from '@velmor/shared/actions/work';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { isLegacyAutoModel, type ModelProviders } from '../../agent-config/models/model-providers.ts';
+import { PLEXA_PROVIDER } from '../../agent-config/models/plexa-models.ts';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { firstText } from '../../core/base/json-texts.ts';
@@ -54,7 +55,10 @@ export class MobileRoutes {
     const { providers } = this.needs;
     switch (route) {
       case 'GET /mobile/providers':
-        return { providers: providers.listModelProviders(), configuredProviderIds: this.configuredProviderIds() };
+        return {
+          providers: providers.listModelProviders().map(withoutPrivateAddress),
+          configuredProviderIds: this.configuredProviderIds(),
+        };
       case 'GET /mobile/selected-model':
         return { model: this.selectedModel() };
       case 'POST /mobile/selected-model':
@@ -96,6 +100,13 @@ export class MobileRoutes {
       log.warn('[MobileProxy] broadcastProvidersChanged error:', error),
     );
   }
+}
+
+/** The address of the user's own endpoint may contain a password or a key, and a phone only chooses by name. */
+function withoutPrivateAddress(provider: ModelProvider): ModelProvider {
+  const { id, baseUrl } = provider;
+  if (id === PLEXA_PROVIDER) return provider;
+  return { ...provider, baseUrl: URL.canParse(baseUrl) ? new URL(baseUrl).origin : '' };
 }
 
 async function jsonBodyOf(request: IncomingMessage): Promise<unknown> {

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { type AddressInfo, connect, createServer as createTcpServer } from 'node:net';
 import { pipeline } from 'node:stream';
-import { EnvHttpProxyAgent, getGlobalDispatcher, setGlobalDispatcher } from 'undici';
+import { getGlobalDispatcher, setGlobalDispatcher } from 'undici';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocketServer } from 'ws';
 import { CloudUser } from '../../../../platform/cloud/testing/cloud-user.ts';
@@ -10,6 +10,7 @@ import { RunningCloud } from '../../../../platform/cloud/testing/running-cloud.t
 import { until } from '../../../../shared/testing/until.ts';
 import { CloudApi } from '../../agent-config/cloud/cloud-api.ts';
 import { testLog } from '../../agent-config/testing/test-host.ts';
+import { applySystemProxy } from '../../core/life-cycle/system-proxy.ts';
 import { NetworkReadiness } from './network-readiness.ts';
 import { RegistryClient } from './registry-client.ts';
 import { RelayClient } from './relay-client.ts';
@@ -240,21 +241,22 @@ test('a relay that takes nothing more holds up the stream of the proxy', async (
   socket.terminate();
 });
 
-test('the relay is reached through the user’s proxy', async () => {
+test('the relay is reached through a tunnel of the user’s proxy, and a plain address without one', async () => {
   const relay = new WebSocketServer({ host: '127.0.0.1', port: 0 });
   await once(relay, 'listening');
-  const proxy = createServer().listen(0, '127.0.0.1');
+  const proxy = createServer((request, response) => response.writeHead(404).end(request.url)).listen(0, '127.0.0.1');
   proxy.on('connect', (request, socket) => {
     socket.write(`HTTP/1.1 ${request.url === 'relay.invalid:81' ? 200 : 502} \r\n\r\n`);
     pipeline(socket, connect((relay.address() as AddressInfo).port, '127.0.0.1'), socket, () => {});
   });
   await once(proxy, 'listening');
   const direct = getGlobalDispatcher();
-  setGlobalDispatcher(
-    new EnvHttpProxyAgent({ httpProxy: `http://127.0.0.1:${(proxy.address() as AddressInfo).port}` }),
-  );
+  vi.stubEnv('http_proxy', `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`);
+  vi.stubEnv('no_proxy', '');
+  await applySystemProxy();
   const client = new RelayClient(testLog());
   onTestFinished(() => {
+    vi.unstubAllEnvs();
     setGlobalDispatcher(direct);
     client.stop();
     relay.close();
@@ -264,6 +266,9 @@ test('the relay is reached through the user’s proxy', async () => {
   const target = { mobileProxyUrl: 'http://127.0.0.1:1', workspaceId: 'ws_a', connectionGeneration: 1 };
   await client.start({ ...target, relayWsUrl: 'ws://relay.invalid:81' });
   await until('the confirmation', () => client.isConnected);
+
+  const answer = await fetch('http://plain.invalid/page', { method: 'POST', body: 'x' });
+  expect([answer.status, answer.statusText, await answer.text()]).toEqual([404, '', 'http://plain.invalid/page']);
 });
 
 test('a host that does not answer is asked three times, and its callers share the outcome', async () => {

@@ -13,6 +13,7 @@ const WORKSPACES = [
 
 /** Real proxies in front of a server that lists two workspaces. Remote access opens when the test says so. */
 function sharing() {
+  const session = { isOpen: true };
   const { settings, window, log, messages } = testHost();
   const listed = [...WORKSPACES];
   vi.stubGlobal('fetch', async () => Response.json({ items: listed }));
@@ -46,7 +47,7 @@ function sharing() {
     workspaces: () => ({ getWorkspace: () => undefined }),
     settings,
     pages: new PageAddressing({ all: () => [window] }, () => window, log),
-    isSignedIn: () => true,
+    isSignedIn: () => session.isOpen,
     log,
   });
   onTestFinished(async () => {
@@ -57,7 +58,7 @@ function sharing() {
     service.server = null;
     return workspaces.onStop();
   };
-  return { workspaces, remoteAccess, open, settings, listed, stop, waiting, messages, service };
+  return { workspaces, session, remoteAccess, open, settings, listed, stop, waiting, messages, service };
 }
 
 function isOpen(port: number): Promise<boolean> {
@@ -97,6 +98,36 @@ test('sharing ends with the server, and the next one brings back what was shared
   expect([[...open], messages()]).toEqual([['ws_a'], [{ action: 'haldenSharingRestored', params: {} }]]);
   expect(workspaces.getMobileProxyInfo('ws_a')?.mobileToken).not.toBe(mobileToken);
 });
+
+test('phones lose their access with the session, and get it back after the next login', async () => {
+  const { workspaces, session, open, settings } = sharing();
+  const { port } = await workspaces.enableMobileProxy('ws_a');
+  await workspaces.enableRemoteAccess('ws_a');
+  const late = workspaces.enableMobileProxy('ws_b');
+  session.isOpen = false;
+  await workspaces.closeAccess();
+  await expect(late).rejects.toThrow('用户未登录');
+  await workspaces.healthCheckSharingWorkspaces('test');
+  expect([await isOpen(port), open.size, settings.loadSharingWorkspaceIds()]).toEqual([false, 0, ['ws_a']]);
+
+  session.isOpen = true;
+  await workspaces.restoreSharingWorkspaces();
+  expect([[...open], workspaces.getMobileProxyInfo('ws_a')?.running]).toEqual([['ws_a'], true]);
+});
+
+test.for(['revokeRemoteSessions', 'regenerateMobileToken'] as const)(
+  '%s is done when the phones are disconnected, also while the cloud hangs',
+  async (action) => {
+    const { workspaces, remoteAccess, waiting } = sharing();
+    const { mobileToken } = await workspaces.enableMobileProxy('ws_a');
+    await workspaces.enableRemoteAccess('ws_a');
+    remoteAccess.held = true;
+    await workspaces[action]('ws_a');
+    expect(workspaces.getMobileProxyInfo('ws_a')?.mobileToken).not.toBe(mobileToken);
+    await vi.waitFor(() => expect(waiting).toHaveLength(1));
+    waiting[0]?.();
+  },
+);
 
 test('the check shares again what has stopped, and ends the sharing of a workspace that is gone', async () => {
   const { workspaces, remoteAccess, open, settings, listed } = sharing();

@@ -49,9 +49,16 @@ export class WorkspaceSharing implements LifecycleListener {
     this.supervisor.start();
   }
 
-  /** Closes every access at once. Resolves when the cloud has been informed. */
   onStop(): Promise<void> {
     this.supervisor.stop();
+    return this.closeAccess();
+  }
+
+  /**
+   * Disconnects all phones at once, also when the agent server goes on because only the session with the cloud has
+   * ended. Resolves when the cloud has been informed. What was shared is shared again after the next login.
+   */
+  closeAccess(): Promise<void> {
     for (const proxy of this.proxies.values()) proxy.stop();
     this.proxies.clear();
     return this.needs.remoteAccess.disableAll();
@@ -78,12 +85,10 @@ export class WorkspaceSharing implements LifecycleListener {
   }
 
   /** Null when the workspace has no proxy. */
-  regenerateMobileToken(workspaceId: string): Promise<string | null> {
-    return this.inTurn(workspaceId, async () => {
-      const token = this.proxies.get(workspaceId)?.regenerateToken() ?? null;
-      if (token) await this.registerAgain(workspaceId);
-      return token;
-    });
+  async regenerateMobileToken(workspaceId: string): Promise<string | null> {
+    const token = await this.inTurn(workspaceId, () => this.proxies.get(workspaceId)?.regenerateToken() ?? null);
+    if (token) this.informCloud(workspaceId, () => this.registerAgain(workspaceId));
+    return token;
   }
 
   async getWorkspacesWithProxyState(): Promise<WorkspaceProxyState[]> {
@@ -115,12 +120,14 @@ export class WorkspaceSharing implements LifecycleListener {
   }
 
   /** Disconnects all phones, on the local network and through the cloud. They need the new token to reconnect. */
-  revokeRemoteSessions(workspaceId: string): Promise<void> {
-    return this.inTurn(workspaceId, async () => {
+  async revokeRemoteSessions(workspaceId: string): Promise<void> {
+    await this.inTurn(workspaceId, () => {
       const proxy = this.proxies.get(workspaceId);
       if (!proxy) throw new Error('移动端遥控未启用');
       proxy.regenerateToken();
-      const { remoteAccess, log } = this.needs;
+    });
+    const { remoteAccess, log } = this.needs;
+    this.informCloud(workspaceId, async () => {
       if (!remoteAccess.getStatus(workspaceId).enabled) return;
       await remoteAccess
         .revokeAll(workspaceId)
@@ -205,7 +212,7 @@ export class WorkspaceSharing implements LifecycleListener {
   }
 
   private async startProxy(workspaceId: string): Promise<MobileProxyInfo> {
-    const { service, proxy: proxyNeeds } = this.needs;
+    const { service, proxy: proxyNeeds, isSignedIn } = this.needs;
     const running = this.getMobileProxyInfo(workspaceId);
     if (running) return running;
     const server = this.requireServer();
@@ -219,10 +226,11 @@ export class WorkspaceSharing implements LifecycleListener {
     const proxy = new MobileProxy(workspaceId, proxyNeeds);
     await proxy.start({ connection, workspaceName: workspace.name });
     const info = proxy.getInfo();
-    if (!info || service.getServiceInfo()?.token !== clientToken) {
-      // The server has stopped meanwhile, and the sharing with it.
+    const hasStopped = service.getServiceInfo()?.token !== clientToken;
+    if (!info || hasStopped || !isSignedIn()) {
+      // The server has stopped meanwhile, or the session has ended, and the sharing with it.
       proxy.stop();
-      throw new Error('Halden service is not running');
+      throw new Error(hasStopped ? 'Halden service is not running' : '用户未登录，无法共享工作区');
     }
     this.proxies.set(workspaceId, proxy);
     return info;
@@ -244,6 +252,13 @@ export class WorkspaceSharing implements LifecycleListener {
     if (this.proxies.get(workspaceId) !== proxy) void remoteAccess.disable(workspaceId);
     else if (status.enabled) settings.addSharingWorkspaceId(workspaceId);
     return status;
+  }
+
+  /** Nobody waits for it: the old token is refused already, and a cloud that hangs takes a minute to fail. */
+  private informCloud(workspaceId: string, inform: () => Promise<void>): void {
+    this.inTurn(workspaceId, inform).catch((error) =>
+      this.needs.log.warn(`[HaldenService] The new token of ${workspaceId} was not registered:`, error),
+    );
   }
 
   /** Registers a new token, because the registry gives it to the phones. */

@@ -64,6 +64,7 @@ it('runs the follow-up steps in order after the registration, past one that fail
     configuration: { bringUpToDate() {}, writtenMode: () => null },
     log,
   });
+  registration.addEarlyStep(record('early', forever));
   registration.addFollowUps({
     startScheduler: record('scheduler'),
     restoreSharingWorkspaces: record('sharing', forever),
@@ -75,7 +76,7 @@ it('runs the follow-up steps in order after the registration, past one that fail
 
   void registration.registerWorkspacesAfterStart(SERVER);
   await until('the scheduler', () => ran.includes('scheduler'));
-  expect(ran).toEqual(['register', 'presets', 'upgrade', 'refresh', 'sharing', 'scheduler']);
+  expect(ran).toEqual(['early', 'register', 'presets', 'upgrade', 'refresh', 'sharing', 'scheduler']);
   expect(log.text).toContain('Preset injection loop failed');
 });
 

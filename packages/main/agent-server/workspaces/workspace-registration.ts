@@ -45,11 +45,20 @@ export class WorkspaceRegistration implements LifecycleListener {
   private readonly removedIds = new Set<string>();
   private running = new AbortController();
   private followUps: RegistrationFollowUps = {};
+  private readonly earlySteps: (() => Promise<unknown>)[] = [];
 
   constructor(private readonly needs: RegistrationNeeds) {}
 
   addFollowUps(followUps: RegistrationFollowUps): void {
     this.followUps = { ...this.followUps, ...followUps };
+  }
+
+  /**
+   * Adds a step that does not wait for the registration, which takes half a minute for 200 workspaces: a server knows
+   * most of them from its own list. Follow-ups do the rest.
+   */
+  addEarlyStep(step: () => Promise<unknown>): void {
+    this.earlySteps.push(step);
   }
 
   /** The service's hook after every start. */
@@ -103,6 +112,7 @@ export class WorkspaceRegistration implements LifecycleListener {
   private async registerAll(server: ServerAccess, signal: AbortSignal): Promise<void> {
     const { workspaces, configuration, log } = this.needs;
     await sleep(HEAD_START_MS, null, { signal });
+    for (const step of this.earlySteps) step().catch((error) => log.warn('[Halden] An early step failed:', error));
     await this.matchServerList(server).catch((error) => log.warn('[Halden] Failed to match the lists:', error));
     signal.throwIfAborted();
     const all = workspaces().bootstrap().workspaces;

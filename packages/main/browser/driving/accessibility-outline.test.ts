@@ -47,6 +47,9 @@ test.each([
     1,
   );
   expect(snapshot.text).toMatch(/^ {4}StaticText "0/);
-  expect(snapshot.text.length).toBeLessThan(80_030);
-  expect([snapshot.truncated, snapshot.text.endsWith('\n... snapshot truncated ...')]).toEqual([truncated, truncated]);
+  expect(snapshot.text.length).toBeLessThan(80_100);
+  const next = Number(
+    /\n\.\.\. the page goes on: call snapshot with fromLine (\d+) \.\.\.$/.exec(snapshot.text)?.[1] ?? 0,
+  );
+  expect([snapshot.truncated, next]).toEqual([truncated, truncated ? snapshot.text.split('\n').length : 0]);
 });

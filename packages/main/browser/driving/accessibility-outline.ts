@@ -1,12 +1,17 @@
+/** Of one part of the outline. */
 const MAX_NODES = 2000;
 const MAX_CHARACTERS = 80_000;
+const MAX_LINE_CHARACTERS = 79_000;
 const MAX_INDENT_LEVELS = 12;
 
-/** Only elements with these roles get references. */
+/** Elements with these roles always get references. */
 const INTERACTIVE_ROLES = new Set([
-  ...['button', 'checkbox', 'combobox', 'link', 'listbox', 'menuitem', 'option', 'radio', 'searchbox', 'slider'],
-  ...['spinbutton', 'switch', 'tab', 'textbox', 'treeitem'],
+  ...['button', 'checkbox', 'combobox', 'link', 'listbox', 'menuitem', 'menuitemcheckbox', 'menuitemradio', 'option'],
+  ...['radio', 'searchbox', 'slider', 'spinbutton', 'switch', 'tab', 'textbox', 'treeitem'],
 ]);
+/** The page itself, and boxes without a meaning: they take the focus for reasons of their own. */
+const CONTAINER_ROLES = new Set(['RootWebArea', 'generic']);
+const LABEL = 'LabelText';
 /** Written even without a name. */
 const CONTENT_ROLES = new Set([
   ...['alert', 'article', 'cell', 'columnheader', 'heading', 'img', 'listitem', 'paragraph', 'rowheader', 'status'],
@@ -18,6 +23,7 @@ const LINE_OF_TEXT = 'InlineTextBox';
 
 interface AxValue {
   value?: unknown;
+  relatedNodes?: { backendDOMNodeId?: number }[];
 }
 
 /** A node of the protocol's accessibility tree. */
@@ -44,55 +50,97 @@ export interface PageSnapshot {
   snapshotVersion: number;
   text: string;
   elementCount: number;
+  /** The outline goes on after the text, whose last line then says where. */
   truncated: boolean;
 }
 
-/** Writes a page's accessibility tree as indented text, with a reference behind each interactive element. */
-export function outlineOf(
-  nodes: AxNode[],
-  snapshotVersion: number,
-): { snapshot: PageSnapshot; references: Map<string, ElementReference> } {
+export interface PageOutline {
+  snapshot: PageSnapshot;
+  references: Map<string, ElementReference>;
+  /** The first line of the whole outline that contains a text, from 1; 0 when there is none. */
+  lineOf(text: string): number;
+}
+
+/**
+ * Writes a page's accessibility tree as indented text, with a reference behind each interactive element. A long page is
+ * read in parts, each from a given line.
+ */
+export function outlineOf(nodes: AxNode[], snapshotVersion: number, fromLine = 1): PageOutline {
   const references = new Map<string, ElementReference>();
-  const ordered = inDocumentOrder(nodes);
-  let text = '';
-  let truncated = ordered.length > MAX_NODES;
-  for (const { node, depth } of ordered.slice(0, MAX_NODES)) {
-    if (text.length >= MAX_CHARACTERS) {
-      truncated = true;
-      break;
+  const written: AxNode[] = [];
+  const isWritten = writtenNodes(nodes);
+  const lines: string[] = [];
+  let length = 0;
+  let nodesRead = 0;
+  let nextLine = 0;
+  for (const { node, depth } of inDocumentOrder(nodes)) {
+    if (written.length + 1 >= fromLine) nodesRead += 1;
+    const kind = isWritten(node);
+    if (!kind) continue;
+    written.push(node);
+    const { backendDOMNodeId: backendNodeId } = node;
+    let ref = '';
+    if (kind === 'control' && backendNodeId !== undefined) {
+      ref = `e_${snapshotVersion}_${references.size + 1}`;
+      references.set(ref, { backendNodeId, role: textOf(node.role), name: textOf(node.name), snapshotVersion });
     }
-    if (node.ignored) continue;
-    const role = textOf(node.role);
-    const name = textOf(node.name);
-    const backendNodeId = INTERACTIVE_ROLES.has(role) ? node.backendDOMNodeId : undefined;
-    if (backendNodeId === undefined && !CONTENT_ROLES.has(role) && (!name || role === 'generic')) continue;
-    text += `${text && '\n'}${'  '.repeat(Math.min(depth, MAX_INDENT_LEVELS))}${describe(node)}`;
-    if (backendNodeId === undefined) continue;
-    const ref = `e_${snapshotVersion}_${references.size + 1}`;
-    references.set(ref, { backendNodeId, role, name, snapshotVersion });
-    text += ` [ref=${ref}]`;
+    if (written.length < fromLine || nextLine > 0) continue;
+    const indent = '  '.repeat(Math.min(depth, MAX_INDENT_LEVELS));
+    const line = `${indent}${describe(node).slice(0, MAX_LINE_CHARACTERS)}${ref && ` [ref=${ref}]`}`;
+    length += line.length + 1;
+    if (nodesRead > MAX_NODES || length > MAX_CHARACTERS) nextLine = written.length;
+    else lines.push(line);
   }
-  truncated ||= text.length > MAX_CHARACTERS;
-  if (truncated) text = `${text.slice(0, MAX_CHARACTERS)}\n... snapshot truncated ...`;
-  text ||= '(page has no accessible content)';
-  return { snapshot: { snapshotVersion, text, elementCount: references.size, truncated }, references };
+  if (nextLine > 0) lines.push(readOnFrom(nextLine));
+  const text = lines.join('\n') || '(page has no accessible content)';
+  const snapshot = { snapshotVersion, text, elementCount: references.size, truncated: nextLine > 0 };
+  return { snapshot, references, lineOf: (wanted) => written.findIndex((node) => contains(node, wanted)) + 1 };
+}
+
+/** The last line of a part of an outline. */
+export function readOnFrom(line: number): string {
+  return `... the page goes on: call snapshot with fromLine ${line} ...`;
+}
+
+/** Tells for a node whether it has a line, and whether the agent can act on it. */
+function writtenNodes(nodes: AxNode[]): (node: AxNode) => 'control' | 'content' | null {
+  const labelsOfControls = new Set(
+    nodes
+      .flatMap(({ properties = [] }) => properties.find(({ name }) => name === 'labelledby')?.value?.relatedNodes ?? [])
+      .map(({ backendDOMNodeId }) => backendDOMNodeId),
+  );
+  return (node) => {
+    if (node.ignored) return null;
+    const role = textOf(node.role);
+    const has = (property: string) => node.properties?.some(({ name, value }) => name === property && value?.value);
+    const isControl =
+      INTERACTIVE_ROLES.has(role) ||
+      (has('focusable') && (!CONTAINER_ROLES.has(role) || has('editable'))) ||
+      // The label of a field that is not shown stands for it: the user clicks it to tick a box or to choose a file.
+      (role === LABEL && !labelsOfControls.has(node.backendDOMNodeId));
+    if (isControl && node.backendDOMNodeId !== undefined) return 'control';
+    return CONTENT_ROLES.has(role) || (textOf(node.name) && role !== 'generic') ? 'content' : null;
+  };
 }
 
 /** The engine lists the nodes level by level: cut in that order, a large page would lose all its text. */
-function inDocumentOrder(nodes: AxNode[]): { node: AxNode; depth: number }[] {
+function* inDocumentOrder(nodes: AxNode[]): Generator<{ node: AxNode; depth: number }> {
   const unvisited = new Map(nodes.map((node) => [node.nodeId, node]));
   const children = new Set(nodes.flatMap((node) => node.childIds ?? []));
   const roots = nodes.filter((node) => !children.has(node.nodeId));
-  const ordered: { node: AxNode; depth: number }[] = [];
-  const visit = (nodeId: string, depth: number) => {
+  const waiting = (roots.length > 0 ? roots : nodes).map(({ nodeId }) => ({ nodeId, depth: 0 })).reverse();
+  for (let next = waiting.pop(); next; next = waiting.pop()) {
+    const { nodeId, depth } = next;
     const node = unvisited.get(nodeId);
-    if (!node || node.role?.value === LINE_OF_TEXT || ordered.length > MAX_NODES) return;
+    if (!node || node.role?.value === LINE_OF_TEXT) continue;
     unvisited.delete(nodeId);
-    ordered.push({ node, depth });
-    for (const childId of node.childIds ?? []) visit(childId, depth + 1);
-  };
-  for (const { nodeId } of roots.length > 0 ? roots : nodes) visit(nodeId, 0);
-  return ordered;
+    yield { node, depth };
+    for (const childId of node.childIds?.toReversed() ?? []) waiting.push({ nodeId: childId, depth: depth + 1 });
+  }
+}
+
+function contains(node: AxNode, text: string): boolean {
+  return [node.name, node.value, node.description].some((field) => textOf(field).includes(text));
 }
 
 function describe(node: AxNode): string {

@@ -50,17 +50,19 @@ test('a tab runs one operation at a time, also past its time-out, while another 
 });
 
 test('64 operations may wait beside the running one, and a refused one does not keep the lease alive', async () => {
-  const { coordinator, lease, run } = heldTab();
+  const { coordinator, run } = heldTab();
+  const expired = vi.fn();
+  coordinator.leases.onExpired(expired);
   for (let count = 0; count < 65; count++) void run(lasting(1));
   expect(await run(never)).toMatchObject({ code: 'QUEUE_FULL', retryAfterMs: 500 });
   await vi.advanceTimersByTimeAsync(122_000);
-  expect(coordinator.leases.get(lease.pageHandle)).toBeNull();
+  expect(expired).toHaveBeenCalled();
 });
 
-test('a lease is renewed by its use, outlasts its operations, and then ends without any call', async () => {
+test('a lease is renewed by its use, outlasts its operations, and then expires without any call', async () => {
   const { coordinator, page, lease, run } = heldTab();
-  const lost = vi.fn();
-  coordinator.leases.onLost(lost);
+  const expired = vi.fn();
+  coordinator.leases.onExpired(expired);
   await vi.advanceTimersByTimeAsync(100_000);
   expect(() => coordinator.claim('rt', 'tab', 'client', page)).toThrow(
     expect.objectContaining({ code: 'TAB_BUSY', retryAfterMs: 20_000 }),
@@ -68,17 +70,22 @@ test('a lease is renewed by its use, outlasts its operations, and then ends with
   expect(() => coordinator.validate(lease.pageHandle, 'stranger')).toThrow('belongs to another MCP client');
   const long = run(lasting(130_000), { timeoutMs: 200_000 });
   await vi.advanceTimersByTimeAsync(129_000);
-  expect(lost).not.toHaveBeenCalled();
+  expect(expired).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(1000);
-  expect([await long, lost.mock.calls.length]).toEqual(['done', 1]);
+  expect([await long, expired.mock.calls.length]).toEqual(['done', 1]);
 
   const second = heldTab(coordinator);
   await second.run((session, signal) => session.readConsole(false, signal));
   await vi.advanceTimersByTimeAsync(119_000);
   expect(coordinator.leases.heartbeat('client')).toBe(0);
   await vi.advanceTimersByTimeAsync(1000);
-  expect(lost).toHaveBeenLastCalledWith(expect.objectContaining({ pageHandle: second.lease.pageHandle }));
+  expect(expired).toHaveBeenLastCalledWith(expect.objectContaining({ pageHandle: second.lease.pageHandle }));
   expect([second.page.debugger.isAttached(), vi.getTimerCount()]).toEqual([false, 0]);
+
+  // Its client gets the tab back, unless another one has taken it.
+  expect(await second.run(async () => 'back')).toBe('back');
+  await vi.advanceTimersByTimeAsync(121_000);
+  coordinator.claim('rt', 'tab', 'other', second.page);
   expect(await second.run(never)).toMatchObject({ code: 'LEASE_EXPIRED', suggestedAction: 'claim_tab' });
 });
 
@@ -139,8 +146,8 @@ test('a navigation ends the references, but its late report spares those of the 
     before();
     const { text } = (await run((session, signal) => session.snapshot(signal))) as { text: string };
     after();
-    const failure = await run((session, signal) => session.upload(/e_\w+/.exec(text)?.[0] ?? '', [], signal));
-    return failure ? 'stale' : 'valid';
+    const failure = await run((session, signal) => session.hover(/e_\w+/.exec(text)?.[0] ?? '', signal));
+    return JSON.stringify(failure).includes('is stale or unknown') ? 'stale' : 'valid';
   };
   const nothing = () => {};
   const commit = () => page.tell('message', { method: 'Runtime.executionContextsCleared' });

@@ -48,6 +48,10 @@ export class BrowserAutomationCoordinator {
     this.sessions = pieces.sessions ?? new BrowserPageSessionPool();
     this.userActivity = pieces.userActivity ?? new UserActivityTracker();
     this.leases.onLost((lease) => this.letGo(lease));
+    this.leases.onExpired((lease) => {
+      this.forgetHolder(lease);
+      this.sessions.rest(tabKeyOf(lease.runtimeId, lease.tabId));
+    });
   }
 
   /** The client that started last holds the runtime; an older one loses its operations and its leases. */
@@ -179,14 +183,17 @@ export class BrowserAutomationCoordinator {
     }
   }
 
-  private letGo({ runtimeId, tabId, pageHandle }: PageLease): void {
+  private letGo(lease: PageLease): void {
+    this.forgetHolder(lease);
+    this.sessions.invalidate(tabKeyOf(lease.runtimeId, lease.tabId));
+  }
+
+  private forgetHolder({ runtimeId, tabId, pageHandle }: PageLease): void {
     const state = this.stateOf(runtimeId, tabId);
-    if (state.pageHandle === pageHandle) {
-      state.pageHandle = null;
-      state.clientId = null;
-      state.phase = restingPhase(state);
-    }
-    this.sessions.invalidate(tabKeyOf(runtimeId, tabId));
+    if (state.pageHandle !== pageHandle) return;
+    state.pageHandle = null;
+    state.clientId = null;
+    state.phase = restingPhase(state);
   }
 
   private endTab(runtimeId: string, tabId: string, error: Error): BrowserTabState {

@@ -99,6 +99,12 @@ export function runtimeReleasedError(runtimeId: string): BrowserAutomationError 
   return new BrowserAutomationError('RUNTIME_NOT_FOUND', `Browser runtime ${runtimeId} was released`);
 }
 
+/** The failure of a load, for the agent: an address that is a download is no fault of the page. */
+export function loadFailure(error: unknown, url: string): unknown {
+  const isDownload = error instanceof Error && error.name === 'DownloadError';
+  return isDownload ? new BrowserAutomationError('UNSUPPORTED', `Downloads are refused: ${url}`) : error;
+}
+
 export function leaseExpiredError(message: string): BrowserAutomationError {
   return new BrowserAutomationError('LEASE_EXPIRED', message, { suggestedAction: 'claim_tab' });
 }

@@ -58,6 +58,13 @@ export class DebuggerLink {
     return this.attaching;
   }
 
+  /** Detaches until the next command. */
+  rest(): void {
+    if (this.state !== 'attached') return;
+    this.state = 'new';
+    this.page.debugger.detach();
+  }
+
   close(detach: boolean): void {
     if (this.closed) return;
     const wasAttached = this.state === 'attached';

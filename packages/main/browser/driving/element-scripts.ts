@@ -3,25 +3,67 @@
 
 /**
  * Takes the centre of the element's box and gives `{x, y, obstacle}`: the point to click, and why a click there would
- * miss. Only a fixed layer (a dialog, a banner, a bar) counts as a cover: other elements are often the control's parts.
+ * miss. Not everything that lies over an element covers it: a control may be drawn by another element than the one that
+ * has its role, and a field may lie under its placeholder. Such parts share a box that holds no other control.
  */
 export const AIM = `function (x, y) {
-  const linesOf = (node) => [...node.getClientRects()].filter((line) => line.width && line.height && line.right > 0);
-  // A styled checkbox or radio button may have no visible box. It is clicked through its label.
-  const target = [this, ...(this.labels ?? [])].find((node) => linesOf(node).length > 0);
-  if (!target) return { x, y, obstacle: 'has no visible box' };
-  const [first, second] = linesOf(target);
-  // The centre of a link that is split over two lines may be outside the link.
-  if (second || target !== this) [x, y] = [first.x + first.width / 2, first.y + first.height / 2];
-  const hit = target.getRootNode().elementFromPoint(x, y);
-  if (!hit) return { x, y, obstacle: 'has no visible box' };
-
+  const controls =
+    'a[href], button, input, select, textarea, summary, [contenteditable], [tabindex]:not([tabindex="-1"])';
+  const root = this.getRootNode();
   const ancestry = (node) =>
     node ? [node, ...ancestry(node.assignedSlot ?? node.parentElement ?? node.parentNode?.host)] : [];
-  const [own, others] = [ancestry(target), ancestry(hit)];
-  const isLayer = (node) => !own.includes(node) && ['fixed', 'sticky'].includes(getComputedStyle(node).position);
-  const cover = others.includes(target) ? null : others.find(isLayer);
-  return { x, y, obstacle: cover && 'is covered by ' + [cover.localName, ...cover.classList].join('.').slice(0, 80) };
+  const linesOf = (node) => [...node.getClientRects()].filter((line) => line.width && line.height && line.right > 0);
+  const pointIn = (line, part) => ({ x: line.x + line.width * part, y: line.y + line.height / 2 });
+  const isSeen = (node) => node.checkVisibility({ opacityProperty: true, visibilityProperty: true });
+
+  const [first, second] = linesOf(this);
+  // The centre of a link that is split over two lines may be outside the link.
+  const centre = second ? pointIn(first, 0.5) : { x, y };
+  const labels = [...(this.labels ?? [])];
+  const onLabels = labels
+    .flatMap((label) => linesOf(label).slice(0, 1))
+    .flatMap((line) => [pointIn(line, 0.5), pointIn(line, 0.05)]);
+  // An open folder of a tree contains its entries. Its own line is the first one.
+  const inFirstLine = first ? [0.5, 0.05].map((part) => ({ ...pointIn(first, part), y: first.y + 10 })) : [];
+  const isReachedAt = (point) => {
+    const path = ancestry(root.elementFromPoint(point.x, point.y));
+    const end = path.findIndex((node) => node === this || labels.includes(node));
+    // A control inside the element or its label does something else.
+    return end >= 0 && !path.slice(0, end).some((node) => node.matches(controls + ', [role=treeitem], [role=menuitem]'));
+  };
+  const free = [centre, ...onLabels, ...inFirstLine].find(isReachedAt);
+  if (free) return free;
+
+  const point = first ? centre : (onLabels[0] ?? centre);
+  const hit = root.elementFromPoint(point.x, point.y);
+  if (!hit) return { ...point, obstacle: 'has no visible box' };
+  const own = ancestry(this);
+  if (ancestry(hit).includes(this)) return point;
+  const distanceOf = (node) => own.indexOf(ancestry(node).find((each) => own.includes(each)));
+  const shared = own[distanceOf(hit)];
+  const isPartOfControl =
+    // Lists for screen readers are often kept in a box without a size.
+    (first || own.slice(1, distanceOf(hit)).every((node) => linesOf(node).length > 0)) &&
+    [...shared.querySelectorAll(controls)].every(
+      (node) =>
+        [this, hit].some((each) => each.contains(node) || node.contains(each)) ||
+        linesOf(node).length === 0 ||
+        !isSeen(node),
+    );
+  if (hit === shared) return { ...point, obstacle: first || isPartOfControl ? undefined : 'has no visible box' };
+
+  const foreign = ancestry(hit).slice(0, ancestry(hit).indexOf(shared));
+  const placed = (...positions) => foreign.find((node) => positions.includes(getComputedStyle(node).position));
+  const layer = placed('fixed', 'sticky');
+  const isUnderHit = root
+    .elementsFromPoint(point.x, point.y)
+    .some((node) => isSeen(node) && distanceOf(node) < distanceOf(hit));
+  const isPlaceholder = this.matches(':read-write') && isPartOfControl && shared.clientHeight < 2 * this.offsetHeight;
+  const leadsToTheSame = this.href && this.href === hit.closest('a')?.href;
+  if (!layer && (isUnderHit ? isPlaceholder || leadsToTheSame : isPartOfControl)) return point;
+  if (!layer && !isUnderHit && !first) return { ...point, obstacle: 'has no visible box' };
+  const cover = layer ?? placed('absolute') ?? hit;
+  return { ...point, obstacle: 'is covered by ' + [cover.localName, ...cover.classList].join('.').slice(0, 80) };
 }`;
 
 export const SCROLL_TO_MIDDLE = `function () {
@@ -47,23 +89,100 @@ export const CHOOSE_OPTION = `function () {
   return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
 }`;
 
+/** Gives null for an element that takes no files. */
+export const FILE_FIELD = `function () {
+  return this.localName === 'input' && this.type === 'file'
+    ? { disabled: this.matches(':disabled'), multiple: this.multiple }
+    : null;
+}`;
+
+/** Looks for the focused element also in shadow trees. */
+const FOCUS_IN = `const focusIn = ({ activeElement }) =>
+    (activeElement?.shadowRoot && focusIn(activeElement.shadowRoot)) || activeElement;`;
+
 /**
  * Focuses the element and selects its content. Gives how it takes text: "insert", "keys" for a part of a date or time,
- * or null when the text would be lost or land in the field that had the focus before.
+ * "editor" where the page itself has to select what it shows, or null when the text would be lost or land in the field
+ * that had the focus before.
  */
 export const FOCUS_AND_SELECT = `function (clear) {
-  const focusIn = (root) => (root.activeElement?.shadowRoot && focusIn(root.activeElement.shadowRoot)) || root.activeElement;
+  ${FOCUS_IN}
   const before = focusIn(document);
   this.focus();
   const field = this.matches(':focus') ? this : focusIn(document);
   if (!field || (field === before && !this.contains(field))) return null;
   if (!field.matches(':read-write') && !field.editContext) return field.role === 'spinbutton' ? 'keys' : null;
-  if (clear && 'value' in field) {
+  // Many editors read the keys from a text area that nobody sees, and keep the text elsewhere. In others, the document
+  // holds only the lines in view.
+  const { x, y, width, height } = field.getBoundingClientRect();
+  const isSeen =
+    Math.min(width, height) > 10 &&
+    field.checkVisibility({ opacityProperty: true }) &&
+    field.getRootNode().elementsFromPoint(x + width / 2, y + height / 2).includes(field);
+  if (!('value' in field) || (field.localName === 'textarea' && !isSeen)) return clear ? 'editor' : 'insert';
+  if (clear) {
     // Call the prototype's setter: frameworks replace the element's own setter to recognise the user's changes.
     Reflect.set(Object.getPrototypeOf(field), 'value', '', field);
     field.dispatchEvent(new Event('input', { bubbles: true }));
   }
-  if (typeof field.select === 'function') field.select();
-  else if (clear) getSelection().selectAllChildren(field);
+  field.select?.();
   return 'insert';
+}`;
+
+/**
+ * Pastes a text into the focused field of a code editor, which would indent and complete what is typed. Gives false when
+ * the page does not take it.
+ */
+export const PASTE_CODE = `function (text) {
+  ${FOCUS_IN}
+  const field = focusIn(document);
+  if (field.localName !== 'textarea' && !field.editContext) return false;
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/plain', text);
+  const options = { clipboardData, bubbles: true, cancelable: true, composed: true };
+  return !field.dispatchEvent(new ClipboardEvent('paste', options));
+}`;
+
+/**
+ * Called without an element. Gives the point over which the mouse wheel moves the most of the page: many pages scroll
+ * only a part of themselves. Takes the point where the agent has left the mouse, if something scrolls there.
+ */
+export const WHEEL_POINT = `function (deltaX, deltaY, mouse) {
+  const root = document.scrollingElement ?? document.documentElement;
+  const hitAt = (scope, { x, y }) => {
+    const hit = scope.elementFromPoint(x, y);
+    return (hit?.shadowRoot && hit.getRootNode() === scope && hitAt(hit.shadowRoot, { x, y })) || hit;
+  };
+  const hasRoom = (delta, position, hidden, isReversed) => {
+    // A reversed list begins at its end, and counts backwards from there.
+    const passed = isReversed ? position + hidden : position;
+    return hidden > 1 && (delta > 0 ? passed < hidden - 1 : delta < 0 && passed > 0);
+  };
+  const overflowsOf = (node, axis) =>
+    (node === root ? [root, document.body] : [node]).map((each) => each && getComputedStyle(each)['overflow' + axis]);
+  const takesWheel = (node, axis) =>
+    overflowsOf(node, axis).every((overflow) =>
+      node === root ? !['hidden', 'clip'].includes(overflow) : ['auto', 'scroll'].includes(overflow),
+    );
+  const scrolls = (node) => {
+    const { flexDirection, direction } = getComputedStyle(node);
+    const down = node.scrollHeight - node.clientHeight;
+    const across = node.scrollWidth - node.clientWidth;
+    return (
+      (takesWheel(node, 'Y') && hasRoom(deltaY, node.scrollTop, down, flexDirection === 'column-reverse')) ||
+      (takesWheel(node, 'X') && hasRoom(deltaX, node.scrollLeft, across, direction === 'rtl'))
+    );
+  };
+  const scrollerAt = (point) => {
+    let node = hitAt(document, point);
+    while (node && !scrolls(node)) node = node.assignedSlot ?? node.parentElement ?? node.getRootNode().host;
+    return node;
+  };
+  const sizeOf = (node) => (node === root ? Infinity : node ? node.clientWidth * node.clientHeight : 0);
+  if (mouse && scrollerAt(mouse)) return mouse;
+  const parts = [0.5, 0.25, 0.75, 0.1, 0.9];
+  const points = parts.flatMap((down) => parts.map((across) => ({ x: innerWidth * across, y: innerHeight * down })));
+  const sizes = [{ x: 1, y: 1 }, ...points].map((point) => ({ point, size: sizeOf(scrollerAt(point)) }));
+  const best = sizes.reduce((best, each) => (each.size > best.size ? each : best));
+  return best.size > 0 ? best.point : points[0];
 }`;

@@ -1,14 +1,17 @@
 import { messageOf } from '../../core/base/error-message.ts';
 import { BrowserAutomationError, invalidRequest } from './automation-errors.ts';
 import type { DebuggerLink } from './debugger-link.ts';
-import { AIM, CHOOSE_OPTION, FOCUS_AND_SELECT, SCROLL_TO_MIDDLE } from './element-scripts.ts';
+import { AIM, CHOOSE_OPTION, FILE_FIELD, FOCUS_AND_SELECT, PASTE_CODE, SCROLL_TO_MIDDLE } from './element-scripts.ts';
 
 export interface Point {
   x: number;
   y: number;
 }
 
+type TextWay = 'insert' | 'keys' | 'editor';
+
 const MAX_MOUSE_MOVES = 5;
+const OUTSIDE: Point = { x: -1, y: -1 };
 
 /** How the engine says that an element has left the document, and that it is not drawn. */
 const ELEMENT_GONE = /detached from document|No node (found|with given id)|does not belong to the document/i;
@@ -29,13 +32,18 @@ export class PageElement {
    * Moves the mouse to the element, and follows it if a resize or an animation moves it meanwhile. Returns the point.
    */
   async moveMouseOver(): Promise<Point> {
-    let point = await this.centre();
+    let point = await this.centre().catch(async (error: unknown) => {
+      if (!isStale(error)) throw error;
+      // What covers the element may be a menu that is open only because the mouse is still over it.
+      await this.link.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...OUTSIDE }, this.signal);
+      return this.centre().catch(() => Promise.reject(error));
+    });
     for (let moves = 1; ; moves += 1) {
       await this.link.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...point }, this.signal);
       if (moves === MAX_MOUSE_MOVES) return point;
       const next = await this.centre().catch((error: unknown) => {
         // A page that redraws the element under the mouse has put its successor in the same place.
-        if (error instanceof BrowserAutomationError && error.code === 'STALE_REF') return point;
+        if (isStale(error)) return point;
         throw error;
       });
       if (Math.hypot(next.x - point.x, next.y - point.y) < 1) return point;
@@ -51,15 +59,27 @@ export class PageElement {
   }
 
   /** Gives the way in which the element takes text. */
-  async focusAndSelect(clear: boolean): Promise<'insert' | 'keys'> {
+  async focusAndSelect(clear: boolean): Promise<TextWay> {
     await this.ask('DOM.scrollIntoViewIfNeeded');
-    const way = await this.call<'insert' | 'keys' | null>(FOCUS_AND_SELECT, clear);
+    const way = await this.call<TextWay | null>(FOCUS_AND_SELECT, clear);
     if (!way) throw invalidRequest(`Element ${this.ref} takes no text: it is disabled, read-only or not a text field`);
     return way;
   }
 
-  async setFiles(files: string[]): Promise<void> {
+  /** Gives false when the focused field is none of a code editor. */
+  async pasteCode(text: string): Promise<boolean> {
+    return (await this.call<boolean>(PASTE_CODE, text)) ?? false;
+  }
+
+  /** Gives false when the element is no file field. */
+  async setFiles(files: string[]): Promise<boolean> {
+    const field = await this.call<{ disabled: boolean; multiple: boolean } | null>(FILE_FIELD);
+    if (!field) return false;
+    if (field.disabled) throw invalidRequest(`Element ${this.ref} is disabled`);
+    // The engine would take the first file and drop the others.
+    if (files.length > 1 && !field.multiple) throw invalidRequest(`Element ${this.ref} takes only one file`);
     await this.ask('DOM.setFileInputFiles', { files });
+    return true;
   }
 
   /** Scrolls the element into view and gives the point of the viewport at which the mouse reaches it. */
@@ -112,6 +132,10 @@ export class PageElement {
   private stale(reason: string): BrowserAutomationError {
     return staleReference(`Element ${this.ref} ${reason}`);
   }
+}
+
+function isStale(error: unknown): boolean {
+  return error instanceof BrowserAutomationError && error.code === 'STALE_REF';
 }
 
 export function staleReference(message: string): BrowserAutomationError {

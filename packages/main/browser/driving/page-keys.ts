@@ -43,3 +43,15 @@ export function pressOf(key: KeyEvent, text?: string): KeyEvent[] {
     { type: 'keyUp', ...key },
   ];
 }
+
+const CONTROL = 2;
+
+/** The command is for pages that do not handle the keys themselves. */
+export const SELECT_ALL = pressOf({
+  key: 'a',
+  code: 'KeyA',
+  windowsVirtualKeyCode: 65,
+  nativeVirtualKeyCode: 65,
+  modifiers: CONTROL,
+  commands: ['selectAll'],
+});

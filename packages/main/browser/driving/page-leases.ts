@@ -18,6 +18,8 @@ interface HeldLease {
   lease: PageLease;
   /** Queued and running ones. A lease does not expire while it has any. */
   operations: number;
+  /** It has expired. Its client gets the tab back with the next use, unless another one has claimed it meanwhile. */
+  resting: boolean;
 }
 
 interface LeaseSettings {
@@ -26,19 +28,28 @@ interface LeaseSettings {
   makeHandle?: () => string;
 }
 
-/** Creates page handles, at most one for each tab. Using a handle renews it. */
+/**
+ * Creates page handles, at most one for each tab. Using a handle renews it, also after it has expired: the client may
+ * have waited for an answer of the user.
+ */
 export class BrowserLeaseManager {
   private readonly held = new Map<string, HeldLease>();
+  private readonly expiryListeners: ((lease: PageLease) => void)[] = [];
   private readonly lostListeners: ((lease: PageLease) => void)[] = [];
   private readonly settings: Required<LeaseSettings>;
-  /** Runs while leases exist, because a client that has died makes no call that would notice their end. */
+  /** Runs while leases can expire, because a client that has died makes no call that would notice it. */
   private pruning: NodeJS.Timeout | undefined;
 
   constructor({ leaseMs = LEASE_MS, now = () => Date.now(), makeHandle = randomHandle }: LeaseSettings = {}) {
     this.settings = { leaseMs, now, makeHandle };
   }
 
-  /** Called for every lease that ends without being released, because it expired or its client was replaced. */
+  /** Called when a client has not used its tab for the time of a lease. */
+  onExpired(listener: (lease: PageLease) => void): void {
+    this.expiryListeners.push(listener);
+  }
+
+  /** Called for every lease that ends without being released, because its client was replaced. */
   onLost(listener: (lease: PageLease) => void): void {
     this.lostListeners.push(listener);
   }
@@ -47,15 +58,16 @@ export class BrowserLeaseManager {
     this.pruneExpired();
     const { leaseMs, now, makeHandle } = this.settings;
     const createdAt = now();
-    const [other] = this.select((lease) => lease.runtimeId === runtimeId && lease.tabId === tabId);
-    if (other) {
+    const other = [...this.held.values()].find(({ lease }) => lease.runtimeId === runtimeId && lease.tabId === tabId);
+    if (other?.resting) this.lose([other.lease]);
+    else if (other) {
       throw new BrowserAutomationError('TAB_BUSY', `Browser tab ${tabId} is controlled by another agent`, {
-        retryAfterMs: Math.max(1, other.expiresAt - createdAt),
+        retryAfterMs: Math.max(1, other.lease.expiresAt - createdAt),
       });
     }
     const lease = { pageHandle: makeHandle(), runtimeId, tabId, clientId, createdAt, expiresAt: createdAt + leaseMs };
-    this.held.set(lease.pageHandle, { lease, operations: 0 });
-    this.pruning ??= setInterval(() => this.pruneExpired(), PRUNE_INTERVAL_MS).unref();
+    this.held.set(lease.pageHandle, { lease, operations: 0, resting: false });
+    this.keepPruning();
     return { ...lease };
   }
 
@@ -104,9 +116,16 @@ export class BrowserLeaseManager {
     return this.lose(this.select((lease) => lease.clientId === clientId));
   }
 
+  /** Gives the number of leases that have expired since the last call. */
   pruneExpired(): number {
     const now = this.settings.now();
-    return this.lose(this.select((lease, operations) => operations === 0 && lease.expiresAt <= now));
+    const expired = [...this.held.values()].filter(
+      ({ lease, operations, resting }) => !resting && operations === 0 && lease.expiresAt <= now,
+    );
+    for (const held of expired) held.resting = true;
+    for (const { lease } of expired) for (const listener of this.expiryListeners) listener({ ...lease });
+    this.keepPruning();
+    return expired.length;
   }
 
   private renew(handle: string, clientId: string): HeldLease {
@@ -115,11 +134,13 @@ export class BrowserLeaseManager {
     if (!held) throw leaseExpiredError('Browser page handle is missing or expired');
     assertHolder(held.lease, clientId);
     if (held.operations === 0) held.lease.expiresAt = this.settings.now() + this.settings.leaseMs;
+    held.resting = false;
+    this.keepPruning();
     return held;
   }
 
-  private select(matches: (lease: PageLease, operations: number) => boolean): PageLease[] {
-    return [...this.held.values()].flatMap(({ lease, operations }) => (matches(lease, operations) ? [lease] : []));
+  private select(matches: (lease: PageLease) => boolean): PageLease[] {
+    return [...this.held.values()].flatMap(({ lease }) => (matches(lease) ? [lease] : []));
   }
 
   private lose(leases: PageLease[]): number {
@@ -130,11 +151,17 @@ export class BrowserLeaseManager {
 
   private drop(leases: PageLease[]): number {
     for (const { pageHandle } of leases) this.held.delete(pageHandle);
-    if (this.held.size === 0) {
+    this.keepPruning();
+    return leases.length;
+  }
+
+  private keepPruning(): void {
+    if ([...this.held.values()].some(({ resting }) => !resting)) {
+      this.pruning ??= setInterval(() => this.pruneExpired(), PRUNE_INTERVAL_MS).unref();
+    } else {
       clearInterval(this.pruning);
       this.pruning = undefined;
     }
-    return leases.length;
   }
 }
 

@@ -15,6 +15,11 @@ export class BrowserPageSessionPool {
     return session;
   }
 
+  /** Detaches the debugger, whose records are not needed now. The agent may still come back to the elements it knows. */
+  rest(tabKey: string): void {
+    this.sessions.get(tabKey)?.rest();
+  }
+
   invalidate(tabKey: string, detach = true): void {
     this.sessions.get(tabKey)?.invalidate(detach);
     this.sessions.delete(tabKey);

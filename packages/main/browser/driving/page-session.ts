@@ -1,13 +1,19 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { PageView } from '@velmor/desktop-shell';
+import { raceWithAbort } from './abort-race.ts';
 import { type AxNode, type ElementReference, outlineOf, type PageSnapshot } from './accessibility-outline.ts';
-import { BrowserAutomationError, invalidRequest } from './automation-errors.ts';
+import { abortedError, BrowserAutomationError, invalidRequest } from './automation-errors.ts';
 import { DebuggerLink } from './debugger-link.ts';
+import { WHEEL_POINT } from './element-scripts.ts';
+import { fieldOfFileChooser } from './file-chooser.ts';
 import { PageElement, type Point, staleReference } from './page-element.ts';
-import { type KeyEvent, keyEventsOf, pressOf } from './page-keys.ts';
+import { type KeyEvent, keyEventsOf, pressOf, SELECT_ALL } from './page-keys.ts';
 import { type ConsoleEntry, type NetworkEntry, PageRecords } from './page-records.ts';
 
 const MAX_TYPED_LENGTH = 10_000;
 const MAX_SCROLL_DELTA = 5000;
+/** An editor that has just got the focus puts its own selection back for a moment. */
+const EDITOR_FOCUS_MS = 100;
 
 export type ScreenshotFormat = 'png' | 'jpeg';
 
@@ -17,6 +23,8 @@ export class BrowserPageSession {
   private readonly records = new PageRecords();
   private snapshotVersion = 0;
   private references = new Map<string, ElementReference>();
+  /** Where the agent has put the mouse on purpose. */
+  private hovered: Point | null = null;
 
   constructor(private readonly page: PageView) {
     // The debugger reports a new document in order with its answers. The view's event may come after its snapshot.
@@ -47,6 +55,12 @@ export class BrowserPageSession {
   invalidateReferences(): void {
     this.snapshotVersion += 1;
     this.references.clear();
+    this.hovered = null;
+  }
+
+  /** Detaches the debugger until the next command. The references stay valid as long as the page stays. */
+  rest(): void {
+    this.link.rest();
   }
 
   /** Closes the session. It never opens again. */
@@ -54,35 +68,45 @@ export class BrowserPageSession {
     this.link.close(detach);
   }
 
-  /** @param timeoutMs In place of the usual limit of a command. */
-  async snapshot(signal: AbortSignal, timeoutMs?: number): Promise<PageSnapshot> {
-    const { nodes } = await this.link.send<{ nodes: AxNode[] }>('Accessibility.getFullAXTree', {}, signal, timeoutMs);
-    this.snapshotVersion += 1;
-    const { snapshot, references } = outlineOf(nodes, this.snapshotVersion);
-    this.references = references;
-    return snapshot;
+  async snapshot(signal: AbortSignal, fromLine?: number): Promise<PageSnapshot> {
+    return (await this.outline(signal, { fromLine })).snapshot;
+  }
+
+  /**
+   * Takes a snapshot and looks for a text in the whole page, also where the snapshot does not reach. Gives the line
+   * of the text in the outline, or 0.
+   * @param timeoutMs In place of the usual limit of a command.
+   */
+  async find(text: string, signal: AbortSignal, timeoutMs: number): Promise<{ snapshot: PageSnapshot; line: number }> {
+    const { snapshot, lineOf } = await this.outline(signal, { timeoutMs });
+    return { snapshot, line: lineOf(text) };
   }
 
   async click(ref: string, signal: AbortSignal): Promise<Point> {
     const chosen = this.references.get(ref)?.role === 'option' && (await this.elementOf(ref, signal).chooseOption());
-    if (chosen) return chosen;
-    const point = await this.elementOf(ref, signal).moveMouseOver();
-    for (const type of ['mousePressed', 'mouseReleased']) {
-      await this.link.send('Input.dispatchMouseEvent', { type, ...point, button: 'left', clickCount: 1 }, signal);
-    }
-    return point;
+    return chosen || this.press(ref, signal);
   }
 
   async hover(ref: string, signal: AbortSignal): Promise<Point> {
-    return this.elementOf(ref, signal).moveMouseOver();
+    this.hovered = await this.elementOf(ref, signal).moveMouseOver();
+    return this.hovered;
   }
 
   async type(ref: string, text: string, clear: boolean, submit: boolean, signal: AbortSignal): Promise<void> {
     if (text.length > MAX_TYPED_LENGTH) throw invalidRequest(`text must be at most ${MAX_TYPED_LENGTH} characters`);
-    if ((await this.elementOf(ref, signal).focusAndSelect(clear)) === 'insert') {
-      await this.link.send('Input.insertText', { text }, signal);
-    } else {
+    const field = this.elementOf(ref, signal);
+    const way = await field.focusAndSelect(clear);
+    if (way === 'keys') {
       for (const key of text) await this.sendKeyEvents(pressOf({ key }, key), signal);
+    } else {
+      if (way === 'editor') {
+        await raceWithAbort(sleep(EDITOR_FOCUS_MS), signal, () => abortedError('Typing'));
+        await this.sendKeyEvents(SELECT_ALL, signal);
+      }
+      if (way === 'editor' && text === '') await this.pressKey('Delete', signal);
+      else if (way === 'insert' || !(await field.pasteCode(text))) {
+        await this.link.send('Input.insertText', { text }, signal);
+      }
     }
     if (submit) await this.pressKey('Enter', signal);
   }
@@ -96,13 +120,28 @@ export class BrowserPageSession {
   async scroll(deltaX: number, deltaY: number, signal: AbortSignal): Promise<void> {
     if (![deltaX, deltaY].every(Number.isFinite)) throw invalidRequest('Scroll deltas must be finite numbers');
     const limited = (delta: number) => Math.max(-MAX_SCROLL_DELTA, Math.min(MAX_SCROLL_DELTA, delta));
-    const wheel = { type: 'mouseWheel', x: 1, y: 1, deltaX: limited(deltaX), deltaY: limited(deltaY) };
+    const expression = `(${WHEEL_POINT})(${JSON.stringify([deltaX, deltaY, this.hovered]).slice(1, -1)})`;
+    const { result } = await this.link.send<{ result: { value?: Point } }>(
+      'Runtime.evaluate',
+      { expression, returnByValue: true },
+      signal,
+    );
+    const point = result.value ?? { x: 1, y: 1 };
+    const wheel = { type: 'mouseWheel', ...point, deltaX: limited(deltaX), deltaY: limited(deltaY) };
     await this.link.send('Input.dispatchMouseEvent', wheel, signal);
   }
 
-  /** The caller has checked that the agent may upload these files. */
+  /**
+   * Fills a file field, or the file chooser that opens when the element is pressed: most pages hide their field behind
+   * a button or an area. The caller has checked that the agent may upload these files.
+   */
   async upload(ref: string, files: string[], signal: AbortSignal): Promise<void> {
-    await this.elementOf(ref, signal).setFiles(files);
+    if (await this.elementOf(ref, signal).setFiles(files)) return;
+    const field = await fieldOfFileChooser(this.page.debugger, this.link, signal, () => this.press(ref, signal));
+    if (field === null) {
+      throw invalidRequest(`Element ${ref} is no file field, and no file chooser opened when it was pressed`);
+    }
+    await new PageElement(this.link, ref, field, signal).setFiles(files);
   }
 
   readConsole(clear: boolean, signal: AbortSignal): Promise<{ entries: ConsoleEntry[] }> {
@@ -122,6 +161,23 @@ export class BrowserPageSession {
     throw new BrowserAutomationError('TAB_NOT_READY', 'Screenshot capture returned an empty frame', {
       suggestedAction: 'take_snapshot',
     });
+  }
+
+  private async outline(signal: AbortSignal, { fromLine = 1, timeoutMs = undefined as number | undefined }) {
+    const { nodes } = await this.link.send<{ nodes: AxNode[] }>('Accessibility.getFullAXTree', {}, signal, timeoutMs);
+    this.snapshotVersion += 1;
+    const outline = outlineOf(nodes, this.snapshotVersion, fromLine);
+    this.references = outline.references;
+    return outline;
+  }
+
+  private async press(ref: string, signal: AbortSignal): Promise<Point> {
+    this.hovered = null;
+    const point = await this.elementOf(ref, signal).moveMouseOver();
+    for (const type of ['mousePressed', 'mouseReleased']) {
+      await this.link.send('Input.dispatchMouseEvent', { type, ...point, button: 'left', clickCount: 1 }, signal);
+    }
+    return point;
   }
 
   private async sendKeyEvents(events: KeyEvent[], signal: AbortSignal): Promise<void> {

@@ -6,6 +6,7 @@ import type { BrowserAutomationCoordinator } from '../driving/automation-coordin
 import {
   BrowserAutomationError,
   cancelledError,
+  loadFailure,
   runtimeReleasedError,
   tabClosedError,
 } from '../driving/automation-errors.ts';
@@ -54,6 +55,7 @@ export class BrowserAutomationService {
     this.userActivity = coordinator.userActivity;
     // Otherwise the tab would count as driven until it is closed: not editable, never pruned.
     this.leases.onLost(({ runtimeId, tabId }) => runtimes.get(runtimeId)?.viewManager.markAgentTabDone(tabId));
+    this.leases.onExpired(({ runtimeId, tabId }) => runtimes.get(runtimeId)?.viewManager.markAgentTabResting(tabId));
   }
 
   async callTool(context: BrowserToolContext, tool: { name?: unknown; arguments?: unknown }): Promise<object> {
@@ -103,6 +105,12 @@ export class BrowserAutomationService {
     return this.runtimeOf(runtimeId).viewManager.bindTabToSession(lease.tabId, sessionId);
   }
 
+  /** For a result of "open" in the agent's events: the tool server serves all sessions of a folder, and names none. */
+  noteSession(pageHandle: string, sessionId: string): void {
+    const lease = this.leases.get(pageHandle);
+    if (lease) this.runtimes.get(lease.runtimeId)?.viewManager.noteSession(lease.tabId, sessionId);
+  }
+
   /** Fails the agent's operations on the tab at once, and holds further ones off for the quiet period. */
   recordUserActivity(runtimeId: string, tabId: string): { activeUntil: number } {
     checkIdentifiers({ runtimeId, tabId });
@@ -145,6 +153,9 @@ export class BrowserAutomationService {
       }
       const page = await raceWithAbort(viewManager.waitForTabWebContents(created.tabId), signal, cancelledError);
       if (!page) throw notReady('Browser tab was created but its webview is not ready');
+      // Other failures are shown in the page, where a snapshot finds them. A download leaves it empty.
+      const failure = loadFailure(viewManager.firstErrorOf(created.tabId), url);
+      if (failure instanceof BrowserAutomationError) throw failure;
       return this.hold(context, viewManager, created.tabId, page);
     } catch (error) {
       // The tab gets no handle. If its creation has failed, that error is thrown here.
@@ -198,6 +209,8 @@ export class BrowserAutomationService {
     assertUserIdle();
     const { viewManager, directory } = this.runtimeOf(lease.runtimeId);
     const page = this.livePageOf(viewManager, lease);
+    // The agent may come back after a long time.
+    viewManager.markAgentTabActive(lease.tabId);
     const assertAllowed = () => {
       assertUserIdle();
       checkShownUrl(page.url, directory);

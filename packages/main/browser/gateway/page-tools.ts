@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { PageView } from '@velmor/desktop-shell';
 import { raceWithAbort } from '../driving/abort-race.ts';
-import { abortedError, BrowserAutomationError, invalidRequest } from '../driving/automation-errors.ts';
+import { abortedError, BrowserAutomationError, invalidRequest, loadFailure } from '../driving/automation-errors.ts';
 import type { BrowserPageSession, ScreenshotFormat } from '../driving/page-session.ts';
 import { BLANK_URL } from '../tabs/browser-tab.ts';
 import { checkFileUrl } from '../tabs/local-file-check.ts';
@@ -44,7 +44,10 @@ export const PAGE_TOOLS = new Map<string, PageTool>(
   Object.entries({
     browser_navigate: navigate,
     browser_reload: reload,
-    browser_snapshot: () => operation(({ session, signal }) => session.snapshot(signal)),
+    browser_snapshot: (args) => {
+      const fromLine = optionalNumber(args, 'fromLine');
+      return operation(({ session, signal }) => session.snapshot(signal, fromLine));
+    },
     browser_click: (args) => {
       const ref = requiredText(args, 'ref');
       return operation(async ({ session, signal }) => ({ clicked: ref, ...(await session.click(ref, signal)) }));
@@ -84,7 +87,8 @@ async function navigate(args: Arguments, workspace: () => string): Promise<PageO
     leavesPage: true,
     async run({ page, session, signal }) {
       session.invalidateReferences();
-      await raceWithAbort(page.loadUrl(url), signal, () => stopLoading(page, 'Navigation'));
+      const loading = page.loadUrl(url).catch((error: unknown) => Promise.reject(loadFailure(error, url)));
+      await raceWithAbort(loading, signal, () => stopLoading(page, 'Navigation'));
       return { url: page.url || url };
     },
   };
@@ -143,16 +147,13 @@ function waitFor(args: Arguments): PageOperation {
   const urlContains = optionalText(args, 'urlContains');
   const timeoutMs = limitedNumber(args, 'timeoutMs', WAIT_TIMEOUT_MS);
   if (!text && !urlContains) throw invalidRequest('wait_for requires text or urlContains');
-  // The outline writes the page's texts as JSON strings, so a quotation mark stands escaped in it.
-  const forms = text ? [text, JSON.stringify(text).slice(1, -1)] : [];
   return operation(async ({ page, session, signal, assertAllowed }) => {
     while (!signal.aborted) {
       assertAllowed();
       // The engine holds every command back until a slow server has sent the next document.
-      const snapshot = text ? await session.snapshot(signal, timeoutMs) : undefined;
+      const found = text ? await session.find(text, signal, timeoutMs) : undefined;
       const url = page.url || BLANK_URL;
-      const hasText = !snapshot || forms.some((form) => snapshot.text.includes(form));
-      if (hasText && url.includes(urlContains ?? '')) return { matched: true, url, snapshot };
+      if (found?.line !== 0 && url.includes(urlContains ?? '')) return { matched: true, url, ...found };
       await raceWithAbort(sleep(WAIT_POLL_MS), signal, () => abortedError('Wait'));
     }
     throw abortedError('wait_for');

@@ -27,6 +27,10 @@ export class BrowserTabRecord {
   canGoBack = false;
   canGoForward = false;
   aiTaskDone = false;
+  /** The session whose agent has opened the tab. It is known from the agent's events, also where no page follows them. */
+  openedBy: string | null = null;
+  /** The user has entered text into the shown document, and would lose it with the tab. */
+  hasUserText = false;
   agentControlled = false;
   /**
    * Whether the page may load local files only from the workspace: from the creation of an agent's tab until the agent
@@ -37,6 +41,8 @@ export class BrowserTabRecord {
   typedUrl: string | null = null;
   /** Resolves when the document of the tab's first address is ready, or its load has ended. */
   firstDocument: Promise<unknown> = Promise.resolve();
+  /** Why the tab's first address could not be loaded. */
+  firstError: unknown = null;
   eventBindings: Unsubscribe[] = [];
 
   constructor(

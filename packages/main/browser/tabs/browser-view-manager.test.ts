@@ -47,6 +47,36 @@ test('at the limit a user tab replaces the oldest page that the agent has finish
   expect(await create({ sessionId: 'd' })).toBe('');
 });
 
+test('the agent closes its own finished work before a page of the user, and one with typed text last', async () => {
+  const { manager, create, ids, running } = setUp();
+  /** Each in a session of its own, which no page follows. */
+  const agentTab = async (session: string, presentation: 'automation' | 'panel' = 'automation') => {
+    const tabId = await create({ isAiTab: true, sessionId: null, activate: false, presentation });
+    manager.markAgentTabActive(tabId);
+    manager.noteSession(tabId, session);
+    running.add(session);
+    return tabId;
+  };
+  const [typed, shown, read] = [await create(), await create(), await create()];
+  const form = testView();
+  manager.registerSurfaceWebContents(typed, form);
+  form.tell('text-entered');
+  manager.switchTab(shown);
+  const [result, waiting] = [await agentTab('result', 'panel'), await agentTab('waiting')];
+  manager.markAgentTabResting(waiting);
+  const [done, alsoDone, working] = [await agentTab('done'), await agentTab('also done'), await agentTab('working')];
+  for (const session of ['result', 'done', 'also done']) running.delete(session);
+
+  const closed: string[] = [];
+  for (let count = 0; count < 6; count += 1) {
+    const before = ids();
+    await agentTab(`new ${count}`);
+    closed.push(...before.filter((id) => !ids().includes(id)));
+  }
+  expect(closed).toEqual([done, alsoDone, read, result, shown, typed]);
+  expect(ids()).toEqual(expect.arrayContaining([waiting, working]));
+});
+
 test("the end of a task also ends the work in the session's earlier tabs, except those that the agent still holds", async () => {
   const { manager, create, ids } = setUp();
   const work: string[] = [];

@@ -35,6 +35,8 @@ interface ViewManagerNeeds {
   surface: TabSurface;
   coordinator: BrowserAutomationCoordinator;
   views: Pick<PageViews, 'isOpening'>;
+  /** Whether the agent is at work in a session, also while it waits for the user. */
+  isRunning(sessionId: string): boolean;
   log: Logger;
 }
 
@@ -52,6 +54,7 @@ export class BrowserViewManager {
   private readonly surface: TabSurface;
   private readonly coordinator: BrowserAutomationCoordinator;
   private readonly views: ViewManagerNeeds['views'];
+  private readonly isRunning: ViewManagerNeeds['isRunning'];
   private readonly log: Logger;
   private readonly pages: TabPages;
   private workspaceId: string | null = null;
@@ -62,11 +65,13 @@ export class BrowserViewManager {
   private readonly tabs = new Map<string, BrowserTabRecord>();
   private state = initialState();
 
-  constructor({ runtimeId, directory }: RuntimeIdentity, { surface, coordinator, views, log }: ViewManagerNeeds) {
+  constructor({ runtimeId, directory }: RuntimeIdentity, needs: ViewManagerNeeds) {
+    const { surface, coordinator, log } = needs;
     this.runtimeId = runtimeId;
     this.surface = surface;
     this.coordinator = coordinator;
-    this.views = views;
+    this.views = needs.views;
+    this.isRunning = needs.isRunning;
     this.log = log;
     this.pages = new TabPages({
       runtimeId,
@@ -239,8 +244,14 @@ export class BrowserViewManager {
     this.markAgentTabDone(tab.id);
     // The start of the task has marked the last task's tab as in use again, although the agent then opened another one.
     for (const each of this.records()) {
-      if (each.sessionId === tab.sessionId && !each.agentControlled) each.aiTaskDone = each.isAiTab;
+      if (each === tab || each.sessionId !== tab.sessionId) continue;
+      if (each.isAiTab && !each.agentControlled) this.endWork(each);
     }
+  }
+
+  noteSession(tabId: string, sessionId: string): void {
+    const tab = this.tabs.get(tabId);
+    if (tab) tab.openedBy = sessionId;
   }
 
   markAgentTabActive(tabId: string): void {
@@ -258,15 +269,25 @@ export class BrowserViewManager {
     if (!tab) return;
     tab.aiTaskDone = tab.isAiTab;
     tab.confined = false;
-    if (!tab.agentControlled) return;
-    tab.agentControlled = false;
-    this.send(tab, 'agent-control-ended', { presentation: tab.presentation });
+    this.endControl(tab);
+  }
+
+  /**
+   * The agent has not used the tab for a while, and leaves it to the user. It may wait for an answer and then come back,
+   * so the page still reads no files outside the workspace.
+   */
+  markAgentTabResting(tabId: string): void {
+    const tab = this.tabs.get(tabId);
+    if (!tab) return;
+    this.endControl(tab);
+    if (tab.openedBy === null) tab.aiTaskDone = tab.isAiTab;
+    else if (this.isFinished(tab)) this.endWork(tab);
   }
 
   /** Closes the pages that the agent has finished with and that no session shows. */
   closeForgottenWork(): void {
-    for (const { id, isAiTab, aiTaskDone, sessionId } of this.records()) {
-      if (isAiTab && aiTaskDone && sessionId === null) this.closeTab(id, { autoActivate: false });
+    for (const tab of this.records()) {
+      if (this.isFinished(tab) && tab.sessionId === null) this.closeTab(tab.id, { autoActivate: false });
     }
   }
 
@@ -412,6 +433,11 @@ export class BrowserViewManager {
     return this.getTabWebContents(tabId);
   }
 
+  /** Why the tab's first address could not be loaded, or null. */
+  firstErrorOf(tabId: string): unknown {
+    return this.tabs.get(tabId)?.firstError ?? null;
+  }
+
   private records(): BrowserTabRecord[] {
     return [...this.tabs.values()];
   }
@@ -432,13 +458,30 @@ export class BrowserViewManager {
 
   private makeRoom(isAiTab: boolean, sessionId: string | null): boolean {
     const close = ({ id }: BrowserTabRecord) => this.closeTab(id, { autoActivate: false });
-    if (isAiTab) for (const tab of finishedWorkTabs(this.records(), sessionId)) close(tab);
+    const openTabs = () => ({ tabs: this.records(), shownId: this.state.activeTabId, isFinished: this.isFinished });
+    if (isAiTab) for (const tab of finishedWorkTabs(openTabs(), sessionId)) close(tab);
     if (this.tabs.size < MAX_TABS) return true;
-    const evicted = isAiTab ? tabToEvict(this.records()) : tabToReplace(this.records(), this.state.activeTabId);
+    const evicted = isAiTab ? tabToEvict(openTabs()) : tabToReplace(openTabs());
     if (evicted) return close(evicted);
     if (isAiTab) this.log.warn('[BrowserViewManager] AI tab limit reached, all tabs busy');
     else this.log.info('[BrowserViewManager] User tab limit reached, reject');
     return false;
+  }
+
+  /** The pages report the end of a task only for the session that the user has open. */
+  private readonly isFinished = (tab: BrowserTabRecord): boolean =>
+    tab.isAiTab && (tab.aiTaskDone || (tab.openedBy !== null && !this.isRunning(tab.openedBy)));
+
+  /** Also ends a handle that has expired, which could be used again. */
+  private endWork({ id }: BrowserTabRecord): void {
+    this.markAgentTabDone(id);
+    this.coordinator.releaseTab(this.runtimeId, id, tabClosedError(id));
+  }
+
+  private endControl(tab: BrowserTabRecord): void {
+    if (!tab.agentControlled) return;
+    tab.agentControlled = false;
+    this.send(tab, 'agent-control-ended', { presentation: tab.presentation });
   }
 
   private async loadFirstAddress(tab: BrowserTabRecord, page: PageView, url: string): Promise<void> {
@@ -447,6 +490,7 @@ export class BrowserViewManager {
     // The empty document has replaced the address. Set it again, so that a reload works if the page fails to load.
     tab.url = url;
     await this.surface.loadURL(tab.id, url).catch((error: unknown) => {
+      tab.firstError = error;
       this.log.warn(`[BrowserViewManager] loadURL(tab=${tab.id}) failed: ${messageOf(error)}`);
     });
   }

@@ -3,25 +3,43 @@ import type { BrowserTabRecord } from './browser-tab.ts';
 /** The limit for one runtime with all its sessions. */
 export const MAX_TABS = 8;
 
-// These functions take the tabs in creation order.
-
-/** The work tabs of a session that the agent has finished with, except the newest. */
-export function finishedWorkTabs(tabs: BrowserTabRecord[], sessionId: string | null): BrowserTabRecord[] {
-  return tabs
-    .filter((tab) => tab.sessionId === sessionId && tab.isAiTab && tab.presentation === 'automation')
-    .filter((tab) => tab.aiTaskDone && !tab.agentControlled)
-    .slice(0, -1);
+/** The tabs in creation order, and what is known of them at this moment. */
+export interface OpenTabs {
+  tabs: BrowserTabRecord[];
+  shownId: string | null;
+  /** Whether the agent has ended its work in a tab of its own. */
+  isFinished(tab: BrowserTabRecord): boolean;
 }
 
-/** The tab that is closed when the agent opens one more than the limit. */
-export function tabToEvict(tabs: BrowserTabRecord[]): BrowserTabRecord | undefined {
-  return tabs.find((tab) => !tab.isAiTab) ?? tabs.find((tab) => tab.aiTaskDone);
+/** The work tabs of a session that the agent has finished with, except the newest. */
+export function finishedWorkTabs(open: OpenTabs, sessionId: string | null): BrowserTabRecord[] {
+  return open.tabs
+    .filter((tab) => tab.sessionId === sessionId && isFinishedWork(tab, open))
+    .slice(0, -1)
+    .filter((tab) => !tab.hasUserText);
+}
+
+/**
+ * The tab that is closed when the agent opens one more than the limit: its finished work first, then a page of the user,
+ * then a result that it has made for them. What the user sees goes after these, and what they have typed goes last.
+ */
+export function tabToEvict(open: OpenTabs): BrowserTabRecord | undefined {
+  const rank = (tab: BrowserTabRecord) => {
+    const kind = isFinishedWork(tab, open) ? 0 : tab.isAiTab ? 2 : 1;
+    return kind + (tab.id === open.shownId ? 3 : 0) + (tab.hasUserText ? 6 : 0);
+  };
+  return open.tabs.filter((tab) => !tab.isAiTab || open.isFinished(tab)).sort((a, b) => rank(a) - rank(b))[0];
 }
 
 /**
  * The tab that is closed when the user opens one more than the limit. The side panel has no page for most tabs in which
  * the agent has worked, so the user could not make room.
  */
-export function tabToReplace(tabs: BrowserTabRecord[], shownId: string | null): BrowserTabRecord | undefined {
-  return tabs.find((tab) => tab.aiTaskDone && tab.presentation === 'automation' && tab.id !== shownId);
+export function tabToReplace(open: OpenTabs): BrowserTabRecord | undefined {
+  const work = open.tabs.filter((tab) => isFinishedWork(tab, open) && tab.id !== open.shownId);
+  return work.find((tab) => !tab.hasUserText) ?? work[0];
+}
+
+function isFinishedWork(tab: BrowserTabRecord, { isFinished }: OpenTabs): boolean {
+  return tab.presentation === 'automation' && isFinished(tab);
 }

@@ -28,6 +28,7 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
     ...(['did-navigate', 'did-navigate-in-page'] as const).map((type) =>
       page.on(type, ({ url }) => {
         tab.url = url;
+        if (type === 'did-navigate') tab.hasUserText = false;
         send(tab, type, { url, ...readHistory() });
       }),
     ),
@@ -52,6 +53,9 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
     page.on('dom-ready', () => {
       send(tab, 'dom-ready', {});
       listener.onDocumentReady();
+    }),
+    page.on('text-entered', () => {
+      tab.hasUserText = true;
     }),
     page.on('render-process-gone', listener.onCrash),
     page.on('destroyed', listener.onDestroyed),

@@ -70,6 +70,7 @@ export class TabPages {
     const mustLoad = page.url === BLANK_URL || (tab.confined && isFileUrl(page.url));
     if (tab.url !== BLANK_URL && mustLoad) {
       const loading = page.loadUrl(tab.url).catch((error: unknown) => {
+        tab.firstError = error;
         log.warn(`[BrowserViewManager] initial webview load failed tab=${tab.id}: ${messageOf(error)}`);
       });
       tab.firstDocument = waitForDomReady(page, loading);

@@ -3,17 +3,21 @@ import { vi } from 'vitest';
 import { testLog } from '../../agent-config/testing/test-host.ts';
 import { TestWindow } from '../../core/testing/test-window.ts';
 import { BrowserAutomationCoordinator } from '../driving/automation-coordinator.ts';
+import type { BrowserLeaseManager } from '../driving/page-leases.ts';
 import { BrowserViewManager } from '../tabs/browser-view-manager.ts';
 import { BrowserRuntimeRegistry } from '../tabs/runtime-registry.ts';
 import { WebviewSurface } from '../tabs/web-view-surface.ts';
 
 /** A registry with the runtime of one folder, in a window without a screen. */
-export function testBrowser(directory = '/home/user/project') {
+export function testBrowser(directory = '/home/user/project', leases?: BrowserLeaseManager) {
   const log = testLog();
-  const coordinator = new BrowserAutomationCoordinator();
+  const coordinator = new BrowserAutomationCoordinator({ leases });
   const views = { isOpening: vi.fn(() => false) };
+  const running = new Set<string>();
+  const isRunning = (sessionId: string) => running.has(sessionId);
   const registry = new BrowserRuntimeRegistry(
-    (identity) => new BrowserViewManager(identity, { surface: new WebviewSurface(), coordinator, views, log }),
+    (identity) =>
+      new BrowserViewManager(identity, { surface: new WebviewSurface(), coordinator, views, isRunning, log }),
     log,
     () => Date.now(),
   );
@@ -21,5 +25,5 @@ export function testBrowser(directory = '/home/user/project') {
   const window = new TestWindow();
   registry.setParentWindow(window);
   const events = () => window.page.sent.map(({ data }) => data as BrowserEvent);
-  return { log, coordinator, registry, runtimeId, manager, window, views, events };
+  return { log, coordinator, registry, runtimeId, manager, window, views, running, events };
 }

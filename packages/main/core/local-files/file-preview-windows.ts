@@ -1,16 +1,15 @@
-import { createHash } from 'node:crypto';
-import { existsSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
-import { basename, extname, join } from 'node:path';
-import { pathToFileURL } from 'node:url';
+import { basename, extname } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
 import type { ShellWindow, WindowSystem } from '@velmor/desktop-shell';
 import type { Logger } from '../base/host-logger.ts';
 import type { ActionDispatcher } from '../channel/action-dispatcher.ts';
 import { Refusal, resultOf } from '../channel/action-results.ts';
-import { replaceFile } from '../storage/atomic-write.ts';
+import type { TemporaryFiles } from '../storage/temporary-files.ts';
+import { resolveAppFile } from './appfile-handler.ts';
 
 const DATA_URL_HEAD = /^data:[^;,]*(;base64)?,/;
-const HASH_DIGITS = 16;
 /** The reply takes up to four characters for each byte, and the browser ends at a message of about 100 MB. */
 const MAX_READ_BYTES = 16 * 1024 * 1024;
 
@@ -18,6 +17,13 @@ interface PreviewRequest {
   url: string;
   name?: string;
   type?: string;
+}
+
+interface PreviewWindow {
+  window: ShellWindow;
+  loaded: Promise<void>;
+  /** The file's state when its page began to load it. */
+  version: string;
 }
 
 export function registerFilePreviewActions(actions: ActionDispatcher, previews: FilePreviewWindows, log: Logger): void {
@@ -47,11 +53,11 @@ export function registerFilePreviewActions(actions: ActionDispatcher, previews: 
 /** Keeps one preview window per address. */
 export class FilePreviewWindows {
   /** Includes windows that are still loading, so that a double click opens only one. */
-  private readonly byUrl = new Map<string, { window: ShellWindow; loaded: Promise<void> }>();
+  private readonly byUrl = new Map<string, PreviewWindow>();
 
   constructor(
     private readonly windows: Pick<WindowSystem, 'open'>,
-    private readonly temporaryFolder: string,
+    private readonly temporaryFiles: Pick<TemporaryFiles, 'fileOf'>,
   ) {}
 
   /** Resolves when the window's page has loaded. A window whose page fails to load stays open but is forgotten. */
@@ -61,13 +67,15 @@ export class FilePreviewWindows {
     const { window, loaded } = existing ?? this.open({ ...request, url });
     await loaded;
     if (existing) {
+      await reloadIfChanged(existing, url);
       if (window.isMinimized()) window.restore();
       window.focus();
     }
     return { window, existed: existing !== undefined };
   }
 
-  private open(request: PreviewRequest) {
+  private open(request: PreviewRequest): PreviewWindow {
+    const version = versionOf(request.url);
     const window = this.windows.open({
       width: 1200,
       height: 800,
@@ -76,7 +84,7 @@ export class FilePreviewWindows {
       background: '#000000',
       hash: `file-preview?${queryOf(request)}`,
     });
-    const entry = { window, loaded: firstLoadOf(window) };
+    const entry = { window, loaded: firstLoadOf(window), version };
     const forget = () => {
       if (this.byUrl.get(request.url) === entry) this.byUrl.delete(request.url);
     };
@@ -86,14 +94,27 @@ export class FilePreviewWindows {
     return entry;
   }
 
-  /** A data URL is too long for a window's address. The file is named by its content, so it is written once. */
+  /** A data URL is too long for a window's address. The same data gives the same file, and so the same window. */
   private storeDataUrl({ url, name }: PreviewRequest): string {
-    const bytes = bytesOfDataUrl(url);
-    const digest = createHash('sha1').update(bytes).digest('hex').slice(0, HASH_DIGITS);
-    const path = join(this.temporaryFolder, 'velmor-preview', digest + extname(name ?? ''));
-    // Other users of the machine can list the temporary folder.
-    if (!existsSync(path)) replaceFile(path, bytes, 0o600);
-    return pathToFileURL(path).href;
+    return pathToFileURL(this.temporaryFiles.fileOf(bytesOfDataUrl(url), extname(name ?? ''))).href;
+  }
+}
+
+/** An unchanged file keeps its page, and with it the place to which the user has scrolled. */
+async function reloadIfChanged(preview: PreviewWindow, url: string): Promise<void> {
+  const version = versionOf(url);
+  if (version === preview.version) return;
+  preview.version = version;
+  await preview.window.page.reload();
+}
+
+/** Changes with the content of a local file. Empty for an address without one: on the web, deleted or malformed. */
+function versionOf(url: string): string {
+  try {
+    const { mtimeMs, size } = statSync(/^file:/i.test(url) ? fileURLToPath(url) : resolveAppFile(url));
+    return `${mtimeMs} ${size}`;
+  } catch {
+    return '';
   }
 }
 

@@ -1,11 +1,12 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, readFileSync, readlinkSync, symlinkSync } from 'node:fs';
+import { existsSync, readFileSync, readlinkSync, statSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ActionsOf, ParamsOf } from '@velmor/shared/actions/action';
 import type { HostActions } from '@velmor/shared/actions/host-actions';
 import { expect, it, vi } from 'vitest';
 import { hostLogger } from '../base/host-logger.ts';
 import { ActionDispatcher } from '../channel/action-dispatcher.ts';
+import { TemporaryFiles } from '../storage/temporary-files.ts';
 import { AWKWARD_NAMES, testFolder } from '../testing/test-folder.ts';
 import { TestWindow } from '../testing/test-window.ts';
 import { registerFileOperations } from './file-operations.ts';
@@ -20,7 +21,11 @@ function host(files: string[] = []) {
   const open = vi.fn(() => new TestWindow());
   registerFileOperations(actions, dialogs, hostLogger);
   registerLocalFileActions(actions, { dialogs, system }, hostLogger);
-  registerFilePreviewActions(actions, new FilePreviewWindows({ open }, root), hostLogger);
+  registerFilePreviewActions(
+    actions,
+    new FilePreviewWindows({ open }, new TemporaryFiles(join(root, 'temp'))),
+    hostLogger,
+  );
   async function ask<Name extends ActionsOf<HostActions, 'request'>>(
     name: Name,
     ...params: ParamsOf<HostActions[Name]>
@@ -181,5 +186,6 @@ it('forgets a preview window whose page fails to load', async () => {
   const second = ask('filePreview:open', request);
   open.mock.results[1]?.value.page.tell('load-finished', { url: '' });
   expect((await second).msg).toBe('success');
-  expect(readFileSync(at('velmor-preview/5630b886f9cd3170.txt'), 'utf8')).toBe('你');
+  expect(readFileSync(at('temp/5630b886f9cd3170.txt'), 'utf8')).toBe('你');
+  expect(['temp', 'temp/5630b886f9cd3170.txt'].map((path) => statSync(at(path)).mode & 0o777)).toEqual([0o700, 0o600]);
 });

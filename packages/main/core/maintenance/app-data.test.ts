@@ -1,12 +1,14 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { testFolder } from '../testing/test-folder.ts';
 import { AppData } from './app-data.ts';
 import { runUninstallHook } from './uninstall-hook.ts';
 
 const OUTSIDE = '路径不在应用数据目录内';
 const XDG = 'velmor-data/velmor-dev-data/xdg';
+
+const appData = (folder: string, deleteBrowserData = () => {}) => new AppData(folder, deleteBrowserData);
 
 const filesIn = (folder: string) =>
   readdirSync(folder, { recursive: true, withFileTypes: true })
@@ -19,7 +21,7 @@ it('lists the entries that exist, in their order, without the size of what a lin
   writeFileSync(join(folder, 'velmor-data/sub/a'), 'x'.repeat(10));
   writeFileSync(join(folder, 'velmor-data/sub/b'), 'x'.repeat(20));
   symlinkSync(folder, join(folder, 'velmor-data/loop'));
-  expect(await new AppData(folder).inventory()).toMatchObject([
+  expect(await appData(folder).inventory()).toMatchObject([
     { name: 'velmor-data', path: join(folder, 'velmor-data'), sizeBytes: 30, category: 'auto-safe' },
     { name: 'userInfo.json', sizeBytes: 13, category: 'needs-confirm', description: '登录信息' },
   ]);
@@ -29,12 +31,12 @@ it.each(['clear', 'reset'] as const)('%s refuses every name that is not on the l
   const root = testFolder(['data/logs/a.log', 'data/zarn/a', 'data/config/other.json', 'other/a']);
   const before = filesIn(root);
   const names = ['', '.', 'logs', 'config', '../other', 'zarn/a', 'zarn/', 'logs/../zarn', join(root, 'data/zarn')];
-  const results = await new AppData(join(root, 'data'))[method](names);
+  const results = await appData(join(root, 'data'))[method](names);
   expect(results).toEqual(names.map((name) => ({ name, success: false, error: OUTSIDE })));
   expect(filesIn(root)).toEqual(before);
 });
 
-it("clears only caches and logs of the agent's folder, which a reset deletes whole", async () => {
+it("clears only caches and logs of the agent's folder, as their size says, and a reset deletes it whole", async () => {
   const kept = [
     `${XDG}/data/zarn/zarn.db`,
     `${XDG}/data/zarn/log/notes.txt`,
@@ -42,16 +44,39 @@ it("clears only caches and logs of the agent's folder, which a reset deletes who
   ];
   const folder = testFolder([...kept, `${XDG}/cache/a`, `${XDG}/state/a`, `${XDG}/data/zarn/log/a.log`, 'zarn/a']);
   const targets = ['velmor-data', 'zarn', 'zarn-home', 'config/velmor-workspaces.json'];
-  expect(await new AppData(folder).clear(targets)).toEqual(targets.map((name) => ({ name, success: true })));
+  const sizes = async () => {
+    const [agentData] = await appData(folder).inventory();
+    return [agentData?.cacheBytes, agentData?.sizeBytes];
+  };
+  const bytesOf = (files: string[]) => files.reduce((sum, file) => sum + readFileSync(join(folder, file)).length, 0);
+  const all = bytesOf(filesIn(folder).filter((file) => file.startsWith('velmor-data')));
+  expect(await sizes()).toEqual([all - bytesOf(kept), all]);
+  expect(await appData(folder).clear(targets)).toEqual(targets.map((name) => ({ name, success: true })));
   expect(filesIn(folder)).toEqual(kept.toSorted());
-  await new AppData(folder).reset(targets);
+  expect(await sizes()).toEqual([0, bytesOf(kept)]);
+  await appData(folder).reset(targets);
   expect(readdirSync(folder)).toEqual([]);
 });
 
-it('deletes the notes on the keys with the keys: with a note alone, the next sign-in would get no key', async () => {
-  const folder = testFolder(['work-secure-storage.json', 'auto-provision.json', 'work-settings.json']);
-  await new AppData(folder).reset(['work-secure-storage.json']);
-  expect(readdirSync(folder)).toEqual(['work-settings.json']);
+it('deletes the copies and notes that belong to an entry, and browser data when the browsers have ended', async () => {
+  const kept = ['window-profile/Default/a', 'work-settings.json', 'workspaces.json.unreadable-1.bak'];
+  const folder = testFolder([
+    ...kept,
+    'work-secure-storage.json.unreadable-1.bak',
+    'auto-provision.json',
+    'config/velmor-workspaces.json',
+    'config/velmor-workspaces.json.before-plan-import-1.bak',
+    'job-consents.json',
+    'workspaces/a',
+  ]);
+  const deleteBrowserData = vi.fn();
+  const data = appData(folder, deleteBrowserData);
+  const names = (await data.inventory()).map(({ name }) => name);
+  const others = ['work-settings.json', 'workspaces.json'];
+  await data.reset(names.filter((name) => !others.includes(name)));
+  expect(names).toEqual(expect.arrayContaining(['work-secure-storage.json', 'window-profile', ...others]));
+  expect(filesIn(folder)).toEqual(kept);
+  expect(deleteBrowserData).toHaveBeenCalledOnce();
 });
 
 it.each([
@@ -67,7 +92,7 @@ it.each([
   const folder = testFolder(['settings.txt']);
   mkdirSync(dirname(join(folder, link)), { recursive: true });
   symlinkSync(elsewhere, join(folder, link));
-  const results = await new AppData(folder)[method]([name, 'settings.txt']);
+  const results = await appData(folder)[method]([name, 'settings.txt']);
   expect(results.map((result) => result.success)).toEqual([success, true]);
   expect(filesIn(elsewhere)).toHaveLength(3);
   expect(existsSync(join(folder, link))).toBe(!success);
@@ -76,7 +101,7 @@ it.each([
 it('works in a user-data folder that is itself reached through a link', async () => {
   const root = testFolder(['real/zarn/a']);
   symlinkSync(join(root, 'real'), join(root, 'link'));
-  await new AppData(join(root, 'link')).clear(['zarn']);
+  await appData(join(root, 'link')).clear(['zarn']);
   expect(readdirSync(join(root, 'real'))).toEqual([]);
 });
 

@@ -1,6 +1,6 @@
 import { realpathSync, rmSync } from 'node:fs';
 import { lstat, readdir, rm } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import type { CleanupEntry, CleanupResult } from '@velmor/shared/actions/app-data';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { messageOf } from '../base/error-message.ts';
@@ -25,24 +25,41 @@ const INVENTORY: [name: string, category: CleanupEntry['category'], description:
   ['work-secure-storage-dev.json', 'needs-confirm', '加密的 API Keys（开发）'],
   ['work-task-history.json', 'needs-confirm', '对话历史记录'],
   ['workspaces.json', 'needs-confirm', '工作区管理配置'],
+  ['window-profile', 'needs-confirm', '界面数据（草稿、搜索记录等）'],
+  ['view-profile', 'needs-confirm', '内置浏览器数据'],
 ];
 
-/** The notes on how a key came into the store. Without the store, they would keep the next sign-in from getting one. */
-const KEY_NOTES = ['auto-provision.json', 'auto-provision-dev.json'];
+/** The browsers write here until the program ends. */
+const BROWSER_PROFILES = ['window-profile', 'view-profile'];
+
+/** Such as ".unreadable-1766836800000.bak". */
+const COPY_SUFFIX = /^\.[a-z-]+-\d+\.bak$/;
+
+/** Files without an entry of their own, which are deleted with another one. */
+const COMPANIONS: Record<string, string[]> = {
+  // How a key came into the store. Without the store, these notes would keep the next sign-in from getting one.
+  'work-secure-storage.json': ['auto-provision.json', 'auto-provision-dev.json'],
+  // The scheduled jobs that the user has allowed in these workspaces.
+  'config/velmor-workspaces.json': ['job-consents.json'],
+};
 
 const AGENT_CACHES = ['cache', 'state'].map((name) => join(AGENT_DATA, 'velmor-dev-data', 'xdg', name));
 
 /** Lists and deletes what the program keeps in the user-data folder. Symbolic links are never followed. */
 export class AppData {
-  constructor(private readonly folder: string) {}
+  constructor(
+    private readonly folder: string,
+    private readonly deleteBrowserDataAtExit: () => void,
+  ) {}
 
   async inventory(): Promise<CleanupEntry[]> {
     const entries: CleanupEntry[] = [];
     for (const [name, category, description] of INVENTORY) {
-      const path = join(this.folder, name);
-      if (await lstat(path).catch(ignoreMissing)) {
-        entries.push({ name, path, sizeBytes: await sizeOf(path), category, description });
-      }
+      const files = await this.filesOf(name);
+      if (files.length === 0) continue;
+      const entry = { name, path: join(this.folder, name), sizeBytes: await this.sizeOf(files), category, description };
+      if (name !== AGENT_DATA) entries.push(entry);
+      else entries.push({ ...entry, cacheBytes: await this.sizeOf(await this.agentCaches()) });
     }
     return entries;
   }
@@ -52,7 +69,9 @@ export class AppData {
    * digital employees' database, so it only loses what is rebuilt.
    */
   clear(targets: string[]): Promise<CleanupResult[]> {
-    return deleteEach(targets, (name) => (name === AGENT_DATA ? this.clearAgentCaches() : this.remove(name)));
+    return deleteEach(targets, async (name) =>
+      name === AGENT_DATA ? this.removeAll(await this.agentCaches()) : this.remove(name),
+    );
   }
 
   /** Deletes entries completely. The services that write there must have stopped. */
@@ -72,18 +91,46 @@ export class AppData {
     }
   }
 
-  private async clearAgentCaches(): Promise<void> {
-    for (const cache of AGENT_CACHES) await this.remove(cache);
+  private async agentCaches(): Promise<string[]> {
+    const caches = [...AGENT_CACHES];
     for (const logs of AGENT_LOG_FOLDERS) {
-      const names = (await readdir(join(this.folder, logs)).catch(ignoreMissing)) ?? [];
-      for (const name of names.filter((each) => each.endsWith('.log'))) await this.remove(join(logs, name));
+      const names = await this.namesIn(logs);
+      caches.push(...names.filter((name) => name.endsWith('.log')).map((name) => join(logs, name)));
     }
+    return caches;
+  }
+
+  /** The entry itself, if it exists, and the copies that were set aside before it was replaced. */
+  private async filesOf(name: string): Promise<string[]> {
+    const own = basename(name);
+    const siblings = await this.namesIn(dirname(name));
+    return siblings
+      .filter((each) => each === own || (each.startsWith(own) && COPY_SUFFIX.test(each.slice(own.length))))
+      .map((each) => join(dirname(name), each));
   }
 
   private async remove(name: string): Promise<void> {
-    const path = this.pathOf(name);
-    if (path) await rm(path, { recursive: true, force: true });
-    if (name === 'work-secure-storage.json') for (const notes of KEY_NOTES) await this.remove(notes);
+    if (BROWSER_PROFILES.includes(name)) {
+      this.deleteBrowserDataAtExit();
+      return;
+    }
+    await this.removeAll(await this.filesOf(name));
+    for (const companion of COMPANIONS[name] ?? []) await this.remove(companion);
+  }
+
+  private async removeAll(names: string[]): Promise<void> {
+    for (const path of names.map((name) => this.pathOf(name))) {
+      if (path) await rm(path, { recursive: true, force: true });
+    }
+  }
+
+  private async namesIn(folder: string): Promise<string[]> {
+    return (await readdir(join(this.folder, folder)).catch(ignoreMissing)) ?? [];
+  }
+
+  private async sizeOf(names: string[]): Promise<number> {
+    const sizes = await Promise.all(names.map((name) => sizeOf(join(this.folder, name))));
+    return sizes.reduce((sum, size) => sum + size, 0);
   }
 
   /** Null when not even the entry's folder is there. */

@@ -1,3 +1,4 @@
+import type { DesktopShell } from '@velmor/desktop-shell';
 import type { Logger } from '../base/host-logger.ts';
 import type { ActionDispatcher } from '../channel/action-dispatcher.ts';
 import { resultOf } from '../channel/action-results.ts';
@@ -8,7 +9,7 @@ import { AppData } from './app-data.ts';
 const QUIT_DELAY_MS = 500;
 
 interface CleanupNeeds {
-  userDataFolder: string;
+  shell: Pick<DesktopShell, 'paths' | 'deleteBrowserDataAtExit'>;
   /** Stops the agent server and all other services, and refuses new starts. */
   stopServices(): Promise<void>;
   quit(): void;
@@ -16,8 +17,8 @@ interface CleanupNeeds {
 }
 
 export function registerCleanupActions(actions: ActionDispatcher, needs: CleanupNeeds): void {
-  const { userDataFolder, stopServices, quit, log } = needs;
-  const appData = new AppData(userDataFolder);
+  const { shell, stopServices, quit, log } = needs;
+  const appData = new AppData(shell.paths.userData, () => shell.deleteBrowserDataAtExit());
 
   async function resetAndQuit(targets: string[]) {
     await stopServices();

@@ -18,6 +18,7 @@ it.each([
   ],
   ['GET /v1?api_key=a\\/b 401', 'GET /v1?api_key=<redacted> 401'],
   ['{"url":"https://a.test/?token=abc","n":"d"}', '{"url":"https://a.test/?token=<redacted>","n":"d"}'],
+  ['fetch http://me:a@b@c.test/v1?x=d@e failed', 'fetch http://<redacted>@c.test/v1?x=d@e failed'],
   ['DB_PASSWORD=a&b max_tokens=5', 'DB_PASSWORD=<redacted> max_tokens=5'],
   ["{ 'x-api-key': 'a b', Authorization: 'Bearer c' }", "{ 'x-api-key': '<redacted>', Authorization: '<redacted>' }"],
   ['{"password": "a b","x-api-key":"c","n":"d"}', '{"password": "<redacted>","x-api-key":"<redacted>","n":"d"}'],

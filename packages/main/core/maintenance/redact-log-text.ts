@@ -5,6 +5,8 @@ const BARE_VALUE = /(?:(?:Bearer|Basic|Token)\s+)?(?:[^\s,;{}"'\\]|\\+[^\s"'\\nr
 // A log line is JSON whose message often holds JSON again, so any number of backslashes may stand before a quote or
 // at a path separator.
 const WINDOWS_ACCOUNT = /([a-z]:\\+Users\\+)[^\\\s]+/gi;
+/** The name and password in an address, or the token that takes their place. */
+const ADDRESS_LOGIN = /(:\/\/)[^\s/"'\\]+@/g;
 const AUTHORIZATION = new RegExp(String.raw`(Authorization(?:\\*["'])?\s*[:=]\s*(?:\\*["'])?)${BARE_VALUE}`, 'gi');
 const SERVER_TOKEN = /((?:server|host)[-_ ]?token\s*(?:[:=]\s*)?)[0-9a-f-]{16,}/gi;
 const SECRET_VALUE_START = new RegExp(String.raw`${SECRET_KEY}(?:\\*")?\s*[:=]\s*(\\*)"`, 'gi');
@@ -19,6 +21,7 @@ const REDACTED = '<redacted>';
 export function redactLogText(text: string): string {
   const masked = text
     .replace(WINDOWS_ACCOUNT, '$1<user>')
+    .replace(ADDRESS_LOGIN, `$1${REDACTED}@`)
     .replace(AUTHORIZATION, `$1${REDACTED}`)
     .replace(SERVER_TOKEN, `$1${REDACTED}`);
   return redactQuotedSecrets(masked)

@@ -20,6 +20,8 @@ export type KeyProvider = (typeof keyProviders)[number];
 
 /** Part of the pass phrase. Another text makes every key that is stored now unreadable. */
 const DEFAULT_IDENTITY = 'velmor-work-secrets';
+/** Stands for the user's name where the system knows none. Another text has the same effect. */
+const NAMELESS_USER = 'nameless';
 const KEY_ROUNDS = 100_000;
 const CIPHER = 'aes-256-gcm';
 
@@ -124,8 +126,17 @@ export class SecureStorage {
 export function openSecureStorage(userDataFolder: string, log: Logger, env = process.env): SecureStorage {
   const store = new KeyValueStore(userDataFolder, env.WORK_SECURE_STORE || 'work-secure-storage', log);
   const identity = env.VELMOR_SECURE_IDENTITY || DEFAULT_IDENTITY;
-  const passPhrase = [platform(), homedir(), userInfo().username, userDataFolder, identity].join(':');
+  const passPhrase = [platform(), homedir(), userName(), userDataFolder, identity].join(':');
   return new SecureStorage(store, passPhrase, log);
+}
+
+/** In a container, the user's id often has no account. */
+function userName(): string {
+  try {
+    return userInfo().username;
+  } catch {
+    return NAMELESS_USER;
+  }
 }
 
 /** "<IV>:<tag>:<cipher text>", each in Base64. */

@@ -8,6 +8,7 @@ import type { PageAddressing } from '../channel/page-addressing.ts';
 import type { ProcessLifecycleCleanup } from '../life-cycle/process-lifecycle-cleanup.ts';
 import type { QuitHandlers } from '../life-cycle/quit-handlers.ts';
 import type { AppSettings } from '../storage/app-settings.ts';
+import type { ClosePolicy } from '../windows/close-policy.ts';
 import type { MainWindow } from '../windows/main-window.ts';
 import { UpdateInstaller } from './update-installer.ts';
 import { UpdateSession } from './update-session.ts';
@@ -20,6 +21,7 @@ export interface UpdaterServices {
   mainWindow: MainWindow;
   pages: PageAddressing;
   cleanup: ProcessLifecycleCleanup;
+  closePolicy: ClosePolicy;
   quitHandlers: QuitHandlers;
   settings: AppSettings;
   log: Logger;
@@ -32,7 +34,7 @@ export interface LoadedUpdater {
 
 /** Builds the updater around the shell's update client. */
 export async function loadUpdater(services: UpdaterServices, target: UpdateTarget): Promise<LoadedUpdater> {
-  const { shell, mainWindow, pages, cleanup, quitHandlers, settings, log } = services;
+  const { shell, mainWindow, pages, cleanup, closePolicy, quitHandlers, settings, log } = services;
   const currentVersion = shell.version;
   const feedUrl = `${serviceOrigins().update}/${target.releasePath}`;
   // An unusable proxy address was reported at the start.
@@ -49,7 +51,7 @@ export async function loadUpdater(services: UpdaterServices, target: UpdateTarge
 
   const updateWindow = new UpdateWindow(shell.windows, shell.pages, currentVersion);
   const updater = new Updater({ client, session, updateWindow, mainWindow, pages, currentVersion, log });
-  const installer = new UpdateInstaller({ client, cleanup, pages, currentVersion, log });
+  const installer = new UpdateInstaller({ client, cleanup, closePolicy, pages, currentVersion, log });
   quitHandlers.setInstallRequestSource(() => installer.request);
   shell.pages.onMessage('update-install', () => void installer.requestUpdateInstall('ipc:update-install'));
   return { updater, installer };

@@ -1,16 +1,18 @@
 import type { UpdateClient } from '@velmor/desktop-shell';
-import type { Outcome, UpdaterMessages } from '@velmor/shared/actions/updater';
+import { INSTALL_DECLINED, type Outcome, type UpdaterMessages } from '@velmor/shared/actions/updater';
 import { messageOf } from '../base/error-message.ts';
 import type { Logger } from '../base/host-logger.ts';
 import type { PageAddressing } from '../channel/page-addressing.ts';
 import type { ProcessLifecycleCleanup } from '../life-cycle/process-lifecycle-cleanup.ts';
 import type { InstallRequest } from '../life-cycle/quit-handlers.ts';
+import type { ClosePolicy } from '../windows/close-policy.ts';
 
 const CLEANUP_STEP_LIMIT_MS = 5000;
 
 interface InstallerParts {
   client: UpdateClient;
   cleanup: Pick<ProcessLifecycleCleanup, 'run'>;
+  closePolicy: Pick<ClosePolicy, 'confirmLeaving'>;
   pages: Pick<PageAddressing, 'broadcastToWindows'>;
   currentVersion: string;
   log: Logger;
@@ -40,13 +42,17 @@ export class UpdateInstaller {
   }
 
   private async install(source: string): Promise<Outcome> {
-    const { client, cleanup, log, currentVersion } = this.parts;
+    const { client, cleanup, closePolicy, log, currentVersion } = this.parts;
     const asked = { source, requestedAt: new Date().toISOString() };
     log.info('[updater] install request received', { ...asked, currentVersion });
     // The services that the clean-up stops stay stopped, so it must not run for nothing.
     if (!client.hasDownloadedUpdate()) {
       log.error('[updater] install request ignored: no update is downloaded');
       return { code: -1, msg: '安装更新失败' };
+    }
+    if (!(await closePolicy.confirmLeaving('update'))) {
+      log.info('[updater] install request declined: work is under way');
+      return { code: INSTALL_DECLINED };
     }
 
     this.request = { ...asked, phase: 'preparing', cleanupComplete: false };

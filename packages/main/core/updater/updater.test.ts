@@ -1,9 +1,13 @@
 import { EventEmitter, once } from 'node:events';
+import { createServer as createHttpServer } from 'node:http';
 import { type AddressInfo, createServer } from 'node:net';
 import type { UpdateClient } from '@velmor/desktop-shell';
-import { afterEach, expect, it, vi } from 'vitest';
+import { INSTALL_DECLINED } from '@velmor/shared/actions/updater';
+import { proxySettingsOf } from '@velmor/shared/proxy-settings';
+import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import { hostLogger } from '../base/host-logger.ts';
 import { TestWindow } from '../testing/test-window.ts';
+import { UpdateInstaller } from './update-installer.ts';
 import { UpdateSession } from './update-session.ts';
 import { resolveUpdateTarget } from './update-target.ts';
 import { UpdateWindow } from './update-window.ts';
@@ -114,16 +118,60 @@ it('distinguishes an unreachable proxy from an unreachable server', async () => 
   await once(server, 'listening');
   const closed = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   await once(server.close(), 'close');
-  const session = new UpdateSession({ httpProxy: closed, httpsProxy: closed, noProxy: 'other.test' });
+  const session = new UpdateSession({
+    httpProxy: closed,
+    httpsProxy: closed,
+    noProxy: 'other.test',
+    proxyTunnel: false,
+  });
   const read = (url: string) => session.get(url, new AbortController().signal)[Symbol.asyncIterator]().next();
 
-  await expect(read('https://feed.test/')).rejects.toThrow('ERR_PROXY_CONNECTION_FAILED');
+  for (const address of ['https://feed.test/', 'http://feed.test/']) {
+    await expect(read(address), address).rejects.toThrow('ERR_PROXY_CONNECTION_FAILED');
+  }
   await session.switchToDirectConnections();
   await expect(read(closed)).rejects.toThrow(/^connect ECONNREFUSED/);
+});
+
+it('follows a redirect of a plain address through a proxy that refuses tunnels', async () => {
+  const proxy = createHttpServer((request, response) => {
+    if (request.url === 'http://feed.test/new') response.end('release');
+    else response.writeHead(302, { Location: '/new' }).end();
+  });
+  proxy.on('connect', (_, socket) => socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')).listen(0, '127.0.0.1');
+  onTestFinished(() => proxy.close().closeAllConnections());
+  await once(proxy, 'listening');
+  const http_proxy = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  const session = new UpdateSession(proxySettingsOf({ http_proxy }, () => {}));
+
+  let received = '';
+  for await (const chunk of session.get('http://feed.test/old', new AbortController().signal)) {
+    received += Buffer.from(chunk).toString();
+  }
+  expect(received).toBe('release');
 });
 
 it('has a feed for supported machines only', () => {
   expect(resolveUpdateTarget('win32', 'arm64').releasePath).toBe('release/win/arm64');
   expect(() => resolveUpdateTarget('linux', 'ia32')).toThrow('Unsupported update architecture: linux/ia32');
   expect(() => resolveUpdateTarget('aix', 'x64')).toThrow('Unsupported update platform: aix/x64');
+});
+
+it('stops no service for an update before the user has agreed to interrupt the running tasks', async () => {
+  const cleanup = { run: vi.fn(async () => {}) };
+  const confirmLeaving = vi.fn(async () => false);
+  const client = { on() {}, hasDownloadedUpdate: () => true, quitAndInstall: vi.fn() };
+  const installer = new UpdateInstaller({
+    client: client as unknown as UpdateClient,
+    cleanup,
+    closePolicy: { confirmLeaving },
+    pages: { broadcastToWindows() {} },
+    currentVersion: '1.0.0',
+    log: hostLogger,
+  });
+  expect(await installer.requestUpdateInstall('test')).toEqual({ code: INSTALL_DECLINED });
+  expect([installer.request, cleanup.run.mock.calls]).toEqual([null, []]);
+  confirmLeaving.mockResolvedValue(true);
+  expect(await installer.requestUpdateInstall('test')).toEqual({ code: 0 });
+  expect(client.quitAndInstall).toHaveBeenCalledOnce();
 });

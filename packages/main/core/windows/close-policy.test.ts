@@ -2,7 +2,7 @@ import type { MessageBoxOptions } from '@velmor/desktop-shell';
 import type { CloseBehavior } from '@velmor/shared/actions/window';
 import { expect, test } from 'vitest';
 import { TestWindow } from '../testing/test-window.ts';
-import { ClosePolicy, type SessionActivity } from './close-policy.ts';
+import { ClosePolicy, type SessionActivity, summarizeActivity } from './close-policy.ts';
 
 const activity = (running: number, pending: number): SessionActivity => ({
   runningSessionIds: Array.from({ length: running }, (_, index) => `running ${index}`),
@@ -22,7 +22,7 @@ function setUp(closeBehavior: CloseBehavior, records: SessionActivity[]) {
       state.quits += 1;
     },
   });
-  policy.setActivitySource(() => records);
+  policy.addActivitySource(() => summarizeActivity(records));
   window.on('close', (event) => policy.handleMainWindowClose(event, window));
   return { window, boxes, state, policy };
 }
@@ -68,7 +68,8 @@ test('a window may close once the program quits', () => {
 });
 
 test('quitting asks while work would be lost', async () => {
-  const { window, boxes, state, policy } = setUp('auto', [activity(2, 1), activity(1, 0)]);
+  const records = [activity(2, 1), activity(1, 0)];
+  const { window, boxes, state, policy } = setUp('auto', records);
   window.visible = false;
   const refused = policy.quitWithConfirmation();
   await policy.quitWithConfirmation();
@@ -84,7 +85,25 @@ test('quitting asks while work would be lost', async () => {
   await agreed;
   expect(state.quits).toBe(1);
 
-  policy.setActivitySource(() => []);
+  records.length = 0;
   await policy.quitWithConfirmation();
   expect([state.quits, boxes.length]).toEqual([2, 2]);
+});
+
+test('the work of every subsystem counts, and a restart for an update asks in its own words', async () => {
+  const records = [activity(1, 0)];
+  const { window, boxes, state, policy } = setUp('auto', records);
+  let builds = 1;
+  policy.addActivitySource(() => ({ runningCount: builds, pendingCount: 0 }));
+  const declined = policy.confirmLeaving('update');
+  expect(await policy.confirmLeaving('update')).toBe(false);
+  expect(boxes.map(({ options }) => options.detail)).toEqual(['运行中 2 个，等待确认 0 个。重启会中断这些任务。']);
+  boxes[0]?.answer(1);
+  expect(await declined).toBe(false);
+
+  records.length = 0;
+  window.close();
+  expect([window.visible, state.quits]).toEqual([false, 0]);
+  builds = 0;
+  expect(await policy.confirmLeaving('update')).toBe(true);
 });

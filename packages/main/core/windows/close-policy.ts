@@ -7,10 +7,13 @@ export interface SessionActivity {
   readonly pendingApprovalSessionIds: readonly string[];
 }
 
-export interface ActivitySummary {
+export interface WorkCount {
   runningCount: number;
   /** Sessions that wait for the user's approval. */
   pendingCount: number;
+}
+
+export interface ActivitySummary extends WorkCount {
   hasBlockingActivity: boolean;
 }
 
@@ -21,6 +24,10 @@ export function summarizeActivity(records: readonly SessionActivity[]): Activity
     runningCount += record.runningSessionIds.length;
     pendingCount += record.pendingApprovalSessionIds.length;
   }
+  return summaryOf({ runningCount, pendingCount });
+}
+
+function summaryOf({ runningCount, pendingCount }: WorkCount): ActivitySummary {
   return { runningCount, pendingCount, hasBlockingActivity: runningCount + pendingCount > 0 };
 }
 
@@ -33,7 +40,13 @@ export interface ClosePolicyNeeds {
   quit(): void;
 }
 
-/** Decides what closing the main window and quitting mean while the agent works. */
+/** What the user is about to do, in the box that asks first. */
+const LEAVING = {
+  quit: { title: '退出Velmor', verb: '退出', confirm: '继续退出' },
+  update: { title: '重启并更新Velmor', verb: '重启', confirm: '继续重启' },
+};
+
+/** Knows all work that the end of the program would cut off, and asks before it happens. */
 export class ClosePolicy {
   /**
    * Whether the user has already agreed that the program stays in the background while a request waits for approval.
@@ -41,13 +54,13 @@ export class ClosePolicy {
   private backgroundAccepted = false;
   private closeBoxOpen = false;
   private quitBoxOpen = false;
-  private activity: () => readonly SessionActivity[] = () => [];
+  private readonly sources: (() => WorkCount)[] = [];
 
   constructor(private readonly needs: ClosePolicyNeeds) {}
 
-  /** Where it is known what the agent does in every workspace. */
-  setActivitySource(source: () => readonly SessionActivity[]): void {
-    this.activity = source;
+  /** Each subsystem whose work ends with the program says how much of it is under way. */
+  addActivitySource(source: () => WorkCount): void {
+    this.sources.push(source);
   }
 
   /**
@@ -58,7 +71,7 @@ export class ClosePolicy {
     event.preventDefault();
 
     const behavior = this.needs.loadCloseBehavior();
-    const activity = summarizeActivity(this.activity());
+    const activity = this.summary();
     if (behavior === 'quit' || (behavior === 'auto' && !activity.hasBlockingActivity)) {
       this.needs.quit();
     } else if (behavior === 'auto' && activity.pendingCount > 0 && !this.backgroundAccepted) {
@@ -70,10 +83,21 @@ export class ClosePolicy {
 
   /** For the user's own wish to quit, from the menu or the tray. */
   async quitWithConfirmation(): Promise<void> {
-    if (this.needs.isQuitting() || this.quitBoxOpen) return;
-    const activity = summarizeActivity(this.activity());
-    if (activity.hasBlockingActivity && !(await this.confirmQuit(activity))) return;
-    this.needs.quit();
+    if (this.needs.isQuitting()) return;
+    if (await this.confirmLeaving('quit')) this.needs.quit();
+  }
+
+  /** Asks only while work is under way. False also while the question is already open. */
+  async confirmLeaving(by: keyof typeof LEAVING): Promise<boolean> {
+    if (this.quitBoxOpen) return false;
+    const activity = this.summary();
+    return !activity.hasBlockingActivity || this.askBeforeLeaving(activity, LEAVING[by]);
+  }
+
+  private summary(): ActivitySummary {
+    const counts = this.sources.map((source) => source());
+    const total = (name: keyof WorkCount) => counts.reduce((sum, count) => sum + count[name], 0);
+    return summaryOf({ runningCount: total('runningCount'), pendingCount: total('pendingCount') });
   }
 
   private async askBeforeHiding(window: ShellWindow, pendingCount: number): Promise<void> {
@@ -98,16 +122,19 @@ export class ClosePolicy {
     }
   }
 
-  private async confirmQuit({ runningCount, pendingCount }: ActivitySummary): Promise<boolean> {
+  private async askBeforeLeaving(
+    { runningCount, pendingCount }: ActivitySummary,
+    { title, verb, confirm }: (typeof LEAVING)[keyof typeof LEAVING],
+  ): Promise<boolean> {
     const window = this.needs.mainWindow();
     this.quitBoxOpen = true;
     try {
       const answer = await this.needs.dialogs.showMessage({
         kind: 'warning',
-        title: '退出Velmor',
+        title,
         message: '仍有任务尚未结束',
-        detail: `运行中 ${runningCount} 个，等待确认 ${pendingCount} 个。退出会中断这些任务。`,
-        buttons: ['继续退出', '取消'],
+        detail: `运行中 ${runningCount} 个，等待确认 ${pendingCount} 个。${verb}会中断这些任务。`,
+        buttons: [confirm, '取消'],
         defaultButton: 1,
         cancelButton: 1,
         // A box that belongs to a hidden window would never be seen.

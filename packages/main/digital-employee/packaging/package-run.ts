@@ -45,6 +45,11 @@ export class PackageRuns {
 
   constructor(private readonly needs: Needs) {}
 
+  /** The runs that the end of the program would cut off. */
+  get runningCount(): number {
+    return [...this.states.values()].filter(({ status }) => status.status === 'RUNNING').length;
+  }
+
   /** The run of this moment or the last one; before the first, what the workspace's file offers. */
   async getPackageStatusSnapshot(workspaceId: string, root: string): Promise<PackageStatus> {
     const state = this.packageRunStateFor(workspaceId, root);

@@ -1,17 +1,39 @@
-import { chmodSync, mkdirSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, renameSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { DATABASE_FILE_ENDINGS, isDatabaseDamaged } from '@velmor/shared/database-faults';
 import { EmployeeDatabase } from './connection.ts';
 import { migrate } from './migrations.ts';
 
-/** Opens the file, which is created when it is missing, and brings it to the current schema. */
-export function openEmployeeDatabase(file: string): EmployeeDatabase {
+/**
+ * Opens the file, which is created when it is missing, and brings it to the current schema. A damaged one is set aside,
+ * because no later start could open it either.
+ * @param onSetAside Called with the new path of a damaged file.
+ */
+export function openEmployeeDatabase(file: string, onSetAside?: (copy: string) => void): EmployeeDatabase {
   mkdirSync(dirname(file), { recursive: true });
+  try {
+    return open(file);
+  } catch (error) {
+    if (!isDatabaseDamaged(error)) throw error;
+    const copy = `${file}.unreadable-${Date.now()}.bak`;
+    for (const ending of DATABASE_FILE_ENDINGS) {
+      if (existsSync(file + ending)) renameSync(file + ending, copy + ending);
+    }
+    onSetAside?.(copy);
+    return open(file);
+  }
+}
+
+function open(file: string): EmployeeDatabase {
   const database = new EmployeeDatabase(file);
   try {
     // Other users of the machine must not read tasks and their logs.
     chmodSync(file, 0o600);
     database.exec('PRAGMA foreign_keys = ON; PRAGMA journal_mode = WAL; PRAGMA busy_timeout = 5000');
     migrate(database);
+    // Opening reads little of the file, and one damaged page here keeps every list from being shown.
+    const [result] = Object.values(database.prepare('PRAGMA quick_check(work_items)').get() ?? {});
+    if (result !== 'ok') throw new Error(`database disk image is malformed: ${result}`);
     return database;
   } catch (error) {
     database.close();

@@ -1,3 +1,4 @@
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { testFolder } from '../../core/testing/test-folder.ts';
@@ -6,6 +7,7 @@ import { openEmployeeDatabase } from './database.ts';
 import { oldDatabase, schemaOf } from './testing/old-database.ts';
 
 const VERSIONS = Array.from({ length: 17 }, (_, index) => index + 1);
+const PAGE_BYTES = 4096;
 const newFile = () => join(testFolder(), 'data/velmor.sqlite');
 
 function open(file: string): EmployeeDatabase {
@@ -176,4 +178,26 @@ it('gives old learnings the key of their workspace', () => {
   expect(open(file).prepare('SELECT project_key FROM digital_employee_capability_learnings').all()).toEqual([
     { project_key: 'workspace:ws' },
   ]);
+});
+
+it.each([
+  ['no database at all', 0],
+  ['a damaged list of items', 1],
+])('sets aside %s and begins anew', (_, page) => {
+  const file = newFile();
+  const first = openEmployeeDatabase(file);
+  addItem(first, 'lost', 'NEW', '{}');
+  const query = "SELECT rootpage FROM sqlite_master WHERE name = 'work_items'";
+  const root = page === 0 ? 0 : Number(first.prepare(query).get()?.rootpage) - 1;
+  first.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+  first.close();
+  const content = readFileSync(file);
+  writeFileSync(file, content.fill('x', root * PAGE_BYTES, (root + 1) * PAGE_BYTES));
+
+  const aside: string[] = [];
+  const database = openEmployeeDatabase(file, (copy) => aside.push(copy));
+  onTestFinished(() => database.close());
+
+  expect(database.prepare('SELECT id FROM work_items').all()).toEqual([]);
+  expect(aside.map((copy) => readFileSync(copy).equals(content))).toEqual([true]);
 });

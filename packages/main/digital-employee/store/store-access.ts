@@ -14,6 +14,7 @@ export class StoreAccess {
   constructor(
     private readonly file: string,
     private readonly needs: ConstructorParameters<typeof WorkItemStore>[1],
+    private readonly onSetAside: (copy: string) => void,
   ) {}
 
   /** After a failure the next call tries again. */
@@ -21,7 +22,7 @@ export class StoreAccess {
     // A full reset deletes the file next: opening it again would bring it back.
     if (this.closed) throw new StoreClosed();
     if (!this.opened) {
-      const database = openEmployeeDatabase(this.file);
+      const database = openEmployeeDatabase(this.file, this.onSetAside);
       this.opened = { database, store: new WorkItemStore(database, this.needs) };
     }
     return this.opened.store;

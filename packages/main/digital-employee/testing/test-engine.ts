@@ -31,6 +31,7 @@ export function startTestEngine({ folder, paths, configDir, access }: EngineOpti
     sessions,
     globalSse,
     log,
+    notifyDatabaseSetAside: silent,
     // The engine reads no other field of a workspace's record.
     workspaces: () => ({ getWorkspace: workspace }) as unknown as ReturnType<EngineNeeds['workspaces']>,
     ...({} as Pick<EngineNeeds, 'hub' | 'skillManager' | 'pages' | 'system'>),

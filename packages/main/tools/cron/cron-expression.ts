@@ -1,4 +1,5 @@
 import type { CronValidation } from '@velmor/shared/actions/cron';
+import { followTimeZone } from '@velmor/shared/time-zone';
 import { Cron } from 'croner';
 
 const PREVIEWED_RUNS = 3;
@@ -7,6 +8,7 @@ const INVALID = '无效的 cron 表达式';
 export function validateCronExpression(expr = ''): CronValidation {
   const text = expr.trim();
   if (!text) return { valid: false, error: 'cron 表达式不能为空' };
+  followTimeZone();
   try {
     const nextRuns = new Cron(text).nextRuns(PREVIEWED_RUNS).map(Number);
     // The library also accepts a date that never comes, such as 31 February, and a single instant.

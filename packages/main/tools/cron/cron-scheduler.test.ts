@@ -7,6 +7,7 @@ import { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
 import { testFolder } from '../../core/testing/test-folder.ts';
 import { registerCronActions } from './cron-actions.ts';
 import { makeJobSlug } from './cron-job-store.ts';
+import type { SchedulerNeeds } from './cron-scheduler.ts';
 import { testScheduler } from './testing/test-scheduler.ts';
 
 const MINUTE = 60_000;
@@ -24,9 +25,9 @@ afterEach(() => {
   vi.unstubAllEnvs();
 });
 
-function setUp(folders = { a: testFolder(), b: testFolder() }) {
+function setUp(folders = { a: testFolder(), b: testFolder() }, overrides: Partial<SchedulerNeeds> = {}) {
   const log = testLog();
-  const made = testScheduler(folders, log);
+  const made = testScheduler(folders, log, overrides);
   const fires = () => made.seen.sessions.map(({ at }) => new Date(at).toISOString().slice(5, 16));
   return { ...made, ...folders, folders, log, fires };
 }
@@ -159,6 +160,46 @@ describe('the clock', () => {
     await scheduler.createJob('a', { ...DAILY, cron: '30 2 * * *' });
     await pass(48 * HOUR);
     expect(fires()).toEqual(fired);
+  });
+});
+
+test.for([
+  { to: 'America/New_York', fired: ['01-11T08:00', '01-11T14:00', '01-12T14:00'] },
+  { to: 'Asia/Shanghai', fired: ['01-11T08:00', '01-12T01:00', '01-13T01:00'] },
+])('after a journey to $to, jobs run at the local time there', async ({ to, fired }) => {
+  const { scheduler, fires } = setUp();
+  await scheduler.createJob('a', DAILY);
+  await pass(HOUR);
+  vi.stubEnv('TZ', to);
+  await pass(41 * HOUR);
+  expect(fires()).toEqual(fired);
+});
+
+describe('the start', () => {
+  test.for([
+    { uptime: 45_000, fired: ['01-11T08:00', '01-12T08:00'] },
+    { uptime: 15_000, fired: ['01-12T08:00'] },
+    { uptime: 24 * HOUR, fired: ['01-11T08:00', '01-12T08:00'] },
+  ])('half a minute after a fire was due, in a program that has run for $uptime ms', async ({ uptime, fired }) => {
+    const { scheduler, fires, a } = setUp(undefined, { uptime: () => uptime });
+    writeFiles(a, { [`${JOBS}/daily.json`]: storedJob('daily') });
+    vi.setSystemTime(new Date('2027-01-11T09:00:30'));
+    await scheduler.start();
+    await pass(25 * HOUR);
+    expect(fires()).toEqual(fired);
+  });
+
+  test('also finds a workspace that is added during the scan', async () => {
+    const later = { c: testFolder() };
+    const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+    const { scheduler, folders, fires } = setUp(undefined, { pause });
+    writeFiles(later.c, { [`${JOBS}/daily.json`]: storedJob('daily', { workspaceId: 'c' }) });
+    void scheduler.start();
+    await pass(5000);
+    Object.assign(folders, later);
+    void scheduler.start();
+    await pass(HOUR);
+    expect(fires()).toEqual(['01-11T08:00']);
   });
 });
 

@@ -30,6 +30,8 @@ export interface SchedulerNeeds extends Pick<RunnerNeeds, 'sessions' | 'pages' |
   isListed(workspaceId: string): boolean;
   consentStore: ConsentStore;
   pause(ms: number): Promise<unknown>;
+  /** How long the program has run, in milliseconds. */
+  uptime(): number;
   log: Logger;
 }
 
@@ -41,6 +43,7 @@ export class CronScheduler {
   private readonly consents: CronConsents;
   private readonly runner: CronRunner;
   private starting = false;
+  private scanAgain = false;
   private shutdownRequested = false;
 
   constructor(private readonly needs: SchedulerNeeds) {
@@ -63,10 +66,15 @@ export class CronScheduler {
   async start(): Promise<void> {
     if (this.shutdownRequested)
       return this.needs.log.info('[CronScheduler] start skipped: application is shutting down');
+    // The list may have grown since the scan in progress has read it.
+    this.scanAgain = this.starting;
     if (this.starting) return;
     this.starting = true;
     try {
-      if (await this.waitForServer()) await this.scanWorkspaces();
+      do {
+        this.scanAgain = false;
+        if (await this.waitForServer()) await this.scanWorkspaces();
+      } while (this.scanAgain);
     } finally {
       this.starting = false;
     }
@@ -155,8 +163,9 @@ export class CronScheduler {
   /**
    * Never throws. A job that cannot be scheduled does not keep the others from running. A folder that is away has its
    * turn at the next start of the scheduler, which follows its return.
+   * @param since A run that was due after this still starts, unless it is more than a minute late.
    */
-  registerWorkspace(workspaceId: string, directory: string): void {
+  registerWorkspace(workspaceId: string, directory: string, since?: number): void {
     if (this.shutdownRequested || isAway(directory)) return;
     this.attempt(`register workspace ${workspaceId}`, () => {
       const view = this.consents.viewOf(workspaceId);
@@ -165,7 +174,7 @@ export class CronScheduler {
           const settled = this.runner.recoverJob(directory, job);
           if (settled) this.announce({ workspaceId, kind: 'updated', job: view(settled) });
         });
-        this.attempt(`schedule job ${job.id}`, () => this.scheduleHandle(directory, view(job)));
+        this.attempt(`schedule job ${job.id}`, () => this.scheduleHandle(directory, view(job), since));
       }
       this.registered.add(workspaceId);
     });
@@ -189,10 +198,12 @@ export class CronScheduler {
   }
 
   private async scanWorkspaces(): Promise<void> {
-    const { service, isListed, pause, log } = this.needs;
+    const { service, isListed, pause, uptime, log } = this.needs;
     await pause(HEAD_START_MS);
     for (const { id, directory } of service.listWorkspaceBasics()) {
-      if (!this.registered.has(id) && isListed(id)) this.registerWorkspace(id, directory);
+      // A job that was due while the program started is late, not missed.
+      const since = Date.now() - uptime();
+      if (!this.registered.has(id) && isListed(id)) this.registerWorkspace(id, directory, since);
       // The files are read synchronously, so other work gets its turn between two workspaces.
       await pause(0);
     }
@@ -227,7 +238,7 @@ export class CronScheduler {
     this.scheduleHandle(directory, job);
   }
 
-  private scheduleHandle(directory: string, job: CronJob): void {
+  private scheduleHandle(directory: string, job: CronJob, since?: number): void {
     const { workspaceId, id } = job;
     if (!job.enabled || this.shutdownRequested) {
       this.removeHandle(workspaceId, id);
@@ -237,7 +248,7 @@ export class CronScheduler {
       void this.fireJob(directory, job).catch((error) =>
         this.needs.log.error(`[CronScheduler] fire job ${id} failed:`, error),
       );
-    this.handles.set(handleKey(workspaceId, id), job.cron, fire, job.lastRunAt);
+    this.handles.set(handleKey(workspaceId, id), job.cron, fire, job.lastRunAt, since);
   }
 
   private removeHandle(workspaceId: string, id: string): void {

@@ -1,3 +1,4 @@
+import { followTimeZone } from '@velmor/shared/time-zone';
 import { nextFireTime } from './cron-expression.ts';
 
 /** Timers stand still during sleep and ignore a changed clock, so the wall clock is read at least this often. */
@@ -20,6 +21,7 @@ export class CronTimetable {
   private readonly entries = new Map<string, Entry>();
   private timer: NodeJS.Timeout | undefined;
   private wakeAt = Number.POSITIVE_INFINITY;
+  private timeZone = followTimeZone();
 
   get size(): number {
     return this.entries.size;
@@ -28,8 +30,9 @@ export class CronTimetable {
   /**
    * Adds or replaces an entry. Throws when the expression is invalid.
    * @param lastFire Keeps a fire of an earlier process from being repeated after the clock was set back.
+   * @param since A fire that was due after this is late, not missed.
    */
-  set(key: string, expression: string, fire: () => void, lastFire = 0): void {
+  set(key: string, expression: string, fire: () => void, lastFire = 0, since = Date.now()): void {
     const known = this.entries.get(key);
     if (known?.expression === expression) {
       // Computing the time again could skip a fire that is due this moment.
@@ -38,7 +41,7 @@ export class CronTimetable {
     }
     this.entries.delete(key);
     const now = Date.now();
-    const after = lastFire > now && lastFire - now < MAX_SET_BACK_MS ? lastFire : now;
+    const after = lastFire - now < MAX_SET_BACK_MS ? Math.max(lastFire, since) : since;
     const due = nextFireTime(expression, after);
     this.entries.set(key, { expression, after, due, fire });
     if (due < this.wakeAt || this.timer === undefined) this.wakeBy(due);
@@ -61,9 +64,12 @@ export class CronTimetable {
   private tick(): void {
     this.timer = undefined;
     const now = Date.now();
+    const zoneBefore = this.timeZone;
+    this.timeZone = followTimeZone();
     const firing: Entry[] = [];
     let next = Number.POSITIVE_INFINITY;
     for (const entry of this.entries.values()) {
+      if (this.timeZone !== zoneBefore) entry.due = nextFireTime(entry.expression, entry.after);
       // The time that was due may be long past while a later one has just come.
       if (entry.due <= now - MAX_DELAY_MS) entry.due = nextFireTime(entry.expression, now - MAX_DELAY_MS);
       if (entry.due <= now) firing.push(entry);

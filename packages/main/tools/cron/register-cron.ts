@@ -8,7 +8,7 @@ import { registerCronActions } from './cron-actions.ts';
 import { notifyCronFailure } from './cron-failure-notice.ts';
 import { CronScheduler } from './cron-scheduler.ts';
 
-/** Builds the scheduler, which starts after the agent server knows the workspaces and follows their list. */
+/** Builds the scheduler, which starts with the agent server and follows the list of workspaces. */
 export function registerCron(
   { shell, actions, ready, cleanup, pages, settings, taskNotifier, log }: CoreServices,
   { workspaces }: AgentConfigServices,
@@ -25,22 +25,23 @@ export function registerCron(
       pages,
       notifyFailure: (job, text) => notifyCronFailure({ shell, taskNotifier, log }, job, text),
       pause: sleep,
+      uptime: () => process.uptime() * 1000,
       log,
     });
     return scheduler;
   };
   registerCronActions(actions, getCronScheduler, log);
-  registration.addFollowUps({
-    startScheduler() {
-      log.info('[CronBridge] 启动定时任务调度器');
-      return getCronScheduler()
-        .start()
-        .catch((error) => {
-          log.error('[CronBridge] scheduler.start failed:', error);
-          throw error;
-        });
-    },
-  });
+  const startScheduler = () => {
+    log.info('[CronBridge] 启动定时任务调度器');
+    return getCronScheduler()
+      .start()
+      .catch((error) => {
+        log.error('[CronBridge] scheduler.start failed:', error);
+        throw error;
+      });
+  };
+  registration.addEarlyStep(startScheduler);
+  registration.addFollowUps({ startScheduler });
   ready.add('workspaces', () =>
     workspaces().addListListener({
       onAdded: ({ id, path }) => getCronScheduler().addWorkspace(id, path),

@@ -163,6 +163,7 @@ function RemovalQuestion({ name }: { name: string }) {
         {after}
       </p>
       <p className="mt-2 text-ink-3 text-row">{t('work.workspace.deleteNote')}</p>
+      <p className="mt-1 text-ink-3 text-row">{t('work.workspace.deleteEndsTasks')}</p>
     </>
   );
 }

@@ -1,6 +1,5 @@
 import type { ServiceConnectionInfo } from '@velmor/shared/actions/halden';
 import { callHost, SILENT } from '../../host/page-bridge.ts';
-import { ensureHaldenStarted } from '../../host/workspace-host-client.ts';
 
 const RETRY_DELAYS_MS = [0, 1000, 2000, 4000, 8000, 16_000];
 /** A server that dies within this time after its start counts as a failed attempt. */
@@ -10,7 +9,7 @@ interface KeeperListener {
   connected(info: ServiceConnectionInfo): void;
   /** The server has died, and the keeper asks for a new one. */
   reconnecting(): void;
-  /** The keeper has given up. The error has no message when the host gave no reason, or has shown it already. */
+  /** The keeper has given up. The error has no message when the host gave no reason. */
   failed(error: unknown): void;
 }
 
@@ -31,7 +30,7 @@ export class AgentServiceKeeper {
 
   start(): Promise<void> {
     this.retries = 0;
-    return this.ask(ensureHaldenStarted, (error) => this.fail(error));
+    return this.ask((error) => this.fail(error));
   }
 
   stop(): void {
@@ -56,13 +55,10 @@ export class AgentServiceKeeper {
     if (this.phase === 'stopped' || this.phase === 'waiting') this.watch();
   }
 
-  private async ask(
-    request: () => Promise<ServiceConnectionInfo | null>,
-    onRefusal: (error: unknown) => void,
-  ): Promise<void> {
+  private async ask(onRefusal: (error: unknown) => void): Promise<void> {
     const turn = this.enter('asking');
     this.lostWhileAsking = false;
-    const { info, error } = await request().then(
+    const { info, error } = await requestServer().then(
       (answer) => ({ info: answer, error: new Error() }),
       (failure: unknown) => ({ info: null, error: failure }),
     );
@@ -85,7 +81,7 @@ export class AgentServiceKeeper {
       return;
     }
     this.enter('waiting');
-    this.timer = window.setTimeout(() => void this.ask(requestSilently, (refusal) => this.backOff(refusal)), delay);
+    this.timer = window.setTimeout(() => void this.ask((refusal) => this.backOff(refusal)), delay);
     this.listener.reconnecting();
   }
 
@@ -101,8 +97,8 @@ export class AgentServiceKeeper {
   }
 }
 
-/** Shows no toast for each attempt. */
-async function requestSilently(): Promise<ServiceConnectionInfo | null> {
+/** Shows no toast: it would be gone before the user has read why the server does not start. */
+async function requestServer(): Promise<ServiceConnectionInfo | null> {
   const { code, data, msg } = await callHost('halden:ensureStarted', {}, SILENT);
   if (code !== 0) throw new Error(msg);
   return data;

@@ -1,3 +1,4 @@
+import { NEWER_SESSION_STORE } from '@velmor/shared/database-faults';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { onWindowEvent } from '../../base/window-events.ts';
 import { untypedHub } from '../../host/event-hub.ts';
@@ -108,13 +109,22 @@ test('without a workspace no server is asked for', async () => {
   expect(host.got('halden:ensureStarted')).toEqual([]);
 });
 
-test('a refused start is shown at once and waits for the user; a lost server is asked for again', async () => {
+test.each([
+  ['', '启动 Work 服务失败'],
+  ['No port', 'No port'],
+  [`Process exited: ${NEWER_SESSION_STORE}`, expect.stringContaining('请更新 Velmor 后重试')],
+])('a start that is refused with %j says so until the user tries again', async (reason, errorMsg) => {
+  const { state } = await signIn({ ensureStarted: () => failure(reason) });
+  expect(state()).toMatchObject({ status: 'error', errorMsg });
+  expect(toasts()).toEqual([]);
+});
+
+test('a refused start waits for the user; a lost server is asked for again', async () => {
   const ensureStarted = vi.fn((): unknown => success(INFO)).mockReturnValueOnce(failure('No port'));
   const { state } = await signIn({ ensureStarted });
-  expect(toasts()).toEqual(['No port']);
   await push('haldenServiceLost');
   await pass(60_000);
-  expect(state()).toMatchObject({ status: 'error', errorMsg: '启动 Work 服务失败' });
+  expect(state()).toMatchObject({ status: 'error', errorMsg: 'No port' });
   await state().startService();
   await pass();
 

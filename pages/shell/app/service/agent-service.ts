@@ -5,6 +5,7 @@ import type {
   PendingQuestionEntry,
 } from '@velmor/shared/actions/activity';
 import type { ConfigRecoveryChoice, ServiceConnectionInfo } from '@velmor/shared/actions/halden';
+import { NEWER_SESSION_STORE } from '@velmor/shared/database-faults';
 import { createStore } from 'zustand';
 import { workspaceFolder } from '../../../work-area/model/workspace.ts';
 import { WorkspaceSessions } from '../../../work-area/model/workspace-sessions.ts';
@@ -177,8 +178,10 @@ export class AgentService {
   }
 
   private fail(error: unknown): void {
-    const errorMsg = messageOf(error) || i18n.t('halden.startFailed');
-    rendererLogger.error('[HaldenContext] Failed to start service:', errorMsg);
+    const reason = messageOf(error);
+    rendererLogger.error('[HaldenContext] Failed to start service:', reason);
+    const newer = reason.includes(NEWER_SESSION_STORE);
+    const errorMsg = newer ? i18n.t('configRecovery.newerSessions') : reason || i18n.t('halden.startFailed');
     this.store.setState({ status: 'error', errorMsg });
   }
 

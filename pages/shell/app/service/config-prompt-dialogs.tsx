@@ -5,11 +5,12 @@ import { useLayout } from '../../state/layout-state.tsx';
 import { useAgentService } from './agent-service-provider.tsx';
 import { ConfigAutoFixedNotice } from './config-auto-fixed-notice.tsx';
 import { ConfigRecoveryDialog } from './config-recovery-dialog.tsx';
+import { DamagedDatabasesNotice } from './damaged-databases-notice.tsx';
 
-/** What the host asks and reports about a broken agent configuration. The notice waits for the work mode. */
+/** What the host asks and reports about broken configurations and data. The notices wait for the work mode. */
 export function ConfigPromptDialogs() {
   const { prompts, store, resolveConfigError } = useAgentService();
-  const { configRecoveryRequest, autoFixedInfo } = useStore(prompts);
+  const { configRecoveryRequest, autoFixedInfo, damagedDatabases } = useStore(prompts);
   const { appMode } = useLayout();
 
   const showPendingEntries = () => {
@@ -36,6 +37,9 @@ export function ConfigPromptDialogs() {
         onClose={() => prompts.setState({ autoFixedInfo: null })}
         onView={showPendingEntries}
       />
+      {appMode === 'work' && damagedDatabases.length > 0 && (
+        <DamagedDatabasesNotice files={damagedDatabases} onClose={() => prompts.setState({ damagedDatabases: [] })} />
+      )}
       <ConfigRecoveryDialog
         key={configRecoveryRequest?.requestId}
         request={configRecoveryRequest}

@@ -21,9 +21,15 @@ export interface ConfigAutoFixedInfo {
 export interface ConfigPrompts {
   configRecoveryRequest: Required<ConfigRecoveryRequest> | null;
   autoFixedInfo: ConfigAutoFixedInfo | null;
+  /** Where the damaged databases are now that were replaced by empty ones. */
+  damagedDatabases: readonly string[];
 }
 
-export const NO_CONFIG_PROMPTS: ConfigPrompts = { configRecoveryRequest: null, autoFixedInfo: null };
+export const NO_CONFIG_PROMPTS: ConfigPrompts = {
+  configRecoveryRequest: null,
+  autoFixedInfo: null,
+  damagedDatabases: [],
+};
 
 export function recoveryRequestOf(ask: ConfigRecoveryRequest): Required<ConfigRecoveryRequest> {
   return { ...ask, fieldPaths: ask.fieldPaths ?? (ask.fieldPath ? [ask.fieldPath] : []) };

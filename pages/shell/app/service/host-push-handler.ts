@@ -1,5 +1,6 @@
 import type { PageMessages } from '@velmor/shared/actions/host-actions';
 import type { StoreApi } from 'zustand';
+import { i18n } from '../../base/translation.ts';
 import { dispatchWindowEvent } from '../../base/window-events.ts';
 import { rendererLogger } from '../../host/page-logger.ts';
 import { toast } from '../../kit/toast.ts';
@@ -7,13 +8,18 @@ import { autoFixedInfoOf, type ConfigPrompts, recoveryRequestOf, recoveryText } 
 import type { ServiceStore } from './service-store.ts';
 
 const RECOVERY_TOAST_SECONDS = 6;
+const POSTPONED_TOAST_SECONDS = 6;
 
 export type PushHandlers = { [Name in keyof PageMessages]?: (params: PageMessages[Name]) => void };
 
-/** The host's messages about the agent's configuration, providers, sharing and presets. */
+/** The host's messages about the agent's configuration and data, providers, sharing and presets. */
 export function configurationPushHandlers(store: ServiceStore, prompts: StoreApi<ConfigPrompts>): PushHandlers {
   return {
     haldenProvidersChanged: () => dispatchWindowEvent('halden:providers-changed'),
+    haldenEvent({ type }) {
+      if (type === 'zarnRestartPostponed')
+        toast.info(i18n.t('providerAuth.keyChangePostponed'), POSTPONED_TOAST_SECONDS);
+    },
     haldenSharingRestored: () => dispatchWindowEvent('halden:sharing-restored'),
 
     haldenConfigRecovered({ action }) {
@@ -25,6 +31,10 @@ export function configurationPushHandlers(store: ServiceStore, prompts: StoreApi
       if (autoFixedInfo) prompts.setState({ autoFixedInfo });
       dispatchWindowEvent('halden:mcp-pending-changed');
       rendererLogger.info('[HaldenContext] Config auto-fixed:', params);
+    },
+    haldenDatabaseSetAside({ file }) {
+      prompts.setState(({ damagedDatabases }) => ({ damagedDatabases: [...damagedDatabases, file] }));
+      rendererLogger.warn('[HaldenContext] Damaged database set aside:', file);
     },
     haldenConfigErrorAsk(ask) {
       prompts.setState({ configRecoveryRequest: recoveryRequestOf(ask) });

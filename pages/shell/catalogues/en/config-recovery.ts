@@ -23,4 +23,12 @@ export const configRecovery: Translated<typeof zh> = {
   resetToDefault: 'Config has been reset to default (original file backed up as .broken-*)',
   recoveredWithParts: 'Config recovered: {{parts}}',
   recovered: 'Config recovered',
+  databaseDamagedTitle: 'Some data was damaged',
+  databaseDamagedText:
+    'The following data could not be read and starts empty again. The old file is kept for recovery:',
+  damagedSessions: 'Task conversations',
+  damagedCredentials: 'MCP sign-ins (please sign in again)',
+  damagedEmployees: 'Digital employee tasks',
+  newerSessions:
+    'The task conversations were saved by a newer version of Velmor, which this one cannot read. Update Velmor and try again. The data is unchanged.',
 };

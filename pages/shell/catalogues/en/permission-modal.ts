@@ -14,6 +14,8 @@ export const permissionModal: Translated<typeof zh> = {
   qFileRead: 'Allow reading the following file?',
   qFileSearch: 'Allow searching the following files?',
   qFileWrite: 'Allow writing the following file?',
+  qOffice:
+    'Allow setting up the following office app? If it is missing, it will be downloaded and installed with administrator rights for all users of this computer.',
   qSkill: 'Allow executing this skill?',
   qTask: 'Allow executing this task?',
   qTodo: 'Allow updating the todo list?',
@@ -29,6 +31,7 @@ export const permissionModal: Translated<typeof zh> = {
   typeFileRead: 'File read',
   typeFileSearch: 'File search',
   typeFileWrite: 'File write',
+  typeOffice: 'Office app installation',
   typeSkill: 'Skill execution',
   typeTask: 'Task execution',
   typeTerminal: 'Terminal',

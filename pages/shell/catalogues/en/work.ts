@@ -83,6 +83,7 @@ export const work: Translated<typeof zh> = {
     updateFailed: 'Failed to update workspace',
     deleteConfirm: 'Delete the workspace <strong>{{name}}</strong>?',
     deleteNote: 'The files in the folder are kept. Only the workspace configuration is removed.',
+    deleteEndsTasks: 'Its running tasks will be interrupted.',
     deleteSuccess: 'Workspace deleted',
     deleteFailed: 'Failed to delete workspace',
     defaultTag: 'Default',

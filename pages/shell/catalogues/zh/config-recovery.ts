@@ -19,4 +19,10 @@ export const configRecovery = {
   resetToDefault: '配置已重置为默认（原文件备份为 .broken-*）',
   recoveredWithParts: '配置已恢复：{{parts}}',
   recovered: '配置已恢复',
+  databaseDamagedTitle: '部分数据已损坏',
+  databaseDamagedText: '以下数据无法读取，已重新建立空白数据。旧文件仍保留，可用于恢复：',
+  damagedSessions: '任务对话',
+  damagedCredentials: 'MCP 服务的登录信息（请重新登录）',
+  damagedEmployees: '数字员工的任务',
+  newerSessions: '任务对话由更新版本的 Velmor 保存，当前版本无法读取。请更新 Velmor 后重试，数据未被改动。',
 } as const;

@@ -77,6 +77,7 @@ export const work = {
     updateFailed: '更新工作区失败',
     deleteConfirm: '确定要删除工作区 <strong>{{name}}</strong> 吗？',
     deleteNote: '这不会删除文件夹中的文件，只会移除工作区配置。',
+    deleteEndsTasks: '其中正在执行的任务会被中断。',
     deleteSuccess: '工作区已删除',
     deleteFailed: '删除工作区失败',
     defaultTag: '默认',

@@ -1,3 +1,4 @@
+import { followTimeZone } from '@velmor/shared/time-zone';
 import type { ToolOffer } from '../providers/model-protocol.ts';
 import type { RunScope } from '../run-scope.ts';
 import { subAgentsOf } from '../tools/subagent-tool.ts';
@@ -33,11 +34,12 @@ export function systemPrompt(scope: RunScope, tools: readonly ToolOffer[]): stri
 }
 
 function surroundings(folder: string): string {
-  const date = new Intl.DateTimeFormat('en-GB', { dateStyle: 'full' });
+  const timeZone = followTimeZone();
+  const date = new Intl.DateTimeFormat('en-GB', { dateStyle: 'full', timeZone });
   return `# Surroundings
 Working folder: ${folder} (relative paths start here)
 Platform: ${process.platform}
-Date: ${date.format()} (time zone ${date.resolvedOptions().timeZone})
+Date: ${date.format()} (time zone ${timeZone})
 Text inside <app-note> tags comes from the app, not from the user.`;
 }
 

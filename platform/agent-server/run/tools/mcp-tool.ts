@@ -2,6 +2,7 @@ import type { McpTool } from '../../mcp/mcp-contract.ts';
 import { permit } from '../permissions/permits.ts';
 import { imageOf, seesImages } from './files/file-content.ts';
 import { reportingFileChanges } from './files/folder-scan.ts';
+import { detailOfCall, noteOutline } from './mcp-call-detail.ts';
 import type { Tool } from './tool.ts';
 
 /** The pages read the delivered files from this server's output. */
@@ -16,10 +17,11 @@ export function mcpTool(tool: McpTool): Tool {
     inputSchema: { type: 'object', properties: {}, ...tool.inputSchema },
     wholeOutput: tool.server === ARTIFACTS_SERVER,
     async run(input, scope, call) {
-      await permit(scope, tool.id, '*');
+      await permit(scope, tool.id, '*', detailOfCall(scope, tool, input));
       const { text, isError, images } = await reportingFileChanges(scope, call, () =>
         scope.mcp.call(scope.folder, tool, input, scope.signal),
       );
+      noteOutline(scope, tool, text);
       if (isError) throw new Error(text || 'The tool reported an error without a text');
       const shown = seesImages(scope)
         ? images.flatMap(({ base64 }) => imageOf(Buffer.from(base64, 'base64')) ?? [])

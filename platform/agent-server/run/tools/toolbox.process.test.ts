@@ -121,20 +121,18 @@ test('an abort during a download ends the run and closes the connection', async 
 });
 
 test.each([
-  [{}, 'from the proxy'],
+  [{}, 'http://127.0.0.2/page from the proxy'],
   [{ NO_PROXY: '*' }, failure('')],
 ])('a proxy address without a scheme is used, with %j', async (exceptions, result) => {
-  const proxy = createServer((_, response) => response.end('from the proxy')).listen(0, '127.0.0.1');
-  proxy.on('connect', (_, socket) => {
-    socket.write('HTTP/1.1 200 OK\r\n\r\n');
-    socket.once('data', () => socket.end('HTTP/1.1 200 OK\r\nContent-Length: 14\r\n\r\nfrom the proxy'));
-  });
+  // Like many company proxies, it refuses a tunnel to port 80.
+  const proxy = createServer((request, response) => response.end(`${request.url} from the proxy`));
+  proxy.on('connect', (_, socket) => socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')).listen(0, '127.0.0.1');
   onTestFinished(() => proxy.close().closeAllConnections());
   await once(proxy, 'listening');
   const address = `127.0.0.1:${(proxy.address() as AddressInfo).port}`;
   const agent = await startAgent({ variables: { http_proxy: address, no_proxy: '', ...exceptions } });
   // Nothing listens there, so only the proxy can answer.
-  expect(await agent.results({ call: 'webfetch', input: { url: 'http://127.0.0.2:2/' } })).toEqual([result]);
+  expect(await agent.results({ call: 'webfetch', input: { url: 'http://127.0.0.2/page' } })).toEqual([result]);
 });
 
 test('a proposal contains what its card needs, or the model is told what is missing', async () => {

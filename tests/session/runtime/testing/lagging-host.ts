@@ -1,14 +1,16 @@
 import { setTimeout as delay } from 'node:timers/promises';
+import type { ServiceInfo } from '@velmor/shared/actions/halden';
 import { onTestFinished, vi } from 'vitest';
 import { activityHost, sessionEventsHost } from '../../../../packages/main/agent-server/events/activity-hosts.ts';
 import { AgentEvents } from '../../../../packages/main/agent-server/events/agent-events.ts';
 import { wireAgentEvents } from '../../../../packages/main/agent-server/events/event-wiring.ts';
+import type { ServerAccess } from '../../../../packages/main/agent-server/service/server-request.ts';
 
 /**
  * The host's real event stream and stores, connected to page code in the same process. Messages of the host keep their
  * order, but are delayed by `lag()` milliseconds, and so are the page's requests and their answers.
  */
-export function installLaggingHost(lag: () => number): AgentEvents {
+export function installLaggingHost(lag: () => number, server: ServerAccess): AgentEvents {
   const log = { debug() {}, info() {}, warn() {}, error() {} };
   const events = new AgentEvents(log);
   const listeners = new Set<(message: unknown) => void>();
@@ -21,7 +23,7 @@ export function installLaggingHost(lag: () => number): AgentEvents {
   wireAgentEvents(events, {
     log,
     pages: { broadcastToLiveWindows },
-    service: { postPermissionReply: vi.fn() },
+    service: { postPermissionReply: vi.fn(), getServiceInfo: () => server as ServiceInfo },
     workspaces: vi.fn(),
     taskNotifier: { onTaskCompleted() {} },
   });

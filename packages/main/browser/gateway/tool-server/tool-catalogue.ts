@@ -21,7 +21,7 @@ export const TOOLS = [
     "Opens an address in a new tab of the app's built-in browser, which the user can watch and take over. It gives " +
       'the pageHandle for all other browser tools. Take a snapshot next: it also shows when the page could not be ' +
       'loaded. Use one tab with navigate rather than many (there are at most 8), and end with release or close. A ' +
-      'handle ends with your turn, or after two minutes without use; then open the page again.',
+      'handle ends with your turn, or when the user closes the tab; then open the page again.',
     {
       url,
       presentation: {
@@ -32,10 +32,11 @@ export const TOOLS = [
   ),
   tool(
     'snapshot',
-    'Reads the whole page, not only its visible part, as an outline of roles, texts, values and states. Controls ' +
-      'carry a reference, [ref=e_3_12], for click, hover, type and upload. References last until the next snapshot ' +
-      'or navigation, so a form can be filled from one snapshot. Take a new one to see what an action did. The ' +
-      'content of frames is not included: see it in a screenshot, or navigate to the address of the frame.',
+    'Reads the page, not only its visible part, as an outline of roles, texts, values and states. A long page comes ' +
+      'in parts: the last line says how to read on. Controls carry a reference, [ref=e_3_12], for click, hover, type ' +
+      'and upload; a LabelText with a reference stands for a field that is hidden behind it. References last until ' +
+      'the next snapshot or navigation, so a form can be filled from one snapshot. Take a new one to see what an ' +
+      'action did. The content of frames is not included: see it in a screenshot, or navigate to its address.',
     { pageHandle },
     { fromLine: number('To read on in a long page: the line that the previous snapshot named at its end.') },
   ),
@@ -49,7 +50,7 @@ export const TOOLS = [
   ),
   tool(
     'type',
-    'Replaces the text of a field; no click is needed first. Date and time fields are filled part by part, each ' +
+    'Replaces the text of a field or an editor; no click is needed first. Date and time fields are filled part by part, each ' +
       'through its own spinbutton. Leave passwords, verification codes and payment details to the user.',
     { pageHandle, ref, text: text('At most 10000 characters. An empty text empties the field.') },
     { submit: flag('Press Enter afterwards.') },
@@ -64,8 +65,8 @@ export const TOOLS = [
   }),
   tool(
     'scroll',
-    'Turns the mouse wheel over the page, to load more of an endless list or before a screenshot. Snapshots and ' +
-      'clicks need no scrolling. To scroll an inner pane, hover an element in it.',
+    'Turns the mouse wheel over what scrolls most, to load more of an endless list or before a screenshot. ' +
+      'Snapshots and clicks need no scrolling. To scroll another part of the page, hover an element in it first.',
     { pageHandle },
     {
       deltaY: number('Pixels down, negative for up; at most 5000. Default 600.'),
@@ -75,7 +76,8 @@ export const TOOLS = [
   tool(
     'wait_for',
     'Waits until the page shows a text, or its address contains one, or both. Waiting for a text answers with a ' +
-      'new snapshot, whose references replace the earlier ones.',
+      'new snapshot, whose references replace the earlier ones, and with the line in which the text stands: on a long ' +
+      'page, call snapshot with it as fromLine.',
     { pageHandle },
     {
       text: text('A short text within one element. Letter case matters.'),
@@ -99,11 +101,16 @@ export const TOOLS = [
     { pageHandle },
     { format: { type: 'string', enum: ['png', 'jpeg'] }, quality: number('For "jpeg": 1 to 100, default 80.') },
   ),
-  tool('upload', 'Puts workspace files into a file field, which a snapshot lists as a button. Do not click it.', {
-    pageHandle,
-    ref,
-    files: { type: 'array', items: { type: 'string' }, description: '1 to 10 paths of files in the workspace.' },
-  }),
+  tool(
+    'upload',
+    'Gives workspace files to the page, through a file field or through the button, area or label that the user would ' +
+      'click to choose files. Do not click it yourself.',
+    {
+      pageHandle,
+      ref,
+      files: { type: 'array', items: { type: 'string' }, description: '1 to 10 paths of files in the workspace.' },
+    },
+  ),
   tool(
     'console',
     "Gives the page's last 200 console messages, uncaught errors included. Check it on a page that you built.",

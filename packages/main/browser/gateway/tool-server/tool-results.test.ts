@@ -18,15 +18,20 @@ test('an outline follows the page handle as plain lines, without the texts that 
   ]);
 });
 
-test('a long outline can be read to its end in parts', () => {
-  const rows = Array.from({ length: 1500 }, (_, at) => `StaticText "第 ${at} 行${'字'.repeat(10)}"`);
+test('a long outline can be read to its end in parts, which are numbered as in the host', () => {
+  const rows = Array.from({ length: 1500 }, (_, at) => {
+    const text = `"第 ${at} 行${'字'.repeat(10)}"`;
+    return [`heading ${text}`, `  StaticText ${text}`];
+  }).flat();
   const read: string[] = [];
   for (let fromLine = 1; fromLine > 0; ) {
-    const [, ...lines] = linesOf({ text: rows.join('\n') }, { fromLine });
-    fromLine = Number(/fromLine (\d+)/.exec(lines.at(-1) ?? '')?.[1] ?? 0);
-    read.push(...(fromLine ? lines.slice(0, -1) : lines));
+    const [, ...lines] = linesOf({ text: rows.slice(fromLine - 1).join('\n') }, { fromLine });
+    const next = Number(/fromLine (\d+)/.exec(lines.at(-1) ?? '')?.[1] ?? 0);
+    expect(next === 0 || next > fromLine).toBe(true);
+    read.push(...(next ? lines.slice(0, -1) : lines));
+    fromLine = next;
   }
-  expect(read).toEqual(rows);
+  expect(read).toEqual(rows.filter((row) => row.startsWith('heading')));
 });
 
 test('of a long record the latest entries are kept', () => {

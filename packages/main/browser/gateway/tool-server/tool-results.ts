@@ -1,4 +1,5 @@
 import { fieldsOf } from '@velmor/shared/is-record';
+import { readOnFrom } from '../../driving/accessibility-outline.ts';
 import type { BrowserErrorCode, BrowserErrorPayload } from '../../driving/automation-errors.ts';
 
 /** The agent server cuts a tool's output at 32 KiB, and the model could not ask for the rest. */
@@ -49,17 +50,18 @@ export function failureOf({ code, message, retryAfterMs, suggestedAction }: Brow
   return { isError: true, content: [{ type: 'text', text: lines.filter(Boolean).join('\n') }] };
 }
 
+/** Lines are numbered as the host does it: from the page's first one, and with those that are left out here. */
 function outlineFrom(outline: string, firstLine: number): string {
-  const skipped = Math.max(0, Math.floor(firstLine) - 1);
-  const lines = outline.split('\n').filter(isNoRepetition).slice(skipped);
-  const shown = fitting(lines);
-  if (shown.length === lines.length) return shown.join('\n');
-  return `${shown.join('\n')}\n... the page goes on: call snapshot with fromLine ${skipped + shown.length + 1} ...`;
+  const all = outline.split('\n');
+  const numbers = all.flatMap((_, at) => (isNoRepetition(at, all) ? [at] : []));
+  const shown = fitting(numbers.map((at) => all[at] ?? ''));
+  const next = numbers[shown.length];
+  return [...shown, ...(next === undefined ? [] : [readOnFrom(firstLine + next)])].join('\n');
 }
 
 /** A link, button or heading has its text as its name, and once more as its child. */
-function isNoRepetition(line: string, at: number, lines: string[]): boolean {
-  const text = /^ *StaticText (".*")$/.exec(line)?.[1];
+function isNoRepetition(at: number, lines: string[]): boolean {
+  const text = /^ *StaticText (".*")$/.exec(lines[at] ?? '')?.[1];
   const before = lines[at - 1]?.trimStart() ?? '';
   return !text || before.startsWith('StaticText') || !before.includes(text);
 }

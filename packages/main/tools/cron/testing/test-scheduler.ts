@@ -47,6 +47,7 @@ export function testScheduler(folders: Record<string, string>, log: Logger, over
     pages: { broadcastToWindows: (action, params) => void seen.events.push({ action, params }) },
     notifyFailure: (job, text) => void seen.notices.push(`${job.name}: ${text}`),
     pause: async () => {},
+    uptime: () => 0,
     log,
     ...overrides,
   });

@@ -22,6 +22,8 @@ export const workArea: Translated<typeof zh> = {
   testConnection: 'Test connection',
   editConnection: 'Edit Connection',
   removeWorkspace: 'Remove project',
+  removeWorkspaceAtWork: 'Tasks of this project have not ended yet',
+  removeWorkspaceEndsTasks: 'Removing the project interrupts them. Its files and sessions are kept.',
   deleteSession: 'Delete session',
   revealInFileManager: 'Reveal in file manager',
   revealInFinder: 'Reveal in Finder',

@@ -19,6 +19,8 @@ export const workArea = {
   testConnection: '测试连接',
   editConnection: '编辑连接',
   removeWorkspace: '移除项目',
+  removeWorkspaceAtWork: '该项目仍有任务尚未结束',
+  removeWorkspaceEndsTasks: '移除会中断这些任务。项目的文件和会话会保留。',
   deleteSession: '删除会话',
   revealInFileManager: '在文件管理器中显示',
   revealInFinder: '在Finder中显示',

@@ -1,0 +1,172 @@
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { eventually, TestShell } from '../../../../platform/desktop-shell/testing/test-shell.ts';
+import { BrowserPageSession } from './page-session.ts';
+
+let running: TestShell;
+
+beforeAll(async () => {
+  running = await TestShell.start('headless');
+});
+afterAll(() => running.stop());
+
+/** A page whose scripts report with `say`. Elements are named as the latest outline writes them: 'button "Send"'. */
+async function pageOf(body: string) {
+  const view = running.shell.views.create({ partition: 'tabs' });
+  onTestFinished(() => view.destroy());
+  const head = '<!doctype html><meta charset="utf-8"><script>said = []; say = (word) => said.push(word)</script>';
+  await view.loadUrl(`data:text/html;charset=utf-8,${encodeURIComponent(head + body)}`);
+  const session = new BrowserPageSession(view);
+  const { signal } = new AbortController();
+  let { text: outline } = await session.snapshot(signal);
+  const ref = (element: string) => {
+    const line = outline.split('\n').find((each) => each.trim().startsWith(element) && each.includes('[ref='));
+    return /ref=(\w+)/.exec(line ?? '')?.[1] ?? expect.fail(`No ${element} in:\n${outline}`);
+  };
+  return {
+    view,
+    session,
+    signal,
+    said: () => view.runScript('said'),
+    async look() {
+      outline = (await session.snapshot(signal)).text;
+    },
+    click: (element: string) => session.click(ref(element), signal),
+    hover: (element: string) => session.hover(ref(element), signal),
+    type: (element: string, text: string) => session.type(ref(element), text, true, false, signal),
+    upload: (element: string, ...files: string[]) => session.upload(ref(element), files, signal),
+  };
+}
+
+const SWITCH = (name: string) => `<div onclick="say('${name}')" style="position: relative; width: 40px">
+  <input type="checkbox" role="switch" aria-label="${name}" style="position: absolute; width: 0; height: 0; margin: 0">
+  <span style="display: block; height: 20px; background: blue"></span></div>`;
+const COVER = '<div class="cover" style="position: absolute; inset: 0"></div>';
+
+test('a click finds the drawn part of a control, and fails where something else would get it', async () => {
+  const { click, hover, said } = await pageOf(`
+    <style>section { position: relative } nav ul { display: none; position: absolute; background: white; height: 60px }
+      nav:hover ul { display: block }</style>
+    <nav style="width: 200px"><button>Menu</button><ul><li>Entry</ul></nav>
+    <button onclick="say('below the menu')">Below</button>
+    <section>${SWITCH('Drawn')}</section>
+    <section>${SWITCH('Covered switch')}${COVER}</section>
+    <section><button onclick="say('covered')">Covered</button><button>Beside</button>${COVER}</section>
+    <section style="width: 200px"><input aria-label="Name" onfocus="say('name')" style="width: 100%">
+      <span onclick="this.previousElementSibling.focus()" style="position: absolute; inset: 0">Your name</span></section>
+    <label><input type="checkbox" onchange="say('agreed')" style="position: absolute; width: 0; height: 0; margin: 0">
+      <i>☐</i> I have read all the <a href="javascript:say('terms')">terms and conditions of this service</a></label>
+    <details><summary onclick="say('more')">More</summary>Text</details>
+    <div role="menu"><div role="menuitemcheckbox" tabindex="0" onclick="say('ticked')">Grid</div></div>
+    <div role="tree"><div role="treeitem" aria-label="Folder" onclick="say(event.target.id)"><p id="folder">Folder</p>
+      <div role="group"><div role="treeitem" aria-label="File" id="file" style="height: 80px"></div></div></div></div>
+    <p><input type="checkbox" id="hidden" onchange="say('label')" hidden><label for="hidden">Hidden box</label></p>`);
+  await hover('button "Menu"');
+  const controls = [
+    'button "Below"',
+    'switch "Drawn"',
+    'textbox "Name"',
+    'checkbox "',
+    'Disclosure',
+    'menuitem',
+    'treeitem',
+    'Label',
+  ];
+  for (const element of controls) await click(element);
+  expect(await said()).toEqual(['below the menu', 'Drawn', 'name', 'agreed', 'more', 'ticked', 'folder', 'label']);
+  for (const element of ['button "Covered"', 'switch "Covered switch"']) {
+    await expect(click(element)).rejects.toThrow('is covered by div.cover');
+  }
+});
+
+test('files reach the field behind a button, an area or a label', async () => {
+  const { upload, look, said } = await pageOf(`
+    <input type="file" id="one" onchange="say(files[0].name)" hidden>
+    <button onclick="one.click()">Choose</button>
+    <div role="button" tabindex="0" onclick="setTimeout(choose, 50)">Drop here</div>
+    <label>Attach<input type="file" onchange="say(files[0].name)" hidden></label>
+    <button onclick="say('pressed')">Send</button>
+    <script>
+      function choose() {
+        const field = Object.assign(document.createElement('input'), { type: 'file', multiple: true });
+        field.onchange = () => say(field.files.length);
+        field.click();
+      }
+    </script>`);
+  const [a, b] = ['a.txt', 'b.txt'].map((name) => running.write(name, name)) as [string, string];
+  await upload('button "Choose"', a);
+  await expect(upload('button "Choose"', a, b)).rejects.toThrow('takes only one file');
+  await upload('button "Drop here"', a, b);
+  await upload('LabelText', b);
+  await expect(upload('button "Send"', a)).rejects.toThrow('no file chooser opened');
+  await look();
+  expect(await said()).toEqual(['a.txt', 2, 'b.txt', 'pressed']);
+});
+
+/**
+ * Like the usual code editors: it reads the keys from a tiny field, draws the text itself, and indents new lines. It is
+ * ready a moment after it has got the focus.
+ */
+const CODE_EDITOR = `<pre id="text">old\ntext</pre><textarea aria-label="Code" style="width: 1px; height: 1px"></textarea>
+  <script>
+    const field = document.querySelector('textarea');
+    let isReady = false;
+    let isSelected = false;
+    field.onfocus = () => setTimeout(() => (isReady = true), 50);
+    const put = (added) => {
+      text.textContent = added + (isSelected ? '' : text.textContent);
+      field.value = '';
+      isSelected = false;
+    };
+    field.onkeydown = (event) => {
+      if (event.key === 'a' && event.ctrlKey) isSelected = isReady;
+      else if (event.key === 'Delete') put('');
+      else return;
+      event.preventDefault();
+    };
+    field.oninput = () => field.value && put(field.value.replaceAll('\\n', '\\n  '));
+    field.onpaste = (event) => {
+      event.preventDefault();
+      put(event.clipboardData.getData('text/plain'));
+    };
+  </script>`;
+
+test('typing replaces the text of code editors and of rich text fields', async () => {
+  const { type, view } = await pageOf(`${CODE_EDITOR}<div id="rich" contenteditable><p>old</p><p>text</p></div>`);
+  const texts = () => view.runScript('[text.textContent, rich.innerText.trim()]');
+  await type('textbox "Code"', 'if (a) {\n  b();\n}');
+  await type('generic', 'new');
+  expect(await texts()).toEqual(['if (a) {\n  b();\n}', 'new']);
+  await type('textbox "Code"', '');
+  await type('generic', '');
+  expect(await texts()).toEqual(['', '']);
+});
+
+test('the wheel moves what scrolls: the middle of the page, or the part under the mouse', async () => {
+  const { session, signal, hover, view } = await pageOf(`
+    <body style="display: flex; margin: 0; height: 100vh; overflow: hidden">
+      <nav id="side" style="width: 200px; overflow: auto"><button>Home</button><p style="height: 3000px"></nav>
+      <main id="middle" style="flex: 1; overflow: auto"><p style="height: 3000px"></main>`);
+  const positions = () => view.runScript('[side.scrollTop > 0, middle.scrollTop > 0]');
+  await session.scroll(0, 300, signal);
+  await eventually(async () => String(await positions()) === 'false,true');
+  await hover('button "Home"');
+  await session.scroll(0, 300, signal);
+  await eventually(async () => String(await positions()) === 'true,true');
+});
+
+test('a text is found at the end of a long page, and the snapshot leads there', async () => {
+  const { session, signal } = await pageOf(`<script>
+    for (let at = 1; at <= 1200; at++) document.write('<section><h2>Part ' + at + '</h2><p>Text ' + at + '</section>');
+  </script>`);
+  const { snapshot, line } = await session.find('Text 1200', signal, 30_000);
+  expect(snapshot.text).not.toContain('Text 1200');
+  let fromLine = 1;
+  const read: string[] = [];
+  for (; fromLine > 0; fromLine = Number(/fromLine (\d+)/.exec(read.at(-1) ?? '')?.[1] ?? 0)) {
+    if (fromLine > 1) read.pop();
+    read.push(...(await session.snapshot(signal, fromLine)).text.split('\n'));
+  }
+  expect(read.filter((each) => each.includes('heading "Part'))).toHaveLength(1200);
+  expect(read[line - 1]).toContain('Text 1200');
+  expect((await session.find('Text 1201', signal, 30_000)).line).toBe(0);
+});
