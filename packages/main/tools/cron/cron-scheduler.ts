@@ -268,8 +268,7 @@ export class CronScheduler {
       // The folder's own history cannot tell the user.
       log.warn(`[CronScheduler] skip job ${job.id}, its folder is away: ${directory}`);
       notifyFailure(job, `项目文件夹不存在：${directory}`);
-    }
-    else return this.runner.startRun(directory, job);
+    } else return this.runner.startRun(directory, job);
     return '';
   }
 
