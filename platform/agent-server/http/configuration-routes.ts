@@ -44,6 +44,8 @@ export function addConfigurationRoutes(routes: Routes, { configuration, engine, 
   routes.get('/workspace/:ws/zarn-config', async (call) => {
     const scope = Scope.safeParse(call.req.query('scope')).data;
     if (!scope) throw new Refusal('invalid_request', 'scope must be "project" or "global"');
+    // An editor that shows nothing would replace the file as soon as the folder is back.
+    if (scope === 'project') workspaces.requireFolder(call.var.workspace.id);
     return call.json({ content: await configuration.readFile(scope, call.var.workspace.path) });
   });
 

@@ -446,4 +446,5 @@ test('a task writes nothing into the empty folder that the drive of its project 
   ] as const) {
     expect(await server.call('POST', route, body)).toMatchObject(refusal);
   }
+  expect(await server.call('GET', `${server.managing}/zarn-config?scope=project`)).toMatchObject(refusal);
 });
