@@ -13,7 +13,11 @@ export interface SessionEventProperties {
   'session.status': { status: { type: 'busy' } } | { status: { type: 'idle' }; outcome: RunOutcome };
   /** The last event of every run. */
   'session.idle': { outcome: RunOutcome };
-  'session.error': { error: AgentError };
+  /**
+   * `nextAttempt` is the number of the attempt that the server will make after a pause; null when the turn has failed for
+   * good. Until then the session stays busy.
+   */
+  'session.error': { error: AgentError; nextAttempt: number | null };
   /** Old messages were summarised for the model. */
   'session.compacted': Record<never, never>;
   'session.diff': { diff: FileDiff[] };

@@ -52,7 +52,8 @@ export interface SessionMessage {
 /** The data that a page needs to show a session. */
 export interface SessionSnapshot {
   session: AgentSession;
-  status: SessionActivity;
+  /** `nextAttempt` as in "session.error", while the turn waits for that attempt. */
+  status: SessionActivity & { nextAttempt?: number };
   /** The last messages, oldest first. */
   messages: SessionMessage[];
   todos: Todo[];

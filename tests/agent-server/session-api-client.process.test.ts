@@ -56,6 +56,13 @@ it('runs a prompt in a folder with a Chinese name, and waits for the end of that
   await expect(client.sendPrompt(id, slow.id, 'Again')).rejects.toThrow(/^发送 prompt 失败 \(HTTP 409\): .*busy/);
 });
 
+it('waits for the outcome of a run whose first attempt failed because the provider was busy', async () => {
+  const { client, id } = await connect({ status: 429, body: 'Rate limit reached' }, 'Done.');
+  const session = await client.createSession(id, 'Job', undefined, 'cron');
+  const start = () => client.sendPrompt(id, session.id, 'Go');
+  expect(await client.waitForSessionIdle(id, session.id, undefined, start)).toEqual({ idle: true, completed: true });
+});
+
 it('tells a run that the stopping server has interrupted from one that completed', async () => {
   const { client, server, id } = await connect(['silence']);
   const session = await client.createSession(id, 'Slow');

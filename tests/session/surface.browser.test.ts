@@ -90,6 +90,39 @@ it('never treats a key that was meant for the draft or for another page as an an
   expect(await view.main.getByRole('search').count()).toBe(0);
 });
 
+it('stops a run that waits for a permission, but not with the Escape that closes an empty list', async () => {
+  const { page, model, view } = await userWithScriptedModel();
+  const { keyboard } = page;
+  const asking = gate();
+  model.reply([{ text: 'Looking' }, asking, { call: 'bash', input: { command: 'touch a' } }]);
+  model.otherwise = 'Not to be sent.';
+  await view.start('Work');
+  await view.says('Looking');
+  await view.send('Queued');
+  await view.main.getByText('消息队列 (1)').waitFor();
+
+  // The first Escape comes while the list still searches.
+  for (const text of ['@no', 'thing']) {
+    await keyboard.type(text);
+    if (text === 'thing') await view.main.getByText('没有匹配的文件').waitFor();
+    await keyboard.press('Escape');
+    await view.main.getByRole('status').filter({ hasText: /文件/ }).waitFor({ state: 'detached' });
+  }
+  asking.open();
+  const request = view.main.getByRole('region', { name: '权限请求' });
+  await request.getByText('touch a').waitFor();
+
+  // The draft keeps the focus, and the buttons around it are covered.
+  await view.editor.and(page.locator(':focus')).waitFor();
+  await keyboard.press('Tab');
+  await request.getByRole('button', { name: '拒绝' }).and(page.locator(':focus')).waitFor();
+  await request.getByRole('button', { name: '停止' }).click();
+  await view.idle();
+  await request.waitFor({ state: 'hidden' });
+  await view.main.getByText('消息队列 (1)').waitFor();
+  expect(model.calls).toHaveLength(1);
+});
+
 it('gives the keys to a question that comes before its prompt has left the composer', async () => {
   const { page, model, view } = await userWithScriptedModel();
   model.reply('Hi.');

@@ -30,7 +30,7 @@ export const AutomationJobCard = memo(function AutomationJobCard(props: Automati
           <h2 title={job.name} className={cn('truncate font-medium text-ui', job.enabled && 'text-ink-1')}>
             {job.name}
           </h2>
-          {job.lastRunStatus && <RunStatusBadge status={job.lastRunStatus} />}
+          {job.lastRunStatus && <RunStatusBadge status={job.lastRunStatus} sessionId={job.lastRunSessionId} />}
           <JobControls {...props} />
         </div>
         <p className="line-clamp-2 text-row wrap-anywhere">{job.prompt}</p>

@@ -85,7 +85,7 @@ function RunList({ workspaceId, jobId, onOpened }: { workspaceId: string; jobId:
       {runs.map(({ id, status, startedAt, finishedAt, error, sessionId }) => (
         <li key={id} className="grid grid-cols-1 justify-items-start gap-1.5 py-3 text-row">
           <div className="flex w-full items-center gap-2 tabular-nums">
-            <RunStatusBadge status={status} />
+            <RunStatusBadge status={status} sessionId={sessionId} />
             <span className="flex-1">{dayjs(startedAt).format('YYYY/MM/DD HH:mm:ss')}</span>
             <span className="text-cap text-ink-3">{formatRunDuration(startedAt, finishedAt)}</span>
           </div>

@@ -177,10 +177,11 @@ export function MentionEditor(props: MentionEditorProps) {
       if (key === 'ArrowDown') return () => activate((active + 1) % entries.length);
       if (key === 'ArrowUp') return () => activate((active + entries.length - 1) % entries.length);
       if ((key === 'Enter' || key === 'Tab') && !shiftKey) return () => pick(active);
-      if (key === 'Escape') return closeLists;
     }
+    // A list can be open without entries: while it is loaded, and when nothing fits.
+    if (key === 'Escape' && (commandQuery !== null || fileQuery !== null)) return closeLists;
     if (key === 'Enter' && !shiftKey) return props.onSubmit;
-    if (key === 'Escape') return props.onAbort ?? (fileQuery === null ? undefined : closeLists);
+    if (key === 'Escape') return props.onAbort;
     return undefined;
   }
 

@@ -1,4 +1,5 @@
 import type { PermissionResponse } from '@velmor/shared/agent-server/permission';
+import { Square } from 'lucide-react';
 import { type MouseEvent, memo, useEffect, useId, useState } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { messageOf } from '../../shell/base/error-message.ts';
@@ -13,11 +14,13 @@ interface PermissionModalProps extends PermissionFacts {
   /** Disables the three answers. */
   busy?: boolean;
   onReply(response: PermissionResponse): Promise<void>;
+  /** After a refusal the agent goes on; this ends its run. */
+  onStop?(): void;
 }
 
 /** The card on which the user allows or refuses what the agent wants to do. It does not block the rest of the page. */
 export const PermissionModal = memo(function PermissionModal(props: PermissionModalProps) {
-  const { open, title, description, metadata, busy = false, onReply } = props;
+  const { open, title, description, metadata, busy = false, onReply, onStop } = props;
   const { t } = useTranslation();
   const questionId = useId();
   const [replying, setReplying] = useState(false);
@@ -64,11 +67,13 @@ export const PermissionModal = memo(function PermissionModal(props: PermissionMo
       data-request-card={open ? 'permission' : undefined}
       className={cn(
         REQUEST_CARD,
-        'z-20 transition-discrete transition-[opacity,translate,display] duration-200 starting:opacity-0 motion-safe:starting:translate-y-4',
+        'relative z-20 transition-discrete transition-[opacity,translate,display] duration-200 starting:opacity-0 motion-safe:starting:translate-y-4',
         !open && 'opacity-0 motion-safe:translate-y-4',
       )}
     >
-      <RequestCaption icon={icon} className="bg-warn-soft text-warn" text={label} />
+      <div className={cn(onStop && 'pr-20')}>
+        <RequestCaption icon={icon} className="bg-warn-soft text-warn" text={label} />
+      </div>
       <p id={questionId} className="max-h-24 select-text overflow-y-auto font-semibold text-ui wrap-anywhere">
         {question}
       </p>
@@ -93,6 +98,18 @@ export const PermissionModal = memo(function PermissionModal(props: PermissionMo
           {t('permissionModal.allowAlways')}
         </Button>
       </div>
+      {onStop && (
+        // Beside the caption, but after the answers for the Tab key.
+        <Button
+          look="text"
+          size="small"
+          className="absolute top-3.5 right-1.5 text-ink-2"
+          icon={<Square size={10} className="fill-current" />}
+          onClick={({ detail }) => detail <= 1 && onStop()}
+        >
+          {t('composer.stop')}
+        </Button>
+      )}
     </section>
   );
 });

@@ -14,6 +14,8 @@ interface RequestDockProps {
   visible: boolean;
   /** How many prompts have left the composer. A request may come before its prompt has. */
   sentPrompts?: number;
+  /** Stops the run that waits for the permission. The composer with its own stop button is covered then. */
+  onStop?(): void;
   /** Called when the last request has gone and has left the focus nowhere. */
   onFocusComposer(): void;
   /** The composer. */
@@ -22,10 +24,10 @@ interface RequestDockProps {
 
 /**
  * The composer and the agent's requests, which cover it. They share one grid cell, which is as high as the tallest of
- * them. A covered composer stays mounted, so that the user can finish typing.
+ * them. A covered composer stays mounted, so that the user can finish typing, but the Tab key skips its buttons.
  */
 export function RequestDock(props: RequestDockProps) {
-  const { permission, question, replies, visible, sentPrompts, onFocusComposer, children } = props;
+  const { permission, question, replies, visible, sentPrompts, onStop, onFocusComposer, children } = props;
   const dock = useRef<HTMLDivElement>(null);
   const requestId = permission?.id ?? question?.id;
   const hadRequest = useRef(false);
@@ -55,7 +57,7 @@ export function RequestDock(props: RequestDockProps) {
   return (
     // A request is shown above the floating browser.
     <div ref={dock} data-request-dock className="group/dock grid has-data-request-card:z-30">
-      <div className="col-start-1 row-start-2 min-w-0 self-end group-has-data-request-card/dock:not-focus-within:invisible">
+      <div className="col-start-1 row-start-2 min-w-0 self-end group-has-data-request-card/dock:not-focus-within:invisible group-has-data-request-card/dock:[&_button]:invisible">
         {children}
       </div>
       {question && (
@@ -72,6 +74,7 @@ export function RequestDock(props: RequestDockProps) {
         description={permission?.description}
         metadata={permission?.metadata}
         onReply={replyPermission}
+        onStop={onStop}
       />
     </div>
   );

@@ -19,6 +19,15 @@ function Layer() {
   return null;
 }
 
+function Board() {
+  return (
+    <section data-side-panel>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: so does the canvas. */}
+      <div tabIndex={0} data-testid="focus" />
+    </section>
+  );
+}
+
 describe('a permission request', () => {
   const FALLBACK = 'Agent 正在请求执行一项需要授权的操作';
 
@@ -142,6 +151,7 @@ describe('a question', () => {
   test.each<[string, string, Parameters<typeof ask>[1], boolean?]>([
     ['an editable field', '{Enter}', { beside: <div contentEditable data-testid="focus" /> }],
     ['a button elsewhere', '{Enter}', { beside: <button type="button" data-testid="focus" /> }],
+    ['a board', '{ArrowDown}{Enter}{Escape}', { beside: <Board /> }],
     ['a handler', '{Escape}', { beside: <input data-testid="focus" onKeyDown={(event) => event.preventDefault()} /> }],
     ['a layer that was open before', '{Escape}', { beside: <Layer /> }],
     ['the page while the bar is hidden', '{Enter}{Escape}', { active: false }],

@@ -29,7 +29,8 @@ export function useQuestionKeys(bar: RefObject<HTMLElement | null>, form: Questi
 
 function actionOf({ key, repeat, target }: KeyboardEvent, form: QuestionForm): (() => void) | undefined {
   const within = (selector: string) => target instanceof Element && target.closest(selector) !== null;
-  if (within('[role="dialog"], [role="menu"]')) return undefined;
+  // The pages of the side panel have their own keys, also where these do nothing at the moment, as on a board.
+  if (within('[role="dialog"], [role="menu"], [data-side-panel]')) return undefined;
   // A key that is still held since it sent a prompt, gave an answer or closed something must not answer this question.
   if (key === 'Escape') return repeat || hasOpenLayer() ? undefined : form.close;
   if (within(TEXT_FIELD)) return undefined;

@@ -104,6 +104,7 @@ export function SessionView(props: SessionViewProps) {
           replies={runtime}
           visible={visible}
           sentPrompts={sentPrompts}
+          onStop={sending.stop}
           onFocusComposer={() => composer.current?.focus()}
         >
           {!selection.readOnlyChild && (

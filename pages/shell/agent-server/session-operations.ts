@@ -64,8 +64,8 @@ export const sessionOperations = (server: ServerConnection) => ({
     const path = route`/w/${ws}/zarn/session/${sid}/prompt_async` + query({ directory });
     return server.post(path, body, { ...SLOW, headers: directoryHeader(directory) });
   },
-  sessionRetry: (ws: string, sid: string) =>
-    server.post<{ result: 'started' | 'nothing_to_retry' }>(route`/w/${ws}/zarn/session/${sid}/retry`, {}, SLOW),
+  sessionRetry: (ws: string, sid: string, body: { attempt?: number } = {}) =>
+    server.post<{ result: 'started' | 'nothing_to_retry' }>(route`/w/${ws}/zarn/session/${sid}/retry`, body, SLOW),
   sessionAbort: (ws: string, sid: string) => server.post(route`/w/${ws}/zarn/session/${sid}/abort`, {}),
 
   permissionReply: (ws: string, sid: string, pid: string, body: { response: PermissionResponse }) =>

@@ -44,6 +44,14 @@ export interface HaldenState {
   presetUpgradeResult: PresetUpgradeResult | null;
 }
 
+/** Whether the session's agent has asked something and waits for the user's answer. */
+export function waitsForUser(
+  { permissionBySessionId, questionBySessionId }: Pick<HaldenState, 'permissionBySessionId' | 'questionBySessionId'>,
+  sessionId: string,
+): boolean {
+  return Boolean(permissionBySessionId[sessionId] ?? questionBySessionId[sessionId]);
+}
+
 type Setter<Key extends keyof HaldenState> = (update: SetStateAction<HaldenState[Key]>) => void;
 
 /** Every operation keeps its identity for the life of the page. */

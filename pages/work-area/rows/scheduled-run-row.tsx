@@ -4,9 +4,12 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { ConfirmDialog } from '../../shell/kit/confirm-dialog.tsx';
 import { ActionMenu } from '../../shell/kit/menus/action-menu.tsx';
 import { ListRow, RowButton, RowControls, RowGutter, RowTitle } from '../../shell/kit/rows/list-row.tsx';
+import { useHalden, waitsForUser } from '../../shell/state/halden-context.ts';
+import { useActivity } from '../activity/activity-context.ts';
 import { runAge, type ScheduledRuns } from '../model/list-sections.ts';
 import { useMinuteClock } from './minute-clock.ts';
 import type { RowActions } from './row-actions.ts';
+import { StatusLight } from './status-light.tsx';
 
 interface ScheduledRunRowProps {
   workspaceId: string;
@@ -15,12 +18,18 @@ interface ScheduledRunRowProps {
   actions: RowActions;
 }
 
-/** All runs of one scheduled job in one row, which opens the latest. */
+/** All runs of one scheduled job in one row, which opens the latest, or the one that waits for the user's answer. */
 export function ScheduledRunRow({ workspaceId, runs, selected, actions }: ScheduledRunRowProps) {
   const { name, latest, sessions } = runs;
   const { t } = useTranslation();
   // The runs that the question is about. A run that starts while the question is open is not deleted.
   const [idsToClear, setIdsToClear] = useState<string[] | null>(null);
+
+  const waitingId = useHalden((state) => sessions.find(({ id }) => waitsForUser(state, id))?.id);
+  // Only the latest run can be read here, so an earlier one that is unread would leave its light on for good.
+  const light = useActivity(({ sessionStatusById }) =>
+    sessions.some(({ id }) => sessionStatusById.get(id) === 'running') ? 'running' : sessionStatusById.get(latest.id),
+  );
 
   const openLatest = () => actions.onOpenSession(workspaceId, latest.id);
   const afterOpening = (act: (workspaceId: string, sessionId: string) => void) => () =>
@@ -28,10 +37,13 @@ export function ScheduledRunRow({ workspaceId, runs, selected, actions }: Schedu
 
   return (
     <ListRow selected={selected}>
-      <RowButton title={name} aria-current={selected} onClick={() => void openLatest()}>
-        <RowGutter className="text-ink-3">
-          <Clock size={13} />
-        </RowGutter>
+      <RowButton
+        title={name}
+        aria-current={selected}
+        onClick={() => void actions.onOpenSession(workspaceId, waitingId ?? latest.id)}
+      >
+        <RowGutter className="text-ink-3">{light ? <StatusLight light={light} /> : <Clock size={13} />}</RowGutter>
+        {light && <Clock size={13} className="mr-1 shrink-0 text-ink-3" />}
         <RowTitle className="flex-1">{name}</RowTitle>
         <Age updated={latest.time?.updated} />
       </RowButton>

@@ -8,7 +8,7 @@ import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { InlineRename } from '../../shell/kit/rows/inline-rename.tsx';
 import { ListRow, RowButton, RowControls, RowGutter, RowTitle } from '../../shell/kit/rows/list-row.tsx';
 import { Spinner } from '../../shell/kit/spinner.tsx';
-import { useHalden } from '../../shell/state/halden-context.ts';
+import { useHalden, waitsForUser } from '../../shell/state/halden-context.ts';
 import { useActivity } from '../activity/activity-context.ts';
 import { listSections } from '../model/list-sections.ts';
 import { getPresetStyle, type PresetStyle } from '../model/preset-styles.ts';
@@ -152,12 +152,19 @@ function SecondLine({ className, color, children }: { className?: string; color?
   );
 }
 
-/** The most urgent state among the top-level sessions of a collapsed workspace. */
+/**
+ * The most urgent state among the top-level sessions of a collapsed workspace. The run of a scheduled job counts only
+ * while it waits for the user.
+ */
 function AggregateLight({ sessions }: { sessions: SessionSummary[] }) {
-  const ids = useMemo(() => new Set(listSections(sessions).topLevel.map(({ id }) => id)), [sessions]);
+  const { ids, runs } = useMemo(() => {
+    const { topLevel, scheduled } = listSections(sessions);
+    return { ids: new Set(topLevel.map(({ id }) => id)), runs: scheduled.flatMap((job) => job.sessions) };
+  }, [sessions]);
+  const runWaits = useHalden((state) => runs.some(({ id }) => waitsForUser(state, id)));
   const light = useActivity(({ sessionStatusById }) => {
     const lights = [...sessionStatusById].filter(([id]) => ids.has(id)).map(([, each]) => each);
-    return lights.includes('running') ? 'running' : lights[0];
+    return runWaits || lights.includes('running') ? 'running' : lights[0];
   });
   return light && <StatusLight light={light} />;
 }

@@ -7,6 +7,8 @@ import { HaldenContext, type HaldenValue } from '../../shell/state/halden-contex
 import { LoginOpenProvider } from '../../shell/state/layout-state.tsx';
 import { UserProvider } from '../../shell/state/user-provider.tsx';
 import { failure, installTestHost, success } from '../../shell/testing/test-host.ts';
+import { ActivityContext } from '../activity/activity-context.ts';
+import { createActivityStore } from '../model/activity-store.ts';
 import type { SessionSummary } from '../model/session-summary.ts';
 import type { Workspace } from '../model/workspace.ts';
 import { WorkSidebar } from './work-sidebar.tsx';
@@ -39,6 +41,7 @@ function showSidebar(workspace: Workspace, sessions: SessionSummary[] = [], conf
       phaseByWorkspaceId: {},
       connectionStateById: {},
       questionBySessionId: {},
+      permissionBySessionId: {},
       presetUpgradeResult: null,
       setSelectedSessionId: setter('selectedSessionId'),
       setConnectionStateById: setter('connectionStateById'),
@@ -48,22 +51,25 @@ function showSidebar(workspace: Workspace, sessions: SessionSummary[] = [], conf
       dismissPresetUpgrade: vi.fn(),
     } as unknown as HaldenValue;
   });
+  const activity = createActivityStore();
   render(
     <KitProvider>
       <UserProvider>
         <LoginOpenProvider>
           <HaldenContext value={halden}>
-            <WorkSidebar
-              sessionSearchOpen={false}
-              onCloseSessionSearch={() => {}}
-              confirmLeaveWhileRecording={confirmLeave}
-            />
+            <ActivityContext value={activity}>
+              <WorkSidebar
+                sessionSearchOpen={false}
+                onCloseSessionSearch={() => {}}
+                confirmLeaveWhileRecording={confirmLeave}
+              />
+            </ActivityContext>
           </HaldenContext>
         </LoginOpenProvider>
       </UserProvider>
     </KitProvider>,
   );
-  return { client, halden };
+  return { client, halden, activity };
 }
 
 const press = async (text: string) => userEvent.click(await screen.findByText(text));
@@ -82,6 +88,28 @@ test("deleting a scheduled run opens it before asking, and never deletes the use
   await press('删除');
   await press('确认');
   expect(client.deleteSession.mock.calls).toEqual([['ws_a', 'run-3']]);
+});
+
+test('a scheduled run that waits for a permission lights the row of its job, which opens it', async () => {
+  installTestHost();
+  const { halden, activity } = showSidebar(PROJECT, RUNS);
+  const state = { directory: '/a', runningSessionIds: ['run-2'], pendingApprovalSessionIds: ['run-2'] };
+  const record = { ...state, idleUnreadSessionIds: [], totalEvents: 1, lastEventAt: 1 };
+  const permission = { id: 'per_1', sessionID: 'run-2', metadata: {} };
+  expect(screen.queryByLabelText('运行中')).toBeNull();
+  act(() => {
+    activity.getState().applyDeltas([{ directory: '/a', changed: ['runningSessionIds'], state: record }]);
+    halden.setState({ permissionBySessionId: { 'run-2': permission } });
+  });
+  screen.getByLabelText('运行中');
+  // Folding the workspace in hides the row, but not that somebody waits.
+  for (const expanded of [false, true]) {
+    await press('Project');
+    expect(screen.queryByText('周报') !== null).toBe(expanded);
+    screen.getByLabelText('运行中');
+  }
+  await press('周报');
+  await waitFor(() => expect(halden.getState().selectedSessionId).toBe('run-2'));
 });
 
 test("clearing a job's runs stops at the first failure", async () => {

@@ -12,6 +12,7 @@ const Rules = z.array(
 const SessionChange = z.object({ title: optional(z.string()), permission: optional(Rules) });
 const NewSession = SessionChange.extend({ source: optional(z.string()), model: optional(Model) });
 const Fork = z.object({ messageID: optional(z.string()) });
+const Retry = z.object({ attempt: optional(z.number()) });
 const PermissionAnswer = z.object({ response: z.enum(['once', 'always', 'reject']) });
 const QuestionOwner = z.object({ sessionID: z.string() });
 const QuestionAnswer = QuestionOwner.extend({ answers: z.array(z.array(z.string())) });
@@ -113,11 +114,11 @@ function addRuns(routes: Routes, { store, engine, workspaces }: ServerParts): vo
   });
 
   routes.post('/session/:sid/retry', async (call) => {
-    const { runs } = await engine();
+    const [{ attempt }, { runs }] = await Promise.all([bodyOf(call, Retry), engine()]);
     const { id } = sessionOf(call, store);
     folderOf(call);
     workspaces.requireFolder(call.var.workspace.id);
-    return call.json({ result: await runs.retry(id) });
+    return call.json({ result: await runs.retry(id, attempt) });
   });
 
   routes.post('/session/:sid/abort', async (call) => {

@@ -43,9 +43,11 @@ export function addSessionRoutes(routes: Routes, { store, journal, configuration
     return jsonText(call, `{"items":${messages}}`);
   });
 
-  routes.get('/workspace/:ws/sessions/:sid/snapshot', (call) => {
+  routes.get('/workspace/:ws/sessions/:sid/snapshot', async (call) => {
+    // An idle session needs no engine, whose start takes a while. All that follows is read at one moment.
+    const runs = store.isBusy(sessionOf(call, store).id) ? (await engine()).runs : undefined;
     const session = sessionOf(call, store);
-    const status = session.status ?? { type: 'idle' };
+    const status = { ...(session.status ?? { type: 'idle' }), nextAttempt: runs?.nextAttempt(session.id) };
     const head = JSON.stringify({ session, status, todos: shownTodos(store.todos(session.id), session) });
     const messages = store.messagesText(session.id, { limit: countOf(call, 'limit') });
     return jsonText(call, `{"item":${head.slice(0, -1)},"messages":${messages}}}`);

@@ -92,7 +92,7 @@ describe.each(['openai', 'anthropic'] as const)('speaking %s', (protocol) => {
     expect(await agent.results(read)).toEqual(['1\ttwo']);
   });
 
-  test('every provider failure ends the run with an error that explains it, and keeps the text so far', async () => {
+  test('every provider failure is explained, may pass or not, and keeps the text so far', async () => {
     const agent = await startAgent({ protocol });
     const half = { text: 'Half' };
     const refusal = (status: number, message: string) => ({ status, body: { error: { message } } });
@@ -113,17 +113,22 @@ describe.each(['openai', 'anthropic'] as const)('speaking %s', (protocol) => {
       [[half, 'end'], 'APIError', /connection .* closed before/],
       [[half, { finish: 'length' }], 'APIError', /cut off/],
     ];
+    const passing: (number | undefined)[] = [];
     for (const [reply, name, message, statusCode] of cases) {
       agent.provider.reply(reply);
-      const { outcome, error, answers } = await agent.run();
-      expect([outcome, error?.name, error?.data.message, error?.data.statusCode]).toEqual([
-        'failed',
+      // It also takes the place of the turn before, which may wait for its next attempt.
+      await agent.prompt();
+      const { error, nextAttempt, parts } = await agent.failure();
+      expect([error.name, error.data.message, error.data.statusCode]).toEqual([
         name,
         expect.stringMatching(message),
         statusCode,
       ]);
-      if (Array.isArray(reply) && reply.length > 0) expect(answers[0]?.parts[0]).toMatchObject(half);
+      if (Array.isArray(reply) && reply.length > 0) expect(parts[0]).toMatchObject(half);
+      if (nextAttempt === null) expect(await agent.ended()).toMatchObject({ outcome: 'failed', error });
+      else passing.push(statusCode);
     }
+    expect(passing).toEqual([429, 502, 503, undefined, undefined]);
     expect(agent.provider.calls).toHaveLength(cases.length);
     expect(() => agent.read('ran')).toThrow('ENOENT');
     expect(JSON.stringify([agent.events.all, agent.server.output])).not.toContain(SCRIPTED_KEY);
@@ -136,7 +141,8 @@ describe.each(['openai', 'anthropic'] as const)('speaking %s', (protocol) => {
   ])('silence %s is a time-out', async (_, options, reply) => {
     const agent = await startAgent({ protocol, options });
     agent.provider.reply(reply);
-    expect((await agent.run()).error?.data.message).toMatch(/^Timeout/);
+    await agent.prompt();
+    expect((await agent.failure()).error.data.message).toMatch(/^Timeout/);
     await until(() => agent.provider.open === 0);
   });
 
@@ -145,10 +151,11 @@ describe.each(['openai', 'anthropic'] as const)('speaking %s', (protocol) => {
     const retry = async () => (await agent.post('retry')).result;
     agent.provider.reply([{ call: 'bash', input: { command: 'echo once >> log' } }], { status: 503, body: 'Busy' });
     agent.provider.reply([{ text: 'Half' }, 'cut'], ' and the rest');
-    await agent.run('Go', { system: 'Only this turn.' });
+    await agent.prompt('Go', { system: 'Only this turn.' });
+    await agent.failure();
     expect(await retry()).toBe('started');
     await agent.events.next('message.removed');
-    await agent.ended();
+    await agent.failure();
     expect(await retry()).toBe('started');
     const { outcome, answers } = await agent.ended();
 
@@ -318,7 +325,8 @@ test('a request goes out again only for a dropped connection, once, or without a
   const { provider } = agent;
   provider.reply(['cut'], 'Hello', ['cut'], ['cut']);
   expect((await agent.run()).outcome).toBe('completed');
-  expect((await agent.run()).error?.data.message).toMatch(/connection/);
+  await agent.prompt();
+  expect((await agent.failure()).error.data.message).toMatch(/connection/);
   provider.reply({ status: 400, body: { error: { message: "Unsupported value: 'temperature'" } } }, 'Hello');
   expect((await agent.run()).outcome).toBe('completed');
   expect(provider.calls.map(({ body }) => JSON.stringify(body).includes('"temperature":0.2'))).toEqual([

@@ -15,16 +15,20 @@ export interface Caller {
 export interface RunManager {
   /**
    * Starts a run and resolves once the user message is stored, before any call to a model or an MCP server. A
-   * `messageID` that the session already has starts nothing.
+   * `messageID` that the session already has starts nothing. A turn that waits for its next attempt is given up.
    * @throws Refusal `session_busy`, `agent_not_found`, `no_model`, `engine_config_invalid`
    */
   prompt(sessionID: string, body: PromptBody, caller: Caller): Promise<void>;
 
   /**
-   * Runs the last user message again after a failure.
+   * Runs the last user message again after a failure. While the turn waits for its next attempt, this makes it at once.
+   * @param attempt The number from "session.error". Given, only that attempt is made, and only once.
    * @throws Refusal `session_busy`
    */
-  retry(sessionID: string): Promise<'started' | 'nothing_to_retry'>;
+  retry(sessionID: string, attempt?: number): Promise<'started' | 'nothing_to_retry'>;
+
+  /** The attempt that a failed turn waits for. */
+  nextAttempt(sessionID: string): number | undefined;
 
   /**
    * Ends the session's run, its sub-agents included, within 5 seconds. Resolves after its last event was sent, and at

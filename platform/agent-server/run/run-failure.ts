@@ -1,7 +1,7 @@
 import type { AgentError } from '@velmor/shared/agent-server/message';
 
 /**
- * The error that ends a run, as the pages get it. They decide by the words of its message whether to try again:
+ * The error that ends an attempt, as the pages get it. The words of its message decide whether another one follows:
  * "timeout" and "connection" mean yes, "tool" and "unauthorized" mean no, and "abort" or "cancel" mean that the user
  * has stopped the run.
  */

@@ -10,7 +10,7 @@ import { requireFolder } from '../files/confinement.ts';
 import { newId, newMessageId } from '../identifiers.ts';
 import { sessionBusy, sessionNotFound, shuttingDown } from '../refusal.ts';
 import type { PromptWishes } from '../store/session-records.ts';
-import { AgentRun, type RunEnd } from './agent-run.ts';
+import { AgentRun, type RunEnd, removeFailure } from './agent-run.ts';
 import { PermissionPolicy } from './permissions/permission-policy.ts';
 import { UserRequests } from './permissions/user-requests.ts';
 import { ModelTraitsCache } from './providers/model-traits.ts';
@@ -18,11 +18,13 @@ import type { Caller, RunManager } from './run-contract.ts';
 import { RunFailure } from './run-failure.ts';
 import { chooseAgent, chooseEndpoint, isTeamMemberOf } from './run-plan.ts';
 import type { RunNeeds, RunPlan, SubAgentTask } from './run-scope.ts';
+import type { TurnRetries } from './turn-retries.ts';
 
 type Place = Pick<RunPlan, 'workspace' | 'folder' | 'configuration'>;
 
 interface ActiveRun {
   stopper: AbortController;
+  retries: TurnRetries;
   ended: Promise<RunEnd>;
 }
 
@@ -47,26 +49,31 @@ class Runs implements RunManager {
     const { messageID = newMessageId(), parts, ...wishes } = body;
     const place = await this.placeOf(sessionID);
     if (this.needs.store.message(sessionID, messageID)) return;
-    this.requireIdle(sessionID);
+    // A failed turn that waits for its next attempt makes room for the new prompt.
+    if (!this.nextAttempt(sessionID)) this.requireIdle(sessionID);
     const plan = this.plan(place, sessionID, messageID, { ...wishes, trusted });
     this.start(plan, () => this.publishPrompt(plan, parts));
   }
 
-  async retry(sessionID: string): Promise<'started' | 'nothing_to_retry'> {
+  async retry(sessionID: string, attempt?: number): Promise<'started' | 'nothing_to_retry'> {
     const { store, journal } = this.needs;
     const place = await this.placeOf(sessionID);
+    if (this.active.get(sessionID)?.retries.attemptNow(attempt)) return 'started';
     this.requireIdle(sessionID);
     const userMessageID = store.lastUserMessageID(sessionID);
     const [last] = store.messages(sessionID, { limit: 1 });
     if (!userMessageID || last?.info.role !== 'assistant' || !last.info.error) return 'nothing_to_retry';
+    // The attempts are over. Only after a restart, which interrupts a pause, may the page's countdown go on.
+    if (attempt !== undefined && store.session(sessionID)?.outcome === 'failed') return 'nothing_to_retry';
 
-    const { info, parts } = last;
     const wishes = store.promptWishes(sessionID, userMessageID) ?? { trusted: false };
-    this.start(this.plan(place, sessionID, userMessageID, { ...wishes, agent: info.agent }), () => {
-      if (parts.length === 0) journal.publish(sessionID, 'message.removed', { messageID: info.id });
-      else journal.publish(sessionID, 'message.updated', { info: { ...info, error: null } });
-    });
+    const plan = this.plan(place, sessionID, userMessageID, { ...wishes, agent: last.info.agent });
+    this.start(plan, () => removeFailure(journal, last));
     return 'started';
+  }
+
+  nextAttempt(sessionID: string): number | undefined {
+    return this.active.get(sessionID)?.retries.nextAttempt;
   }
 
   async abort(sessionID: string): Promise<void> {
@@ -139,6 +146,7 @@ class Runs implements RunManager {
       journal.beginRun(plan.sessionID, { agent: plan.agent.name, model: plan.wishes.model });
       opening();
     });
+    this.active.get(plan.sessionID)?.retries.giveWay();
     const stopper = new AbortController();
     // Every call that runs beside others listens, and every command that stays in the background.
     setMaxListeners(0, stopper.signal);
@@ -151,7 +159,11 @@ class Runs implements RunManager {
       withoutSecrets: (text) => withoutSecrets(text, secrets),
       delegate: (task) => this.delegate(plan, stopper.signal, task),
     });
-    const active = { stopper, ended: run.run().finally(() => this.active.delete(plan.sessionID)) };
+    const ended = run.run().finally(() => {
+      // A prompt may have replaced this run during a pause.
+      if (this.active.get(plan.sessionID) === active) this.active.delete(plan.sessionID);
+    });
+    const active = { stopper, retries: run.retries, ended };
     this.active.set(plan.sessionID, active);
     return active;
   }

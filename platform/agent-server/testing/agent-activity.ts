@@ -82,6 +82,16 @@ export class AgentActivity {
     return this.ended();
   }
 
+  /**
+   * Resolves with the run's next failure. With a `nextAttempt` the server waits before it repeats the turn; a retry, an
+   * abort and a prompt all end that pause.
+   */
+  async failure() {
+    const { error, nextAttempt } = (await this.events.next('session.error', this.id)).properties;
+    const last = (await this.server.snapshot(this.id)).messages.at(-1);
+    return { error, nextAttempt, parts: last?.parts ?? [] };
+  }
+
   /** Lets the model make these calls in one answer, and resolves with the results as it got them. */
   async results(...calls: Step[]): Promise<string[]> {
     this.provider.reply(calls, 'Done');

@@ -35,6 +35,9 @@ test.each<[WorkItemStatus[], string, object, WorkItemStatus, string | null]>([
   [['RUNNING'], 'session.idle', { outcome: 'failed' }, 'BLOCKED', '关联 Session 执行失败，请继续执行后重试'],
   [['RUNNING'], 'session.idle', { outcome: 'interrupted' }, 'BLOCKED', '关联 Session 执行已中断'],
   [['RUNNING'], 'session.error', error, 'BLOCKED', 'It broke'],
+  [['RUNNING'], 'session.error', { ...error, nextAttempt: null }, 'BLOCKED', 'It broke'],
+  // "继续执行" would send the whole task again, beside the server's own attempt.
+  [['RUNNING'], 'session.error', { ...error, nextAttempt: 1 }, 'RUNNING', null],
   [['RUNNING'], 'session.error', {}, 'BLOCKED', '关联 Session 执行失败'],
   [['RUNNING'], 'session.error', ABORTED, 'BLOCKED', '关联 Session 执行已中断'],
   [['RUNNING'], 'session.deleted', {}, 'BLOCKED', '关联 Session 已删除，任务执行已中断'],

@@ -78,6 +78,8 @@ export class SessionEvents {
       if (outcome === undefined) void this.askForOutcome(item, sessionId);
       else this.endRun(item, sessionId, outcome);
     } else if (type === 'session.error' && isWaitingForSession(item)) {
+      // The agent server repeats the turn, and its session stays busy until the outcome.
+      if (typeof fieldsOf(properties).nextAttempt === 'number') return;
       const message = sessionErrorMessage(payload) ?? '关联 Session 执行失败';
       this.block(item, sessionId, message, { reason: 'session.error', message });
     }

@@ -35,6 +35,7 @@ export function TaskFooter({ task: { id, status }, error }: { task: WorkTask; er
         question={question}
         replies={REPLIES}
         visible
+        onStop={() => void workTaskStore.getState().cancelTask()}
         onFocusComposer={() => field.current?.focus()}
       >
         {isAtWork(status) ? <RunningBox field={field} /> : <FollowUpBox field={field} />}

@@ -18,7 +18,8 @@ test.each([
   const { provider } = agent;
   provider.reply([event({ choices: [{ delta }] }), { text: 'One' }], [{ text: 'Broken' }, 'end'], 'Two', 'Three');
   await agent.run();
-  expect((await agent.run()).outcome).toBe('failed');
+  await agent.prompt();
+  await agent.failure();
   await agent.post('retry');
   await agent.ended();
   expect(sent(provider.calls[1])).toContain(echo);

@@ -26,7 +26,7 @@ const LAST_BYTES_MS = 1000;
 const STALE_CONNECTION = new Set<unknown>(['ECONNRESET', 'EPIPE', 'UND_ERR_SOCKET']);
 
 /**
- * Asks a model and hands on each piece of the answer the moment it arrives. A failed call is not repeated, the pages do
+ * Asks a model and hands on each piece of the answer the moment it arrives. A failed call is not repeated, the run does
  * that; only a request that never reached the model goes out a second time.
  * @throws RunFailure, or the signal's reason
  */

@@ -45,7 +45,7 @@ test("sub-agents run in parallel in their own sessions, and their changes belong
     if (task === 'Go') return 'Done';
     // Neither gets on before both have begun.
     await until(() => provider.calls.length >= 3);
-    if (task === 'Fail') return { status: 500, body: 'Out of order' };
+    if (task === 'Fail') return { status: 400, body: 'Out of order' };
     return results.length > 0 ? 'I wrote it' : [{ call: 'write', input: { filePath: 'made', content: 'x' } }];
   };
   const task = (name: string, prompt: string) => ({

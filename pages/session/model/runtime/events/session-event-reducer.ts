@@ -44,7 +44,7 @@ export class SessionEventReducer {
         if (typeof type === 'string') status.onStatus({ type });
       },
       'session.idle': ({ outcome }) => status.onIdle(outcome),
-      'session.error': ({ error }) => status.onError(error),
+      'session.error': ({ error, nextAttempt }) => status.onError(error, nextAttempt),
       'session.diff': (properties) => results.onDiffEvent(properties),
       'session.compacted': onCompacted,
       'session.created': ({ info }) => {

@@ -4,6 +4,12 @@ import { answer, openSession, scriptedRuntime, settle, snapshot, textPart, user 
 
 const UNAVAILABLE = { name: 'APIError', data: { message: '模型服务异常，请稍后重试', statusCode: 503 } };
 
+/** What the agent server answers while a failed turn waits for its next attempt. */
+function betweenAttempts(nextAttempt: number) {
+  const { item } = snapshot('busy', [user('u'), answer('a', [], { error: UNAVAILABLE })]);
+  return { item: { ...item, status: { ...item.status, nextAttempt } } };
+}
+
 async function failedOnce() {
   const session = await openSession(snapshot('busy', [user('u')]));
   const fail = async (error: object = UNAVAILABLE) => {
@@ -82,6 +88,44 @@ describe('automatic retry', () => {
     session.client.sessionRetry.mockImplementation(reply);
     await settle(5000);
     expect(session.state().status).toMatchObject({ type: 'retry', attempt });
+  });
+
+  it('follows a server that repeats the turn itself, and makes no attempt twice', async () => {
+    const session = await openSession(snapshot('busy', [user('u')]));
+    const { sessionRetry, getSessionSnapshot } = session.client;
+    const fail = (nextAttempt: number | null) => session.emit('session.error', { error: UNAVAILABLE, nextAttempt });
+    await fail(1);
+    getSessionSnapshot.mockResolvedValue(betweenAttempts(1));
+    await session.refresh();
+    expect(session.state().status).toMatchObject({ type: 'retry', attempt: 1 });
+    expect(session.texts()).toEqual(['u', '模型服务异常，请稍后重试']);
+
+    // The server's timer is a little earlier than the page's, and the attempt fails at once.
+    await session.busy();
+    await fail(2);
+    await settle(9000);
+    expect(session.state().status).toMatchObject({ type: 'retry', attempt: 2 });
+    expect(sessionRetry).not.toHaveBeenCalled();
+    await settle(1000);
+    expect(sessionRetry.mock.calls.map(([, , body]) => body)).toEqual([{ attempt: 2 }]);
+
+    await session.busy();
+    await fail(null);
+    await session.idle();
+    await settle(200_000);
+    expect(sessionRetry).toHaveBeenCalledOnce();
+    expect([session.texts().at(-1), session.state().status.type]).toEqual(['模型服务异常，请稍后重试', 'idle']);
+  });
+
+  it('of a session that is opened between two attempts goes on where it is', async () => {
+    const session = await openSession(betweenAttempts(3));
+    expect(session.state().status).toMatchObject({ type: 'retry', attempt: 3 });
+    expect(session.texts()).toEqual(['u', '模型服务异常，请稍后重试']);
+    await session.busy();
+    await session.emit('message.part.updated', { part: textPart('b', 'Well') });
+    expect([session.texts(), session.state().status.type]).toEqual([['u', 'Well'], 'busy']);
+    await settle(20_000);
+    expect(session.client.sessionRetry).not.toHaveBeenCalled();
   });
 
   it.each(['send', 'abort'] as const)('is cancelled by %s', async (operation) => {

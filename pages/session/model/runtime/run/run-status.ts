@@ -1,3 +1,4 @@
+import { isTransientSessionError, sessionErrorMessage } from '@velmor/shared/agent-server/passing-failure';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { dispatchWindowEvent } from '../../../../shell/base/window-events.ts';
 import { rendererLogger as log } from '../../../../shell/host/page-logger.ts';
@@ -11,7 +12,7 @@ import { ActivityReport } from './activity-report.ts';
 import { EmptyRunCheck } from './empty-run-check.ts';
 import { RunClock } from './run-clock.ts';
 import type { RunTimingTracker } from './run-timing.ts';
-import { classifySessionError, isTransientSessionError, sessionErrorMessage } from './session-errors.ts';
+import { classifySessionError } from './session-errors.ts';
 import { TransientRetry } from './transient-retry.ts';
 
 /** Every change of the session's status: by the user's send and stop, by the server's events, and by a snapshot. */
@@ -90,6 +91,7 @@ export class RunStatus {
     this.activity.onServerStatus(running);
     if (running) {
       this.emptyRuns.note('sawRunStatus');
+      this.retry.onServerAttempt();
       this.onRunning(type);
       return;
     }
@@ -117,7 +119,8 @@ export class RunStatus {
     dispatchWindowEvent('session:idle');
   }
 
-  onError(error: unknown): void {
+  /** @param nextAttempt From our agent server: the attempt that will follow, or null when none will. */
+  onError(error: unknown, nextAttempt?: unknown): void {
     this.emptyRuns.note('sawError');
     log.error(
       '[ZarnEvent session.error]',
@@ -128,7 +131,10 @@ export class RunStatus {
     const aborted = classifySessionError(error).kind === 'aborted';
     if (aborted && (this.abortRequested || this.superseded)) return;
     this.showErrorCard(error);
-    if (isTransientSessionError(error) && !this.abortRequested) this.retry.onTransientError(error);
+    const mayPass = nextAttempt !== null && isTransientSessionError(error);
+    if (mayPass && !this.abortRequested) {
+      this.retry.onTransientError(error, typeof nextAttempt === 'number' ? nextAttempt : undefined);
+    }
     // Otherwise the end of a retried run would count as its success and take the card away.
     else this.retry.cancel();
   }
@@ -154,7 +160,7 @@ export class RunStatus {
   }
 
   /** Call when the snapshot's content is in place. Status events that came while it was on its way win over it. */
-  onSnapshot({ type }: { type: string }): void {
+  onSnapshot({ type, nextAttempt }: { type: string; nextAttempt?: number }): void {
     const running = isRunningStatus({ type });
     if (!this.newerThanSnapshot) {
       if (running) this.onRunning(type === 'retry' ? 'busy' : type);
@@ -163,7 +169,7 @@ export class RunStatus {
     // The run that is being stopped has stored no error yet from which its card could be made.
     const hasCard = this.store.conversation.map.values().some(({ parts }) => parts.some(isCard));
     if (running && this.abortRequested && !hasCard) this.showStopCard();
-    if (this.firstRunUnseen) this.catchUpOnError();
+    this.catchUpOnError(this.newerThanSnapshot ? undefined : nextAttempt);
     this.activity.send(this.server === 'running');
   }
 
@@ -198,12 +204,16 @@ export class RunStatus {
     store.setStatus(IDLE);
   }
 
-  /** Handles the error of a first run that failed before the page subscribed, as if its event had arrived. */
-  private catchUpOnError(): void {
+  /**
+   * Handles an error whose event came before the page subscribed, when another attempt follows: the server has planned
+   * one, or this page has sent the session's first prompt and would have.
+   */
+  private catchUpOnError(nextAttempt: number | undefined): void {
+    const mayPlan = this.firstRunUnseen && this.server === 'idle' && !this.retry.isPlanned;
     this.firstRunUnseen = false;
     const error = lastTurnError(this.store.conversation.map);
-    const mayRetry = this.server === 'idle' && !this.retry.isPlanned && !this.abortRequested;
-    if (mayRetry && error && isTransientSessionError(error)) this.onError(error);
+    if (!error || this.abortRequested || !(mayPlan || nextAttempt)) return;
+    if (isTransientSessionError(error)) this.onError(error, nextAttempt);
   }
 
   private completeRun(): void {

@@ -1,5 +1,8 @@
+import { isTransientSessionError } from '@velmor/shared/agent-server/passing-failure';
 import { expect, it } from 'vitest';
-import { classifySessionError, isTransientSessionError } from './session-errors.ts';
+import { classifySessionError } from './session-errors.ts';
+
+const REFUSED = 'The connection to the provider failed: connect ECONNREFUSED 127.0.0.1:';
 
 it.each([
   [{ name: 'MessageAbortedError', data: { message: 'timeout 503' } }, '会话已取消', undefined, false],
@@ -25,7 +28,18 @@ it.each([
     false,
   ],
   [{ message: 'tool timed out' }, '请求超时，请重试', undefined, false],
-  [{ message: 'Order 15034' }, '模型服务异常，请稍后重试', undefined, false],
+  [{ message: 'Order 15034' }, 'Order 15034', undefined, false],
+  [{ message: `${REFUSED}42933` }, '网络连接异常，请检查网络', undefined, true],
+  [{ message: `${REFUSED}34017` }, '网络连接异常，请检查网络', undefined, true],
+  [{ message: 'Port 503 is taken' }, 'Port 503 is taken', undefined, false],
+  [{ message: 'Timeout: the provider sent nothing for 300 s' }, '请求超时，请重试', undefined, true],
+  [{ message: '500 tokens were left out' }, '500 tokens were left out', undefined, false],
+  [{ message: 'The command ended with exit status 137' }, 'The command ended with exit status 137', undefined, false],
+  [{ message: 'HTTP/1.1 503' }, '模型服务异常，请稍后重试', '503', true],
+  [{ message: 'It said: 504 Gateway Time-out' }, '模型服务异常，请稍后重试', '504', true],
+  [{ message: '429 {"type":"error"}' }, '请求过于频繁，请稍后重试', '429', true],
+  [{ data: { message: 'Busy', responseBody: '<h1>502 Bad Gateway</h1>' } }, 'Busy', undefined, true],
+  [{ data: { message: 'Too many', statusCode: 400, responseBody: 'Limit 500' } }, 'Too many', '400', false],
   [{ odd: true }, '{"odd":true}', undefined, false],
   [undefined, '发生错误', undefined, false],
 ])('classifies %j', (error, friendlyText, code, transient) => {
@@ -36,4 +50,16 @@ it.each([
 it('describes an error with each of its texts once', () => {
   const data = { message: 'One', responseBody: 'Two', metadata: { url: 'http://model' } };
   expect(classifySessionError({ message: 'One', data }).description).toBe('One\nTwo\nURL: http://model');
+});
+
+it('shows the sentences of the agent server once, in the language of the pages', () => {
+  const sentences = [
+    "The answer was cut off at the model's output limit",
+    'The model declined to go on with this answer',
+  ];
+  for (const message of sentences) {
+    const { friendlyText, description } = classifySessionError({ name: 'APIError', data: { message } });
+    expect(friendlyText).toMatch(/^[^a-z]+$/i);
+    expect(description).toBeUndefined();
+  }
 });

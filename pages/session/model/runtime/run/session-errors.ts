@@ -1,3 +1,4 @@
+import { ABORTED_WORDS, readSessionError, sessionErrorMessage } from '@velmor/shared/agent-server/passing-failure';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { i18n } from '../../../../shell/base/translation.ts';
 import type { MessageInfo, SessionError } from '../message-model.ts';
@@ -12,49 +13,43 @@ export interface ErrorClassification {
   concernsKey?: boolean;
 }
 
-const ABORTED = /abort|cancel|interrupt|用户取消/i;
-
-/** The first row that matches gives the text. */
+/** The first row with a matching pattern, or with the error's status code, gives the text. */
 const FRIENDLY_TEXTS = [
   [/project folder is missing/i, 'halden.session.errFolderMissing'],
   [/insufficient\s*balance|余额不足|余额可用/i, 'halden.session.errInsufficientBalance'],
-  [/rate\s*limit|速率限制|频率|too many requests|429/i, 'halden.session.errRateLimit'],
+  [/rate\s*limit|速率限制|频率|too many requests/i, 'halden.session.errRateLimit', '429'],
   [/empty\s*usage|provider returned empty/i, 'halden.session.errEmptyUsage'],
-  [/unauthorized|invalid.*api.*key|authentication|401/i, 'halden.session.errUnauthorized'],
+  [/unauthorized|invalid.*api.*key|authentication/i, 'halden.session.errUnauthorized', '401'],
   [/model.*not\s*found|not\s*found.*model|does not exist/i, 'halden.session.errModelNotFound'],
   [/context.*length|too\s*long|token\s*limit|maximum.*context/i, 'halden.session.errContextLength'],
   [/timeout|timed\s*out/i, 'halden.session.errTimeout'],
   [/network|connection|ECONNRESET|ENOTFOUND|fetch failed/i, 'halden.session.errNetwork'],
-  [/provider|upstream|bad gateway|50[234]/i, 'halden.session.errProvider'],
+  [/provider|upstream|bad gateway/i, 'halden.session.errProvider', '502', '503', '504'],
   [/tool|command\s*failed/i, 'halden.session.errTool'],
 ] as const;
 
-const LASTING_WORDS = [
-  /invalid.*api.*key|unauthorized|authentication|余额不足|insufficient\s*balance/i,
-  /model.*not\s*found|context.*length|too\s*long|token\s*limit|tool|command\s*failed/i,
-];
-
-const TRANSIENT_WORDS = [
-  /timeout|timed\s*out|network|connection|ECONNRESET|ECONNREFUSED|ENOTFOUND|fetch failed/i,
-  /rate\s*limit|too many requests|upstream|bad gateway|\b50[234]\b/i,
-];
-
-const TRANSIENT_CODES = ['408', '425', '429', '500', '502', '503', '504'];
+/** The agent server's own sentences. Their texts say all that they do, so the card does not quote them. */
+const TRANSLATED_SENTENCES = [
+  ["The answer was cut off at the model's output limit", 'halden.session.errOutputLimit'],
+  ['The model declined to go on with this answer', 'halden.session.errDeclined'],
+] as const;
 
 /** Turns any error of the agent into what its card shows. */
 export function classifySessionError(error: unknown): ErrorClassification {
-  const { name, ownMessage, dataMessage, responseBody, statusCode, url } = readError(error);
+  const { name, ownMessage, dataMessage, responseBody, code, url } = readSessionError(error);
   const message = sessionErrorMessage(error);
   const probe = `${name} ${message}`;
-  if (ABORTED.test(probe)) return { friendlyText: i18n.t('halden.session.abort'), kind: 'aborted' };
+  if (ABORTED_WORDS.test(probe)) return { friendlyText: i18n.t('halden.session.abort'), kind: 'aborted' };
 
+  const [, translated] = TRANSLATED_SENTENCES.find(([sentence]) => sentence === message) ?? [];
+  if (translated) return { friendlyText: i18n.t(translated), kind: 'error', code };
   // A provider's message may name no cause that is known here ("Incorrect API key"), but its status code does.
-  const key = friendlyKeyOf(`${probe} ${statusCode ?? ''}`);
+  const key = friendlyKeyOf(probe, code);
   const others = [ownMessage, responseBody].filter((text) => text !== dataMessage);
   return {
     friendlyText: key ? i18n.t(key) : message || i18n.t('halden.session.errUnknown'),
     kind: 'error',
-    code: statusCode ?? /\b[1-5]\d\d\b/.exec(message)?.[0],
+    code,
     description: [dataMessage, ...others, url && `URL: ${url}`].filter(Boolean).join('\n') || undefined,
     concernsKey: key === 'halden.session.errUnauthorized' || key === 'halden.session.errInsufficientBalance',
   };
@@ -66,44 +61,14 @@ export function errorOfMessage({ error }: MessageInfo): SessionError | undefined
   return error && Object.keys(error).length > 0 ? error : undefined;
 }
 
-/** The error's own message, or its JSON text without one. */
-export function sessionErrorMessage(error: unknown): string {
-  const { ownMessage, dataMessage, responseBody } = readError(error);
-  return dataMessage || ownMessage || responseBody || (error ? JSON.stringify(error) : '');
-}
-
-/** Whether the same request may well succeed a little later. */
-export function isTransientSessionError(error: unknown): boolean {
-  const { kind, code = '' } = classifySessionError(error);
-  const { name, ownMessage, dataMessage, responseBody } = readError(error);
-  const probe = [name, ownMessage, dataMessage, responseBody].join(' ');
-  if (kind !== 'error' || LASTING_WORDS.some((words) => words.test(probe))) return false;
-  return TRANSIENT_CODES.includes(code) || TRANSIENT_WORDS.some((words) => words.test(probe));
-}
-
 /** Whether a request was refused because the session is running. */
 export function isSessionBusyError(error: unknown): boolean {
   const { status, message } = fieldsOf(error);
-  return status === 409 || /session\s+is\s+busy/i.test(textOf(message));
+  return status === 409 || (typeof message === 'string' && /session\s+is\s+busy/i.test(message));
 }
 
-function friendlyKeyOf(probe: string) {
-  return FRIENDLY_TEXTS.find(([pattern]) => pattern.test(probe))?.[1];
-}
-
-function readError(error: unknown) {
-  const { name, message, data } = fieldsOf(error);
-  const { message: dataMessage, responseBody, statusCode, metadata } = fieldsOf(data);
-  return {
-    name: textOf(name),
-    ownMessage: textOf(message),
-    dataMessage: textOf(dataMessage),
-    responseBody: textOf(responseBody),
-    statusCode: typeof statusCode === 'number' || typeof statusCode === 'string' ? String(statusCode) : undefined,
-    url: textOf(fieldsOf(metadata).url),
-  };
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' ? value : '';
+function friendlyKeyOf(probe: string, code: string | undefined) {
+  return FRIENDLY_TEXTS.find(
+    ([pattern, , ...codes]) => pattern.test(probe) || codes.some((each) => each === code),
+  )?.[1];
 }

@@ -1,14 +1,12 @@
+import { transientRetryDelays } from '@velmor/shared/agent-server/passing-failure';
 import { rendererLogger as log } from '../../../../shell/host/page-logger.ts';
 import type { SessionStatus } from '../message-model.ts';
 import type { SessionStore } from '../session-store.ts';
 import { classifySessionError, isSessionBusyError } from './session-errors.ts';
 
-/** The pauses before the first to the fifth attempt, in milliseconds. */
-const transientRetryDelays = [5000, 10_000, 20_000, 40_000, 80_000];
-
 interface TransientRetryState {
   attempt: number;
-  timer: ReturnType<typeof setTimeout>;
+  timer: ReturnType<typeof setTimeout> | undefined;
   nextAt: number;
   /** The retry request has been sent. */
   awaitingResult: boolean;
@@ -17,7 +15,10 @@ interface TransientRetryState {
   error: unknown;
 }
 
-/** Asks the agent server to run a failed turn again, after longer and longer pauses. */
+/**
+ * Asks the agent server to run a failed turn again, after longer and longer pauses. The server also does it unasked, for
+ * sessions that no page shows, and makes each attempt only once.
+ */
 export class TransientRetry {
   private record: TransientRetryState | null = null;
 
@@ -42,14 +43,24 @@ export class TransientRetry {
     return { type: 'retry', attempt, message: classifySessionError(error).friendlyText, next: nextAt };
   }
 
-  /** A further error while an attempt is planned only replaces the kept one. */
-  onTransientError(error: unknown): void {
-    if (this.record && this.isPlanned) {
+  /**
+   * A further error while an attempt is planned only replaces the kept one.
+   * @param nextAttempt The attempt that the server itself has planned.
+   */
+  onTransientError(error: unknown, nextAttempt = this.isPlanned ? this.record?.attempt : undefined): void {
+    if (this.record && this.isPlanned && this.record.attempt === nextAttempt) {
       this.record.error = error;
       const fields = { ...this.store.logFields, attempt: this.record.attempt };
       log.info('[useSessionRuntime] duplicate session error ignored while retry is scheduled', fields);
       this.showStatus();
-    } else this.scheduleTransientRetry(error);
+    } else this.scheduleTransientRetry(error, nextAttempt);
+  }
+
+  /** The server has begun a run. If an attempt was planned here, this is it. */
+  onServerAttempt(): void {
+    if (!this.record || !this.isPlanned) return;
+    clearTimeout(this.record.timer);
+    this.record.awaitingResult = true;
   }
 
   onRunStarted(): void {
@@ -61,8 +72,7 @@ export class TransientRetry {
     this.record = null;
   }
 
-  private scheduleTransientRetry(error: unknown): void {
-    const attempt = (this.record?.attempt ?? 0) + 1;
+  private scheduleTransientRetry(error: unknown, attempt = (this.record?.attempt ?? 0) + 1): void {
     const delay = transientRetryDelays[attempt - 1];
     this.cancel();
     if (delay === undefined) {
@@ -70,7 +80,14 @@ export class TransientRetry {
       return;
     }
     const timer = setTimeout(() => void this.request(record), delay);
-    const record = { attempt, timer, nextAt: Date.now() + delay, awaitingResult: false, runStarted: false, error };
+    const record: TransientRetryState = {
+      attempt,
+      timer,
+      nextAt: Date.now() + delay,
+      awaitingResult: false,
+      runStarted: false,
+      error,
+    };
     this.record = record;
     this.showStatus();
   }
@@ -81,7 +98,7 @@ export class TransientRetry {
     record.nextAt = Date.now();
     record.awaitingResult = true;
     try {
-      const answer = await client?.sessionRetry(workspaceId, sessionId);
+      const answer = await client?.sessionRetry(workspaceId, sessionId, { attempt: record.attempt });
       if (answer?.result === 'nothing_to_retry') throw new Error('The agent server has nothing to retry');
       log.info('[useSessionRuntime] session retry accepted', fields);
     } catch (error) {

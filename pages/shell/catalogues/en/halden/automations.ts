@@ -60,6 +60,7 @@ export const automations: Translated<typeof zh> = {
   minute: 'Minute',
   hour: 'Hour',
   every: 'Every',
+  waitingForUser: 'Waiting for your answer',
   runHistory: 'Run History',
   runNow: 'Run Now',
   noHistory: 'No run history',

@@ -20,5 +20,7 @@ export const session: Translated<typeof zh> = {
   errProvider: 'Model service issue. Please retry later.',
   errFolderMissing: 'The project folder is missing. Connect its drive, or give the folder its name back.',
   errTool: 'Tool call failed.',
+  errOutputLimit: `The answer reached the model's output limit. Send "continue" for the rest.`,
+  errDeclined: 'The model declined to go on with this answer. Rephrase the prompt or choose another model.',
   errUnknown: 'An error occurred',
 };

@@ -57,6 +57,7 @@ export const automations = {
   minute: '分钟',
   hour: '小时',
   every: '每',
+  waitingForUser: '等待你的答复',
   runHistory: '运行历史',
   runNow: '立即运行',
   noHistory: '暂无运行记录',

@@ -17,5 +17,7 @@ export const session = {
   errProvider: '模型服务异常，请稍后重试',
   errFolderMissing: '找不到项目文件夹，请连接它所在的磁盘，或恢复文件夹的名称',
   errTool: '工具调用失败',
+  errOutputLimit: '回答达到了模型的输出上限。发送“继续”可以接着生成',
+  errDeclined: '模型拒绝继续这个回答，请换一种说法或更换模型',
   errUnknown: '发生错误',
 } as const;
