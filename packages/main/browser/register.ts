@@ -13,7 +13,7 @@ import { BrowserAutomationGateway } from './gateway/automation-gateway.ts';
 import { registerBrowserActions } from './gateway/browser-actions.ts';
 import { BrowserAutomationService } from './gateway/browser-tool-service.ts';
 import { gatewayVariables } from './gateway/gateway-variables.ts';
-import { openedPageIn } from './gateway/opened-pages.ts';
+import { openedTabIn } from './gateway/opened-pages.ts';
 import { agentRuntimes } from './tabs/agent-runtimes.ts';
 import { BrowserScopes } from './tabs/browser-scope.ts';
 import { BrowserViewManager, type RuntimeIdentity } from './tabs/browser-view-manager.ts';
@@ -48,9 +48,14 @@ export function registerBrowser(core: CoreServices, config: AgentConfigServices,
     }
   });
   server.environment.addSource(() => gatewayVariables(browserAutomationGateway, log));
-  server.events.globalSse.on('event', ({ payload }) => {
-    const opened = openedPageIn(payload);
-    if (opened) service.noteSession(opened.pageHandle, opened.sessionId);
+  server.events.eventDispatcher.on('event', (event) => {
+    const tabId = openedTabIn(event);
+    if (!tabId) return;
+    const session = { sessionId: event.sessionID, rootSessionId: event.rootSessionID };
+    for (const { viewManager } of browserRuntimeRegistry.list()) viewManager.noteSession(tabId, session);
+  });
+  server.events.activityStore.on('change', () => {
+    for (const { viewManager } of browserRuntimeRegistry.list()) viewManager.deliverResults();
   });
   server.events.activityStore.on('session-deleted', ({ sessionId }) => {
     for (const { viewManager } of browserRuntimeRegistry.list()) viewManager.closeTabsOf(sessionId);

@@ -40,6 +40,8 @@ export const session: Translated<typeof zh> = {
   serverUnavailable: 'The agent service is not responding. Please try again in a moment.',
   folderMissing:
     'The project folder {{folder}} is missing. Connect its drive, or give the folder its name back, and send again.',
+  providerNotReady:
+    'The model provider {{provider}} cannot be used now. A key that was just saved takes effect when the running tasks have ended. You can also choose another model.',
   sendFailed: 'Send failed',
   stopFailed: 'Failed to stop',
   selectWorkspaceFirst: 'Please select a workspace first',

@@ -33,6 +33,8 @@ export const session = {
   questionsPending: '{{count}} 个问题待回答',
   serverUnavailable: 'Agent 服务暂时没有响应，请稍后重试',
   folderMissing: '找不到项目文件夹 {{folder}}。请连接它所在的磁盘，或恢复文件夹的名称，然后重新发送。',
+  providerNotReady:
+    '模型提供商 {{provider}} 现在不能使用。刚保存的密钥要等正在执行的任务结束后才生效，你也可以选择其他模型。',
   sendFailed: '发送失败',
   stopFailed: '停止失败',
   selectWorkspaceFirst: '请先选择一个工作区',
