@@ -106,7 +106,7 @@ export function useAttachments(
     });
   }
 
-  return { attaching: jobs > 0, dropTarget, dropHandlers, addFiles, addPasted, chooseFolder };
+  return { attaching: jobs > 0, dropTarget, dropHandlers, addFiles, addPasted, chooseFolder, runJob };
 }
 
 /** Finds the path of a pasted or dropped folder. */

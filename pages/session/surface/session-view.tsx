@@ -25,8 +25,6 @@ import type { Selection } from './state/use-selection.ts';
 import type { SessionSending } from './state/use-session-sending.ts';
 import type { SidePanelControls } from './state/use-side-panel.ts';
 
-const ENDED_WORK_ITEM = ['MERGED', 'CLOSED', 'CANCELLED'];
-
 interface SessionViewProps {
   visible: boolean;
   selection: Selection;
@@ -43,6 +41,7 @@ interface SessionViewProps {
  */
 export function SessionView(props: SessionViewProps) {
   const { visible, selection, runtime, setup, sending, deleteAllowed, sidePanel } = props;
+  const { t } = useTranslation();
   const { messages, status, permission, question } = runtime;
   const running = isRunningStatus(status);
   const empty = messages.length === 0 && !running;
@@ -50,7 +49,6 @@ export function SessionView(props: SessionViewProps) {
   const panel = useSessionPanel();
   const search = useConversationSearch(messages, setup.skills, visible);
   const fork = useMessageFork(selection, runtime);
-  const { t } = useTranslation();
   const mayDelete = useStableCallback(() => {
     if (status.type !== 'idle') toast.info(t('session.deleteBusy'));
     return status.type === 'idle';
@@ -59,6 +57,7 @@ export function SessionView(props: SessionViewProps) {
   const headerProps = useHeaderProps(selection.workspaceId, runtime, setup.skills);
   const noticeProps = useNotice(runtime);
   const composer = useRef<ComposerHandle>(null);
+  const closed = sending.barrier === 'ended' || sending.barrier === 'past-execution';
   const [sentPrompts, countSentPrompt] = useReducer((count: number) => count + 1, 0);
 
   return (
@@ -97,7 +96,7 @@ export function SessionView(props: SessionViewProps) {
             runTiming={runtime.runTiming}
             question={question}
             onFileClick={sidePanel.onFileClick}
-            onResend={prefillComposer}
+            onResend={closed ? undefined : prefillComposer}
             onDelete={deleteAllowed ? runtime.deleteMessage : undefined}
             mayDelete={mayDelete}
             onForkMessage={fork.onForkMessage}
@@ -125,8 +124,12 @@ export function SessionView(props: SessionViewProps) {
               onAbort={sending.stop}
               onQueue={sending.enqueue}
               busy={running}
-              disabled={ENDED_WORK_ITEM.includes(runtime.digitalEmployeeWorkItem?.status ?? '')}
-              disabledMessage="该数字员工任务已经结束；继续修改请创建后续任务"
+              disabled={closed}
+              disabledMessage={
+                sending.barrier === 'past-execution'
+                  ? t('session.pastExecution')
+                  : '该数字员工任务已经结束；继续修改请创建后续任务'
+              }
               showWelcomeIcon={empty}
               showWorkspaceSelector={false}
             />

@@ -40,12 +40,12 @@ test('a lasting file is used where it is; all others are copied, and only a copy
 });
 
 test('the copies stay out of the workspace’s repository', async () => {
-  const workspacePath = testFolder();
+  const workspacePath = writeFiles(testFolder(), { 'plan.md': '' });
   await writePastedFile({ workspacePath, filename: 'a.png', buffer });
   await writePastedFile({ workspacePath, filename: 'b.png', buffer });
   execFileSync('git', ['init', '--quiet'], { cwd: workspacePath });
   const changes = execFileSync('git', ['status', '--porcelain', '--untracked-files=all'], { cwd: workspacePath });
-  expect(changes.toString()).toBe('');
+  expect(changes.toString()).toBe('?? plan.md\n');
 });
 
 test('nothing is pasted through a linked agent folder', async () => {
@@ -53,4 +53,11 @@ test('nothing is pasted through a linked agent folder', async () => {
   symlinkSync(outside, join(workspacePath, '.zarn'));
   const { code } = await writePastedFile({ workspacePath, filename: 'a', buffer });
   expect([code, readdirSync(outside)]).toEqual([-1, []]);
+});
+
+test('nothing is pasted into the empty folder that an unmounted drive leaves behind', async () => {
+  const workspacePath = testFolder();
+  const refusal = { code: -1, msg: `项目文件夹不存在：${workspacePath}` };
+  expect(await writePastedFile({ workspacePath, filename: 'a', buffer })).toMatchObject(refusal);
+  expect(readdirSync(workspacePath)).toEqual([]);
 });

@@ -9,6 +9,7 @@ import { messageOf } from '../../core/base/error-message.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
 import { success } from '../../core/channel/action-results.ts';
 import { AGENT_FOLDER, agentFile, isTaken } from '../files/agent-folder.ts';
+import { requireWorkspaceFolder } from '../workspaces/workspace-folder.ts';
 
 const PRIVATE_MODE = 0o600;
 
@@ -30,6 +31,8 @@ export async function writePastedFile(
   if (hasSource && !isTemporaryAttachmentPath(sourcePath)) return success({ filePath: sourcePath, isTemp: false });
   if (!buffer && !hasSource) return success({ needsCopy: true });
   try {
+    // On an unmounted drive, the file would be out of reach as soon as the drive is back.
+    requireWorkspaceFolder(workspacePath);
     const filePath = uploadPath(workspacePath, appendTo ? basename(appendTo) : `${randomUUID()}${extname(filename)}`);
     // Fails for a copy that was deleted meanwhile, which must not come back without its beginning.
     if (appendTo) statSync(filePath);

@@ -4,6 +4,7 @@ import { extname, join } from 'node:path';
 import { UPLOADS_FOLDER, UPLOADS_GITIGNORE } from '@velmor/shared/uploads-folder';
 import { realPathOf } from '../../files/confinement.ts';
 import { replaceFile } from '../../files/replace-file.ts';
+import type { RunScope } from '../run-scope.ts';
 import { imageMimeOf } from '../tools/files/file-content.ts';
 
 const PLAIN_EXTENSION = /^\.\w{1,10}$/;
@@ -12,13 +13,15 @@ const PLAIN_EXTENSION = /^\.\w{1,10}$/;
  * Stores an attachment that came without a file, as those from a phone do. The same bytes always get the same path.
  * Gives nothing when the workspace cannot take it, or when a link would lead the file elsewhere.
  */
-export function storeUpload(workspace: string, bytes: Buffer, filename: string): string | undefined {
+export function storeUpload(scope: RunScope, bytes: Buffer, filename: string): string | undefined {
+  const { workspace } = scope.folder;
   const folder = join(workspace, UPLOADS_FOLDER);
   const name = createHash('sha256').update(bytes).digest('hex').slice(0, 32) + extensionOf(bytes, filename);
   const path = join(folder, name);
   try {
     if (realPathOf(path) !== join(realPathOf(workspace), UPLOADS_FOLDER, name)) return undefined;
     if (existsSync(path)) return path;
+    scope.workspaces.requireFolder(scope.workspace.id);
     const ignoreFile = join(folder, UPLOADS_GITIGNORE.name);
     if (!existsSync(ignoreFile)) replaceFile(ignoreFile, UPLOADS_GITIGNORE.text);
     replaceFile(path, bytes);

@@ -65,7 +65,7 @@ function attachmentOf(scope: RunScope, { url, filename, mime }: FilePart, truste
   const text = bytes && bytes.length <= MAX_INLINED_BYTES ? decodeText(bytes) : undefined;
   if (text === undefined) {
     // With a path, the agent can open the file with a tool, or let another agent look at it.
-    const path = inline && bytes ? storeUpload(scope.folder.workspace, bytes, filename) : name;
+    const path = inline && bytes ? storeUpload(scope, bytes, filename) : name;
     return { text: `[Attached file, content not included: ${path ?? name}]` };
   }
   return {
