@@ -91,6 +91,11 @@ it('explains in the dialog why a project is refused, and leaves nothing behind',
   await dialog.getByRole('button', { name: '移除' }).click();
   await sidebar.pickFolder(READ_ONLY_FOLDER);
   await expectRefusal('无法写入该文件夹，请检查权限或选择其他文件夹');
+  const withFile = home.makeFolder('with-file');
+  writeFileSync(join(withFile, '.zarn'), 'not ours');
+  await dialog.getByRole('button', { name: '移除' }).click();
+  await sidebar.pickFolder(withFile);
+  await expectRefusal('该文件夹中有名为 .zarn 的文件，无法保存项目配置。请重命名该文件或选择其他文件夹');
   await page.keyboard.press('Escape');
 
   await sidebar.expectProjects([]);

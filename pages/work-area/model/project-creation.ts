@@ -9,6 +9,7 @@ const FOLDER_REFUSALS = new Map<unknown, MessageKey>([
   ['Folder does not exist', 'halden.createProject.folderMissing'],
   ['Path is not a directory', 'halden.createProject.folderMissing'],
   ['folder_not_writable', 'halden.createProject.folderNotWritable'],
+  ['agent_folder_is_file', 'halden.createProject.agentFolderIsFile'],
 ]);
 
 /**

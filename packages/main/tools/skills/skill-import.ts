@@ -1,6 +1,6 @@
-import { existsSync, lstatSync, realpathSync, statSync } from 'node:fs';
+import { existsSync, lstatSync, readlinkSync, realpathSync, statSync, symlinkSync } from 'node:fs';
 import { cp } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
+import { dirname, join, relative, resolve } from 'node:path';
 import type { ActionResult } from '@velmor/shared/action-message';
 import type { ImportedSkill, SkillImportRefusal } from '@velmor/shared/actions/skill';
 import { isTaken } from '../../agent-config/files/agent-folder.ts';
@@ -41,13 +41,25 @@ export async function importSkill(
   if (installed === realpathSync(source)) repairIn(targetPath);
   else {
     await placement.place(skillsFolder, folderName, async (folder) => {
-      await cp(realpathSync(source), folder, { recursive: true });
+      await copySkill(realpathSync(source), folder);
       if (installed) await copyMissingFiles(installed, folder);
       repairIn(folder);
     });
   }
   const msg = repaired ? 'Skill imported and repaired' : 'Skill imported';
   return { code: 0, msg, data: { name: folderName, targetPath, repaired } };
+}
+
+/** A link inside the skill leads to the copied file. One that leads out of the skill still leads to the same place. */
+function copySkill(from: string, to: string): Promise<void> {
+  const filter = (source: string, target: string) => {
+    if (!lstatSync(source).isSymbolicLink()) return true;
+    const goal = resolve(dirname(source), readlinkSync(source));
+    if (!relative(from, goal).startsWith('..')) return true;
+    symlinkSync(goal, target);
+    return false;
+  };
+  return cp(from, to, { recursive: true, verbatimSymlinks: true, filter });
 }
 
 /** Replaces nothing, and follows no link on either side. */
