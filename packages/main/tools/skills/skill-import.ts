@@ -1,10 +1,11 @@
 import { existsSync, lstatSync, readlinkSync, realpathSync, statSync, symlinkSync } from 'node:fs';
 import { cp } from 'node:fs/promises';
-import { dirname, join, relative, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import type { ActionResult } from '@velmor/shared/action-message';
 import type { ImportedSkill, SkillImportRefusal } from '@velmor/shared/actions/skill';
 import { isTaken } from '../../agent-config/files/agent-folder.ts';
 import { writeIfChanged } from '../../agent-config/files/config-file.ts';
+import { pathInside } from '../../core/base/path-inside.ts';
 import { readRegularFile } from '../../core/local-files/regular-file.ts';
 import { SKILL_FILE } from './skill-folders.ts';
 import type { SkillPlacement } from './skill-placement.ts';
@@ -55,7 +56,7 @@ function copySkill(from: string, to: string): Promise<void> {
   const filter = (source: string, target: string) => {
     if (!lstatSync(source).isSymbolicLink()) return true;
     const goal = resolve(dirname(source), readlinkSync(source));
-    if (!relative(from, goal).startsWith('..')) return true;
+    if (pathInside(from, goal) !== null) return true;
     symlinkSync(goal, target);
     return false;
   };
