@@ -102,6 +102,12 @@ describe('the login view', () => {
     expect(String(read)).not.toMatch(/workbench|jetbrains/);
 
     await keyboard.type(PHONE);
+    await screen.press('Enter');
+    await screen.finds('document.activeElement.textContent === "同意"');
+    expect(await screen.page.getByRole('checkbox').isChecked()).toBe(false);
+    await screen.press('Escape');
+    await screen.page.getByRole('dialog').waitFor({ state: 'hidden' });
+
     await screen.press('Tab', 'Tab', 'Enter');
     await screen.shows('请先阅读并同意相关协议');
     await screen.press('Escape');

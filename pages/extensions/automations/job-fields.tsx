@@ -55,7 +55,11 @@ export function JobFields(props: FieldsProps & { isProposal: boolean; hasSwitch:
             <ScheduleEditor
               value={form.schedule}
               // The short form does not show the range, so it must not limit a schedule that the user has changed.
-              onChange={(schedule) => onChange(isProposal ? { schedule, range: NO_RANGE } : { schedule })}
+              onChange={(schedule) =>
+                onChange({ schedule, unreadableTime: false, ...(isProposal && { range: NO_RANGE }) })
+              }
+              unreadable={form.unreadableTime}
+              onTyped={(readable) => onChange({ unreadableTime: !readable })}
             />
           )
         }

@@ -34,7 +34,7 @@ export function HeaderDropdown({ icon: Icon, title, children }: HeaderDropdownPr
         title={title}
         aria-expanded={open}
         className="aria-expanded:bg-selected"
-        onClick={() => setOpen(!open)}
+        onClick={({ detail }) => detail <= 1 && setOpen(!open)}
       >
         <Icon />
       </IconButton>

@@ -85,7 +85,7 @@ export function AgentButton({ listAgents, selectedAgent, agentDisplayName, agent
         title={t('composer.selectAgent')}
         aria-label={label ? `${t('composer.selectAgent')}: ${label}` : t('composer.selectAgent')}
         aria-expanded={open}
-        onClick={() => setOpen(!open)}
+        onClick={({ detail }) => detail <= 1 && setOpen(!open)}
         className={CONTROL}
       >
         {content}

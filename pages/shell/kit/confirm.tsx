@@ -3,6 +3,7 @@ import { Info, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from '../base/translation.ts';
 import { OPEN_IN_PLACE } from './dialog.tsx';
+import { DialogLayer } from './escape.ts';
 
 /**
  * The focus trap puts the focus on the first button, "cancel". The kit's own auto-focus comes by a timer, and would take
@@ -42,7 +43,12 @@ export function useConfirm(): (confirmation: Confirmation) => void {
     };
     const dialog = modal.confirm({
       ...OPEN_IN_PLACE,
-      title,
+      title: (
+        <>
+          <DialogLayer />
+          {title}
+        </>
+      ),
       content: (description || details) && (
         <>
           {description?.split('\n').map((paragraph) => (

@@ -51,6 +51,7 @@ export const automations: Translated<typeof zh> = {
   fillName: 'Please enter task name',
   fillPrompt: 'Please enter prompt',
   fillWorkspace: 'Please select a workspace',
+  unreadableTime: 'The time could not be read. Write it like 09:15.',
   cronInvalid: 'Invalid cron: {{error}}',
   daily: 'Daily',
   monthly: 'Monthly',
