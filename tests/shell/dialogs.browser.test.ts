@@ -5,7 +5,7 @@ import { McpTab } from '../extensions/testing/mcp-tab.ts';
 import { WorkSidebar } from '../testing/work-sidebar.ts';
 
 it('opens dialogs and menus by a double click as by a single one, and presses nothing that lies below', async () => {
-  const { page, program, view, work, workspace, openTab } = await userAtMarket();
+  const { page, program, view, work, openTab } = await userAtMarket();
   const sidebar = new WorkSidebar(program);
   const dialog = page.getByRole('dialog');
   const opens = async (button: Locator, opened: Locator) => {
@@ -27,11 +27,17 @@ it('opens dialogs and menus by a double click as by a single one, and presses no
   await opens(view.button('添加内容或能力'), page.getByRole('group', { name: '添加内容或能力' }));
   await opens(view.button('默认权限'), page.getByRole('menu'));
 
-  // The menu closes at the first click. The second one would choose the row below it.
-  const older = await sidebar.addSession(workspace.id, '旧任务');
-  await sidebar.addSession(workspace.id, '新任务一');
-  await work.reload();
-  await sidebar.session(older).getByRole('button').first().click();
+  // A menu closes at the first click, so that the row below it is under the pointer.
+  for (const name of ['甲', '乙', '丙']) await sidebar.createProject(name);
+  const row = sidebar.root.locator('[data-workspace-id]').filter({ hasText: '甲' });
+  await row.hover();
+  await row.getByRole('button', { name: '工作区选项' }).dblclick();
+  await page.getByRole('menuitem', { name: '编辑' }).dblclick();
+  await page.keyboard.type('丁');
+  await page.keyboard.press('Enter');
+  await dialog.waitFor({ state: 'detached' });
+  await sidebar.root.getByRole('button', { name: '丁', exact: true }).waitFor();
+  await page.getByRole('main').getByRole('button', { name: '丙', exact: true }).waitFor();
 
   await openTab('MCP 工具');
   await opens(page.getByRole('button', { name: '添加MCP' }), dialog);
@@ -50,7 +56,7 @@ it('opens dialogs and menus by a double click as by a single one, and presses no
 it('asks before Escape or a click beside a form discards what was typed', async () => {
   const { page, openTab } = await userAtMarket();
   const tab = new McpTab(page);
-  const form = page.getByRole('dialog', { name: '添加MCP' });
+  const form = page.getByRole('dialog', { name: '添加 MCP 服务器' });
   const question = page.getByRole('dialog').filter({ hasText: '放弃已填写的内容？' });
   await openTab('MCP 工具');
   await tab.button('添加MCP').click();

@@ -55,9 +55,7 @@ export function JobFields(props: FieldsProps & { isProposal: boolean; hasSwitch:
             <ScheduleEditor
               value={form.schedule}
               // The short form does not show the range, so it must not limit a schedule that the user has changed.
-              onChange={(schedule) =>
-                onChange({ schedule, unreadableTime: false, ...(isProposal && { range: NO_RANGE }) })
-              }
+              onChange={(schedule) => onChange(isProposal ? { schedule, range: NO_RANGE } : { schedule })}
               unreadable={form.unreadableTime}
               onTyped={(readable) => onChange({ unreadableTime: !readable })}
             />

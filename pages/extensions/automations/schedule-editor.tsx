@@ -19,6 +19,7 @@ interface ScheduleProps<Of extends Mode = Mode> {
   onChange(schedule: VisualSchedule): void;
   /** The time field holds a typed text that is no time. */
   unreadable: boolean;
+  /** Called for every text in that field, and when it gets its time in another way. */
   onTyped(readable: boolean): void;
 }
 
@@ -47,7 +48,10 @@ export function ScheduleEditor({ value, ...props }: ScheduleProps) {
         tabIndex={-1}
         value={value.mode}
         options={MODES.map((mode) => ({ value: mode, label: t(`halden.automations.${mode}`) }))}
-        onChange={(mode) => onChange(STARTING_SCHEDULES[mode]())}
+        onChange={(mode) => {
+          onChange(STARTING_SCHEDULES[mode]());
+          props.onTyped(true);
+        }}
       />
       <div className="mt-2 flex flex-wrap items-center gap-2 text-ink-2 text-row">
         {value.mode === 'daily' && <DailyFields value={value} {...props} />}
@@ -146,9 +150,10 @@ function OnceField({ value, onChange, ...typing }: ScheduleProps<'once'>) {
           needConfirm={false}
           disabledDate={isOutOfReach}
           value={dayjs(value.datetime)}
-          onCalendarChange={onPick((picked) =>
-            onChange({ mode: 'once', datetime: picked.startOf('minute').toISOString() }),
-          )}
+          onCalendarChange={onPick((picked) => {
+            onChange({ mode: 'once', datetime: picked.startOf('minute').toISOString() });
+            typing.onTyped(true);
+          })}
         />
       )}
     </TypedTime>
@@ -168,7 +173,10 @@ function TimeField({ value, onChange, ...typing }: ScheduleProps<'daily' | 'mont
           allowClear={false}
           needConfirm={false}
           value={dayjs().hour(hour).minute(minute)}
-          onCalendarChange={onPick((picked) => onChange({ ...value, time: picked.format('HH:mm') }))}
+          onCalendarChange={onPick((picked) => {
+            onChange({ ...value, time: picked.format('HH:mm') });
+            typing.onTyped(true);
+          })}
         />
       )}
     </TypedTime>
@@ -178,7 +186,7 @@ function TimeField({ value, onChange, ...typing }: ScheduleProps<'daily' | 'mont
 interface TypedTimeProps extends Pick<ScheduleProps, 'unreadable' | 'onTyped'> {
   /** What may be typed. The first is the one shown. */
   formats: string[];
-  children(field: { format: string[]; status?: 'error'; preserveInvalidOnBlur: true }): ReactNode;
+  children(field: { format: string[]; status?: 'error'; preserveInvalidOnBlur: boolean }): ReactNode;
 }
 
 /** A picker does not report a text that it cannot read. The field keeps such a text and shows that it is wrong. */
@@ -189,7 +197,7 @@ function TypedTime({ formats, unreadable, onTyped, children }: TypedTimeProps) {
         target instanceof HTMLInputElement && onTyped(dayjs(target.value, formats, true).isValid())
       }
     >
-      {children({ format: formats, status: unreadable ? 'error' : undefined, preserveInvalidOnBlur: true })}
+      {children({ format: formats, status: unreadable ? 'error' : undefined, preserveInvalidOnBlur: unreadable })}
     </div>
   );
 }

@@ -43,14 +43,10 @@ export function useConfirm(): (confirmation: Confirmation) => void {
     };
     const dialog = modal.confirm({
       ...OPEN_IN_PLACE,
-      title: (
+      title,
+      content: (
         <>
           <DialogLayer />
-          {title}
-        </>
-      ),
-      content: (description || details) && (
-        <>
           {description?.split('\n').map((paragraph) => (
             <p key={paragraph} className="text-ink-2 not-first:mt-2">
               {paragraph}

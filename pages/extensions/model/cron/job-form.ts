@@ -50,8 +50,11 @@ export function faultOfJobForm({ name, prompt, workspaceId, schedule, unreadable
   if (!prompt.trim()) return 'halden.automations.fillPrompt';
   if (!workspaceId) return 'halden.automations.fillWorkspace';
   if (unreadableTime) return 'halden.automations.unreadableTime';
-  const isPast = schedule.mode === 'once' && Date.parse(schedule.datetime) <= Date.now();
-  return isPast ? 'halden.automations.proposal.unsupported.schedule' : undefined;
+  if (schedule.mode !== 'once') return undefined;
+  const at = dayjs(schedule.datetime);
+  // A cron expression has no year. The date picker refuses a later day, but not one that is typed.
+  if (!at.isBefore(dayjs().add(1, 'year'), 'day')) return 'halden.automations.onceTooFar';
+  return at.isAfter(dayjs()) ? undefined : 'halden.automations.proposal.unsupported.schedule';
 }
 
 export function inputOfJobForm(form: JobForm): CronJobInput {
