@@ -21,6 +21,14 @@ const SYSTEM_PACKAGES = [
         existsSync,
       ),
   },
+  {
+    name: 'fonts-noto-color-emoji',
+    // Other fonts lie in the same folders.
+    present: () =>
+      ['/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf', '/usr/share/fonts/noto/NotoColorEmoji.ttf'].some(
+        existsSync,
+      ),
+  },
   { name: 'xvfb', present: () => onPath('Xvfb') !== undefined, testsOnly: true },
   { name: 'openbox', present: () => onPath('openbox') !== undefined, testsOnly: true },
   { name: 'xdotool', present: () => onPath('xdotool') !== undefined, testsOnly: true },

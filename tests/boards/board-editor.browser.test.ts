@@ -6,6 +6,7 @@ import { until } from '@velmor/shared/testing/until';
 import { expect, it } from 'vitest';
 import { createBoardElement, createEmptyBoard } from '../../packages/main/browser/boards/board-document.ts';
 import type { Reply } from '../../platform/agent-server/testing/scripted-provider.ts';
+import { startLocalSite } from '../browser/testing/local-site.ts';
 import { gate, userWithScriptedModel } from '../session/testing/scripted-user.ts';
 import { BoardView } from './testing/board-view.ts';
 
@@ -184,6 +185,52 @@ it('opens a delivered board from its card, exports a picture and a scene file, a
   expect([existsSync(path), readFileSync(inWorkspace('taken.vboard'), 'utf8')]).toEqual([false, 'mine']);
 });
 
+it('keeps one shape library for all boards, and draws a pasted diagram apart from the page', async () => {
+  const { page, view, work, board, path, inWorkspace } = await userWithBoard();
+  const other = createEmptyBoard({ title: 'Other' });
+  other.canvas.document.elements = [
+    { ...createBoardElement('r', 'rectangle', 0, 0), width: 90, height: 90, backgroundColor: GREEN },
+  ];
+  writeFileSync(inWorkspace('other.vboard'), JSON.stringify(other));
+  const shapes = board.editor.locator('.library-unit');
+  const openLibrary = () => board.editor.locator('.sidebar-trigger').click({ force: true });
+  const boards = { [path]: BLUE, [inWorkspace('other.vboard')]: GREEN };
+  for (const [index, [name, colour]] of Object.entries(boards).entries()) {
+    await board.open(name);
+    await board.shows(colour);
+    await board.canvas.click({ force: true, position: { x: 20, y: 300 } });
+    await page.keyboard.press('Control+a');
+    await openLibrary();
+    await until('the selected and the earlier shapes', async () => (await shapes.count()) === index + 1);
+    await shapes.first().click();
+    const stored = `JSON.parse(localStorage.getItem('board-library')).length`;
+    await until('the stored shapes', async () => (await page.evaluate(stored)) === index + 1);
+  }
+  await work.reload();
+  await work.sidebar.getByRole('button', { name: '展开', exact: true }).click();
+  await view.open('Draw');
+  await board.open(path);
+  await board.shows(BLUE);
+  await openLibrary();
+  await until('both shapes', async () => (await shapes.count()) === 2);
+
+  const site = await startLocalSite({});
+  const paste = (text: string) =>
+    page.evaluate(`{
+      const clipboardData = new DataTransfer();
+      clipboardData.setData('text/plain', ${JSON.stringify(text)});
+      document.dispatchEvent(new ClipboardEvent('paste', { clipboardData }));
+    }`);
+  await board.canvas.click({ force: true, position: { x: 20, y: 300 } });
+  await paste(`flowchart TD\n  A["<img src='${site.origin}/leak.png'>"] --> B`);
+  const picture = await until('the diagram', () => elementsOf(path).find(({ type }) => type === 'image'));
+  expect(picture.width).toBeGreaterThan(50);
+  await paste('graph of the year');
+  await until('the text', () => elementsOf(path).some(({ text }) => text === 'graph of the year'));
+  expect(site.requests).toEqual([]);
+  site.close();
+});
+
 it('stores a stroke that is still being drawn when the program is quit', async () => {
   const { program, board, path } = await userWithBoard();
   await board.open(path);
@@ -208,13 +255,32 @@ it('says why a damaged board cannot be opened, and lets a hostile one run and fe
   await failure.getByRole('button', { name: '重试' }).click();
   await board.shows(BLUE);
 
-  const remote = 'https://remote.example/';
   const element = (type: string, x: number, fields: object) => ({
     ...createBoardElement(type, type, x, 0),
     width: 90,
     height: 90,
     ...fields,
   });
+  // What the canvas cannot show is announced before a save drops it. Remains without any size are not worth a word.
+  const notice = board.editor.getByText('画板中有损坏的元素无法显示');
+  const remains = element('rectangle', 200, { width: 0, height: 0 });
+  const text = element('text', 300, { text: 'Words', width: undefined, height: undefined });
+  for (const [name, lost] of Object.entries({
+    'kind.vboard': [element('hologram', 100, {})],
+    'text.vboard': [text],
+    'sound.vboard': [],
+  })) {
+    const partly = createEmptyBoard({ title: name });
+    partly.canvas.document.elements = [element('rectangle', 0, { backgroundColor: GREEN }), remains, ...lost];
+    writeFileSync(inWorkspace(name), JSON.stringify(partly));
+    await board.open(inWorkspace(name));
+    await board.button(name).waitFor();
+    await board.shows(GREEN);
+    if (lost.length > 0) await notice.waitFor();
+    else expect(await notice.count()).toBe(0);
+  }
+
+  const remote = 'https://remote.example/';
   const hostile = createEmptyBoard({ title: 'Hostile' });
   const html = `<script>fetch('${remote}')</script>`;
   Object.assign(hostile.canvas.document, {

@@ -14,6 +14,8 @@ it('streams an answer, sends the history with the next question, and stops', asy
   await chat.field.press('Enter');
   rest.open();
   await chat.says('Half and half');
+  // The finished answer replaces the view of the streamed one.
+  await chat.log.locator('[aria-busy="true"]').waitFor({ state: 'detached' });
   await chat.button(/^已思考/).click();
   await chat.says('Easy.');
 
@@ -124,4 +126,30 @@ it('shows the options of an answer, and gets an answer to the chosen one', async
   await until('the choice', () => chat.button('Blue').isDisabled());
   expect(await chat.button('Blue').getAttribute('aria-pressed')).toBe('true');
   expect(model.calls[1]?.body).toMatchObject({ messages: [{}, {}, { role: 'user', content: 'Blue' }] });
+});
+
+it('keeps the place of a reader who has scrolled up when the column gets narrower', async () => {
+  const { page, chat, model } = await userInChat();
+  const lines = Array.from({ length: 60 }, (_, n) => `Line ${n}: ${'several words '.repeat(30)}`);
+  model.reply([{ text: [...lines, 'The end'].join('\n\n') }]);
+  await page.setViewportSize({ width: 1400, height: 800 });
+  await chat.ask('Long?');
+  await chat.says('The end');
+  const list = chat.log.locator('..');
+  const lineInView = () =>
+    list.evaluate((element) => {
+      const { left, top, width } = element.getBoundingClientRect();
+      return element.ownerDocument.elementFromPoint(left + width / 2, top + 48)?.textContent.slice(0, 8);
+    });
+
+  const position = () => list.evaluate(({ scrollTop }) => scrollTop);
+  const end = await position();
+  await list.hover();
+  await page.mouse.wheel(0, -2000);
+  await expect.poll(position).toBeCloseTo(end - 2000, -1);
+  const line = await lineInView();
+  expect(line).toMatch(/^Line [1-5]\d/);
+  await page.setViewportSize({ width: 900, height: 800 });
+  await expect.poll(() => list.evaluate((element) => element.clientWidth < 900)).toBe(true);
+  expect(await lineInView()).toBe(line);
 });

@@ -19,6 +19,12 @@ import { WorkWindow } from '../testing/work-window.ts';
 import { type Exchange, messagesOf, storeSession } from './testing/stored-sessions.ts';
 
 const OPENINGS = 9;
+const LONG_ANSWER_OPENINGS = 3;
+/** Each is one formatted answer with tables, formulas and code. */
+const LONG_ANSWERS = [
+  { name: 'Article', length: 130_000, goalMs: 500 },
+  { name: 'Book', length: 540_000, goalMs: 2000 },
+];
 const TOKEN_INTERVAL_MS = 10;
 const STREAM_MS = 10_000;
 /** Two frames of a 60 Hz display. The browser reports 33.3 or 33.4 ms for them. */
@@ -77,6 +83,10 @@ export async function* measure(): AsyncIterable<Figure> {
     const workspace = await agent.defaultWorkspace();
     storeSession(home, workspace, 'Between', [{ prompt: 'Hello', answer: 'Hello.' }]);
     storeSession(home, workspace, 'Short', exchanges(5));
+    for (const { name, length } of LONG_ANSWERS) {
+      const sections = Array.from({ length: length / mixedAnswer(1000).length }, (_, n) => mixedAnswer(n));
+      storeSession(home, workspace, name, [{ prompt: 'Write', answer: `${sections.join('')}End of answer 0.` }]);
+    }
     const longId = storeSession(home, workspace, 'Long', exchanges(150));
     await page.addInitScript(`${COUNT_REDRAWS}; ${TAP_HOST_EVENTS}`);
     const work = new WorkWindow(program);
@@ -96,6 +106,23 @@ export async function* measure(): AsyncIterable<Figure> {
     const opening = { ours: median(openings.Long), bare: median(openings.Short), unit: 'ms' };
     yield ratio('opening 300 messages, against 10', opening, { atMost: 2 });
 
+    for (const { name, length, goalMs } of LONG_ANSWERS) {
+      const blocked: number[] = [];
+      for (let round = 0; round < LONG_ANSWER_OPENINGS; round++) {
+        await view.open('Between');
+        await pause(500);
+        blocked.push(await longestTask(page, () => timeOpening(page, view, name)));
+      }
+      const slow = median(blocked);
+      yield {
+        name: `longest pause when an answer of ${length / 1000} kB opens`,
+        result: `${slow.toFixed(0)} ms`,
+        detail: `median of ${blocked.map((ms) => ms.toFixed(0)).join(', ')} ms`,
+        goal: { text: `at most ${goalMs} ms`, met: slow <= goalMs },
+      };
+    }
+
+    await view.open('Short');
     const at10 = await stream(page, model);
     yield framesFigure('10', at10.frames);
     await view.open('Long');
@@ -119,6 +146,17 @@ function exchanges(count: number): Exchange[] {
     prompt: `What about region ${fromEnd}?`,
     answer: `${fromEnd % 3 === 0 ? mixedAnswer(fromEnd) : 'It is **unchanged**. '}End of answer ${fromEnd}.`,
   }));
+}
+
+/** The longest time in which the page could not react to the user. */
+async function longestTask(page: Page, act: () => Promise<unknown>): Promise<number> {
+  await page.evaluate(`globalThis.tasks = [0];
+    globalThis.taskObserver = new PerformanceObserver((list) => tasks.push(...list.getEntries().map((each) => each.duration)));
+    taskObserver.observe({ type: 'longtask' })`);
+  await act();
+  // What follows the first paint counts too.
+  await pause(1000);
+  return page.evaluate<number>('taskObserver.disconnect(), Math.max(...tasks)');
 }
 
 /** Measures from the click on the session's row until its last turn has been painted. */

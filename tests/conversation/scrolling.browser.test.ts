@@ -17,6 +17,19 @@ function geometryOf(page: Page) {
     position: () => page.evaluate<number>(`${LIST}.scrollTop`),
     reachesEnd: () => page.waitForFunction(`${LIST}.scrollHeight - ${LIST}.scrollTop - ${LIST}.clientHeight < 2`),
     bringsToTop: (text: string) => page.waitForFunction(`Math.abs(${anchorTop(text)} - 10) < 1.5`),
+    /** The beginning of the text at this distance from the list's top edge, or from its lower edge if negative. */
+    textAt: (distance: number) =>
+      page.evaluate<string>(`(() => {
+        const { left, width, top, bottom } = ${LIST}.getBoundingClientRect();
+        const y = ${distance} + (${distance} < 0 ? bottom : top);
+        return document.elementFromPoint(left + width / 2, y).closest('p, li, pre')?.textContent.slice(0, 12);
+      })()`),
+    /** Waits until the current search hit is in the middle. */
+    centresHit: () =>
+      page.waitForFunction(`(() => {
+        const [hit, list] = [document.querySelector('[data-search-active]'), ${LIST}].map((each) => each?.getBoundingClientRect());
+        return hit && Math.abs(hit.top + hit.height / 2 - list.top - list.height / 2) < 5;
+      })()`),
     /** Waits until the position has stayed the same for ten frames. */
     rests: () =>
       page.evaluate(`new Promise((resolve) => {
@@ -36,46 +49,61 @@ it('moves a new prompt to the top, follows new messages, and does not move a use
   await work.resize(1100, 800);
   const list = geometryOf(page);
   const bar = view.main.getByTitle('滚动到提问');
-  model.reply(paragraphs('Earlier'));
+  // The end of the run does not move a reader who is still at the beginning of the answer.
+  const answering = gate();
+  model.reply([answering, { text: paragraphs('Earlier') }]);
   await view.start('First prompt');
+  await view.says('First prompt');
+  answering.open();
   await view.says('Earlier 39.');
   await view.idle();
+  await list.rests();
+  expect(await list.position()).toBe(0);
 
-  const [begin, second, more, third] = [gate(), gate(), gate(), gate()];
+  const [begin, second, half, third, fourth, fifth] = [gate(), gate(), gate(), gate(), gate(), gate()];
   const look = { call: 'todoread', input: {} };
   model.reply(
     [{ text: 'Starting.\n\n' }, begin, { text: paragraphs('One') }, second, look],
-    [more, { text: paragraphs('Two') }, third, look],
-    paragraphs('Three'),
+    [{ text: paragraphs('Two') }, half, { text: paragraphs('More') }, third, look],
+    [fourth, { text: paragraphs('Three') }, fifth, look],
+    paragraphs('Four'),
   );
   await view.send('Second prompt');
   await list.bringsToTop('Second prompt');
   await bar.waitFor({ state: 'detached' });
 
-  // Growing text does not scroll the list. A button to the end appears.
+  // Growing text does not scroll the list, nor does the next message. A button to the end appears.
   await view.says('Starting.');
   await list.rests();
   const atPrompt = await list.position();
   begin.open();
   await view.says('One 39.');
   await view.button('滚动到底部').waitFor();
-  await list.rests();
-  expect(await list.position()).toBe(atPrompt);
-
-  // The list scrolls to a new message.
   second.open();
+  await view.says('Two 39.');
+  await list.rests();
+  expect(await list.position()).toBeCloseTo(atPrompt, -1);
+
+  // From the end, the list scrolls to a new message.
+  await view.button('滚动到底部').click();
+  await list.reachesEnd();
+  await list.rests();
+  half.open();
+  await view.says('More 39.');
+  await view.button('滚动到底部').waitFor();
+  third.open();
   await list.reachesEnd();
   await bar.getByText('Second prompt').waitFor();
-  more.open();
-  await view.says('Two 39.');
+  fourth.open();
+  await view.says('Three 39.');
 
   // A user who has scrolled up stays at the same place, also during new messages and at the end of the run.
   await view.items.last().hover();
   await page.mouse.wheel(0, -100_000);
   await page.waitForFunction(`${LIST}.scrollTop === 0`);
   await bar.waitFor({ state: 'detached' });
-  third.open();
-  await view.says('Three 39.');
+  fifth.open();
+  await view.says('Four 39.');
   await view.idle();
   await list.rests();
   expect(await list.position()).toBe(0);
@@ -84,6 +112,15 @@ it('moves a new prompt to the top, follows new messages, and does not move a use
   await list.reachesEnd();
   await bar.click();
   await list.bringsToTop('Second prompt');
+
+  // Steps without a long text are followed from the beginning.
+  const end = gate();
+  model.reply(...Array.from({ length: 20 }, (_, n) => [{ text: `Step ${n}.` }, look]), [{ text: 'All read.' }, end]);
+  await view.send('Third prompt');
+  await view.says('All read.');
+  await bar.getByText('Third prompt').waitFor();
+  await list.reachesEnd();
+  end.open();
 });
 
 it('opens a long session at its end, renders the rest without moving, and finds any place in it', async () => {
@@ -132,8 +169,92 @@ it('opens a long session at its end, renders the rest without moving, and finds 
 
   await page.keyboard.press('Control+f');
   await page.keyboard.insertText('End of answer 89.');
-  await page.waitForFunction(`(() => {
-    const [hit, list] = [document.querySelector('[data-search-active]'), ${LIST}].map((each) => each?.getBoundingClientRect());
-    return hit && Math.abs(hit.top + hit.height / 2 - list.top - list.height / 2) < 5;
-  })()`);
+  await list.centresHit();
+});
+
+it('finds any place in an answer that is much longer than the window', async () => {
+  const { home, page, view, work, workspace } = await userWithScriptedModel();
+  const parts = Array.from({ length: 60 }, (_, n) => `# Part ${n}\n\n${mixedAnswer(n)}Needle ${n}.\n\n`);
+  storeSession(home, workspace, 'Book', [{ prompt: 'Write', answer: `${parts.join('')}[Back](#part-20)` }]);
+  await work.reload();
+  await work.sidebar.getByRole('button', { name: '展开', exact: true }).click();
+  await work.resize(1100, 800);
+  const list = geometryOf(page);
+  await view.open('Book');
+  const link = view.items.getByRole('link', { name: 'Back' });
+  await link.waitFor();
+  await list.reachesEnd();
+  await list.rests();
+
+  await link.click();
+  const heading = `[...document.querySelectorAll('h1')].find((each) => each.textContent === 'Part 20')`;
+  await page.waitForFunction(
+    `Math.abs(${heading}.getBoundingClientRect().top - ${LIST}.getBoundingClientRect().top - 48) < 2`,
+  );
+  await page.keyboard.press('Control+f');
+  await page.keyboard.insertText('Needle 45.');
+  await list.centresHit();
+});
+
+const wrapped = (name: string, count: number) =>
+  Array.from({ length: count }, (_, n) => `${name} ${n}: ${'a paragraph of several lines '.repeat(12)}`).join('\n\n');
+
+it.for([1100, 1600])('keeps the place of the reader in a window of %i pixels', async (width) => {
+  const { home, page, view, work, workspace, model } = await userWithScriptedModel();
+  storeSession(home, workspace, 'Plans', [
+    { prompt: 'Plan it', answer: wrapped('Plan', 60) },
+    { prompt: 'Sure?', answer: 'Yes.\n\nSure.' },
+  ]);
+  await work.reload();
+  await work.sidebar.getByRole('button', { name: '展开', exact: true }).click();
+  await work.resize(width, 800);
+  const list = geometryOf(page);
+  await view.open('Plans');
+  await view.items.locator('p', { hasText: 'Sure.' }).waitFor();
+  await list.reachesEnd();
+  await list.rests();
+
+  async function changeWidths(distance: number) {
+    const seen = await list.textAt(distance);
+    for (const name of ['打开文件面板', '关闭文件面板', '收起', '展开侧边栏']) {
+      const before = await page.evaluate(`${LIST}.clientWidth`);
+      await page.getByRole('button', { name, exact: true }).first().click();
+      await page.waitForFunction(`${LIST}.clientWidth !== ${before}`);
+      await list.rests();
+      expect([name, await list.textAt(distance)]).toEqual([name, seen]);
+    }
+  }
+  for (const [wheel, distance] of [
+    [-5, -60],
+    [-3000, 48],
+  ] as const) {
+    const before = await list.position();
+    await page.mouse.move(width / 2, 400);
+    await page.mouse.wheel(0, wheel);
+    await page.waitForFunction(`${LIST}.scrollTop !== ${before}`);
+    await list.rests();
+    await changeWidths(distance);
+  }
+
+  // A question makes the list lower. Its end moves up, and comes back with the answer.
+  const options = [{ label: 'First' }, { label: 'Second' }];
+  const asking = gate();
+  model.reply(
+    [
+      { text: wrapped('Choice', 20) },
+      asking,
+      { call: 'question', input: { questions: [{ question: 'Which?', options, custom: false }] } },
+    ],
+    'Fine.',
+  );
+  await view.send('Choose');
+  await view.says('Choice 19');
+  await view.button('滚动到底部').click();
+  await list.reachesEnd();
+  await list.rests();
+  const last = await list.textAt(-80);
+  asking.open();
+  await view.main.getByText('Which?').last().waitFor();
+  await list.rests();
+  expect(await list.textAt(-80)).toBe(last);
 });

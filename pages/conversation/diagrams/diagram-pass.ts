@@ -3,7 +3,7 @@ import { MermaidDiagramCard, MermaidErrorCard, sourceOfCard } from './diagram-ca
 import { renderDiagram } from './diagram-renderer.ts';
 
 /** The page has one renderer, so the jobs of all views run one after another. */
-let renderChain = Promise.resolve();
+let renderChain: Promise<unknown> = Promise.resolve();
 
 /**
  * Fills the diagram placeholders under the root, and redraws the cards that were drawn in the other theme.
@@ -23,12 +23,24 @@ export function renderPendingDiagrams(root: Element, isDark: boolean): () => voi
   };
 }
 
+/** The diagram as the text of an SVG file, when its turn has come. */
+export function drawDiagram(source: string, isDark: boolean): Promise<string> {
+  const drawing = renderChain.then(() => svgOf(source, isDark));
+  renderChain = drawing.catch(() => {});
+  return drawing;
+}
+
+async function svgOf(source: string, isDark: boolean): Promise<string> {
+  const svg = cachedDiagram(source, isDark) ?? (await renderDiagram(source, isDark));
+  cacheDiagram(source, isDark, svg);
+  return svg;
+}
+
 async function renderMermaidQueued(element: Element, source: string, isDark: boolean, isCancelled: () => boolean) {
   const isWanted = () => !isCancelled() && element.isConnected;
   if (!isWanted()) return;
   try {
-    const svg = cachedDiagram(source, isDark) ?? (await renderDiagram(source, isDark));
-    cacheDiagram(source, isDark, svg);
+    const svg = await svgOf(source, isDark);
     if (isWanted()) showDiagram(element, svg, source, isDark);
   } catch (error) {
     if (isWanted()) MermaidErrorCard(element, error instanceof Error ? error.message : String(error), source);

@@ -8,6 +8,7 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { useMessageSearch } from '../markdown/message-search-context.ts';
+import { scrollIntoListView } from '../model/scroll-into-view.ts';
 import type { WorkspaceSkill } from '../model/workspace-skill.ts';
 import { useLingering } from '../parts/lingering.ts';
 import { useCurrentUserMessage } from './current-user-message.ts';
@@ -15,7 +16,6 @@ import { useFollowOutput } from './follow-output.ts';
 import { ListSections, type RowMarks } from './list-sections.ts';
 import { MessageSection, type SharedRowProps } from './message-block.tsx';
 import { RunBanners } from './run-banners.tsx';
-import { scrollIntoListView } from './scroll-into-view.ts';
 import { StickyQuestionBar } from './sticky-question-bar.tsx';
 import { WelcomeScreen } from './welcome-screen.tsx';
 

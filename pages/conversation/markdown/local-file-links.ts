@@ -5,6 +5,7 @@ import { accountClient } from '../../shell/host/account-client.ts';
 import { fileOpsClient } from '../../shell/host/file-ops-client.ts';
 import { SILENT } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
+import { revealFolder } from '../model/reveal-folder.ts';
 
 const CANDIDATE = 'data-local-file-candidate';
 const LINK_CLASS = 'markdown-local-file';
@@ -33,11 +34,16 @@ export async function followLocalFileLink(link: Element): Promise<void> {
   for (const name of ['role', 'tabindex', 'data-local-file-path']) link.removeAttribute(name);
 }
 
-/** Opens the file of a Markdown link. A "#" is part of its name, or begins a place in the file, as in "a.ts#L10". */
+/**
+ * Opens the file or shows the folder of a Markdown link. A "#" is part of its name, or begins a place in the file, as in
+ * "a.ts#L10".
+ */
 export async function openLinkedFile(path: string): Promise<void> {
   if (await openLocalFile(path)) return;
   const withoutPlace = path.replace(PLACE_IN_FILE, '');
   if (withoutPlace !== path && (await openLocalFile(withoutPlace))) return;
+  const { data } = await fileOpsClient.info(path, SILENT);
+  if (data?.isDirectory) return revealFolder(path);
   showHudToast(i18n.t('markdown.fileNotFound', { name: pathBaseName(withoutPlace) }));
 }
 

@@ -33,6 +33,21 @@ test.each<[string, string | undefined]>([
   stop();
 });
 
+test('a click on the link to a folder shows it in the file manager', async () => {
+  const host = installTestHost({
+    'fileOps:infoBatch': () => success({}),
+    'fileOps:info': () => success({ isDirectory: true }),
+    revealInFinder: () => success(null),
+  });
+  const link = document.createElement('a');
+  link.setAttribute('href', 'docs/');
+  link.addEventListener('click', (event) =>
+    handleMarkdownClick(event, { appMode: 'work', workingDir: '/w', refererList: [] }),
+  );
+  link.click();
+  await expect.poll(() => host.got('revealInFinder')).toEqual([{ path: '/w/docs/' }]);
+});
+
 test.each([
   ['#%E5%AE%89%E8%A3%85', '安装'],
   ['#1-getting-started', '1. Getting started!'],

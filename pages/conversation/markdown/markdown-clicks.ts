@@ -6,6 +6,7 @@ import { openForeignLink } from '../../shell/kit/external-link.tsx';
 import type { AppMode } from '../../shell/state/layout-state.tsx';
 import { downloadMermaidPng } from '../diagrams/diagram-png.ts';
 import { downloadSvgFile, SvgZoomOverlay } from '../drawings/svg-actions.ts';
+import { scrollIntoListView } from '../model/scroll-into-view.ts';
 import { citedPageAt } from './citation-tooltip.ts';
 import { localPathOf } from './local-address.ts';
 import { followLocalFileLink, openLinkedFile } from './local-file-links.ts';
@@ -68,7 +69,8 @@ export function handleMarkdownKey(event: KeyboardEvent): void {
 function followLink(address: string, { appMode, workingDir }: ClickContext, clicked: Element): void {
   const isWeb = WEB_ADDRESS.test(address);
   if (address.startsWith('#')) {
-    headingOf(address.slice(1), clicked.closest('.markdown-view'))?.scrollIntoView({ behavior: 'smooth' });
+    const heading = headingOf(address.slice(1), clicked.closest('.markdown-view'));
+    if (heading) scrollIntoListView(heading, 'start', 'smooth');
   } else if (/^mailto:/i.test(address) || (isWeb && appMode === 'chat')) {
     // The chat has no side panel.
     void openForeignLink(address);

@@ -10,6 +10,9 @@ import type { MarkdownRenderSettings } from './rules/render-settings.ts';
 
 const parser = new LazyLibrary(() => import('./rules/markdown-parser.ts'));
 
+/** The browser lays out this much text in a few frames. */
+const LONG_TEXT_LENGTH = 20_000;
+
 const patchers = new WeakMap<Element, BlockPatcher>();
 const streams = new WeakMap<Element, { look: object; settled: SettledText }>();
 
@@ -20,6 +23,7 @@ const requestedPictures = new WeakSet<Element>();
 export function renderMarkdownInto(root: Element, source: string, settings: MarkdownRenderSettings): void {
   const patcher = patchers.get(root) ?? new BlockPatcher(root);
   patchers.set(root, patcher);
+  root.toggleAttribute('data-long-text', source.length > LONG_TEXT_LENGTH);
   patcher.write(blocksOf(source, settings, settledTextOf(root, source, settings)));
 
   if (settings.enableLocalFileLinks && !settings.streaming) void upgradeLocalFileLinks(root);

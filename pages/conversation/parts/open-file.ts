@@ -4,6 +4,7 @@ import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { callHost } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { isBoardFile } from '../model/file-addresses.ts';
+import { revealFolder } from '../model/reveal-folder.ts';
 
 export type FileClickHandler = (url: string, filename?: string, mime?: string) => void;
 
@@ -37,13 +38,5 @@ export async function openImage({ url, filename, mime, name }: ShownFile, onFile
     await callHost('filePreview:open', { url, name, type: mime });
   } catch (error) {
     rendererLogger.error('[MessageImageGrid] Failed to open image preview:', error);
-  }
-}
-
-async function revealFolder(path: string): Promise<void> {
-  try {
-    await callHost('revealInFinder', { path });
-  } catch (error) {
-    rendererLogger.error('[FileChip] Failed to reveal the folder:', error);
   }
 }

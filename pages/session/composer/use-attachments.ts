@@ -94,7 +94,7 @@ export function useAttachments(
   };
 
   const addPasted = (files: readonly File[]) => addFiles(files.map((file) => withPastedName(file, new Date())));
-  return { attaching: jobs > 0, dropTarget, dropHandlers, addFiles, addPasted, chooseFolder };
+  return { attaching: jobs > 0, dropTarget, dropHandlers, addFiles, addPasted, chooseFolder, runJob };
 }
 
 /** Finds the path of a dropped folder. */

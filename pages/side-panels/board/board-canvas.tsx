@@ -1,14 +1,23 @@
-import { CaptureUpdateAction, Excalidraw, exportToBlob, MainMenu, restore } from '@excalidraw/excalidraw';
+import {
+  CaptureUpdateAction,
+  Excalidraw,
+  exportToBlob,
+  isInvisiblySmallElement,
+  MainMenu,
+  restore,
+} from '@excalidraw/excalidraw';
 import '@excalidraw/excalidraw/index.css';
 import type { ImportedDataState } from '@excalidraw/excalidraw/data/types';
 import type { AppState, ExcalidrawImperativeAPI, ExcalidrawProps } from '@excalidraw/excalidraw/types';
 import type { BoardDocument } from '@velmor/shared/board-document';
-import { type DragEvent, useMemo, useRef, useState } from 'react';
+import { type CSSProperties, type DragEvent, type PointerEvent, useMemo, useRef, useState } from 'react';
 import { useDarkMode } from '../../shell/base/dark-mode.ts';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
+import { storedLibrary, storeLibrary } from '../model/board/board-library.ts';
 import { boardScene, type CanvasContent, inertElement } from '../model/board/board-scene.ts';
 import type { BoardSession } from '../model/board/board-session.ts';
+import { isDiagramSource, pasteDiagram } from './pasted-diagram.ts';
 import './board-canvas.css';
 
 const PNG_SCALE = 2;
@@ -37,13 +46,22 @@ export interface BoardCanvasProps {
 }
 
 export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
-  const { i18n } = useTranslation();
+  const { i18n, t } = useTranslation();
   const dark = useDarkMode();
   const [initialBoard] = useState(board);
-  const initialData = useMemo(() => ({ ...restored(boardScene(initialBoard)), scrollToContent: true }), [initialBoard]);
+  const initialData = useMemo(
+    () => ({
+      ...restored(boardScene(initialBoard)),
+      // Without a list, the canvas would still show that of the last board, and lose it at the next change.
+      libraryItems: storedLibrary() as NonNullable<ImportedDataState['libraryItems']>,
+      scrollToContent: true,
+    }),
+    [initialBoard],
+  );
   const menu = useMemo(() => <MainMenu />, []);
   const api = useRef<ExcalidrawImperativeAPI>(null);
   const attached = useRef(false);
+  const pointer = useRef({ clientX: 0, clientY: 0 });
 
   const keepApi = useStableCallback((given: ExcalidrawImperativeAPI) => {
     api.current = given;
@@ -58,18 +76,35 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
       initialBoard,
       content: () => contentOf(canvas),
       replaceScene: (scene) => replaceScene(canvas, scene),
+      leavesOut: (shown) => leavesOut(canvas, shown),
     });
     // The board has never been opened, so no zoom was chosen for it.
     if (!initialBoard.canvas.document.appState.zoom) fitDrawing(canvas);
   });
 
+  const followPointer = ({ clientX, clientY }: PointerEvent) => {
+    pointer.current = { clientX, clientY };
+  };
+  const paste = useStableCallback<Parameters<NonNullable<ExcalidrawProps['onPaste']>>, boolean>(({ text }) => {
+    if (!api.current || !text || !isDiagramSource(text)) return true;
+    void pasteDiagram(api.current, text, pointer.current);
+    return false;
+  });
+
   return (
-    <div className="board-canvas @container isolate h-full" onDropCapture={acceptOnlyPictures}>
+    <div
+      className="board-canvas @container isolate h-full"
+      style={{ '--library-hint': JSON.stringify(t('halden.board.libraryHint')) } as CSSProperties}
+      onDropCapture={acceptOnlyPictures}
+      onPointerMoveCapture={followPointer}
+    >
       <Excalidraw
         initialData={initialData}
         excalidrawAPI={keepApi}
         onChange={report}
         onLinkOpen={onLinkOpen}
+        onPaste={paste}
+        onLibraryChange={storeLibrary}
         // The canvas also sets the language of the whole document.
         langCode={i18n.language === 'en' ? 'en' : 'zh-CN'}
         theme={dark ? 'dark' : 'light'}
@@ -148,6 +183,21 @@ function restored(scene: CanvasContent) {
   const { elements, appState, files } = restore(scene as ImportedDataState, null, null, { repairBindings: true });
   const given = Object.entries(appState).filter(([key]) => key in scene.appState);
   return { elements, files, appState: Object.fromEntries(given) as unknown as AppState };
+}
+
+/**
+ * Whether the canvas has refused elements of this board that hold something. It always drops remains, such as a shape
+ * without any size.
+ */
+function leavesOut(canvas: ExcalidrawImperativeAPI, board: BoardDocument): boolean {
+  const shown = new Set(canvas.getSceneElementsIncludingDeleted().map(({ id }) => id));
+  return boardScene(board).elements.some((element) => {
+    if (shown.has(element.id) || element.isDeleted || element.type === 'selection') return false;
+    const scene = { elements: [element], appState: {}, files: {} };
+    // The canvas restores its first scene once more, which drops what has got no size the first time.
+    if (restored(restored(scene)).elements.length > 0) return false;
+    return Boolean(element.text) || !isInvisiblySmallElement(element as Parameters<typeof isInvisiblySmallElement>[0]);
+  });
 }
 
 function contentOf(canvas: ExcalidrawImperativeAPI): CanvasContent {

@@ -32,3 +32,10 @@ test('nothing is pasted through a linked agent folder', () => {
   symlinkSync(outside, join(workspacePath, '.zarn'));
   expect([writePastedFile({ workspacePath, filename: 'a', buffer }).code, readdirSync(outside)]).toEqual([-1, []]);
 });
+
+test('nothing is pasted into the empty folder that an unmounted drive leaves behind', () => {
+  const workspacePath = testFolder();
+  const refusal = { code: -1, msg: `项目文件夹不存在：${workspacePath}` };
+  expect(writePastedFile({ workspacePath, filename: 'a', buffer })).toMatchObject(refusal);
+  expect(readdirSync(workspacePath)).toEqual([]);
+});

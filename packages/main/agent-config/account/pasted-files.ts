@@ -7,6 +7,7 @@ import { messageOf } from '../../core/base/error-message.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
 import { success } from '../../core/channel/action-results.ts';
 import { AGENT_FOLDER, agentFile } from '../files/agent-folder.ts';
+import { requireWorkspaceFolder } from '../workspaces/workspace-folder.ts';
 
 /** The folder for pasted files inside a workspace's agent folder. */
 const UPLOADS = ['.velmor', 'uploads'] as const;
@@ -26,6 +27,8 @@ export function writePastedFile(
   if (sourcePath && isLastingFile(sourcePath)) return success({ filePath: sourcePath, isTemp: false });
   if (!buffer) return success({ needsCopy: true });
   try {
+    // On an unmounted drive, the file would be out of reach as soon as the drive is back.
+    requireWorkspaceFolder(workspacePath);
     const filePath = agentFile(workspacePath, ...UPLOADS, `${randomUUID()}${extname(filename)}`);
     if (!filePath) throw new Error(`工作区的 ${AGENT_FOLDER} 文件夹是符号链接，无法保存附件`);
     // Other users of the machine may be able to read the project's folder.

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
-import { scrollIntoListView } from '../../../conversation/list/scroll-into-view.ts';
+import { scrollIntoListView } from '../../../conversation/model/scroll-into-view.ts';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
 import type { SessionMessage } from '../../model/runtime/message-model.ts';
 import { findMatches, type SearchMatch } from '../../model/surface/message-search.ts';

@@ -47,6 +47,10 @@ export const common: Translated<typeof zh> = {
   errorReply: 'Error Reply',
   actions: 'More actions',
   requestFailed: 'Request failed',
+  diskFull: 'The disk is full, so nothing can be saved. Free some space and try again',
+  noAccess: 'No permission to access {{path}}. Change its permissions and try again',
+  dataDamaged: 'This part of the data is damaged and cannot be read',
+  dataInUse: 'Another program is using the data files of Velmor. Please try again in a moment',
   responseEmpty: 'No data was returned',
   actionNotRegistered: 'Main process has not registered {{action}} event',
 };

@@ -44,6 +44,10 @@ export const common = {
   errorReply: '错误回复',
   actions: '更多操作',
   requestFailed: '请求失败',
+  diskFull: '磁盘空间不足，无法保存数据。请清理磁盘后重试',
+  noAccess: '没有权限访问 {{path}}，请修改它的权限后重试',
+  dataDamaged: '这部分数据已损坏，无法读取',
+  dataInUse: '其他程序正在使用 Velmor 的数据文件，请稍后重试',
   responseEmpty: '返回数据为空',
   actionNotRegistered: '主进程没有注册 {{action}} 事件',
 } as const;

@@ -30,6 +30,8 @@ export interface BoardCanvasHandle {
   initialBoard: BoardDocument;
   content(): CanvasContent;
   replaceScene(scene: CanvasContent): void;
+  /** Whether damaged elements of the board are not in the canvas, so that the next save drops them. */
+  leavesOut(board: BoardDocument): boolean;
 }
 
 /** One open board: loads it, saves the user's drawing, follows changes from outside, and never overwrites those. */
@@ -109,6 +111,7 @@ export class BoardSession {
     this.rememberContent(canvas);
     // A newer revision may have arrived while the canvas was starting.
     if (this.baseBoard && this.baseBoard !== canvas.initialBoard) this.push(canvas.initialBoard, this.baseBoard);
+    this.warnOfDamage();
   }
 
   canvasChanged(content: CanvasContent): void {
@@ -261,6 +264,12 @@ export class BoardSession {
     if (shown?.boardId === board.boardId) this.push(shown, board);
     else this.canvas = null;
     this.markSaved(board);
+    this.warnOfDamage();
+  }
+
+  private warnOfDamage(): void {
+    if (!this.baseBoard || !this.canvas?.leavesOut(this.baseBoard)) return;
+    this.setMessage(i18n.t('halden.board.damagedElements'));
   }
 
   private markSaved(baseBoard: BoardDocument): void {

@@ -6,6 +6,10 @@ export const board: Translated<typeof zh> = {
   defaultName: 'New Board',
   untitled: 'Untitled board',
   cannotOpen: 'Cannot open this board',
+  damagedElements:
+    'This board has damaged elements that cannot be shown. The next save removes them. To keep them, copy the file first.',
+  libraryFull: 'The storage is full. Changes to the library are not saved',
+  libraryHint: 'Select a shape on the canvas to add it here, for use on all boards.',
   invalid: 'This is not a valid Velmor board',
   busy: 'The board is being updated; retry shortly',
   conflict: 'The board revision changed; local edits were not overwritten',

@@ -69,6 +69,7 @@ export async function openTestBoard(board = testBoard(1)) {
     replaceScene: (scene) => {
       content = scene;
     },
+    leavesOut: () => false,
   });
   const change = (fields: Partial<CanvasContent>): void => {
     content = { ...content, ...fields };

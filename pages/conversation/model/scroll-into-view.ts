@@ -6,6 +6,10 @@ const STILL_FRAMES = 3;
 
 const scrollsUnderWay = new WeakMap<Element, AbortController>();
 
+export function isScrollingIntoView(list: Element): boolean {
+  return scrollsUnderWay.get(list)?.signal.aborted === false;
+}
+
 /**
  * Scrolls to an element of the message list. The heights of blocks are estimates until they come into view, so the first
  * scroll may miss: it is corrected until the element stays in place, the user steps in or another scroll begins.

@@ -1,0 +1,102 @@
+import { isScrollingIntoView } from '../model/scroll-into-view.ts';
+
+/** The lines above may be covered by the bar of the current prompt. */
+const READING_LINE_PX = 48;
+/** So many characters include a visible one. */
+const PROBE_LENGTH = 20;
+/** Up to this distance from its end, a list counts as scrolled to the end when it gets another width. */
+const AT_END_PX = 80;
+
+interface Point {
+  node: Node;
+  offset: number;
+}
+
+/**
+ * Keeps the text that the reader sees in its place while the list changes its size, and while rows are added above. The
+ * browser does so only within narrow limits: not at the top of the list, nor when widths or paddings change.
+ *
+ * It remembers a character, because an answer is one element and may fill many windows.
+ */
+export class ReaderPlace {
+  private point: Point | undefined;
+  /** From the list's top edge, as it is now. */
+  private top = 0;
+  private distanceToEnd = 0;
+  private width = 0;
+  private height = 0;
+  private position = 0;
+  private restored = Number.NaN;
+  /** As it was after the last scrolling. A list that gets its old height back also shows the same text again. */
+  private chosen = { top: 0, height: 0 };
+
+  constructor(private readonly list: HTMLElement) {}
+
+  /** Whether the list stands where `restore` has scrolled it, so that the scroll event is not the user's. */
+  get isRestored(): boolean {
+    return this.list.scrollTop === this.restored;
+  }
+
+  /** Call this for every scroll event that is not from `restore`. */
+  remember(): void {
+    this.restored = Number.NaN;
+    this.point = this.pointAtReadingLine() ?? this.point;
+    this.measure();
+    this.chosen = { top: this.top, height: this.height };
+  }
+
+  /** Call this from a `ResizeObserver` of the list and its content, so that the reader never sees the other place. */
+  restore(): void {
+    const { list, chosen } = this;
+    const { clientWidth, clientHeight } = list;
+    // A hidden list
+    if (clientHeight === 0) return;
+    const hasNewWidth = clientWidth !== this.width;
+    const isResized = hasNewWidth || clientHeight !== this.height;
+    const top = topOf(this.point, list);
+    if (top === undefined || isScrollingIntoView(list) || !(isResized || list.scrollTop === this.position)) {
+      this.remember();
+      return;
+    }
+    // What was at the end of a list that gets lower stays at its end.
+    const loweredBy = Math.max(0, chosen.height - clientHeight);
+    const shift =
+      hasNewWidth && this.distanceToEnd < AT_END_PX
+        ? list.scrollHeight - list.scrollTop - clientHeight - this.distanceToEnd
+        : top - (isResized ? chosen.top - loweredBy : this.top);
+    if (Math.abs(shift) >= 1) {
+      list.scrollTop += shift;
+      this.restored = list.scrollTop;
+    }
+    this.measure();
+  }
+
+  private measure(): void {
+    const { list } = this;
+    this.width = list.clientWidth;
+    this.height = list.clientHeight;
+    this.position = list.scrollTop;
+    this.distanceToEnd = list.scrollHeight - list.scrollTop - list.clientHeight;
+    this.top = topOf(this.point, list) ?? 0;
+  }
+
+  private pointAtReadingLine(): Point | undefined {
+    const { left, top, width } = this.list.getBoundingClientRect();
+    const caret = document.caretPositionFromPoint(left + width / 2, top + READING_LINE_PX);
+    if (!caret || !this.list.contains(caret.offsetNode)) return undefined;
+    return { node: caret.offsetNode, offset: caret.offset };
+  }
+}
+
+/** Undefined when the text is no longer there. */
+function topOf(point: Point | undefined, list: Element): number | undefined {
+  if (!point?.node.isConnected) return undefined;
+  const { node, offset } = point;
+  const range = document.createRange();
+  const length = node instanceof Text ? node.length : node.childNodes.length;
+  const start = Math.max(0, Math.min(offset, length - 1));
+  range.setStart(node, start);
+  range.setEnd(node, Math.min(length, start + (node instanceof Text ? PROBE_LENGTH : 1)));
+  const [line] = range.getClientRects();
+  return line && line.top - list.getBoundingClientRect().top;
+}
