@@ -160,6 +160,13 @@ describe('the login view', () => {
     expect(await screen.typed()).toEqual([PHONE, '123456']);
   });
 
+  it('asks about the terms after a double click, too', async () => {
+    const { screen } = await atTheLogin();
+    await screen.button('获取验证码').dblclick();
+    await screen.page.keyboard.press('Enter');
+    await screen.page.getByRole('checkbox', { checked: true }).waitFor();
+  });
+
   it("opens the terms in the system's browser, which does not accept them", async () => {
     const browser = recordingBrowser();
     const { cloud, start } = await newUser();

@@ -6,7 +6,7 @@ import { Field } from '../../shell/kit/field.tsx';
 import { useHalden } from '../../shell/state/halden-context.ts';
 import { workspaceDisplayName } from '../../work-area/model/workspace-labels.ts';
 import { type JobForm, NO_RANGE } from '../model/cron/job-form.ts';
-import { ScheduleEditor } from './schedule-editor.tsx';
+import { DATE_FORMATS, ScheduleEditor } from './schedule-editor.tsx';
 
 const MAX_NAME_LENGTH = 60;
 const HINT = 'text-cap text-ink-3';
@@ -146,6 +146,7 @@ function RangeField({ form, onChange }: FieldsProps) {
             id={{ start: id }}
             className="w-full"
             allowEmpty={[true, true]}
+            format={DATE_FORMATS}
             placeholder={[
               t('halden.automations.dateRangeStartPlaceholder'),
               t('halden.automations.dateRangeEndPlaceholder'),

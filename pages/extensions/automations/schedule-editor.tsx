@@ -28,9 +28,11 @@ const UNITS: IntervalUnit[] = ['minute', 'hour'];
 const WEEKDAYS = ['mon', 'tue', 'wed', 'thu', 'fri', 'sat', 'sun'] as const;
 const DAYS_OF_MONTH = Array.from({ length: LAST_DAY_OF_MONTH }, (_, index) => ({ value: index + 1 }));
 
+/** What may be typed. The first format is the one shown. */
+export const DATE_FORMATS = ['YYYY-MM-DD', 'YYYY-M-D'];
 /** The colon of a Chinese keyboard is wider. */
 const TIME_FORMATS = ['HH:mm', 'H:mm', 'HH：mm', 'H：mm'];
-const DATE_TIME_FORMATS = ['YYYY-MM-DD', 'YYYY-M-D'].flatMap((day) => TIME_FORMATS.map((time) => `${day} ${time}`));
+const DATE_TIME_FORMATS = DATE_FORMATS.flatMap((day) => TIME_FORMATS.map((time) => `${day} ${time}`));
 
 const STARTING_SCHEDULES: Record<Mode, () => VisualSchedule> = {
   daily: () => defaultSchedule,
@@ -184,7 +186,6 @@ function TimeField({ value, onChange, ...typing }: ScheduleProps<'daily' | 'mont
 }
 
 interface TypedTimeProps extends Pick<ScheduleProps, 'unreadable' | 'onTyped'> {
-  /** What may be typed. The first is the one shown. */
   formats: string[];
   children(field: { format: string[]; status?: 'error'; preserveInvalidOnBlur: boolean }): ReactNode;
 }
