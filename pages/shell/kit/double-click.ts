@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { type MouseEvent as ReactMouseEvent, useEffect } from 'react';
 
 /** Pointer events are not among them: they do not count the clicks. */
 const MOUSE_EVENTS = ['mousedown', 'mouseup', 'click', 'dblclick'] as const;
@@ -31,4 +31,11 @@ export function useDoubleClicks(): void {
       for (const type of MOUSE_EVENTS) window.removeEventListener(type, hear, true);
     };
   }, []);
+}
+
+/** For a button that opens and closes a panel of the page: a double click does only one of the two. */
+export function atFirstClick(toggle: () => void): (click: ReactMouseEvent) => void {
+  return ({ detail }) => {
+    if (detail <= 1) toggle();
+  };
 }
