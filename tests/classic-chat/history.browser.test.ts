@@ -6,7 +6,7 @@ it('says that the history has not loaded, and loads it when the service answers 
   const { page, cloud, chat, work } = await userInChat();
   await chat.ask('Still here?');
   await chat.conversation('Still here?').waitFor();
-  await cloud.control('POST', 'fault', { path: '/api/v1/conversation/list', status: 503 });
+  await cloud.control('POST', 'fault', { path: '/api/v1/conversation/list', status: 503, times: 1000 });
   await page.reload();
   await chat.enter();
   const notice = work.sidebar.getByRole('alert');
