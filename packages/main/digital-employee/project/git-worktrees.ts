@@ -74,6 +74,15 @@ function gitFindsRootAt(folder: string): boolean {
   }
 }
 
+/**
+ * Whether a run in this project gets a worktree of its own. Throws git's words when git refuses the repository, for example
+ * because it belongs to another user: the run would otherwise overwrite files in the user's own checkout.
+ */
+export async function needsWorktree(project: string | null): Promise<boolean> {
+  if (!project?.trim() || !existsSync(join(project, '.git'))) return false;
+  return isRepositoryRoot(project);
+}
+
 export async function listGitBranches(repo: string): Promise<BranchList> {
   await requireRepositoryRoot(repo);
   const defaultBranch = await defaultBranchOf(repo);
@@ -198,8 +207,11 @@ function suffix(executionNumber: number): string {
 }
 
 async function requireRepositoryRoot(repo: string): Promise<void> {
-  const topLevel = await git(repo, 'rev-parse', '--show-toplevel');
-  if (realpathSync(topLevel) !== realpathSync(repo)) throw new Error('workspacePathSnapshot 必须是 Git 仓库根目录');
+  if (!(await isRepositoryRoot(repo))) throw new Error('workspacePathSnapshot 必须是 Git 仓库根目录');
+}
+
+async function isRepositoryRoot(folder: string): Promise<boolean> {
+  return realpathSync(await git(folder, 'rev-parse', '--show-toplevel')) === realpathSync(folder);
 }
 
 /**

@@ -316,3 +316,32 @@ test('work on a branch of the employee is delivered, and that on one of the user
   expect(requests.git('diff', '--name-only', 'main', latestCommitSha ?? '')).toBe('two.txt');
   expect(git('-C', worktreePath ?? '', 'branch', '--show-current')).toBe(branchName);
 });
+
+test('no run begins in a repository that git refuses', async () => {
+  const { repository } = await hostedProject();
+  const at = await employeeAtWork(repository.folder);
+  const id = await at.create();
+  const branches = { sourceBranch: 'main', targetBranch: 'main' };
+  const refused = { msg: expect.stringContaining('dubious ownership') };
+
+  // Git then takes every repository for that of another user.
+  vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1');
+  expect(await at.start(id)).toMatchObject(refused);
+  expect(await at.item(id)).toMatchObject({ error: refused.msg, executionWorkspaceId: null });
+  vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '0');
+  at.model.reply(bash('echo > left.txt'), SUMMARY);
+  await at.start(id);
+  const { worktreePath } = await at.reaches(id, 'BLOCKED');
+
+  vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1');
+  expect(await at.continue(id)).toMatchObject(refused);
+  vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '0');
+  at.model.reply(bash('rm left.txt'), SUMMARY);
+  await at.continue(id);
+  expect(await at.reaches(id, 'COMPLETED')).toMatchObject({ worktreePath });
+
+  vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1');
+  const reopening = { id, workspaceId: at.workspaceId, reason: 'Again', ...branches };
+  expect(await at.ask('digitalEmployee:reopenWorkItem', reopening)).toMatchObject(refused);
+  expect((await at.item(id)).status).toBe('COMPLETED');
+});
