@@ -345,3 +345,18 @@ test('no run begins in a repository that git refuses', async () => {
   expect(await at.ask('digitalEmployee:reopenWorkItem', reopening)).toMatchObject(refused);
   expect((await at.item(id)).status).toBe('COMPLETED');
 });
+
+test('an employee in a folder of a larger repository is not asked to commit to the branch of the user', async () => {
+  const { folder, git } = repositoryWithOrigin('gitlab.test');
+  const project = join(folder, 'packages/app');
+  mkdirSync(project, { recursive: true });
+  const at = await employeeAtWork(project);
+  const id = await at.create();
+  at.model.reply(bash('echo > fixed.txt'), SUMMARY);
+  await at.start(id);
+  expect(await at.reaches(id, 'COMPLETED')).toMatchObject({ executionWorkspaceId: project, worktreePath: null });
+  const prompt = at.model.calls.at(-1)?.prompts.at(-1);
+  expect(prompt).toContain('不要暂存或提交');
+  expect(prompt).not.toMatch(/创建本地提交|提交 SHA/);
+  expect(git('status', '--porcelain')).toBe('?? packages/');
+});
