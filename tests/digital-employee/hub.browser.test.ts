@@ -32,6 +32,7 @@ test('a new employee gets a task, and the user sees its session', async () => {
   await press('新建员工');
   const employee = page.getByRole('form', { name: '新建员工' });
   await employee.getByLabel('员工名称').fill('站点维护');
+  await page.keyboard.press('Escape');
   await employee.getByRole('checkbox', { name: 'site' }).check();
   await employee.getByRole('checkbox', { name: /^合并请求说明/ }).uncheck();
   await employee.getByLabel('文档路径（相对项目目录）').fill('guide.md\n');
@@ -45,9 +46,14 @@ test('a new employee gets a task, and the user sees its session', async () => {
   await press('工作台');
   await press('新建任务');
   const task = page.getByRole('form', { name: '新建任务' });
+  await task.waitFor();
+  await page.keyboard.press('Escape');
+  await task.waitFor({ state: 'detached' });
+  await press('新建任务');
   await settings.choose('执行工作区', 'site', task);
   await settings.choose('执行员工', '站点维护', task);
   await task.getByLabel('任务要求').fill('标题缺少公司名');
+  await page.keyboard.press('Escape');
   model.reply('问题：标题缺少公司名。');
   await press('交给员工执行');
   await view.shows('[BUG-001] 标题缺少公司名');

@@ -4,11 +4,11 @@ import { ConfigProvider, Input } from 'antd';
 import { useId } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
-import { useEscape } from '../../shell/kit/escape.ts';
 import { Field } from '../../shell/kit/field.tsx';
 import { useReturnFocus } from '../../shell/kit/return-focus.ts';
 import type { Workspace } from '../../work-area/model/workspace.ts';
 import { Disclosure } from '../form/disclosure.tsx';
+import { useFormEscape } from '../form/form-escape.ts';
 import { Notice } from '../form/notice.tsx';
 import { TickField } from '../form/tick-field.tsx';
 import type { EmployeeDraft } from '../model/employee-rules.ts';
@@ -39,8 +39,7 @@ export function EmployeeForm(props: EmployeeFormProps) {
   const heading = useId();
   const roleLabel = t('halden.employeeManagement.role');
   useReturnFocus();
-  // Handles the Escape key, which would otherwise close the whole page.
-  useEscape(true, () => !saving && onCancel());
+  useFormEscape(draft, saving, onCancel);
 
   return (
     <ConfigProvider componentDisabled={saving}>

@@ -4,11 +4,11 @@ import { ConfigProvider, Input, Select } from 'antd';
 import { type ReactNode, type Ref, useId } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
-import { useEscape } from '../../shell/kit/escape.ts';
 import { Field } from '../../shell/kit/field.tsx';
 import { useReturnFocus } from '../../shell/kit/return-focus.ts';
 import type { Workspace } from '../../work-area/model/workspace.ts';
 import { Disclosure } from '../form/disclosure.tsx';
+import { useFormEscape } from '../form/form-escape.ts';
 import { isGitWorkspace, type WorkspaceCapabilities } from '../model/employee-rules.ts';
 import { assignableEmployees, type NewTaskDraft } from '../model/new-task.ts';
 import { deliveryModeLabels } from '../model/work-item-labels.ts';
@@ -36,8 +36,7 @@ export function NewTaskForm(props: NewTaskFormProps) {
   const { t } = useTranslation();
   const heading = useId();
   useReturnFocus();
-  // Handles the Escape key, which would otherwise close the whole page.
-  useEscape(true, () => !busy && onCancel());
+  useFormEscape(draft, busy, onCancel);
 
   const assignable = assignableEmployees(employees, draft.workspaceId);
   const ready =
