@@ -3,6 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { userAtMarket } from '../extensions/testing/market-user.ts';
+import { PanelView } from '../side-panels/testing/panel-view.ts';
 import { SettingsWindow } from '../testing/settings-window.ts';
 
 const AGENT_CONFIGURATION = 'velmor-data/velmor-dev-data/config/zarn/zarn.jsonc';
@@ -62,6 +63,21 @@ test('a new employee gets a task, and the user sees its session', async () => {
   const prompt = await view.items.first().textContent();
   expect(prompt).toContain('标题以公司名结尾。');
   expect(prompt).not.toContain('合并请求说明');
+
+  // Beside a side panel, the badge of the task leaves the room to the title and the buttons.
+  const header = page.locator('header', { has: page.getByRole('heading', { name: '[BUG-001] 标题缺少公司名' }) });
+  await header.getByText('数字员工任务').waitFor({ state: 'attached' });
+  const panel = new PanelView(page);
+  await panel.open();
+  await expect
+    .poll(() =>
+      header.evaluate((bar) => [
+        bar.scrollWidth <= bar.clientWidth,
+        Number(bar.querySelector('h1')?.getBoundingClientRect().width) > 100,
+      ]),
+    )
+    .toEqual([true, true]);
+  await header.getByRole('button', { name: '关闭文件面板' }).click();
 
   await openHub();
   const row = page.getByRole('list', { name: '跨工作区任务列表' }).getByRole('button', { name: /BUG-001/ });
