@@ -34,6 +34,7 @@ test('a new employee gets a task, and the user sees its session', async () => {
   const employee = page.getByRole('form', { name: '新建员工' });
   await employee.getByLabel('员工名称').fill('站点维护');
   await page.keyboard.press('Escape');
+  await settings.confirmation.getByRole('button', { name: '继续填写' }).click();
   await employee.getByRole('checkbox', { name: 'site' }).check();
   await employee.getByRole('checkbox', { name: /^合并请求说明/ }).uncheck();
   await employee.getByLabel('文档路径（相对项目目录）').fill('guide.md\n');
@@ -55,6 +56,7 @@ test('a new employee gets a task, and the user sees its session', async () => {
   await settings.choose('执行员工', '站点维护', task);
   await task.getByLabel('任务要求').fill('标题缺少公司名');
   await page.keyboard.press('Escape');
+  await settings.confirmation.getByRole('button', { name: '继续填写' }).click();
   model.reply('问题：标题缺少公司名。');
   await press('交给员工执行');
   await view.shows('[BUG-001] 标题缺少公司名');
@@ -117,6 +119,8 @@ test('a scheme runs a real command, and the page shows its progress', async () =
     .fill(
       'echo compiling; until [ -e ready ]; do sleep 0.1; done; mkdir dist; echo built > dist/site.txt; echo packed',
     );
+  await page.keyboard.press('Escape');
+  await settings.confirmation.getByRole('button', { name: '继续填写' }).click();
   await editor.getByRole('button', { name: '保存方案' }).click();
   await editor.waitFor({ state: 'detached' });
   expect(JSON.parse(readFileSync(join(folder, 'velmor.delivery.json'), 'utf8')).schemes).toHaveLength(1);

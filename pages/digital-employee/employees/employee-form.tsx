@@ -4,11 +4,12 @@ import { ConfigProvider, Input } from 'antd';
 import { useId } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
+import { useEscape } from '../../shell/kit/escape.ts';
 import { Field } from '../../shell/kit/field.tsx';
 import { useReturnFocus } from '../../shell/kit/return-focus.ts';
+import { useTypedInput } from '../../shell/kit/typed-input.ts';
 import type { Workspace } from '../../work-area/model/workspace.ts';
 import { Disclosure } from '../form/disclosure.tsx';
-import { useFormEscape } from '../form/form-escape.ts';
 import { Notice } from '../form/notice.tsx';
 import { TickField } from '../form/tick-field.tsx';
 import type { EmployeeDraft } from '../model/employee-rules.ts';
@@ -38,13 +39,16 @@ export function EmployeeForm(props: EmployeeFormProps) {
   const { t } = useTranslation();
   const heading = useId();
   const roleLabel = t('halden.employeeManagement.role');
+  const { onInput, leave } = useTypedInput();
   useReturnFocus();
-  useFormEscape(draft, saving, onCancel);
+  // Handles the Escape key, which would otherwise close the whole page.
+  useEscape(true, () => !saving && leave(onCancel));
 
   return (
     <ConfigProvider componentDisabled={saving}>
       <form
         aria-labelledby={heading}
+        onInput={onInput}
         className="grid min-w-0 gap-4 rounded-12 border border-line p-4"
         onSubmit={(event) => {
           event.preventDefault();

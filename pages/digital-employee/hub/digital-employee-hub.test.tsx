@@ -122,22 +122,16 @@ test('a task that cannot start is shown on the board of its workspace, with the 
   expect(onGotoSession).not.toHaveBeenCalled();
 });
 
-test('Escape closes only an untouched form, and a refused task keeps its texts', async () => {
+test('Escape closes the form first, and a refused task keeps its texts', async () => {
   showHub({ 'digitalEmployee:createWorkItem': () => failure('当前数字员工仅支持本地工作区执行') });
-  const isHandled = () => {
-    const key = new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true });
-    act(() => void document.body.dispatchEvent(key));
-    return key.defaultPrevented;
-  };
-  await userEvent.click(button('新建任务'));
-  expect([isHandled(), screen.queryByRole('form')]).toEqual([true, null]);
-
   await writeTask();
   await userEvent.click(button('保存任务'));
   await screen.findByText('当前数字员工仅支持本地工作区执行', { selector: 'p' });
   expect(field('任务要求')).toHaveProperty('value', ' Blank page ');
-  expect(isHandled()).toBe(true);
-  expect(field('任务要求')).toHaveProperty('value', ' Blank page ');
+
+  const key = new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true });
+  act(() => void document.body.dispatchEvent(key));
+  expect([key.defaultPrevented, screen.queryByRole('form')]).toEqual([true, null]);
 });
 
 test('while the form is open, "new task" puts the focus into it and keeps its texts', async () => {

@@ -4,11 +4,12 @@ import { ConfigProvider, Input, Select } from 'antd';
 import { type ReactNode, type Ref, useId } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
+import { useEscape } from '../../shell/kit/escape.ts';
 import { Field } from '../../shell/kit/field.tsx';
 import { useReturnFocus } from '../../shell/kit/return-focus.ts';
+import { useTypedInput } from '../../shell/kit/typed-input.ts';
 import type { Workspace } from '../../work-area/model/workspace.ts';
 import { Disclosure } from '../form/disclosure.tsx';
-import { useFormEscape } from '../form/form-escape.ts';
 import { isGitWorkspace, type WorkspaceCapabilities } from '../model/employee-rules.ts';
 import { assignableEmployees, type NewTaskDraft } from '../model/new-task.ts';
 import { deliveryModeLabels } from '../model/work-item-labels.ts';
@@ -35,8 +36,10 @@ export function NewTaskForm(props: NewTaskFormProps) {
   const { ref, draft, busy, employees, onChange, onSubmit, onCancel } = props;
   const { t } = useTranslation();
   const heading = useId();
+  const { onInput, leave } = useTypedInput();
   useReturnFocus();
-  useFormEscape(draft, busy, onCancel);
+  // Handles the Escape key, which would otherwise close the whole page.
+  useEscape(true, () => !busy && leave(onCancel));
 
   const assignable = assignableEmployees(employees, draft.workspaceId);
   const ready =
@@ -51,6 +54,7 @@ export function NewTaskForm(props: NewTaskFormProps) {
       <form
         ref={ref}
         aria-labelledby={heading}
+        onInput={onInput}
         className="mt-4 grid gap-4 rounded-12 border border-line p-4"
         onSubmit={(event) => {
           event.preventDefault();
