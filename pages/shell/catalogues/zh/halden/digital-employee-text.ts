@@ -194,4 +194,7 @@ export const digitalEmployeeText = {
   text193: '保存方案',
   text194: '标题',
   text195: '修改：{{value}}',
+  text196: '方案在 velmor.delivery.json 中已被修改，现已更新显示，请核对后再执行。',
+  text197: '结果未知',
+  text198: '作业可能仍在执行：{{value}}。再次执行时会继续跟踪这个作业，不会重新启动。',
 } as const;
