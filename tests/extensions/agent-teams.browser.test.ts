@@ -131,6 +131,8 @@ test('a team that needs an MCP server can start once the server is installed', a
   await sidebar.session(fork).locator('[aria-current="true"]').waitFor();
   await page.evaluate("localStorage.removeItem('velmor.user-fork-sessions.v1')");
   await page.reload();
+  await sidebar.root.getByRole('button', { name: '任务', exact: true }).click();
+  await sidebar.root.getByRole('button', { name: '展开子会话' }).click();
   await sidebar.session(fork).getByRole('button').first().click();
   await view.says('九点整。');
   model.reply('十点整。');

@@ -200,5 +200,5 @@ export const digitalEmployeeText: Translated<typeof zh> = {
   text196: 'This configuration was changed in velmor.delivery.json. It is up to date now: check it and run it again.',
   text197: 'Outcome unknown',
   text198:
-    'The job may still be running: {{value}}. Running it again follows this job instead of starting another one.',
+    '{{value}}\nThe job may still be running. If you run it again, the same job key is used, so that the server can continue this job.',
 };

@@ -196,5 +196,5 @@ export const digitalEmployeeText = {
   text195: '修改：{{value}}',
   text196: '方案在 velmor.delivery.json 中已被修改，现已更新显示，请核对后再执行。',
   text197: '结果未知',
-  text198: '作业可能仍在执行：{{value}}。再次执行时会继续跟踪这个作业，不会重新启动。',
+  text198: '{{value}}。\n作业可能仍在执行。再次执行时会沿用同一个作业标识，由服务端继续原来的作业。',
 } as const;
