@@ -49,6 +49,8 @@ export interface EditElementSelection {
   /** Finds the element again in its page. */
   selector: string;
   kind: 'text' | 'link' | 'image' | 'container' | 'none';
+  /** The click hit a text that a script has drawn, so that no edit of it could be saved. */
+  notInFile?: true;
   tagName: string;
   label: string;
   text: string;

@@ -20,6 +20,8 @@ export interface BrowserTabSummary {
   agentControlled: boolean;
   canGoBack: boolean;
   canGoForward: boolean;
+  /** Why the tab's page has ended, until it is loaded again. */
+  crashReason?: string;
 }
 
 interface HistoryAbilities {
@@ -38,6 +40,8 @@ export interface BrowserEventPayloads {
   /** Of the main frame only, and never for an aborted load. */
   'did-fail-load': { errorCode: number; errorDescription: string; url: string };
   'render-process-gone': { reason: string; exitCode: number };
+  /** The tab's view has ended with its browser. The main page makes a new one in its place. */
+  'view-needed': NoPayload;
   'did-navigate': HistoryAbilities & { url: string };
   'did-navigate-in-page': HistoryAbilities & { url: string };
   'did-start-loading': NoPayload;

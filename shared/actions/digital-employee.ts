@@ -107,6 +107,8 @@ export interface DigitalEmployeeActions {
   'digitalEmployee:startWorkItem': Request<Item & { directory?: string }, StartedRun>;
   'digitalEmployee:continueWorkItem': Request<Item, StartedRun>;
   'digitalEmployee:retryMergeRequest': Request<Item, { item: WorkItem }>;
+  /** The delivered files that would be lost with the item's worktree, because git ignores them. */
+  'digitalEmployee:listOnlyCopies': Request<Item, { files: string[] }>;
   'digitalEmployee:cleanupWorktree': Request<Item, { item: WorkItem; removed: boolean; path: string }>;
   'digitalEmployee:getPackageStatus': Request<InWorkspace, PackageStatus>;
   'digitalEmployee:listPackageSchemes': Request<

@@ -32,6 +32,20 @@ it('goes on when a key is saved, which the server gets afterwards', async () => 
   expect(await session.texts('assistant')).toEqual(['Still at it, done.']);
 });
 
+it('goes on when the broken configuration of another project is repaired, which then works at once', async () => {
+  const { home, program, agent, session, finish } = await userWithTask();
+  const folder = home.makeFolder('project');
+  const { id } = await agent.addWorkspace(folder, 'allow');
+  writeFileSync(join(folder, '.zarn', 'zarn.jsonc'), '{ "instructions": "RULES.md" }');
+  const sessions = () => agent.call(`/workspace/${id}/sessions`);
+  await expect(sessions()).rejects.toThrow('engine_config_invalid');
+  const { data } = await program.request('halden:diagnoseWorkspace', { workspacePath: folder });
+  expect(data).toEqual({ wasFixed: true });
+  expect(await sessions()).toMatchObject({ items: [] });
+  finish();
+  expect(await session.event('session.idle')).toMatchObject({ outcome: 'completed' });
+});
+
 it('goes on when the cloud ends the session and the same user signs in again, while phones lose their access', async () => {
   const { cloud, program, agent, workspace, session, sessionToken, finish, variables } = await userWithTask();
   const { id: workspaceId } = workspace;

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { until } from '../../shared/testing/until.ts';
+import { kill } from '../testing/test-home.ts';
 import { makeBrowserRuntime } from './testing/browser-runtime.ts';
 import { userWithSite } from './testing/browsing-user.ts';
 
@@ -56,6 +57,16 @@ test.each(['webview', 'webcontents-view'])(
     );
     await hears(load('chrome://crash'), ['render-process-gone', { reason: 'crashed' }]);
     expect((await program.request('browser:captureForBoard', { workspacePath })).msg).toBe('No active browser page');
+    await hears(() => program.request('browser:reload', { workspacePath }), ['page-title-set', { title: 'Next' }]);
+
+    // The kernel ends the browser of all tabs when the memory runs out.
+    const killBrowser = async () => {
+      for (const { pid, command } of home.processes()) {
+        if (command.includes('view-profile') && !command.includes('--type=')) kill(pid);
+      }
+    };
+    await hears(killBrowser, ['render-process-gone', { reason: 'killed' }]);
+    expect(await tabs()).toMatchObject(Array(TAB_LIMIT).fill({ crashReason: 'killed', isLoading: false }));
     await hears(() => program.request('browser:reload', { workspacePath }), ['page-title-set', { title: 'Next' }]);
     const { data: capture } = await program.request('browser:captureForBoard', { workspacePath });
     expect(capture).toMatchObject({

@@ -88,7 +88,7 @@ it('keeps sessions, skills and work items when the cache is cleared, and nothing
   const copy = plant(home.userData, 'work-settings.json.unreadable-1766836800000.bak');
   const listed = (await next.request('app:get-cleanup-inventory')).data?.map(({ path }) => path) ?? [];
   expect(listed).toEqual(
-    expect.arrayContaining(['userInfo.json', 'window-profile'].map((name) => join(home.userData, name))),
+    expect.arrayContaining(['userInfo.json', 'window-profile', 'logs'].map((name) => join(home.userData, name))),
   );
   // Requests that the pages still send until the end must not create a file again.
   await next.page.evaluate(`setInterval(() => fetch('app://workspace/bootstrap'), 20)`);
@@ -99,7 +99,6 @@ it('keeps sessions, skills and work items when the cache is cleared, and nothing
   expect(await next.host.ended).toBe(0);
   expect([...listed, copy, join(home.folder, '.cache/Velmor/window-profile')].filter(existsSync)).toEqual([]);
   expect(home.servers()).toEqual([]);
-  expect(home.log()).toContain('应用退出');
 });
 
 it('keeps nothing of a deleted conversation on the disk, and forgets those that an earlier version has stored', async () => {

@@ -147,3 +147,23 @@ it('lets the agent open and use pages while the user is in the chat mode or on a
   await panel.floating.waitFor({ state: 'detached' });
   await agent.submit('behind the extensions', DESKTOP_WIDTH);
 });
+
+it('shows a page that the agent has delivered at the first visit of its session, however the agent left it', async () => {
+  const { program, view, workspace, agent, panel } = await userWithBrowsingAgent();
+  const isHeld = async () => {
+    const { data } = await program.request('browser:listTabs', { workspacePath: workspace.path });
+    return data?.some(({ agentControlled }) => agentControlled);
+  };
+  for (const title of ['Released', 'Kept until the end']) {
+    await view.start(title);
+    await view.button('新会话').click();
+    await view.shows('新会话');
+    await agent.open('panel');
+    if (title === 'Released') await agent.use('release');
+    await agent.say('The page is open.');
+    await expect.poll(isHeld).toBe(false);
+    await view.open(title);
+    await panel.shows('Order form');
+    await panel.tabView.waitFor();
+  }
+});

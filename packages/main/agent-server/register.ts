@@ -65,6 +65,7 @@ export function registerAgentServer(core: CoreServices, config: AgentConfigServi
   const sharing = registerSharing(core, config, { service, events, registration });
 
   const refresh = new EnvironmentRefresh({ service, activity: events.activityStore, log });
+  service.setIdleRestart(() => refresh.restartOrPutOff());
   const loginRestart = new LoginRestart({
     service,
     refresh,
@@ -87,7 +88,7 @@ export function registerAgentServer(core: CoreServices, config: AgentConfigServi
     loginRestart,
     recoveryMessages,
     applyPermissionMode: (workspace) =>
-      reinjectWorkspacePermission({ service, events, configuration, registration, log }, workspace),
+      reinjectWorkspacePermission({ service, refresh, events, configuration, registration, log }, workspace),
     system: shell.system,
   });
   localInterface.addHost(

@@ -1,5 +1,7 @@
 import type { AgentConfigServices } from '../agent-config/register.ts';
+import { defaultWorkspaceFolder } from '../agent-config/workspaces/default-workspace.ts';
 import type { AgentServerServices } from '../agent-server/register.ts';
+import { awayFolders } from '../agent-server/workspaces/away-folder.ts';
 import type { CoreServices } from '../core/register.ts';
 import { registerBoardActions } from './boards/board-actions.ts';
 import { BoardService } from './boards/board-service.ts';
@@ -11,7 +13,7 @@ import { BrowserAutomationGateway } from './gateway/automation-gateway.ts';
 import { registerBrowserActions } from './gateway/browser-actions.ts';
 import { BrowserAutomationService } from './gateway/browser-tool-service.ts';
 import { gatewayVariables } from './gateway/gateway-variables.ts';
-import { openedPageIn } from './gateway/opened-pages.ts';
+import { openedTabIn } from './gateway/opened-pages.ts';
 import { agentRuntimes } from './tabs/agent-runtimes.ts';
 import { BrowserScopes } from './tabs/browser-scope.ts';
 import { BrowserViewManager, type RuntimeIdentity } from './tabs/browser-view-manager.ts';
@@ -46,9 +48,14 @@ export function registerBrowser(core: CoreServices, config: AgentConfigServices,
     }
   });
   server.environment.addSource(() => gatewayVariables(browserAutomationGateway, log));
-  server.events.globalSse.on('event', ({ payload }) => {
-    const opened = openedPageIn(payload);
-    if (opened) service.noteSession(opened.pageHandle, opened.sessionId);
+  server.events.eventDispatcher.on('event', (event) => {
+    const tabId = openedTabIn(event);
+    if (!tabId) return;
+    const session = { sessionId: event.sessionID, rootSessionId: event.rootSessionID };
+    for (const { viewManager } of browserRuntimeRegistry.list()) viewManager.noteSession(tabId, session);
+  });
+  server.events.activityStore.on('change', () => {
+    for (const { viewManager } of browserRuntimeRegistry.list()) viewManager.deliverResults();
   });
   server.events.activityStore.on('session-deleted', ({ sessionId }) => {
     for (const { viewManager } of browserRuntimeRegistry.list()) viewManager.closeTabsOf(sessionId);
@@ -58,15 +65,23 @@ export function registerBrowser(core: CoreServices, config: AgentConfigServices,
   cleanup.addStep('closing-browser', 'browserRuntimeRegistry.destroyAll', () => browserRuntimeRegistry.destroyAll());
   cleanup.addStep('destroying-views', 'browserViewManager.destroyAllTabs', () => browserViewManager.destroyAllTabs());
 
+  const awayFolderOf = awayFolders(config.workspaces, server.service);
   registerBrowserActions(actions, {
     scopes,
     registry: browserRuntimeRegistry,
     service,
     gateway: browserAutomationGateway,
+    awayFolderOf,
     views: shell.views,
     log,
   });
   const editModeController = new EditModeController();
   registerEditActions(actions, { scopes, controller: editModeController, log });
-  registerBoardActions(actions, new BoardService(), unsavedBoards, log);
+  registerBoardActions(actions, {
+    boards: new BoardService(),
+    unsavedBoards,
+    awayFolderOf,
+    spareFolder: defaultWorkspaceFolder(shell.paths.home),
+    log,
+  });
 }

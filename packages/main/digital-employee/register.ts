@@ -39,6 +39,7 @@ const ACTIONS = {
   'digitalEmployee:startWorkItem': true,
   'digitalEmployee:continueWorkItem': true,
   'digitalEmployee:retryMergeRequest': true,
+  'digitalEmployee:listOnlyCopies': true,
   'digitalEmployee:cleanupWorktree': true,
   'digitalEmployee:getPackageStatus': true,
   'digitalEmployee:listPackageSchemes': true,

@@ -99,6 +99,22 @@ test('without branches nothing can be reopened, and the details say why', async 
   expect(screen.queryByRole('heading', { name: '重新开启 BUG-001' })).toBeNull();
 });
 
+test('the question before a clean-up names the delivered files that are lost with it', async () => {
+  const item = workItem({ status: 'COMPLETED', worktreePath: '/project/.velmor/worktrees/a', branchName: 'velmor/a' });
+  const files = ['dist/报告.md', 'dist/why?.md'];
+  const { host } = await openItem(item, {
+    'digitalEmployee:listOnlyCopies': () => success({ files }),
+    'digitalEmployee:cleanupWorktree': () => success({ item, removed: true, path: item.worktreePath }),
+  });
+  await click('清理 Worktree');
+  const first = await screen.findByText('dist/报告.md');
+  const question = within(first.closest<HTMLElement>('[role=dialog]') ?? first);
+  question.getByText('dist/why?.md');
+  expect(host.got('digitalEmployee:cleanupWorktree')).toHaveLength(0);
+  await userEvent.click(question.getByRole('button', { name: '清理 Worktree' }));
+  await waitFor(() => expect(host.got('digitalEmployee:cleanupWorktree')).toHaveLength(1));
+});
+
 test('only web pages open from a merge request', async () => {
   const links = ['https://git.example/1', 'file:///etc/passwd', 'mailto:a@b.example'];
   for (const mrUrl of links) {

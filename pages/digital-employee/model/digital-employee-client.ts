@@ -61,6 +61,7 @@ export const digitalEmployeeClient = {
     callHost('digitalEmployee:continueWorkItem', { id, workspaceId }),
   retryMergeRequest: (id: string, workspaceId: string) =>
     callHost('digitalEmployee:retryMergeRequest', { id, workspaceId }),
+  listOnlyCopies: (id: string, workspaceId: string) => callHost('digitalEmployee:listOnlyCopies', { id, workspaceId }),
   cleanupWorktree: (id: string, workspaceId: string) =>
     callHost('digitalEmployee:cleanupWorktree', { id, workspaceId }),
   getPackageStatus: (workspaceId: string) => callHost('digitalEmployee:getPackageStatus', { workspaceId }, SILENT),

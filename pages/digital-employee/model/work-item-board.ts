@@ -153,6 +153,16 @@ export class WorkItemBoard {
     return this.act(() => client.acceptDelivery(this.workspaceId, id), { done: this.showChanged });
   }
 
+  /** The files that are lost with an item's worktree. Null when they cannot be read; the view then says why. */
+  async readOnlyCopies(id: string): Promise<string[] | null> {
+    try {
+      return dataOf(await client.listOnlyCopies(id, this.workspaceId)).files;
+    } catch (error) {
+      this.view.setState({ actionError: messageOf(error) || i18n.t('halden.digitalEmployeeRelease.failed') });
+      return null;
+    }
+  }
+
   cleanWorktree(id: string): Promise<boolean> {
     return this.act(() => client.cleanupWorktree(id, this.workspaceId));
   }

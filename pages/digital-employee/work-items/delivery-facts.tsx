@@ -11,17 +11,26 @@ interface DeliveryFactsProps {
   item: WorkItem;
   blockedReason: string | null;
   busy: boolean;
+  /** The delivered files that are lost with the worktree; null after a failure. */
+  readOnlyCopies(): Promise<string[] | null>;
   onCleanWorktree(): void;
 }
 
 /** An item's branch, commit, merge request and the reason why it is blocked. Renders nothing without any of them. */
-export function DeliveryFacts({ item, blockedReason, busy, onCleanWorktree }: DeliveryFactsProps) {
+export function DeliveryFacts(props: DeliveryFactsProps) {
+  const { item, blockedReason, busy, readOnlyCopies, onCleanWorktree } = props;
   const { t } = useTranslation();
   const ask = useQuestion();
   const { branchName, latestCommitSha, mrUrl, mrStatus, pipelineStatus } = item;
   if (!latestCommitSha && !branchName && !mrUrl && !blockedReason) return null;
 
   const clean = t('halden.digitalEmployeeText.text104');
+  const askToClean = async () => {
+    const files = await readOnlyCopies();
+    if (!files) return;
+    const warning = files.length > 0 ? t('halden.employeeTaskActions.onlyCopies', { files: files.join('\n') }) : '';
+    ask(t('halden.digitalEmployeeText.text056'), clean, onCleanWorktree, warning);
+  };
   return (
     <Section title={t('halden.digitalEmployeeText.text097')}>
       <Facts>
@@ -60,11 +69,7 @@ export function DeliveryFacts({ item, blockedReason, busy, onCleanWorktree }: De
         )}
       </Facts>
       {canCleanWorktree(item) && (
-        <ActionButton
-          className="mt-3 enabled:text-bad"
-          busy={busy}
-          onClick={() => ask(t('halden.digitalEmployeeText.text056'), clean, onCleanWorktree)}
-        >
+        <ActionButton className="mt-3 enabled:text-bad" busy={busy} onClick={() => void askToClean()}>
           {clean}
         </ActionButton>
       )}

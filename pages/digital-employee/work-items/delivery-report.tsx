@@ -30,7 +30,7 @@ const BOX = 'select-text divide-y divide-line rounded-12 border border-line text
 const ROW = 'px-4 py-3';
 
 function Delivery({ delivery }: { delivery: DeliveryRecord }) {
-  const { t } = useTranslation();
+  const { t, i18n } = useTranslation();
   const { templateLabel, status, summary, sections, acceptance, artifacts } = delivery;
   const missing = acceptance?.missingSections ?? [];
   const template = templateLabel || t('halden.digitalEmployeeText.text107');
@@ -49,7 +49,7 @@ function Delivery({ delivery }: { delivery: DeliveryRecord }) {
         {missing.length > 0 && (
           <p className={cn(ROW, 'text-warn')}>
             <span className="en:mr-1">{t('halden.digitalEmployeeText.text109')}</span>
-            {missing.join('、')}
+            {missing.map((key) => labelOf(reportSectionLabels, key)).join(i18n.language === 'en' ? ', ' : '、')}
           </p>
         )}
         {artifacts?.length > 0 && (

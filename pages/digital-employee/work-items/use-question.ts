@@ -1,11 +1,14 @@
 import { useConfirm } from '../../shell/kit/confirm.tsx';
 
+type Ask = (text: string, confirmText: string, action: () => void, warning?: string) => void;
+
 /** Returns a function that asks before data is lost. The question closes at once, and the details show the progress. */
-export function useQuestion(): (text: string, confirmText: string, action: () => void) => void {
+export function useQuestion(): Ask {
   const confirm = useConfirm();
-  return (text, confirmText, action) => {
+  return (text, confirmText, action, warning) => {
     // The catalogue's text contains the question and, after it, the consequences.
-    const [title = text, description] = text.split(/(?<=[?？])\s*/);
+    const [title = text, consequences] = text.split(/(?<=[?？])\s*/);
+    const description = [consequences, warning].filter(Boolean).join('\n');
     const onConfirm = async () => {
       action();
       return true;

@@ -149,6 +149,7 @@ function Delivery({ item, board }: PartProps) {
         item={item}
         blockedReason={workItemBlockedReason(item, history?.events ?? [])}
         busy={busy}
+        readOnlyCopies={() => board.readOnlyCopies(item.id)}
         onCleanWorktree={() => void board.cleanWorktree(item.id)}
       />
       {canDeleteWorkItem(item) && (

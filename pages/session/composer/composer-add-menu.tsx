@@ -13,6 +13,7 @@ import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
+import { atFirstClick } from '../../shell/kit/double-click.ts';
 import { useEscape } from '../../shell/kit/escape.ts';
 import { PlusIcon } from '../../shell/kit/icons.tsx';
 import { useClickOutside } from '../../shell/kit/menus/click-outside.ts';
@@ -33,7 +34,7 @@ const CATEGORIES = {
   mcp: { icon: Boxes, label: 'composer.mcp', empty: 'composer.noMcp', manage: 'composer.manageMcp' },
 } as const;
 
-export type CapabilityLister = (workspaceId?: string) => Promise<readonly CapabilityItem[]>;
+export type CapabilityLister = () => Promise<readonly CapabilityItem[]>;
 
 interface ComposerAddMenuProps {
   workspaceId: string | null;
@@ -107,7 +108,7 @@ export function ComposerAddMenu(props: ComposerAddMenuProps) {
         aria-label={t('composer.addMenu')}
         aria-expanded={open}
         disabled={props.disabled}
-        onClick={toggle}
+        onClick={atFirstClick(toggle)}
         className={cn(CONTROL, 'px-0')}
       >
         <PlusIcon />
@@ -180,7 +181,7 @@ function Capabilities(props: CapabilitiesProps) {
   const { t } = useTranslation();
   // Null while loading; setting it to null loads again.
   const [loaded, setLoaded] = useState<{ items: readonly CapabilityItem[]; failed: boolean } | null>(null);
-  const load = useEffectEvent(() => list(workspaceId ?? undefined));
+  const load = useEffectEvent(list);
   useEffect(() => {
     if (loaded) return;
     let current = true;

@@ -1,4 +1,5 @@
 import { fieldsOf } from '@velmor/shared/is-record';
+import { failureText } from '../base/failure-text.ts';
 
 export const TIMED_OUT = 'Request timed out.';
 
@@ -21,7 +22,7 @@ export class ApiError extends Error {
     return new ApiError(
       response.status,
       typeof code === 'string' ? code : fallbackCode,
-      typeof message === 'string' ? message : response.statusText,
+      typeof message === 'string' ? failureText(message) : response.statusText,
       details,
     );
   }

@@ -17,6 +17,13 @@ describe('a request', () => {
     expect(toasts()).toEqual(shown);
   });
 
+  test('names a full disk in the language of the interface', async () => {
+    installTestHost({ logout: () => failure('ENOSPC: no space left on device, write') });
+    const text = '磁盘空间不足，无法保存数据。请清理磁盘后重试';
+    expect(await callHost('logout')).toEqual(failure(text));
+    expect(toasts()).toEqual([text]);
+  });
+
   test('replaces the toast of the one before', async () => {
     installTestHost({ logout: () => failure('First'), 'logout:force': () => failure('Second') });
     await callHost('logout');

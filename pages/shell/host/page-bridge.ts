@@ -3,6 +3,7 @@ import type { ActionsOf, ReplyOf } from '@velmor/shared/actions/action';
 import type { HostActions, PageMessages } from '@velmor/shared/actions/host-actions';
 import type { HostBridge, RawChannels } from '@velmor/shared/actions/page-bridge';
 import { fieldsOf } from '@velmor/shared/is-record';
+import { failureText } from '../base/failure-text.ts';
 import { showHudToast } from '../base/hud-toast.ts';
 import { i18n } from '../base/translation.ts';
 import { untypedHub } from './event-hub.ts';
@@ -44,9 +45,10 @@ export async function callHost<Name extends Requests>(
   console.debug('[bridge-ipc]', action, fieldsOf(answer).code);
   if (!answer) return { code: -1, data: null, msg: i18n.t('common.actionNotRegistered', { action }) };
   const { code, noError, msg } = fieldsOf(answer);
-  if (code !== 0 && !noError && !options.silent && typeof msg === 'string') showHudToast(msg);
+  const failure = code !== 0 && typeof msg === 'string' ? { msg: failureText(msg) } : null;
+  if (failure && !noError && !options.silent) showHudToast(failure.msg);
   // The host's handler is held to the same declaration.
-  return answer as ReplyOf<HostActions[Name]>;
+  return (failure ? { ...fieldsOf(answer), ...failure } : answer) as ReplyOf<HostActions[Name]>;
 }
 
 /** Sends an action to the host without waiting for an answer. */

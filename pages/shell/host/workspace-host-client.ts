@@ -28,6 +28,12 @@ export async function updatePermissionMode(workspaceId: string, mode: Permission
   return (await callHost('halden:updatePermissionMode', { workspaceId, mode })).code === 0;
 }
 
+/** Repairs the workspace's agent configuration. Returns whether the host has repaired something. */
+export async function diagnoseWorkspace(workspacePath: string): Promise<boolean> {
+  const { data } = await callHost('halden:diagnoseWorkspace', { workspacePath }, SILENT);
+  return data?.wasFixed === true;
+}
+
 /** Shows no toast, because the sidebar has its own message for too many pins. */
 export async function pinSession(workspaceId: string, sessionId: string, { title, timeUpdated }: PinSnapshot) {
   const params = { workspaceId, sessionId, title, timeUpdated };

@@ -44,7 +44,13 @@ export function BrowserHost(props: BrowserHostProps) {
     <div ref={area} className="relative size-full">
       {surfaceMode === 'webview' &&
         [...tabs].map(([key, tab]) => (
-          <TabView key={key} tab={tab} scope={scope} shown={key === shownKey} interactive={interactive} />
+          <TabView
+            key={`${key}:${tab.endedViews ?? 0}`}
+            tab={tab}
+            scope={scope}
+            shown={key === shownKey}
+            interactive={interactive}
+          />
         ))}
       {props.isLoading && (
         <div

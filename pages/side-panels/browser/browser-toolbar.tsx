@@ -6,7 +6,7 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import { accountClient } from '../../shell/host/account-client.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
-import { shownAddress } from '../model/browser/browser-address.ts';
+import { addressFor, shownAddress } from '../model/browser/browser-address.ts';
 
 interface AddressFieldProps {
   url: string;
@@ -91,7 +91,7 @@ function ToolbarIconButton({ icon: Icon, tooltip, spinning, badge, ...props }: T
 function AddressField({ url, error, onNavigate }: AddressFieldProps) {
   const { t } = useTranslation();
   const field = useRef<HTMLInputElement>(null);
-  const address = shownAddress(url);
+  const address = addressFor(url);
   /** Null until the user types; up to then the field follows the tab. */
   const [typed, setTyped] = useState<string | null>(null);
   /** The last submitted text. It is shown until the tab has an address, or when the host refuses the address. */
@@ -110,7 +110,8 @@ function AddressField({ url, error, onNavigate }: AddressFieldProps) {
   function onKeyDown(event: KeyboardEvent<HTMLInputElement>): void {
     if ((event.key !== 'Enter' && event.key !== 'Escape') || isComposing(event)) return;
     event.preventDefault();
-    const text = event.key === 'Enter' ? event.currentTarget.value.trim() : '';
+    // The field may show only the beginning of the address.
+    const text = event.key === 'Enter' ? (typed ?? standIn ?? address).trim() : '';
     setPending(text ? { text, from: address } : null);
     event.currentTarget.blur();
     if (text) onNavigate(text);
@@ -120,7 +121,7 @@ function AddressField({ url, error, onNavigate }: AddressFieldProps) {
     <div className="mx-1 flex h-7 min-w-0 flex-1 items-center rounded-full bg-surface-3 pr-0.5 pl-3 -outline-offset-1 outline-accent has-[input:focus]:bg-surface has-[input:focus]:outline-1">
       <input
         ref={field}
-        value={typed ?? standIn ?? address}
+        value={typed ?? standIn ?? shownAddress(url)}
         placeholder={t('halden.browser.addressBar')}
         aria-label={t('halden.browser.addressBar')}
         spellCheck={false}

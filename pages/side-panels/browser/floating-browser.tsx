@@ -3,6 +3,7 @@ import { type PointerEvent, type RefObject, useEffect, useRef } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { Spinner } from '../../shell/kit/spinner.tsx';
+import { shownAddress } from '../model/browser/browser-address.ts';
 import {
   clampFloatingRect,
   floatingBounds,
@@ -77,7 +78,7 @@ export function FloatingBrowser(props: FloatingBrowserProps) {
           onClick={({ detail }) => detail === 0 && onClickReturn()}
         >
           {isLoading && <Spinner size={12} />}
-          <span className="flex-1 truncate text-left text-ink-2">{url || 'about:blank'}</span>
+          <span className="flex-1 truncate text-left text-ink-2">{shownAddress(url) || 'about:blank'}</span>
           <ExternalLink size={12} className="shrink-0" />
           <span className="shrink-0">{t('halden.browser.floating.expand')}</span>
         </button>

@@ -190,6 +190,29 @@ test("the view for a new session stays as it is when another session's agent end
   expect(panel.state()).toMatchObject({ open: false, pages: [], activeBrowserTabId: null });
 });
 
+test('the panel opens once for each result of the agent, also for one that is released before it has a session', async () => {
+  const panel = await panelWithHost();
+  const result = { id: 'result', sessionId: 'B', title: '', isAiTab: true, presentation: 'panel' as const };
+  installTestHost({
+    'browser:activateSession': (params) =>
+      success({ activeTabId: fieldsOf(params).sessionId === 'B' ? 'result' : null }),
+    'browser:listTabs': () => success([{ ...result, agentControlled: false }]),
+  });
+  await panel.enter('B');
+  expect(panel.state()).toMatchObject({ open: true, activePageId: 'browser:result' });
+  panel.setOpen(false);
+  await panel.enter('A');
+  await panel.enter('B');
+  expect(panel.state().open).toBe(false);
+
+  panel.emit('tab-created', 'next', { isAiTab: true, presentation: 'panel' }, { sessionId: null });
+  panel.emit('agent-control-started', 'next', {}, { sessionId: null });
+  panel.emit('agent-control-ended', 'next', { presentation: 'panel' }, { sessionId: null });
+  expect(panel.state().open).toBe(false);
+  panel.emit('tab-session-bound', 'next', { presentation: 'panel' }, { sessionId: 'B' });
+  expect(panel.state()).toMatchObject({ open: true, activePageId: 'browser:next' });
+});
+
 test.each([
   [2, success(), ['新画板 3.vboard']],
   [100, success(), []],

@@ -75,6 +75,8 @@ export class SidePanelStore {
   private readonly snapshots = new Map<string, PanelScopeSnapshot>();
   private readonly selectedPaths = new Map<string, string>();
   private readonly activeTabs = new Map<string, string>();
+  /** The agent's results for which the panel has opened. When the user has closed it since, it stays closed. */
+  private readonly shownResults = new Set<string>();
   /** Lets the host ignore an activation that arrives after a newer one, also from an earlier load of the page. */
   private activationToken = Date.now() * 1000;
 
@@ -127,6 +129,7 @@ export class SidePanelStore {
     const { scope, surfaceTabs, browserTabs, pages } = this.state;
     const { tabId } = event;
     if (event.type === 'tab-closed') this.forgetTab(tabId);
+    if (event.type === 'tab-closed' || event.type === 'agent-control-started') this.shownResults.delete(tabId);
     if (scope.workspaceId && event.workspaceId !== scope.workspaceId) return;
     // The agent's tabs begin without a session, and the view for a new session has no panel that could open for them.
     const own = scope.sessionId !== null && event.sessionId === scope.sessionId;
@@ -146,9 +149,14 @@ export class SidePanelStore {
     if (event.type === 'tab-session-bound') {
       if (own) this.followTab(tabId);
       void this.refreshBrowserTabs();
-    } else if (event.type === 'agent-control-ended' && own && event.payload.presentation === 'panel') {
+    }
+    // An agent that releases its page at once does so before the tab has a session.
+    const isDelivered =
+      event.type === 'agent-control-ended' ||
+      (event.type === 'tab-session-bound' && surfaceTabs.find(({ id }) => id === tabId)?.agentControlled === false);
+    if (isDelivered && own && event.payload.presentation === 'panel') {
       this.setActiveBrowserTabId(tabId);
-      this.show(this.pageOfTab(tabId));
+      this.showResult(tabId);
     }
   }
 
@@ -206,9 +214,8 @@ export class SidePanelStore {
     // The tab that the session showed last was closed meanwhile, as the host does at its limit.
     else if (markedId) void this.switchBrowserTab(markedId);
     // The agent opened it for the user, who was in another session then.
-    if (tab?.sessionId === scope.sessionId && tab.presentation === 'panel' && !tab.agentControlled) {
-      this.show(this.pageOfTab(tab.id));
-    }
+    const isResult = tab?.sessionId === scope.sessionId && tab.presentation === 'panel' && !tab.agentControlled;
+    if (isResult && !this.shownResults.has(tab.id)) this.showResult(tab.id);
   }
 
   private activate(page: SidePanelPage): void {
@@ -218,6 +225,11 @@ export class SidePanelStore {
   private show(page: SidePanelPage): void {
     this.activate(page);
     this.set({ open: true });
+  }
+
+  private showResult(tabId: string): void {
+    this.shownResults.add(tabId);
+    this.show(this.pageOfTab(tabId));
   }
 
   private closePage(id: string): void {

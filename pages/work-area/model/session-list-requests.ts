@@ -3,8 +3,8 @@ import { fieldsOf } from '@velmor/shared/is-record';
 import { digitalEmployeeClient } from '../../digital-employee/model/digital-employee-client.ts';
 import type { AgentServerClient } from '../../shell/agent-server/agent-server-client.ts';
 import { isRetriableSessionReadError } from '../../shell/agent-server/session-rules.ts';
-import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
+import { diagnoseWorkspace } from '../../shell/host/workspace-host-client.ts';
 
 /**
  * The sessions of digital employees' work items. They are requested by id, because they run in worktrees outside the
@@ -43,10 +43,4 @@ export async function fetchSessions(
     if (!(await diagnoseWorkspace(folder))) throw error;
     return read();
   }
-}
-
-/** Returns whether the host has repaired something. */
-async function diagnoseWorkspace(workspacePath: string): Promise<boolean> {
-  const { data } = await callHost('halden:diagnoseWorkspace', { workspacePath }, SILENT);
-  return data?.wasFixed === true;
 }

@@ -9,6 +9,7 @@ import type { ActivityStore } from '../model/activity-store.ts';
 import { forkSession } from '../model/fork-session.ts';
 import type { SessionSummary } from '../model/session-summary.ts';
 import { MAX_PINNED_SESSIONS } from '../rows/row-actions.ts';
+import { reportFailure } from './report-failure.ts';
 import type { SidebarNavigation } from './sidebar-navigation.ts';
 
 /** The session for which a dialog was opened. The selection may change while the dialog is open. */
@@ -19,7 +20,7 @@ export interface SessionTarget {
 
 const PIN_LIMIT_CODE = 409;
 
-/** The sidebar's operations on sessions. None of them rejects; a failure is logged. */
+/** The sidebar's operations on sessions. None of them rejects; a failure is logged and shown. */
 export class SessionActions {
   constructor(
     private readonly halden: HaldenStore,
@@ -47,7 +48,7 @@ export class SessionActions {
       const pins = await this.renamePin(client, target, title);
       await (pins ? this.showPins(workspaceId, pins) : refreshWorkspaceSessions(workspaceId));
     } catch (error) {
-      rendererLogger.error('[WorkSidebar] Rename session failed:', error);
+      reportFailure('[WorkSidebar] Rename session failed:', error);
     }
   }
 
@@ -61,7 +62,7 @@ export class SessionActions {
       const pins = this.pinsOf(workspaceId).filter((pin) => pin.sessionId !== sessionId);
       await this.showPins(workspaceId, pins);
     } catch (error) {
-      rendererLogger.error('[WorkSidebar] Delete session failed:', error);
+      reportFailure('[WorkSidebar] Delete session failed:', error);
     }
   }
 
@@ -79,7 +80,7 @@ export class SessionActions {
       this.navigation.select(workspaceId);
       setSelectedSessionId(forkId);
     } catch (error) {
-      rendererLogger.error('[WorkSidebar] Fork session failed:', error);
+      reportFailure('[WorkSidebar] Fork session failed:', error);
     }
   }
 
@@ -94,7 +95,7 @@ export class SessionActions {
       }
       await refreshWorkspaceSessions(workspaceId);
     } catch (error) {
-      rendererLogger.error('[WorkSidebar] Clear cron job sessions failed:', error);
+      reportFailure('[WorkSidebar] Clear cron job sessions failed:', error);
     }
   }
 

@@ -76,7 +76,7 @@ const press = async (text: string) => userEvent.click(await screen.findByText(te
 const openMenu = (title: string) => userEvent.click(screen.getByTitle(title));
 const menuItems = () => [...document.querySelectorAll('[role="menuitem"]')].map((item) => item.textContent);
 
-test("deleting a scheduled run opens it before asking, and never deletes the user's session", async () => {
+test("deleting a scheduled run opens it before asking, says why it failed, and never deletes the user's session", async () => {
   installTestHost();
   const confirmLeave = vi.fn().mockResolvedValueOnce(false).mockResolvedValue(true);
   const { client } = showSidebar(PROJECT, [{ id: 'mine', title: 'Mine' }, ...RUNS], confirmLeave);
@@ -86,7 +86,9 @@ test("deleting a scheduled run opens it before asking, and never deletes the use
 
   await openMenu('更多操作');
   await press('删除');
+  client.deleteSession.mockRejectedValueOnce(new Error('Disk full'));
   await press('确认');
+  await screen.findByText('Disk full');
   expect(client.deleteSession.mock.calls).toEqual([['ws_a', 'run-3']]);
 });
 
@@ -112,7 +114,7 @@ test('a scheduled run that waits for a permission lights the row of its job, whi
   await waitFor(() => expect(halden.getState().selectedSessionId).toBe('run-2'));
 });
 
-test("clearing a job's runs stops at the first failure", async () => {
+test("clearing a job's runs stops at the first failure and shows it", async () => {
   installTestHost();
   const { client, halden } = showSidebar(PROJECT, RUNS);
   client.deleteSession.mockResolvedValueOnce(null).mockRejectedValueOnce(new Error('Busy'));
@@ -121,6 +123,7 @@ test("clearing a job's runs stops at the first failure", async () => {
   screen.getByText(/all 3 execution records for "周报"/);
   await press('清空全部历史');
 
+  await screen.findByText('Busy');
   expect(client.deleteSession.mock.calls.map(([, id]) => id)).toEqual(['run-3', 'run-2']);
   expect(halden.getState().selectedSessionId).toBeNull();
 });

@@ -7,6 +7,7 @@ import type { ActivityStore } from '../model/activity-store.ts';
 import { createProject } from '../model/project-creation.ts';
 import type { Workspace, WorkspaceConnectionState } from '../model/workspace.ts';
 import { isPresetWorkspace } from '../model/workspace-labels.ts';
+import { reportFailure } from './report-failure.ts';
 import type { SidebarNavigation } from './sidebar-navigation.ts';
 
 const RENAME_LOG_LINES = {
@@ -20,7 +21,7 @@ const RENAME_LOG_LINES = {
   },
 };
 
-/** The sidebar's operations on workspaces. Only `create` rejects, for its dialog; other failures are logged. */
+/** The sidebar's operations on workspaces. Only `create` rejects, for its dialog; other failures are logged and shown. */
 export class WorkspaceActions {
   constructor(
     private readonly halden: HaldenStore,
@@ -59,7 +60,7 @@ export class WorkspaceActions {
       onRenamed?.();
       await loadWorkspaces();
     } catch (error) {
-      rendererLogger.error(failed, error);
+      reportFailure(failed, error);
     }
   }
 
@@ -90,7 +91,7 @@ export class WorkspaceActions {
       if (this.halden.getState().selectedWsId === workspaceId && successor) this.navigation.select(successor.id);
       await loadWorkspaces();
     } catch (error) {
-      rendererLogger.error('[WorkSidebar] Failed to forget workspace:', error);
+      reportFailure('[WorkSidebar] Failed to forget workspace:', error);
     }
   }
 

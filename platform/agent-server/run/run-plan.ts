@@ -20,7 +20,9 @@ export function chooseEndpoint(
   if (!choice) throw new Refusal('no_model', 'No model is selected');
   const provider = providers.get(choice.providerID);
   if (!provider) {
-    throw new Refusal('no_model', `The model provider "${choice.providerID}" is not set up; choose another model`);
+    const { providerID } = choice;
+    const message = `The model provider "${providerID}" is not set up; choose another model`;
+    throw new Refusal('no_model', message, { provider: providerID });
   }
   // Our list may be older than the provider's, who says best which models there are.
   const model = provider.models.get(choice.modelID) ?? unlistedModel(choice.modelID);

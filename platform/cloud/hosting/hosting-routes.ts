@@ -23,17 +23,22 @@ const Listing = z.object({
     .optional(),
 });
 const PullProposal = z
-  .object({ head: Name, base: Name, title: Name, body: Text })
+  .object({ head: Name, base: Name, title: Name.max(256), body: Text })
   .transform(({ head, base, title, body }) => ({ source: head, target: base, title, description: body }));
 const GitlabProposal = z
-  .object({ source_branch: Name, target_branch: Name, title: Name, description: Text })
+  .object({ source_branch: Name, target_branch: Name, title: Name.max(255), description: Text })
   .transform(({ source_branch, target_branch, ...texts }) => ({
     source: source_branch,
     target: target_branch,
     ...texts,
   }));
 const Change = z
-  .object({ state: State, conflict: z.boolean(), pipeline: z.enum(['success', 'failed', 'running']).nullable() })
+  .object({
+    state: State,
+    commit: z.string().nullable(),
+    conflict: z.boolean(),
+    pipeline: z.enum(['success', 'failed', 'running']).nullable(),
+  })
   .partial();
 
 interface Service {

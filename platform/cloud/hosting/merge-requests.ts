@@ -11,6 +11,8 @@ export interface MergeRequest {
   title: string;
   description: string;
   state: 'open' | 'merged' | 'closed';
+  /** The last commit of the source branch, if a test has named it. */
+  commit?: string | null;
   conflict: boolean;
   pipeline: 'success' | 'failed' | 'running' | null;
   updatedAt: number;
@@ -20,8 +22,8 @@ export type Proposal = Pick<MergeRequest, 'project' | 'source' | 'target' | 'tit
 type Filter = Partial<Pick<MergeRequest, 'source' | 'target' | 'state'>>;
 
 /**
- * The merge requests of all three code-hosting services. They only contain branch names, because there is no repository
- * here.
+ * The merge requests of all three code-hosting services. They contain branch names and no commits of their own, because
+ * there is no repository here.
  */
 export class MergeRequests {
   private readonly requests: DocumentFolder<MergeRequest>;

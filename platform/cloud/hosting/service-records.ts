@@ -22,13 +22,14 @@ export function cnbRecord({ number, title, description, source, target, state, c
 }
 
 export function gitlabRecord(request: MergeRequest, origin: string) {
-  const { number, title, description, state, conflict, pipeline, updatedAt } = request;
+  const { number, title, description, state, commit, conflict, pipeline, updatedAt } = request;
   return {
     iid: number,
     title,
     description,
     web_url: pageAddress(request, origin),
     state: state === 'open' ? 'opened' : state,
+    sha: commit ?? null,
     merged_at: state === 'merged' ? new Date(updatedAt).toISOString() : null,
     detailed_merge_status: conflict ? 'conflict' : 'mergeable',
     head_pipeline: pipeline && { status: pipeline },
@@ -37,11 +38,12 @@ export function gitlabRecord(request: MergeRequest, origin: string) {
 
 /** The output format of the program `gh`. */
 export function githubRecord(request: MergeRequest, origin: string) {
-  const { number, state, conflict, pipeline } = request;
+  const { number, state, commit, conflict, pipeline } = request;
   return {
     number,
     url: pageAddress(request, origin),
     state: state.toUpperCase(),
+    headRefOid: commit ?? '',
     mergeStateStatus: conflict ? 'DIRTY' : 'CLEAN',
     statusCheckRollup: pipeline ? [GITHUB_CHECKS[pipeline]] : [],
   };

@@ -164,7 +164,7 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
   private async open(): Promise<ViewPage> {
     const target = await this.needs.openPage((url) => this.mayLoad('will-navigate', url));
     const { session } = target;
-    session.onEnd(() => this.destroy());
+    session.onEnd(() => this.endWithBrowser());
     // There may be no user to answer: accept notices, refuse questions, and always allow leaving a page.
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       session.post('Page.handleJavaScriptDialog', { accept: type === 'alert' || type === 'beforeunload' });
@@ -186,6 +186,14 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
       if (!this.destroyed) this.emit(name, ...([event] as never));
     });
     return { target, window, navigation: this.navigation, screen };
+  }
+
+  /** The kernel ends the whole browser when the memory runs out. To the listeners that is a crash of each page. */
+  private endWithBrowser(): void {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    this.emit('render-process-gone', { reason: 'killed', exitCode: -1 });
+    this.emit('destroyed');
   }
 
   private mayLoad(question: 'will-navigate' | 'will-load-file', url: string): boolean {

@@ -99,6 +99,13 @@ test('a view loads, reports each step, and goes back and forth', async () => {
   await eventually(() => titles.length > 0);
   await view.runScript(`document.title = 'later'`);
   await soon(() => expect(titles).toEqual(['表单', 'later']));
+  // A text of this length would block the window that shows it.
+  await view.runScript(`document.title = 'x'.repeat(3_000_000)`);
+  await soon(() => expect(titles).toHaveLength(3));
+  await view.runScript(`document.title += 'y'`);
+  await view.runScript(`document.title = 'short'`);
+  await soon(() => expect(titles.at(-1)).toBe('short'));
+  expect(titles.slice(2)).toEqual(['x'.repeat(1000), 'short']);
 
   view.goBack();
   expect(await nextEvent(view, 'did-navigate')).toEqual({ url: `${origin}/one` });

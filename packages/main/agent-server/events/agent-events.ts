@@ -13,6 +13,7 @@ import { SessionEventBroker } from './session-event-broker.ts';
 /** The event stream and the stores that it feeds. They start and stop with the agent server. */
 export class AgentEvents implements LifecycleListener {
   readonly globalSse: GlobalSSE;
+  readonly eventDispatcher: EventDispatcher;
   readonly activityStore: ActivityStore;
   readonly sessionEventBroker: SessionEventBroker;
   readonly pendingQuestionStore: PendingQuestionStore;
@@ -24,6 +25,7 @@ export class AgentEvents implements LifecycleListener {
   constructor(log: Logger) {
     this.globalSse = new GlobalSSE(log);
     const eventDispatcher = new EventDispatcher(this.globalSse, log);
+    this.eventDispatcher = eventDispatcher;
     this.activityStore = new ActivityStore(eventDispatcher, log);
     this.sessionEventBroker = new SessionEventBroker(eventDispatcher, log);
     this.pendingQuestionStore = new PendingQuestionStore(eventDispatcher, log);

@@ -46,6 +46,12 @@ export class EnvironmentRefresh {
     return { postponed: true, restarted: this.waiting };
   }
 
+  /** Like `request`, but waits for a restart that was not put off. False when it failed or no server runs. */
+  async restartOrPutOff(): Promise<boolean> {
+    const { postponed, restarted } = await this.request();
+    return postponed || restarted;
+  }
+
   /** Whether a restart now could end a run. */
   async mustWait(): Promise<boolean> {
     const server = this.needs.service.getServiceInfo();

@@ -10,9 +10,10 @@ const SERVER = { baseUrl: 'http://server', port: 1, token: 't', hostToken: 'h', 
 function setUp() {
   const items = [{ id: 'ws_a', name: 'A', path: '/a' }];
   const posted: string[] = [];
+  const active: Record<string, object> = {};
   vi.stubGlobal('fetch', async (url: string, { method }: RequestInit) => {
     if (method === 'POST') posted.push(new URL(url).pathname);
-    return Response.json({ items });
+    return Response.json(url.endsWith('/active') ? { data: active } : { items });
   });
   onTestFinished(() => void vi.unstubAllGlobals());
   const launcher = {
@@ -27,7 +28,7 @@ function setUp() {
   const pages = { broadcastToWindows: vi.fn() };
   const parts = {} as ConfigurationParts;
   const service = new HaldenService(launcher as unknown as ServerLauncher, diagnosis, parts, pages, testLog());
-  return { service, launcher, pages, items, posted };
+  return { service, launcher, pages, items, active, posted };
 }
 
 it('does not wait for a listener, tells a late one of the running server, and forgets a removed one', async () => {
@@ -88,6 +89,17 @@ it('reloads the active workspace, activates another, and replaces the process on
     ['/b', {}],
     ['/b', { envRefresh: true }],
   ]);
+});
+
+it('restarts for a workspace that the server does not know only when this ends no run', async () => {
+  const { service, launcher, active } = setUp();
+  const info = await service.start('/a');
+  active.ses_1 = { type: 'busy' };
+  await expect(service.start('/b')).rejects.toThrow('请结束任务');
+  expect([service.getServiceInfo(), launcher.launch.mock.calls.length]).toEqual([info, 1]);
+  delete active.ses_1;
+  await service.start('/b');
+  expect(launcher.launch).toHaveBeenCalledTimes(2);
 });
 
 it('a server that is still starting at a login is replaced before the pages hear of it', async () => {

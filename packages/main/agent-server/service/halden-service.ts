@@ -7,6 +7,7 @@ import type { ConfigInjector } from '../../agent-config/writer/config-injector.t
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { PageAddressing } from '../../core/channel/page-addressing.ts';
 import { STOPPED_EARLY } from '../process/supervisor.ts';
+import { hasActiveSessions } from './active-sessions.ts';
 import type { ReloadOptions, ServerLauncher, StartRequest } from './server-launcher.ts';
 import { requestServer, route, type ServerAccess } from './server-request.ts';
 import { type LifecycleListener, ServiceBus } from './service-bus.ts';
@@ -14,6 +15,7 @@ import { type WorkspaceBasics, WorkspaceConnections } from './workspace-connecti
 import type { WorkspaceDiagnosis } from './workspace-diagnosis.ts';
 
 const RELOAD_LIMIT_MS = 30_000;
+const BUSY = '有任务正在执行或等待处理，请结束任务后再切换项目';
 
 export interface ConfigurationParts {
   injector: ConfigInjector;
@@ -38,6 +40,7 @@ export class HaldenService {
   private replacing: Promise<boolean> | null = null;
   private readyCondition: () => Promise<void> = async () => {};
   private postStartHook: PostStartHook = () => {};
+  private restartWhenIdle: () => Promise<unknown> = () => this.restartZarnForEnvRefresh();
   private presetUpgrader: PresetUpgrader | null = null;
   private pagesKnowServer = false;
   private shutDown = false;
@@ -97,6 +100,11 @@ export class HaldenService {
     this.readyCondition = condition;
   }
 
+  /** Sets how the server is restarted after a repair, which must not end the runs of other workspaces. */
+  setIdleRestart(restart: () => Promise<unknown>): void {
+    this.restartWhenIdle = restart;
+  }
+
   /** @public */
   getConfigInjector(): ConfigInjector {
     return this.parts.injector;
@@ -119,6 +127,13 @@ export class HaldenService {
 
   getWorkspaceDirectory(id: string): string | undefined {
     return this.connections.getWorkspaceDirectory(id);
+  }
+
+  /** Ask it before something is written into a folder that exists. */
+  async lacksDrive(id: string): Promise<boolean> {
+    await this.waitForReady();
+    if (!this.getWorkspaceDirectory(id)) await this.ensureWorkspacesFresh();
+    return this.connections.lacksDrive(id);
   }
 
   /** The workspaces that the server has listed so far; `ensureWorkspacesFresh` updates them. */
@@ -218,10 +233,11 @@ export class HaldenService {
   }
 
   /**
-   * Checks a workspace's configuration and repairs it. Returns whether a repair was made, which replaces the process.
+   * Checks a workspace's configuration and repairs it. Returns whether a repair was made. The server uses the repaired
+   * file at once, and is replaced when it is idle.
    */
   validateAndAutoFixWorkspace(path: string): Promise<boolean> {
-    return this.diagnosis.validateAndAutoFix(path, () => this.reloadEngineForWorkspacePath(path));
+    return this.diagnosis.validateAndAutoFix(path, () => this.restartWhenIdle());
   }
 
   /** Runs once at a time: a call during another one gets its result, whatever workspace it names. */
@@ -349,6 +365,8 @@ export class HaldenService {
     }
     // Do not restart the server after a sign-out that came in between.
     if (signal.aborted && !this.starting && !this.info) throw new Error(STOPPED_EARLY);
+    // A server that does not answer has no runs that could go on.
+    if (this.info && (await hasActiveSessions(this.info).catch(() => false))) throw new Error(BUSY);
     return this.starting ?? this.launch(request);
   }
 

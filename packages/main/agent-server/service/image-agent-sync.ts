@@ -11,7 +11,7 @@ export class ImageAgentSync {
 
   constructor(
     private readonly service: Service,
-    private readonly refresh: Pick<EnvironmentRefresh, 'request'>,
+    private readonly refresh: Pick<EnvironmentRefresh, 'restartOrPutOff'>,
     private readonly configuration: Pick<WorkspaceConfiguration, 'writeAll'>,
     private readonly log: Logger,
   ) {}
@@ -38,8 +38,7 @@ export class ImageAgentSync {
       await this.service.reloadWorkspaceEngine();
     } catch (error) {
       this.log.warn('[HaldenService] image-agent config reload failed, restarting zarn:', error);
-      const { postponed, restarted } = await this.refresh.request();
-      if (!postponed && !(await restarted)) return false;
+      if (!(await this.refresh.restartOrPutOff())) return false;
     }
     this.log.info('[HaldenService] image-agent model config synchronized');
     return true;

@@ -2,6 +2,7 @@ import type { PermissionMode, WorkspaceRecord } from '@velmor/shared/actions/wor
 import type { PermissionResponse } from '@velmor/shared/agent-server/permission';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { AgentEvents } from '../events/agent-events.ts';
+import type { EnvironmentRefresh } from '../service/environment-refresh.ts';
 import type { HaldenService } from '../service/halden-service.ts';
 import type { WorkspaceConfiguration } from '../service/workspace-configuration.ts';
 import type { WorkspaceRegistration } from './workspace-registration.ts';
@@ -10,7 +11,11 @@ import type { WorkspaceRegistration } from './workspace-registration.ts';
 const ANSWERS: Partial<Record<PermissionMode, PermissionResponse>> = { allow: 'always', deny: 'reject' };
 
 export interface ModeChangeNeeds {
-  service: Pick<HaldenService, 'waitForReady' | 'reloadWorkspaceEngine' | 'restart' | 'postPermissionReply'>;
+  service: Pick<
+    HaldenService,
+    'isRunning' | 'waitForReady' | 'reloadWorkspaceEngine' | 'restart' | 'postPermissionReply'
+  >;
+  refresh: Pick<EnvironmentRefresh, 'restartOrPutOff'>;
   events: Pick<AgentEvents, 'pendingPermissionStore' | 'alwaysAllowStore'>;
   configuration: Pick<WorkspaceConfiguration, 'writeChosenMode'>;
   registration: Pick<WorkspaceRegistration, 'registerWorkspaceWithService'>;
@@ -19,14 +24,16 @@ export interface ModeChangeNeeds {
 
 /** Applies the permission mode that was just stored in a workspace's record. */
 export async function reinjectWorkspacePermission(needs: ModeChangeNeeds, workspace: WorkspaceRecord): Promise<void> {
-  const { service, events, configuration, log } = needs;
+  const { service, refresh, events, configuration, log } = needs;
   try {
     // First, because any other write of the configuration would take a stricter mode of the old file for the user's.
     if (!configuration.writeChosenMode(workspace.path)) throw new Error(`无法写入工作区配置: ${workspace.path}`);
     await autoReplyPendingPermissionsForMode(needs, workspace);
     events.alwaysAllowStore.clearDirectory(workspace.path);
     if (await reloadEngine(needs, workspace)) return;
-    await service.restart();
+    // The runs of other workspaces go on: the server reads the changed file before each run.
+    if (service.isRunning()) await refresh.restartOrPutOff();
+    else await service.restart();
     log.info(`[HaldenService] Engine restarted with permission mode="${workspace.permissionMode}"`);
   } catch (error) {
     log.error(`[HaldenService] reinjectWorkspacePermission failed for ${workspace.path}:`, error);

@@ -48,7 +48,10 @@ export function checkStyle(name: unknown, value: string): void {
 /** The picker runs among the page's own scripts, so its answer may be anything. */
 export function normalizePickedElement(value: unknown): EditElementSelection | null {
   if (!isRecord(value)) return null;
-  if (value.kind === 'none') return { ...selectionOf({ tagName: '' }, { width: 1, height: 1 }), kind: 'none' };
+  if (value.kind === 'none') {
+    const none = { ...selectionOf({ tagName: '' }, { width: 1, height: 1 }), kind: 'none' as const };
+    return value.notInFile === true ? { ...none, notInFile: true } : none;
+  }
   const selector = trimmedText(value.selector);
   const position = fieldsOf(value.position);
   const hasSize = rounded(position.width) > 0 && rounded(position.height) > 0;

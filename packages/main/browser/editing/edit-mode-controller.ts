@@ -25,7 +25,7 @@ export interface EditRequest {
   webContents: EditedPage;
 }
 
-/** Edits workspace pages in their tabs. The document is in the page, and a session only stores the path of its file. */
+/** Edits workspace pages in their tabs. The edited file is read in the page, and a session only stores its path. */
 export class EditModeController {
   private readonly sessions = new Map<string, EditSession>();
   /** The end of the last step for each key with work in progress. */
@@ -52,6 +52,8 @@ export class EditModeController {
       if (!this.hasSession(request.key)) {
         this.sessions.set(request.key, await openSession(eligibility.filePath, webContents));
       }
+      const session = this.sessions.get(request.key);
+      if (session) await giveFile(session, webContents);
       // Wrapped, so that the turn ends before the user has clicked.
       return { answer: callPicker(webContents, 'pick', hint) };
     });
@@ -68,7 +70,7 @@ export class EditModeController {
     });
   }
 
-  /** Writes the page's live document to its file. An automatic save does so only if the page has unsaved changes. */
+  /** Writes what the user has changed to the page's file. An automatic save does so only if the page has unsaved changes. */
   save({ key, url, workspacePath, webContents }: EditRequest, manual = true): Promise<EditSaveResult> {
     return this.inTurn(key, async () => {
       const session = this.sessions.get(key);
@@ -81,6 +83,7 @@ export class EditModeController {
         return { sourceHash: session.sourceHash, skipped: true };
       }
 
+      await giveFile(session, webContents);
       const sourceHash = await writeDocument(webContents, session, source);
       if (this.sessions.get(key) === session) this.sessions.set(key, { ...session, sourceHash });
       await callDocument(webContents, 'noteSave', sourceHash, manual).catch(ignorePageFailure);
@@ -148,6 +151,17 @@ async function openSession(filePath: string, page: EditedPage): Promise<EditSess
   const isCurrent = savedHash === sourceHash || Math.max(mtimeMs, ctimeMs) < Number(loadedAt);
   if (!isCurrent) await reload(page);
   return { filePath, sourceHash };
+}
+
+/** Lets the page read the file, unless it has done so in this document. */
+async function giveFile(session: EditSession, page: EditedPage): Promise<void> {
+  const { characterSet, savedHash, readHash } = fieldsOf(await callDocument(page, 'describeDocument'));
+  if (readHash === session.sourceHash) return;
+  const source = await readFile(session.filePath);
+  checkUnchanged(session, source);
+  // A save writes UTF-8, while the document keeps the encoding in which it was loaded.
+  const encoding = savedHash === session.sourceHash ? 'utf-8' : String(characterSet);
+  await callDocument(page, 'readFile', new TextDecoder(encoding).decode(source), session.sourceHash);
 }
 
 function reload(page: EditedPage): Promise<void> {

@@ -274,14 +274,48 @@ test('edits are refused without a session, in another session, under the agent a
   expect((await ask('PickElement')).msg).toBe('Only workspace HTML files can be edited');
 });
 
-test('the copy of the document that a save makes does not play the page’s sound', async () => {
+test('the copy of a picked element does not play the page’s sound', async () => {
   // Eight samples of silence.
   const sound = 'data:audio/wav;base64,UklGRiwAAABXQVZFZm10IBAAAAABAAEAQB8AAEAfAAABAAgAZGF0YQgAAACAgICAgICAgA==';
   const note = `this.isConnected || (window.copy = this.paused ? 'silent' : 'playing')`;
-  const { view, ask, pick } = await editing(
-    documentOf(`<p>text</p><audio autoplay loop src="${sound}" oncanplaythrough="${note}"></audio>`),
+  const { view, pick } = await editing(
+    documentOf(`<button>text<audio autoplay loop src="${sound}" oncanplaythrough="${note}"></audio></button>`),
   );
-  await pick('p');
-  await ask('SaveHtml');
+  await pick('button');
   expect(await eventually(() => view.runScript('window.copy'))).toBe('silent');
+});
+
+test('what scripts have drawn is neither saved nor edited, and the edited text is found beside it', async () => {
+  const head = `<meta charset="utf-8"><!-- <noscript>old</noscript> --><noscript><p>No scripts</p></noscript>`;
+  const script = `<script>
+    for (const row of ['a', 'b', 'Row']) list.insertAdjacentHTML('afterbegin', '<li>' + row + '</li>');
+    document.body.insertAdjacentHTML('afterbegin', '<h1>Drawn</h1>');
+    changed.textContent = 'By the script'; // <noscript>
+    document.documentElement.className = 'ready';
+  </script>`;
+  const page = (title: string, row: string) =>
+    documentOf(
+      `<h1>${title}</h1><ul id="list"><li>${row}</li></ul><p id="changed">In the file</p>${script}<noscript><b>Please</b></noscript>`,
+      head,
+    );
+  const { view, ask, pick, type, saved } = await editing(page('Title', 'Row'));
+  await pick('h1:nth-of-type(2)');
+  await type('New');
+  await ask('SaveHtml');
+  expect(saved()).toBe(page('New', 'Row'));
+
+  expect(await pick('h1')).toMatchObject({ kind: 'none', notInFile: true });
+  expect(await pick('#changed')).toMatchObject({ kind: 'none', notInFile: true });
+  const drawn = "This content is drawn by the page's script and is not in the HTML file";
+  expect((await ask('ApplyText', { selector: '#changed', value: 'lost' })).msg).toBe(drawn);
+  expect(await view.runScript('changed.textContent')).toBe('By the script');
+
+  await ask('CancelPicker', { exit: true });
+  const reloaded = new Promise((resolve) => view.on('dom-ready', resolve));
+  view.reload();
+  await reloaded;
+  await pick('h1:nth-of-type(2)');
+  await type('Newer');
+  await ask('AutoSaveHtml');
+  expect(saved()).toBe(page('Newer', 'Row'));
 });

@@ -8,7 +8,13 @@ export type EditedPage = Pick<PageView, 'runScript' | 'focus' | 'reload' | 'on'>
 /** Each calls a function of one file in "page-scripts". The answer is null when the page leaves first. */
 export const callPicker = caller<'pick' | 'cancelPicker'>(pickerScript);
 export const callDocument = caller<
-  'describeDocument' | 'isDirty' | 'serializeDocument' | 'noteFailedSave' | 'noteSave' | 'finishInlineEditScript'
+  | 'describeDocument'
+  | 'readFile'
+  | 'isDirty'
+  | 'serializeDocument'
+  | 'noteFailedSave'
+  | 'noteSave'
+  | 'finishInlineEditScript'
 >(documentScript);
 export const callEdits = caller<ElementEdit | 'revert'>(editsScript);
 

@@ -105,12 +105,6 @@ export class BrowserAutomationService {
     return this.runtimeOf(runtimeId).viewManager.bindTabToSession(lease.tabId, sessionId);
   }
 
-  /** For a result of "open" in the agent's events: the tool server serves all sessions of a folder, and names none. */
-  noteSession(pageHandle: string, sessionId: string): void {
-    const lease = this.leases.get(pageHandle);
-    if (lease) this.runtimes.get(lease.runtimeId)?.viewManager.noteSession(lease.tabId, sessionId);
-  }
-
   /** Fails the agent's operations on the tab at once, and holds further ones off for the quiet period. */
   recordUserActivity(runtimeId: string, tabId: string): { activeUntil: number } {
     checkIdentifiers({ runtimeId, tabId });

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { TestShell } from '../../../../platform/desktop-shell/testing/test-shell.ts';
+import { eventually, TestShell } from '../../../../platform/desktop-shell/testing/test-shell.ts';
 import { BrowserLeaseManager } from '../driving/page-leases.ts';
 import { testBrowser } from '../testing/test-browser.ts';
 import { BrowserAutomationService } from './browser-tool-service.ts';
@@ -27,13 +27,14 @@ test('an agent that waits for the user for minutes comes back to its page, its t
       text: string;
     }>;
 
-  const opening = call('browser_open', { url: 'about:blank', presentation: 'automation' });
+  // Before the tool is called, which does not wait long for a page.
   const view = running.shell.views.create({ partition: 'tabs' });
   await view.loadUrl(FORM);
-  const [tab] = manager.listTabs();
+  const opening = call('browser_open', { url: 'about:blank', presentation: 'automation' });
+  const tab = await eventually(() => manager.listTabs()[0]);
   manager.registerSurfaceWebContents(String(tab?.id), Object.assign(view, { type: 'embedded' }));
   const { pageHandle } = await opening;
-  service.noteSession(pageHandle, 'asking');
+  manager.noteSession(String(tab?.id), { sessionId: 'asking' });
   const { text } = await call('browser_snapshot', { pageHandle });
   const ref = (element: string) => new RegExp(`${element}.*ref=(\\w+)`).exec(text)?.[1] ?? expect.fail(text);
   await call('browser_type', { pageHandle, ref: ref('textbox'), text: 'Wang' });

@@ -24,6 +24,23 @@ test('each worktree of an employee has a browser, and the pages of finished work
   expect([browserOf('other'), browserOf('.velmor/worktrees/none')]).toEqual([null, null]);
 });
 
+test('the results of employees wait for their user, but no more than eight that nobody has looked at', async () => {
+  const folders = Array.from({ length: 10 }, (_, index) => `.velmor/worktrees/${index}`);
+  const project = testFolder([...folders, '.velmor/worktrees/last'].map((folder) => `${folder}/index.html`));
+  const { registry } = testBrowser();
+  const listed = [{ id: 'ws_2', path: project }];
+  const runtimes = agentRuntimes(registry, () => ({ listWorkspaces: () => listed as never }));
+  const managers = [];
+  for (const folder of folders) {
+    const manager = runtimes.get(browserRuntimeId(join(project, folder)))?.viewManager;
+    const tab = await manager?.createTab({ isAiTab: true, sessionId: null, activate: false, presentation: 'panel' });
+    manager?.noteSession(tab?.tabId ?? '', { sessionId: folder });
+    if (managers.push(manager) === 1) manager?.activateSession(folder);
+  }
+  runtimes.get(browserRuntimeId(join(project, '.velmor/worktrees/last')));
+  expect(managers.map((manager) => manager?.tabCount())).toEqual([1, 0, 1, 1, 1, 1, 1, 1, 1, 1]);
+});
+
 test('a workspace whose worktrees cannot be read does not keep the agent from browsing in another', () => {
   const { registry } = testBrowser();
   const [unreadable, readable] = [testFolder(['.velmor']), testFolder()];

@@ -9,6 +9,8 @@ import type {
 import { live } from './tab-surface.ts';
 
 export const BLANK_URL = 'about:blank';
+/** A page can give itself a new address of two million characters every few milliseconds. */
+const MAX_SENT_URL_LENGTH = 32_000;
 
 export type TabEventSender = <Type extends BrowserEventType>(
   tab: BrowserTabRecord,
@@ -22,6 +24,7 @@ export class BrowserTabRecord {
   webContents: PageView | null = null;
   /** The view whose renderer has exited. A reload restores it. */
   crashedPage: PageView | null = null;
+  crashReason = '';
   title = '';
   isLoading = false;
   canGoBack = false;
@@ -29,6 +32,8 @@ export class BrowserTabRecord {
   aiTaskDone = false;
   /** The session whose agent has opened the tab. It is known from the agent's events, also where no page follows them. */
   openedBy: string | null = null;
+  /** The user has had the tab's session open since the tab belongs to it. */
+  wasShown = false;
   /** The user has entered text into the shown document, and would lose it with the tab. */
   hasUserText = false;
   agentControlled = false;
@@ -64,13 +69,20 @@ export class BrowserTabRecord {
   }
 
   summary(): BrowserTabSummary {
-    const { id, sessionId, url, title, isLoading, isAiTab, presentation, agentControlled, canGoBack, canGoForward } =
-      this;
-    return { id, sessionId, url, title, isLoading, isAiTab, presentation, agentControlled, canGoBack, canGoForward };
+    const { id, sessionId, title, isLoading, isAiTab, presentation, agentControlled, canGoBack, canGoForward } = this;
+    const url = sentUrl(this.url);
+    const facts = { id, sessionId, url, title, isLoading, isAiTab, presentation, agentControlled };
+    const crash = this.crashedPage && { crashReason: this.crashReason };
+    return { ...facts, canGoBack, canGoForward, ...crash };
   }
 
   releasePage(): void {
     for (const unsubscribe of this.eventBindings.splice(0)) unsubscribe();
     this.webContents = null;
   }
+}
+
+/** The address as the main window gets it, which a longer one would block. The host keeps it whole, for a reload. */
+export function sentUrl(url: string): string {
+  return url.slice(0, MAX_SENT_URL_LENGTH);
 }

@@ -53,7 +53,7 @@ test('the agent closes its own finished work before a page of the user, and one 
   const agentTab = async (session: string, presentation: 'automation' | 'panel' = 'automation') => {
     const tabId = await create({ isAiTab: true, sessionId: null, activate: false, presentation });
     manager.markAgentTabActive(tabId);
-    manager.noteSession(tabId, session);
+    manager.noteSession(tabId, { sessionId: session });
     running.add(session);
     return tabId;
   };
@@ -75,6 +75,37 @@ test('the agent closes its own finished work before a page of the user, and one 
   }
   expect(closed).toEqual([done, alsoDone, read, result, shown, typed]);
   expect(ids()).toEqual(expect.arrayContaining([waiting, working]));
+});
+
+test("a sub-agent's result belongs to the session above it, and to the user when both have ended", async () => {
+  const { manager, create, running, events } = setUp();
+  const tabId = await create({ isAiTab: true, sessionId: null, activate: false, presentation: 'panel' });
+  manager.markAgentTabActive(tabId);
+  for (const session of ['root', 'sub']) running.add(session);
+  manager.noteSession(tabId, { sessionId: 'sub', rootSessionId: 'root' });
+  expect(manager.getTabSummary(tabId)).toMatchObject({ sessionId: 'root', agentControlled: true });
+
+  running.delete('sub');
+  manager.deliverResults();
+  expect(manager.getTabSummary(tabId)).toMatchObject({ agentControlled: true });
+  running.delete('root');
+  manager.deliverResults();
+  expect(events().at(-1)).toMatchObject({ type: 'agent-control-ended', sessionId: 'root', tabId });
+});
+
+test('the window gets no more than the beginning of a very long address, which a reload loads whole', async () => {
+  const { manager, create, events } = setUp();
+  const tabId = await create();
+  const view = testView();
+  manager.registerSurfaceWebContents(tabId, view);
+  const url = `https://a.test/${'x'.repeat(1_900_000)}`;
+  view.tell('did-navigate-in-page', { url });
+  const shown = { url: url.slice(0, 32_000) };
+  expect([events().at(-1)?.payload, manager.getTabSummary(tabId)]).toMatchObject([shown, shown]);
+  view.destroy();
+  const next = testView();
+  manager.registerSurfaceWebContents(tabId, next);
+  expect(next.loadUrl).toHaveBeenCalledWith(url);
 });
 
 test("the end of a task also ends the work in the session's earlier tabs, except those that the agent still holds", async () => {

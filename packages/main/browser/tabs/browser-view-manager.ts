@@ -12,7 +12,7 @@ import type { Logger } from '../../core/base/host-logger.ts';
 import type { BrowserAutomationCoordinator } from '../driving/automation-coordinator.ts';
 import { runtimeReleasedError, tabClosedError } from '../driving/automation-errors.ts';
 import { moveAgentCursor, showAgentCursor } from './agent-cursor.ts';
-import { BLANK_URL, BrowserTabRecord, type TabEventSender } from './browser-tab.ts';
+import { BLANK_URL, BrowserTabRecord, sentUrl, type TabEventSender } from './browser-tab.ts';
 import { floatingZoomOf } from './floating-zoom.ts';
 import { finishedWorkTabs, MAX_TABS, tabToEvict, tabToReplace } from './tab-limit.ts';
 import { TabPages } from './tab-pages.ts';
@@ -38,6 +38,12 @@ interface ViewManagerNeeds {
   /** Whether the agent is at work in a session, also while it waits for the user. */
   isRunning(sessionId: string): boolean;
   log: Logger;
+}
+
+/** The session whose agent has opened a tab, and for a sub-agent the one at the top of its parents. */
+interface OpeningSession {
+  sessionId: string;
+  rootSessionId?: string;
 }
 
 interface NewTab {
@@ -128,7 +134,7 @@ export class BrowserViewManager {
     const facts = `isAiTab=${isAiTab} presentation=${presentation} webContentsId=${webContentsId}`;
     this.log.info(`[BrowserViewManager] Tab created id=${tab.id} ${facts}`);
     const isActive = this.state.activeTabId === tab.id;
-    this.send(tab, 'tab-created', { isAiTab, presentation, url: tab.url, title: tab.title, isActive });
+    this.send(tab, 'tab-created', { isAiTab, presentation, url: sentUrl(tab.url), title: tab.title, isActive });
     return { tabId: tab.id, webContentsId };
   }
 
@@ -192,6 +198,7 @@ export class BrowserViewManager {
     }
     state.activeSessionId = sessionOf(sessionId);
     state.hasActivatedSession = true;
+    for (const tab of this.records()) if (tab.sessionId === state.activeSessionId) tab.wasShown = true;
     const remembered = this.getActiveTabId(state.activeSessionId);
     if (remembered && this.switchTab(remembered, state.activeSessionId)) return remembered;
     this.setVisible(false);
@@ -207,6 +214,7 @@ export class BrowserViewManager {
     if (tab.sessionId !== null || session === null) return tab.sessionId === session;
     const { state } = this;
     tab.sessionId = session;
+    tab.wasShown = state.activeSessionId === session;
     if (tab.isAiTab) state.aiCurrentTabBySession.set(session, tabId);
     state.activeTabBySession.set(session, tabId);
     if (state.activeSessionId === session) this.switchTab(tabId);
@@ -249,9 +257,26 @@ export class BrowserViewManager {
     }
   }
 
-  noteSession(tabId: string, sessionId: string): void {
+  /**
+   * For a tab that an agent has opened. A result for the user becomes the session's at once: the user may open the
+   * session long after the agent's handle has ended, by which the pages would find the tab.
+   */
+  noteSession(tabId: string, { sessionId, rootSessionId = sessionId }: OpeningSession): void {
     const tab = this.tabs.get(tabId);
-    if (tab) tab.openedBy = sessionId;
+    if (!tab) return;
+    tab.openedBy = sessionId;
+    // The user sees a sub-agent's results in the session at the top, unless they are watching the sub-agent.
+    const isWatched = this.state.activeSessionId === sessionId;
+    if (tab.presentation === 'panel') this.bindTabToSession(tabId, isWatched ? sessionId : rootSessionId);
+  }
+
+  /** Hands the results of ended runs to the user. A page does so only for the session that it shows. */
+  deliverResults(): void {
+    for (const tab of this.records()) {
+      if (tab.presentation !== 'panel' || !tab.agentControlled || !this.isFinished(tab)) continue;
+      // The page of a sub-agent may still be used by the session that has started it.
+      if (tab.sessionId === null || !this.isRunning(tab.sessionId)) this.endWork(tab);
+    }
   }
 
   markAgentTabActive(tabId: string): void {
@@ -282,6 +307,13 @@ export class BrowserViewManager {
     this.endControl(tab);
     if (tab.openedBy === null) tab.aiTaskDone = tab.isAiTab;
     else if (this.isFinished(tab)) this.endWork(tab);
+  }
+
+  /** The agent's results in sessions that the user has not opened since. */
+  unseenResults(): string[] {
+    return this.records()
+      .filter((tab) => tab.presentation === 'panel' && tab.sessionId !== null && !tab.wasShown && this.isFinished(tab))
+      .map(({ id }) => id);
   }
 
   /** Closes the pages that the agent has finished with and that no session shows. */
@@ -363,7 +395,7 @@ export class BrowserViewManager {
 
   reload(): void {
     const tab = this.activeTab();
-    if (tab) this.pages.revive(tab)?.reload();
+    if (tab) this.pages.reload(tab);
   }
 
   async captureActivePage(): Promise<{ png: Buffer } & Pick<BoardCapture, 'url' | 'viewport'>> {

@@ -14,6 +14,7 @@ export class WebContentsViewSurface implements TabSurface {
   private parentWindow: ShellWindow | null = null;
   private visible = false;
   private bounds: Rectangle | null = null;
+  private dark = false;
 
   constructor(
     private readonly shellViews: Pick<PageViews, 'create'>,
@@ -25,9 +26,14 @@ export class WebContentsViewSurface implements TabSurface {
   }
 
   createTab(tabId: string, { dark }: { dark: boolean }): { webContents: PageView } {
-    const view = this.shellViews.create({ partition: BROWSER_PARTITION, background: backgroundOf(dark) });
-    this.views.set(tabId, view);
-    return { webContents: view };
+    this.dark = dark;
+    return { webContents: this.createView(tabId) };
+  }
+
+  renewTab(tabId: string): PageView {
+    const view = this.createView(tabId);
+    this.place(tabId, 'renewTab');
+    return view;
   }
 
   registerWebContents(): boolean {
@@ -69,12 +75,19 @@ export class WebContentsViewSurface implements TabSurface {
   }
 
   setTheme(dark: boolean): void {
+    this.dark = dark;
     for (const view of this.views.values()) view.setBackground(backgroundOf(dark));
   }
 
   destroy(): void {
     for (const tabId of this.views.keys()) this.destroyTab(tabId);
     this.parentWindow = null;
+  }
+
+  private createView(tabId: string): PageView {
+    const view = this.shellViews.create({ partition: BROWSER_PARTITION, background: backgroundOf(this.dark) });
+    this.views.set(tabId, view);
+    return view;
   }
 
   private place(tabId: string | null, occasion: string): void {

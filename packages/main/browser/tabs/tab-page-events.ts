@@ -1,6 +1,6 @@
 import type { PageView, PageViewEvents, Unsubscribe } from '@velmor/desktop-shell';
 import type { Logger } from '../../core/base/host-logger.ts';
-import type { BrowserTabRecord, TabEventSender } from './browser-tab.ts';
+import { type BrowserTabRecord, sentUrl, type TabEventSender } from './browser-tab.ts';
 import { isFileUrl } from './local-file-check.ts';
 
 /** The engine's code for a load that was stopped or replaced by another. */
@@ -29,14 +29,14 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
       page.on(type, ({ url }) => {
         tab.url = url;
         if (type === 'did-navigate') tab.hasUserText = false;
-        send(tab, type, { url, ...readHistory() });
+        send(tab, type, { url: sentUrl(url), ...readHistory() });
       }),
     ),
     page.on('did-fail-load', ({ code, description, url }) => {
       if (code === ABORTED_LOAD) return;
       log.warn(`[BrowserViewManager] did-fail-load tab=${tab.id} code=${code} ${description}`);
       tab.isLoading = false;
-      send(tab, 'did-fail-load', { errorCode: code, errorDescription: description, url });
+      send(tab, 'did-fail-load', { errorCode: code, errorDescription: description, url: sentUrl(url) });
     }),
     page.on('did-start-loading', () => {
       tab.isLoading = true;

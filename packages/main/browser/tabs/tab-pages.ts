@@ -46,6 +46,7 @@ export class TabPages {
         onCrash: ({ reason, exitCode }) => {
           log.warn(`[BrowserViewManager] render-process-gone tab=${tab.id} reason=${reason || 'unknown'}`);
           tab.crashedPage = page;
+          tab.crashReason = reason || 'unknown';
           this.lose(tab, page, 'exited');
           send(tab, 'render-process-gone', { reason, exitCode });
         },
@@ -87,21 +88,18 @@ export class TabPages {
     await waitForDomReady(page, loading);
   }
 
-  /** The tab's page, for a step of the user that loads a document: that gives a crashed view a new renderer. */
-  revive(tab: BrowserTabRecord): PageView | null {
-    const page = tab.crashedPage;
-    if (page && !page.isDestroyed()) {
-      this.needs.surface.registerWebContents(tab.id, page);
-      this.adopt(tab, page);
-    }
-    return tab.page;
+  reload(tab: BrowserTabRecord): void {
+    const page = this.revive(tab);
+    // A view that has taken the place of an ended one is still empty.
+    if (page?.url === BLANK_URL && tab.url !== BLANK_URL) void this.load(tab, tab.url);
+    else page?.reload();
   }
 
   /** Loads an address that the user gave. Never fails. */
   async load(tab: BrowserTabRecord, url: string): Promise<void> {
-    this.revive(tab);
     tab.url = url;
-    tab.isLoading = true;
+    // Without a page yet, the address is loaded when the main page registers one.
+    tab.isLoading = this.revive(tab) !== null;
     tab.typedUrl = url;
     try {
       await this.needs.surface.loadURL(tab.id, url);
@@ -112,6 +110,26 @@ export class TabPages {
     } finally {
       if (tab.typedUrl === url) tab.typedUrl = null;
     }
+  }
+
+  /** The tab's page, for a step of the user that loads a document: that gives a crashed view a new renderer. */
+  private revive(tab: BrowserTabRecord): PageView | null {
+    const { surface, send } = this.needs;
+    const { crashedPage } = tab;
+    if (crashedPage && !crashedPage.isDestroyed()) {
+      surface.registerWebContents(tab.id, crashedPage);
+      this.adopt(tab, crashedPage);
+    } else if (crashedPage) {
+      // The view has ended with its browser. Only now, as eight new pages at once would use up the memory again.
+      const page = surface.renewTab(tab.id);
+      if (page) this.adopt(tab, page);
+      else {
+        send(tab, 'view-needed', {});
+        // The start of the browser takes seconds, in which the user would press the button again.
+        if (tab.url !== BLANK_URL) send(tab, 'did-start-loading', {});
+      }
+    }
+    return tab.page;
   }
 
   private lose(tab: BrowserTabRecord, page: PageView, how: string): void {

@@ -7,6 +7,8 @@ export interface TabSurface {
   setParentWindow(window: ShellWindow): void;
   /** Gives no page when the main page makes the view and registers it later. */
   createTab(tabId: string, options: { initialUrl: string; dark: boolean }): { webContents: PageView | null };
+  /** For the shown tab, whose view has ended with its browser. Gives a page like `createTab`. */
+  renewTab(tabId: string): PageView | null;
   registerWebContents(tabId: string, page: PageView): boolean;
   unregisterWebContents(tabId: string, page: PageView): void;
   getWebContents(tabId: string): PageView | null;

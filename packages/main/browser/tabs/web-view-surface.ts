@@ -17,6 +17,10 @@ export class WebviewSurface implements TabSurface {
     return { webContents: null };
   }
 
+  renewTab(): null {
+    return null;
+  }
+
   /** Only the first live page of a tab is used. */
   registerWebContents(tabId: string, page: PageView): boolean {
     if (!this.webContentsByTab.has(tabId) || !live(this.parentWindow) || page.isDestroyed()) return false;

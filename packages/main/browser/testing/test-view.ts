@@ -37,6 +37,8 @@ export function testView() {
       events.emit('destroyed');
     },
     isLoading: () => false,
+    canGoBack: () => false,
+    canGoForward: () => false,
     loadUrl: vi.fn(async (_url: string) => {}),
     setZoomFactor: vi.fn(),
     setInteractive: vi.fn(),

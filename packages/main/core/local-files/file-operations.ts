@@ -1,4 +1,8 @@
+import { randomUUID } from 'node:crypto';
 import {
+  accessSync,
+  chmodSync,
+  constants,
   copyFileSync,
   cpSync,
   existsSync,
@@ -16,8 +20,10 @@ import type { LocalFileInfo } from '@velmor/shared/actions/file-ops';
 import { fieldsOf } from '@velmor/shared/is-record';
 import type { Logger } from '../base/host-logger.ts';
 import { textsOf } from '../base/json-texts.ts';
+import { mayAccess } from '../base/may-access.ts';
 import type { ActionDispatcher } from '../channel/action-dispatcher.ts';
 import { resultOf, success } from '../channel/action-results.ts';
+import { replaceFile } from '../storage/atomic-write.ts';
 import { isRegularFile, readRegularFile, UnsuitableFile } from './regular-file.ts';
 
 const DEFAULT_PREVIEW_LENGTH = 500;
@@ -89,7 +95,7 @@ export function registerFileOperations(
   );
   actions.on('fileOps:create', (params) => change('create', () => createFile(params.filePath, params.content)));
   for (const verb of ['modify', 'overwrite'] as const) {
-    actions.on(`fileOps:${verb}`, (params) => change(verb, () => writeFileSync(params.filePath, params.content)));
+    actions.on(`fileOps:${verb}`, (params) => change(verb, () => writeWhole(params.filePath, params.content)));
   }
   actions.on('fileOps:mkdir', (params) => change('mkdir', () => mkdirSync(params.dirPath, { recursive: true })));
   actions.on('fileOps:delete', (params) => change('delete', () => rmSync(params.filePath, { recursive: true })));
@@ -201,7 +207,20 @@ function searchNames(root: string, pattern: string, options?: { recursive?: bool
 
 function createFile(path: string, content: string | Buffer): void {
   mkdirSync(dirname(path), { recursive: true });
-  writeFileSync(path, content);
+  writeWhole(path, content);
+}
+
+/** Writes a file so that a full disk leaves the old content, or no new file. */
+function writeWhole(path: string, content: string | Buffer): void {
+  const present = statSync(path, { throwIfNoEntry: false });
+  const target = present ? realpathSync(path) : join(realpathSync(dirname(path)), basename(path));
+  // Replacing a file would get past its write protection.
+  if (present) accessSync(target, constants.W_OK);
+  // A folder, a device, or a file in a folder that this user cannot write to.
+  if (present && !(present.isFile() && mayAccess(dirname(target), constants.W_OK))) writeFileSync(target, content);
+  else replaceFile(target, content, present?.mode ?? 0o666, join(dirname(target), `.${randomUUID()}.tmp`));
+  // The umask has taken bits from the mode.
+  if (present?.isFile()) chmodSync(target, present.mode);
 }
 
 function copy(path: string, targetPath: string): { targetPath: string } {

@@ -1,9 +1,9 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, readFileSync, readlinkSync, statSync, symlinkSync } from 'node:fs';
+import { chmodSync, existsSync, readdirSync, readFileSync, readlinkSync, statSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ActionsOf, ParamsOf } from '@velmor/shared/actions/action';
 import type { HostActions } from '@velmor/shared/actions/host-actions';
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { hostLogger } from '../base/host-logger.ts';
 import { ActionDispatcher } from '../channel/action-dispatcher.ts';
 import { TemporaryFiles } from '../storage/temporary-files.ts';
@@ -63,6 +63,26 @@ it.each(AWKWARD_NAMES)('creates, reads, copies, renames, finds and deletes %j', 
   await ask('fileOps:delete', { filePath: at('new') });
   expect((await ask('fileOps:exists', { filePath })).data).toBe(false);
   expect(await ask('fileOps:preview', { filePath })).toMatchObject({ code: 0, data: null });
+});
+
+it('keeps the old content, and leaves no part of a new file, when the disk has no room', async () => {
+  const { root, at, ask } = host(['old.txt']);
+  chmodSync(at('old.txt'), 0o640);
+  symlinkSync('old.txt', at('link'));
+  await ask('fileOps:overwrite', { filePath: at('link'), content: 'old' });
+  // For this process, files end at 4 KB, as on a disk that is nearly full.
+  const limitFiles = (size: string) => execFileSync('prlimit', [`--fsize=${size}:`, '--pid', String(process.pid)]);
+  onTestFinished(() => void limitFiles('unlimited'));
+  limitFiles('4096');
+  const content = 'x'.repeat(9000);
+  const contentBase64 = Buffer.from(content).toString('base64');
+  for (const name of ['link', 'new.txt']) {
+    const filePath = at(name);
+    expect((await ask('fileOps:overwrite', { filePath, content })).msg).toContain('EFBIG');
+    expect((await ask('fileOps:writeBuffer', { filePath, contentBase64 })).msg).toContain('EFBIG');
+  }
+  expect(readdirSync(root).sort()).toEqual(['link', 'old.txt']);
+  expect([readFileSync(at('old.txt'), 'utf8'), statSync(at('old.txt')).mode & 0o777]).toEqual(['old', 0o640]);
 });
 
 it('is not trapped by link loops, and deletes or copies a link without touching its target', async () => {

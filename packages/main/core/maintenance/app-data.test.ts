@@ -24,13 +24,24 @@ it('lists the entries that exist, in their order, without the size of what a lin
   expect(await appData(folder).inventory()).toMatchObject([
     { name: 'velmor-data', path: join(folder, 'velmor-data'), sizeBytes: 30, category: 'auto-safe' },
     { name: 'userInfo.json', sizeBytes: 13, category: 'needs-confirm', description: '登录信息' },
+    { name: 'logs', category: 'needs-confirm' },
   ]);
 });
 
 it.each(['clear', 'reset'] as const)('%s refuses every name that is not on the list', async (method) => {
-  const root = testFolder(['data/logs/a.log', 'data/zarn/a', 'data/config/other.json', 'other/a']);
+  const root = testFolder(['data/crashes/a.log', 'data/zarn/a', 'data/config/other.json', 'other/a']);
   const before = filesIn(root);
-  const names = ['', '.', 'logs', 'config', '../other', 'zarn/a', 'zarn/', 'logs/../zarn', join(root, 'data/zarn')];
+  const names = [
+    '',
+    '.',
+    'crashes',
+    'config',
+    '../other',
+    'zarn/a',
+    'zarn/',
+    'crashes/../zarn',
+    join(root, 'data/zarn'),
+  ];
   const results = await appData(join(root, 'data'))[method](names);
   expect(results).toEqual(names.map((name) => ({ name, success: false, error: OUTSIDE })));
   expect(filesIn(root)).toEqual(before);

@@ -27,6 +27,7 @@ const INVENTORY: [name: string, category: CleanupEntry['category'], description:
   ['workspaces.json', 'needs-confirm', '工作区管理配置'],
   ['window-profile', 'needs-confirm', '界面数据（草稿、搜索记录等）'],
   ['view-profile', 'needs-confirm', '内置浏览器数据'],
+  ['logs', 'needs-confirm', '运行日志'],
 ];
 
 /** The browsers write here until the program ends. */

@@ -32,7 +32,9 @@ export class JsonDocument<Content> {
       if (!wasUnreadable) this.options.log.error(`[JsonDocument] Cannot read ${this.path}:`, reason);
     };
     try {
-      const content = this.options.accept(JSON.parse(readFileSync(this.path, 'utf8')), complain);
+      // A user who repairs the file by hand may have an editor that adds a byte order mark.
+      const text = readFileSync(this.path, 'utf8').replace(/^\uFEFF/, '');
+      const content = this.options.accept(JSON.parse(text), complain);
       if (content !== null) return content;
       throw new Error('unexpected content');
     } catch (error) {

@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DigitalEmployeeActions } from '@velmor/shared/actions/digital-employee';
+import type { DeliveryRecord } from '@velmor/shared/digital-employee/delivery';
 import { expect, it } from 'vitest';
 import type { WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
 import { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
@@ -111,6 +112,38 @@ it('removes a worktree only when nothing in it would be lost, and keeps its bran
   expect(await clean()).toMatchObject({ code: 0, data: { removed: false, path } });
   expect(store.findById(id)?.worktreePath).toBeNull();
   expect(store.listEvents(id).filter(({ eventType }) => eventType === 'worktree.cleaned')).toHaveLength(2);
+});
+
+it('names the delivered files that would be lost with a worktree', async () => {
+  const { project, store, ask, id } = newActions();
+  const { path, branch } = await createWorkItemWorktree(project, id, 'BUG-001');
+  mkdirSync(join(path, 'dist'));
+  for (const file of ['.gitignore', '说明[1].md', 'dist/报告.md']) writeFileSync(join(path, file), 'dist');
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-C', path, '-c', 'user.name=T', '-c', 'user.email=t@t', ...args]);
+  git('add', '--all');
+  git('commit', '--quiet', '--message', 'Add the text');
+  const artifacts = ['dist/报告.md', '说明[1].md', 'dist/gone.md', '/elsewhere.md'].map((file) => ({ path: file }));
+  store.createExecution(id, { status: 'COMPLETED', worktreePath: path, branchName: branch });
+  store.update(id, { detail: { delivery: { artifacts } as DeliveryRecord } });
+  const list = () => ask('digitalEmployee:listOnlyCopies', { id, workspaceId: 'ws' });
+  expect(await list()).toMatchObject({ code: 0, data: { files: ['dist/报告.md'] } });
+  expect(await ask('digitalEmployee:cleanupWorktree', { id, workspaceId: 'ws' })).toMatchObject({ code: 0 });
+  expect(await list()).toMatchObject({ code: 0, data: { files: [] } });
+});
+
+it('names the folder to delete when git could delete only a part of a worktree', async () => {
+  const { project, store, ask, id } = newActions();
+  const clean = () => ask('digitalEmployee:cleanupWorktree', { id, workspaceId: 'ws' });
+  const { path, branch } = await createWorkItemWorktree(project, id, 'BUG-001');
+  store.createExecution(id, { status: 'COMPLETED', worktreePath: path, branchName: branch });
+  // What git leaves of a folder with files of another user.
+  execFileSync('git', ['-C', project, 'worktree', 'remove', path]);
+  mkdirSync(join(path, 'out'), { recursive: true });
+  const msg = `Worktree 中有无法删除的文件，请手动删除该文件夹后再清理：${path}`;
+  expect(await clean()).toMatchObject({ code: 400, msg });
+  rmSync(path, { recursive: true });
+  expect(await clean()).toMatchObject({ code: 0, data: { item: { worktreePath: null } } });
 });
 
 it('removes a worktree with submodules, unless one has commits of its own', async () => {

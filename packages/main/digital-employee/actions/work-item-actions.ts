@@ -11,7 +11,7 @@ import { currentStateOf, type WorkItemStore } from '../store/work-item-store.ts'
 import { ENDED } from '../store/work-item-transitions.ts';
 import { type ActionGuards, FOREIGN_ITEM, NO_GIT_PROJECT, ONLY_LOCAL } from './action-guards.ts';
 import { answer, requireTexts } from './answer.ts';
-import { removeWorkItemWorktree } from './worktree-removal.ts';
+import { findOnlyCopies, removeWorkItemWorktree } from './worktree-removal.ts';
 
 interface Needs {
   guards: ActionGuards;
@@ -158,6 +158,10 @@ export function registerWorkItemActions(actions: ActionDispatcher, { guards, get
     if (!ENDED.includes(item.status)) throw new Error('只有已结束任务可以清理 Worktree');
     return item;
   }
+
+  actions.on('digitalEmployee:listOnlyCopies', ({ id, workspaceId }) =>
+    answer(400, async () => ({ files: await findOnlyCopies(guards.requireOwnedWorkItem(id, workspaceId).item) })),
+  );
 
   actions.on('digitalEmployee:cleanupWorktree', ({ id, workspaceId }) =>
     answer(400, async () => {

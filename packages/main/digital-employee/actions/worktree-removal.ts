@@ -1,6 +1,11 @@
 import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { messageOf } from '../../core/base/error-message.ts';
+import { pathInside } from '../../core/base/path-inside.ts';
+import { canonicalPath } from '../project/git-worktrees.ts';
 import { runGit } from '../project/run-git.ts';
+import { isCompleteWorktree } from '../project/worktree-checkout.ts';
 
 /** Deleting a large checkout takes a while. */
 const REMOVAL_LIMIT_MS = 10 * 60_000;
@@ -18,13 +23,31 @@ export async function removeWorkItemWorktree(
   if (!path) throw new Error('WorkItem 没有绑定 Worktree');
   if (!project) throw new Error('WorkItem 缺少原始工作区路径');
   if (!existsSync(path)) return { removed: false, path };
+  const undeletable = `Worktree 中有无法删除的文件，请手动删除该文件夹后再清理：${path}`;
+  if (!isCompleteWorktree(path)) throw new Error(undeletable);
   const changes = await runGit(path, ['status', '--porcelain', '--ignore-submodules=none']);
   if (changes !== '') throw new Error('Worktree 有未提交修改，请先处理后再清理');
   const force = (await hasSubmodules(path)) ? ['--force'] : [];
   recheck();
-  await runGit(project, ['worktree', 'remove', ...force, path], { timeoutMs: REMOVAL_LIMIT_MS });
+  await runGit(project, ['worktree', 'remove', ...force, path], { timeoutMs: REMOVAL_LIMIT_MS }).catch((error) => {
+    // Such as files that a container has written as root.
+    throw isCompleteWorktree(path) ? error : new Error(`${undeletable}\n${messageOf(error)}`);
+  });
   if (existsSync(path)) throw new Error(`Worktree 清理失败：${path}`);
   return { removed: true, path };
+}
+
+/** The delivered files that neither a commit nor another folder has. Git ignores them, and removes them without a word. */
+export async function findOnlyCopies({ worktreePath, detail }: WorkItem): Promise<string[]> {
+  if (!worktreePath || !isCompleteWorktree(worktreePath)) return [];
+  const files = (detail.delivery?.artifacts ?? []).flatMap((artifact) => {
+    const path = pathInside(worktreePath, artifact.path) ?? pathInside(canonicalPath(worktreePath), artifact.path);
+    return path && existsSync(join(worktreePath, path)) ? [path] : [];
+  });
+  if (files.length === 0) return [];
+  // Names with brackets or stars are no patterns, and those in Chinese are not to be escaped.
+  const kept = await runGit(worktreePath, ['--literal-pathspecs', 'ls-files', '-z', '--', ...files]);
+  return files.filter((path) => !kept.split('\0').includes(path));
 }
 
 /**

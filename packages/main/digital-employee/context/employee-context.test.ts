@@ -166,6 +166,9 @@ test('the prompt says everything about a task, and nothing of what is absent', (
   const start = ['你正在处理数字员工任务 w1。', employee, '类型：bug；来源编号：BUG-1。', '标题：登录失败'];
   expect(prompts.buildWorkItemPrompt(item, [])).toBe([...start, mode, template, end].join('\n'));
 
+  const english = prompts.buildWorkItemPrompt({ ...item, title: 'Login fails' }, []);
+  expect(english).toContain('in the language of the task\'s title, under the English headings "Problem", "Root cause"');
+
   const full = itemWith({
     description: '点击无反应',
     executionNumber: 2,

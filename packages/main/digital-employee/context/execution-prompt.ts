@@ -7,6 +7,10 @@ import type { SkillSnapshots } from '../skills/skill-snapshots.ts';
 import type { EmployeeContexts } from './employee-context.ts';
 import { learningPromptBlock } from './experience-skill.ts';
 
+/** The settlement finds the sections by these headings too. */
+const REPORT_IN_OTHER_LANGUAGE =
+  'Write the final report in the language of the task\'s title, under the English headings "Problem", "Root cause", "Solution", "Verification", "Commit SHA" and "Reusable capability" (tagged [Skill], [Workflow] or [Tool], or "None"), as far as the template asks for them.';
+
 interface Needs {
   contexts: Pick<EmployeeContexts, 'workItemEmployeeContext'>;
   snapshots: SkillSnapshots;
@@ -50,6 +54,8 @@ export class ExecutionPrompts {
       deliveryModeInstruction(item.deliveryMode),
       deliveryTemplateInstructions(type, item.deliveryMode),
       `在${workPlaceOf(context)}执行。最终摘要遵循上述交付模板；如产生已验证的新经验，使用“可复用能力”标题及 [技能]、[工作流] 或 [工具] 标签，未产生则写“无”。`,
+      // The prompt would otherwise make Chinese the language of the answer.
+      !/\p{Script=Han}/u.test(`${title}${description ?? ''}`) && REPORT_IN_OTHER_LANGUAGE,
     ];
     return lines.filter(Boolean).join('\n');
   }

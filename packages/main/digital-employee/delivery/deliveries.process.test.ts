@@ -1,7 +1,7 @@
-import { renameSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SessionMessage } from '@velmor/shared/agent-server/session';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
 import { repositoryWithOrigin } from '../merge-requests/testing/repository-with-origin.ts';
 import { createWorkItemWorktree } from '../project/git-worktrees.ts';
@@ -15,13 +15,17 @@ const SESSION = 'ses_1';
 const SUMMARY = '问题：a\n根因：b\n解决方案：c\n验证结果：d\n可复用能力：无';
 
 /** An item that runs in its own worktree, and all that delivers it. */
-async function runningItem() {
+async function runningItem(title = 'A') {
   const { folder, bare, git } = repositoryWithOrigin('gitlab.test');
   const requests = await hostedRequests(bare);
   const { store, contexts } = emptyStore();
-  const input = { workspaceId: 'ws', workspacePathSnapshot: folder, type: 'bug', sourceKey: 'A', title: 'A' };
+  const input = { workspaceId: 'ws', workspacePathSnapshot: folder, type: 'bug', sourceKey: 'A', title };
   const { id } = store.create(input);
   store.createExecution(id, { targetBranch: 'main' });
+  writeFileSync(join(folder, 'a.txt'), 'none');
+  git('add', '--all');
+  git('commit', '--quiet', '--message', 'Add a.txt');
+  git('push', '--quiet');
   const { path, branch: branchName } = await createWorkItemWorktree(folder, id, 'A');
   const inWorktree = (...args: string[]) => git('-C', path, ...args);
   const item = () => {
@@ -56,6 +60,12 @@ async function runningItem() {
     restoreWorktree: () => createWorkItemWorktree(folder, id, 'A'),
     inWorktree,
     commit: (file: string) => inWorktree('commit', '--quiet', '--allow-empty', '--message', file),
+    /** Commits `a.txt` with this text. */
+    write(text: string) {
+      writeFileSync(join(path, 'a.txt'), text);
+      inWorktree('add', '--all');
+      inWorktree('commit', '--quiet', '--message', text);
+    },
     /** A run that ends with these words. */
     async run(lastWords: string) {
       answer = lastWords;
@@ -144,6 +154,94 @@ test('a commit that the checks of the project refuse goes back to the employee',
 
   rmSync(hook);
   expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
+});
+
+test('a title that is too long for the service is cut', async () => {
+  const { commit, run, requests } = await runningItem('长'.repeat(500));
+  commit('fix');
+  expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
+  expect(await requests.open()).toMatchObject([{ title: expect.stringMatching(/^\[A\] 长{200,}…$/) }]);
+});
+
+test('a request that the service refuses twice in a row is no longer tried, and the item can be continued', async () => {
+  const { commit, run, followUp, item, requests } = await runningItem();
+  const pending = (error: string) => ({ status: 'MR_PENDING', error: expect.stringContaining(error) });
+  commit('fix');
+  requests.service.state = 'down';
+  expect(await run(SUMMARY)).toMatchObject(pending('HTTP 503'));
+  requests.service.state = 'refusing';
+  await followUp();
+  expect(item()).toMatchObject(pending('HTTP 403'));
+  requests.service.state = 'down';
+  await followUp();
+  requests.service.state = 'refusing';
+  await followUp();
+  expect(item()).toMatchObject(pending('HTTP 403'));
+  await followUp();
+  expect(item()).toMatchObject({
+    status: 'BLOCKED',
+    error: expect.stringMatching(/^代码托管服务拒绝创建 MR。.*继续执行.*\n.*Not allowed/),
+  });
+
+  requests.service.state = 'normal';
+  expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
+});
+
+/** How the last commit of a squashed request changes `a.txt`, and whether the service names what it has merged. */
+test.each([
+  ['two', 'before the merge', true],
+  ['two', 'before the merge', false],
+  ['two', 'after the merge', true],
+  ['two', 'after the merge', false],
+  ['none', 'after the merge', true],
+  ['none', 'after the merge', false],
+])('a commit with "%s" that is pushed %s is delivered once (named: %s)', async (text, pushed, isNamed) => {
+  const { inWorktree, write, run, followUp, item, requests } = await runningItem();
+  write('one');
+  const first = await run(SUMMARY);
+  requests.service.state = 'down';
+  write(text);
+  const { latestCommitSha, branchName } = await run(SUMMARY);
+  // The connection breaks right after the push.
+  const isIncluded = pushed === 'before the merge';
+  if (isIncluded) inWorktree('push', '--quiet', 'origin', branchName ?? '');
+  const merged = isIncluded ? latestCommitSha : first.latestCommitSha;
+  for (const request of await requests.open()) await requests.squash(request, isNamed ? merged : null);
+
+  requests.service.state = 'normal';
+  await followUp();
+  expect(item()).toMatchObject({ status: isIncluded ? 'MERGED' : 'REVIEW_REQUIRED', error: null });
+  expect(await requests.open()).toHaveLength(isIncluded ? 0 : 1);
+});
+
+test('a delivery opens one password dialog, and a closed one gives the item back', async () => {
+  const { project, inWorktree, commit, run, followUp, item, requests } = await runningItem();
+  const file = (name: string) => join(project, '.git', name);
+  const ssh = inWorktree('config', 'core.sshCommand');
+  // As ssh does with a locked key.
+  const locked = `[ "$SSH_ASKPASS" ] && [ "$("$SSH_ASKPASS")" = key ] || { echo 'git@gitlab.test: Permission denied (publickey).' >&2; exit 255; }`;
+  writeFileSync(file('locked-ssh'), `#!/bin/sh\n${locked}\nexec ${ssh} "$@"`, { mode: 0o755 });
+  writeFileSync(file('dialog'), `#!/bin/sh\necho >> '${file('opened')}'\ncat '${file('key')}'`, { mode: 0o755 });
+  inWorktree('config', 'core.sshCommand', `'${file('locked-ssh')}'`);
+  vi.stubEnv('SSH_ASKPASS', file('dialog'));
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const opened = () => readFileSync(file('opened'), 'utf8').length;
+
+  commit('fix');
+  expect(await run(SUMMARY)).toMatchObject({
+    status: 'BLOCKED',
+    error: expect.stringMatching(/^代码托管服务的登录未完成.*Permission denied/s),
+  });
+  await followUp();
+  expect(opened()).toBe(1);
+
+  writeFileSync(file('key'), 'key');
+  requests.service.state = 'refusing';
+  expect(await run(SUMMARY)).toMatchObject({ status: 'MR_PENDING' });
+  requests.service.state = 'normal';
+  await followUp();
+  expect(item()).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
+  expect(opened()).toBe(2);
 });
 
 test('a merge is noticed after the worktree was deleted by hand', async () => {

@@ -57,7 +57,7 @@ export class MergedRegression {
 
   private async runRegression(item: WorkItem, config: RegressionConfig, folder: string): Promise<RegressionResult> {
     const { mcp } = config;
-    if (!mcp) return runLocalRegression(item, config);
+    if (!mcp) return runLocalRegression(item, config, this.needs.log);
 
     const { id: workItemId, latestCommitSha: commit, targetBranch: branch, detail } = item;
     const executionId = executionIdOf(item);

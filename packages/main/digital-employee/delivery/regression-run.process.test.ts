@@ -1,13 +1,19 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { until } from '@velmor/shared/testing/until';
+import { build } from 'rolldown';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { listProcesses } from '../../agent-server/process/process-queries.ts';
 import { hostLogger } from '../../core/base/host-logger.ts';
 import { testFolder } from '../../core/testing/test-folder.ts';
+import type { RegressionConfig } from '../context/regression-config.ts';
 import { repositoryWithOrigin } from '../merge-requests/testing/repository-with-origin.ts';
 import { resolveRegressionDirectory, runLocalRegression, runRegressionCommand } from './regression-run.ts';
+
+const NOBODY = 65534;
 
 test('a regression runs on the target branch as it is hosted, and leaves nothing behind', async () => {
   const { folder, git, commit } = repositoryWithOrigin('gitlab.test');
@@ -17,26 +23,30 @@ test('a regression runs on the target branch as it is hosted, and leaves nothing
   git('branch', '--delete', '--remotes', 'origin/main');
   const item = { id: 'item', workspacePathSnapshot: folder, targetBranch: 'main' } as WorkItem;
 
+  const log = { warn: vi.fn() };
+  const run = (config: RegressionConfig) => runLocalRegression(item, config, log);
   const passing = { command: 'cat merged.txt; echo $CI', cwd: '.' };
-  expect(await runLocalRegression(item, passing)).toMatchObject({
+  expect(await run(passing)).toMatchObject({
     status: 'passed',
     output: expect.stringMatching(/^merged.txt/),
     exitCode: 0,
     verifiedCommit: merged,
   });
-  expect(await runLocalRegression(item, { command: 'echo no >&2; exit 3', cwd: '.' })).toMatchObject({
+  expect(await run({ command: 'echo no >&2; exit 3', cwd: '.' })).toMatchObject({
     status: 'failed',
     output: 'no\n',
     exitCode: 3,
   });
-  await expect(runLocalRegression(item, { ...passing, cwd: 'missing' })).rejects.toThrow(
-    '目标分支缺少回归目录：missing',
-  );
+  await expect(run({ ...passing, cwd: 'missing' })).rejects.toThrow('目标分支缺少回归目录：missing');
 
   // What a host leaves that was killed while git added the worktree.
   const folders = () => readdirSync(join(folder, '.velmor/verification'));
   expect(folders()).toEqual([]);
-  const interrupted = runLocalRegression(item, { command: 'pwd; sleep 1', cwd: '.' });
+  const hook = join(folder, '.git/hooks/post-checkout');
+  writeFileSync(hook, '#!/bin/sh\nexit 1', { mode: 0o755 });
+  expect(await run(passing)).toMatchObject({ status: 'passed' });
+  expect(folders()).toEqual([]);
+  const interrupted = run({ command: 'pwd; sleep 1', cwd: '.' });
   const worktree = join(folder, '.velmor/verification', await until('the worktree', () => folders()[0]));
   await interrupted;
   mkdirSync(worktree);
@@ -46,10 +56,29 @@ test('a regression runs on the target branch as it is hosted, and leaves nothing
   writeFileSync(join(entry, 'locked'), 'initializing');
   writeFileSync(join(entry, 'HEAD'), `${merged}\n`);
   writeFileSync(join(entry, 'commondir'), '../..\n');
-  expect(await runLocalRegression(item, passing)).toMatchObject({ status: 'passed' });
+  expect(await run(passing)).toMatchObject({ status: 'passed' });
   expect(folders()).toEqual([]);
   expect(git('for-each-ref', 'refs/velmor')).toBe('');
   expect(git('branch', '--show-current')).toBe('main');
+  expect(log.warn).not.toHaveBeenCalled();
+});
+
+test('a regression keeps its result when its folder cannot be deleted, and the next one takes another', async () => {
+  const { folder, git } = repositoryWithOrigin('gitlab.test');
+  const root = dirname(folder);
+  const program = join(root, 'program.mjs');
+  const input = fileURLToPath(new URL('./testing/two-regressions.ts', import.meta.url));
+  await build({ input, platform: 'node', output: { file: program, codeSplitting: false } });
+  // Root could delete everything.
+  const isRoot = process.getuid?.() === 0;
+  if (isRoot) execFileSync('chown', ['--recursive', String(NOBODY), root]);
+  const user = isRoot ? { uid: NOBODY, env: { ...process.env, HOME: root } } : {};
+  const command = 'mkdir out; touch out/file; chmod 500 out; echo passed';
+  const output = execFileSync(process.execPath, [program, folder, command], { encoding: 'utf8', ...user });
+  const result = { status: 'passed', output: 'passed\n' };
+  expect(JSON.parse(output)).toMatchObject([result, result, 2]);
+  execFileSync('chmod', ['--recursive', 'u+w', join(folder, '.velmor')]);
+  expect(git('-c', `safe.directory=${folder}`, 'for-each-ref', 'refs/velmor')).toBe('');
 });
 
 test('a command that takes too long is ended with all that it has started', async () => {

@@ -1,52 +1,79 @@
-import { existsSync, mkdirSync, realpathSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, realpathSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { RegressionResult } from '@velmor/shared/digital-employee/delivery';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { killTree } from '../../agent-server/process/child-program.ts';
+import type { Logger } from '../../core/base/host-logger.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
 import { sha256 } from '../../tools/hub/digest.ts';
 import type { RegressionConfig } from '../context/regression-config.ts';
+import { fetchBranch } from '../project/origin-branches.ts';
 import { startCommand } from '../project/project-command.ts';
 import { runGit } from '../project/run-git.ts';
+import { addWorktree } from '../project/worktree-checkout.ts';
 
 const TIME_LIMIT_MS = 600_000;
 /** Between the request to end and the kill. */
 const KILL_DELAY_MS = 1000;
 const KEPT_OUTPUT = 12_000;
-const GIT_TIMEOUT_MS = 60_000;
+const GIT_LIMITS = { timeoutMs: 60_000 };
 
 /**
  * Runs the command on the target branch as the hosting service has it, in a worktree of its own that is removed
  * afterwards. The user's checkout is not touched.
+ * @param log Gets what could not be removed, which changes nothing about the result.
  */
-export async function runLocalRegression(item: WorkItem, config: RegressionConfig): Promise<RegressionResult> {
+export async function runLocalRegression(
+  item: WorkItem,
+  config: RegressionConfig,
+  log: Pick<Logger, 'warn'>,
+): Promise<RegressionResult> {
   const { workspacePathSnapshot, targetBranch } = item;
   if (!workspacePathSnapshot || !targetBranch) throw new Error('合并后验证缺少项目或目标分支');
   const project = realpathSync(workspacePathSnapshot);
-  const git = (...parameters: string[]) => runGit(project, parameters, { timeoutMs: GIT_TIMEOUT_MS });
+  const git = (...parameters: string[]) => runGit(project, parameters, GIT_LIMITS);
   await git('check-ref-format', '--branch', targetBranch);
 
   const hash = sha256(`${item.id}:${executionIdOf(item)}`).slice(0, 24);
+  // A ref for this execution alone: regressions of several items would lock each other out of a shared one.
   const ref = `refs/velmor/verification/${hash}`;
-  // Into this ref alone: regressions of several items run side by side, and would lock each other out of a shared one.
-  const alone = ['--no-tags', '--refmap=', '--no-write-fetch-head'];
-  await git('fetch', ...alone, 'origin', `+refs/heads/${targetBranch}:${ref}`);
-  const commit = await git('rev-parse', '--verify', `${ref}^{commit}`);
-
-  const folder = join(verificationFolder(project), hash);
-  const removeWorktree = async () => {
-    // Git locks a worktree while it adds it; one that was interrupted then is removed by the second "--force" alone.
-    await git('worktree', 'remove', '--force', '--force', folder);
-  };
-  if (existsSync(folder)) await removeWorktree().catch(() => rmSync(folder, { recursive: true, force: true }));
-  await git('worktree', 'add', '--force', '--force', '--detach', folder, commit);
+  let folder: string | undefined;
   try {
+    await fetchBranch(project, targetBranch, ref, GIT_LIMITS);
+    const commit = await git('rev-parse', '--verify', `${ref}^{commit}`);
+    folder = await freeFolder(project, join(verificationFolder(project), hash));
+    await addWorktree(project, folder, ['--force', '--force', '--detach', folder, commit], GIT_LIMITS);
     const commandFolder = resolveRegressionDirectory(folder, config.cwd);
     if (!existsSync(commandFolder)) throw new Error(`目标分支缺少回归目录：${config.cwd}`);
     return { ...(await runRegressionCommand(config.command, commandFolder)), verifiedCommit: commit };
   } finally {
-    await removeWorktree();
-    await git('update-ref', '-d', ref);
+    const warn = (error: unknown) => log.warn(`[DigitalEmployee] regression clean-up failed item=${item.id}`, error);
+    if (folder) await removeWorktree(project, folder).catch(warn);
+    await git('update-ref', '-d', ref).catch(warn);
+  }
+}
+
+/** The wanted folder, or one beside it while something in that cannot be deleted, such as files of a container's root. */
+async function freeFolder(project: string, wanted: string): Promise<string> {
+  for (let number = 1; ; number++) {
+    const folder = number === 1 ? wanted : `${wanted}-${number}`;
+    if (!existsSync(folder)) return folder;
+    const isRemoved = await removeWorktree(project, folder).then(
+      () => true,
+      () => false,
+    );
+    if (isRemoved) return folder;
+  }
+}
+
+async function removeWorktree(project: string, folder: string): Promise<void> {
+  try {
+    // Git locks a worktree while it adds it; one that was interrupted then is removed by the second "--force" alone.
+    await runGit(project, ['worktree', 'remove', '--force', '--force', folder], GIT_LIMITS);
+  } catch {
+    // Git no longer knows a worktree that it could not delete completely.
+    await rm(folder, { recursive: true, force: true });
   }
 }
 

@@ -9,11 +9,13 @@ import type { EmployeeContexts } from '../context/employee-context.ts';
 import { executionDirectory } from '../context/execution-directory.ts';
 import { hasRegression } from '../context/regression-config.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
-import { describeMergeRequest } from '../merge-requests/merge-request-description.ts';
+import { loginFailure } from '../merge-requests/git-logins.ts';
+import { describeMergeRequest, mergeRequestTitle } from '../merge-requests/merge-request-description.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
 import {
   type MergeRequestInfo,
   type MergeRequestProvider,
+  RefusedError,
   UndeliverableError,
 } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
@@ -24,11 +26,13 @@ import { StoreClosed } from '../store/store-access.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
 import { buildDeliveryRecord, collectDeliveryArtifacts } from './delivery-record.ts';
 import { captureLearningQuietly, markDeliveryStatus } from './delivery-status.ts';
+import { forgetBranches, takeOverBranch } from './employee-branch.ts';
 import type { MergedRegression } from './merged-regression.ts';
 import { commitInRequest } from './request-events.ts';
 import { type ParsedSummary, parseSummary, storedSummary, summaryDetail, summaryTextOf } from './summary-sections.ts';
 
 const READ_MESSAGES = 100;
+const RETRY_FAILED = 'merge_request.retry_failed';
 /** Over a slow line. */
 const FETCH_LIMIT_MS = 600_000;
 
@@ -117,9 +121,12 @@ export class Settlement {
     if (canonicalPath(topLevel) !== canonicalPath(worktreePath)) {
       throw new UndeliverableError(`Worktree 路径不匹配: expected=${worktreePath}, actual=${topLevel}`);
     }
-    if (branch !== item.branchName) {
-      throw new UndeliverableError(`提交分支不匹配: expected=${item.branchName}, actual=${branch}`);
+    if (branch !== item.branchName && !(await takeOverBranch(worktreePath, branch, item))) {
+      throw new UndeliverableError(
+        `提交分支不匹配: expected=${item.branchName}, actual=${branch || '(empty)'}。请继续执行，由员工将本次成果移到任务分支后自动交付`,
+      );
     }
+    await forgetBranches(worktreePath);
     if (!commit) throw new Error('任务 Worktree 没有有效提交');
 
     const { deliveryMode, detail } = item;
@@ -132,7 +139,7 @@ export class Settlement {
     }
     if (delivery.kind === 'CODE') await this.deliverCommit(item, worktreePath, commit, outcome);
     else if (item.status === 'SETTLING') this.completeReport(item, outcome);
-    else throw new UndeliverableError(`任务分支 ${branch} 已不包含待交付的提交`);
+    else throw new UndeliverableError(`任务分支 ${item.branchName} 已不包含待交付的提交`);
   }
 
   private completeReport(item: WorkItem, outcome: Outcome, mode: { executionMode?: 'workspace' } = {}): void {
@@ -183,8 +190,8 @@ export class Settlement {
       this.endWithRequest(item, existing, outcome, commit);
       return;
     }
-    const title = `[${item.sourceKey}] ${item.title}`;
-    const request = existing ?? (await provider.create(pending, title, describeMergeRequest(pending, commit)));
+    const [title, description] = [mergeRequestTitle(pending), describeMergeRequest(pending, commit)];
+    const request = existing ?? (await provider.create(pending, title, description));
     // The session may have gone on in the meantime: then the next follow-up delivers the new commit too.
     const isComplete = (await runGit(worktreePath, ['rev-parse', 'HEAD'])) === commit;
     this.current(item);
@@ -218,13 +225,13 @@ export class Settlement {
     if (!found || requestCommit === commit || found.status === 'closed') return found;
     if (found.status === 'merged') {
       // It may have been merged while a follow-up prompt was still producing this commit.
-      const isMissed = requestCommit !== undefined && !(await isInTargetBranch(item, commit));
+      const isMissed = requestCommit !== undefined && !(await hasMerged(found, item, commit, requestCommit));
       return isMissed ? null : found;
     }
     await provider.push(item);
     const pushed = await provider.findByWorkItem(item);
     // The reviewer may have merged it a moment before the push.
-    return pushed?.status === 'merged' && !(await isInTargetBranch(item, commit)) ? null : pushed;
+    return pushed?.status === 'merged' && !(await hasMerged(pushed, item, commit, requestCommit)) ? null : pushed;
   }
 
   /** The request was merged or closed before the item could follow it. */
@@ -279,13 +286,18 @@ export class Settlement {
     if (error instanceof SettlementStopped) return;
     const item = this.current(before);
     const store = this.store();
-    const message = messageOf(error);
-    const isPending = item.status === 'MR_PENDING' && !(error instanceof UndeliverableError);
-    const eventType = isPending ? 'merge_request.retry_failed' : 'work_item.settlement_failed';
+    const refusal = error instanceof RefusedError ? error : null;
+    const lastFailure = store.findLastEvent(item.id, RETRY_FAILED)?.payload;
+    // The last event may be older than the item's error, because the same reason is recorded once.
+    const isRefusedAgain = refusal && lastFailure?.refused === true && lastFailure.message === item.error;
+    const isPending = item.status === 'MR_PENDING' && !isRefusedAgain && !(error instanceof UndeliverableError);
+    const message = isRefusedAgain ? `${refusal.advice}：\n${refusal.message}` : messageOf(error);
+    const payload = { message, ...(refusal && { refused: true }) };
+    const eventType = isPending ? RETRY_FAILED : 'work_item.settlement_failed';
     store.transaction(() => {
       store.update(item.id, { error: message });
       // A request is tried every few seconds; the same reason again tells nothing.
-      if (!isPending || store.findLastEvent(item.id, eventType)?.payload.message !== message) {
+      if (!isPending || lastFailure?.message !== message || lastFailure.refused !== payload.refused) {
         store.appendEvent({
           ...subjectOf(item),
           eventType,
@@ -293,7 +305,7 @@ export class Settlement {
           actorId: sessionId,
           fromStatus: isPending ? item.status : before.status,
           toStatus: isPending ? item.status : 'BLOCKED',
-          payload: { message },
+          payload,
         });
       }
       if (isPending) return;
@@ -314,9 +326,34 @@ function isOutOfReach(error: unknown): boolean {
   return error instanceof HaldenNotReadyError || (error instanceof TypeError && error.message === 'fetch failed');
 }
 
-async function isInTargetBranch({ worktreePath, targetBranch }: WorkItem, commit: string): Promise<boolean> {
+/**
+ * Whether a merged request has brought the commit into the target branch. After a squash, the history does not tell.
+ * @param earlier A commit that the request is known to hold.
+ */
+async function hasMerged(
+  { headCommit }: MergeRequestInfo,
+  { worktreePath, targetBranch, detail }: WorkItem,
+  commit: string,
+  earlier = detail.baseCommitSha,
+): Promise<boolean> {
+  if (headCommit === commit) return true;
   if (!worktreePath || !targetBranch) return false;
   const fetch = ['fetch', '--no-tags', '--refmap=', 'origin', `refs/heads/${targetBranch}`];
-  await runGit(worktreePath, fetch, { timeoutMs: FETCH_LIMIT_MS });
-  return isCommitOnHead(worktreePath, commit, 'FETCH_HEAD');
+  await runGit(worktreePath, fetch, { timeoutMs: FETCH_LIMIT_MS }).catch(async (error) => {
+    throw await loginFailure(worktreePath, error);
+  });
+  if (await isCommitOnHead(worktreePath, commit, 'FETCH_HEAD')) return true;
+  const isHeadEarlier = headCommit !== undefined && (await isCommitOnHead(worktreePath, headCommit, commit));
+  const known = isHeadEarlier ? headCommit : earlier;
+  // A conflict proves nothing, and then a second request does less harm than lost work.
+  return known !== undefined && hasChangesSince(worktreePath, known, commit).catch(() => false);
+}
+
+/** Whether the fetched branch has all that was changed between the two commits. Throws at a conflict. */
+async function hasChangesSince(worktree: string, known: string, commit: string): Promise<boolean> {
+  const tree = await runGit(worktree, ['rev-parse', 'FETCH_HEAD^{tree}']);
+  // Git compares with the last common commit, which this makes the known one. No branch contains the new commit.
+  const author = ['-c', 'user.name=Velmor', '-c', 'user.email=velmor@localhost'];
+  const fetched = await runGit(worktree, [...author, 'commit-tree', tree, '-p', known, '-m', 'Comparison']);
+  return (await runGit(worktree, ['merge-tree', '--write-tree', fetched, commit])) === tree;
 }

@@ -40,10 +40,39 @@ test('the sections of a summary are found under any of their headings, and each 
 });
 
 test.each([
+  ['### 1. 问题\nslow\n### 2. 根因：a race\n### 3、解决方案\n1. 原因：b\n2. lock\n### 4) **验证结果**\n- all passed'],
+  ['- **问题**：slow\n- **根因：** a race\n* **解决方案：** 1. 原因：b\n2. lock\n+ **验证结果**: - all passed'],
+  ['一、问题\nslow\n二、根因：\na race\n（三）解决方案\n1. 原因：b\n2. lock\n**四、验证结果**\n- all passed'],
+  ['## 🐞 问题\nslow\n## 🔍 根因\na race\n**🛠️ 解决方案：** 1. 原因：b\n2. lock\n✅ 验证结果：- all passed'],
+  [
+    '## Problem\nslow\n## Root cause\na race\n## Solution\n1. 原因：b\n2. lock\n## Verification\n- all passed\nCommit SHA: 0a1b2c3',
+  ],
+  ['Problem: slow\nRoot cause: a race\nSolution: 1. 原因：b\n2. lock\nTest results: - all passed\nCommit: 0a1b2c3'],
+  [
+    '1. **Issue:** slow\n2. **Diagnosis / Root Cause:** a race\n3. **Fix:** 1. 原因：b\n2. lock\n4. **Tests:** - all passed',
+  ],
+])('a report in the form "%s" is complete', (report) => {
+  const sections = {
+    problem: 'slow',
+    rootCause: 'a race',
+    solution: '1. 原因：b\n2. lock',
+    testResult: '- all passed',
+  };
+  expect(parseSummary(report)).toMatchObject(sections);
+});
+
+test('words that could also begin a sentence of an English section do not end it', () => {
+  const solution = 'It took two steps.\nFix: a lock\nTests: two new ones';
+  expect(parseSummary(`## Solution\n${solution}\n## Tests\npassed`)).toMatchObject({ solution, testResult: 'passed' });
+});
+
+test.each([
   ['无', null, null],
   ['[工具] 无。', null, null],
   ['【工具】 rg -n', 'rg -n', 'tool'],
   ['just text', 'just text', 'skill'],
+  ['None.', null, null],
+  ['[Workflow] lock first', 'lock first', 'workflow'],
 ])('the reusable capability "%s" is read as %s (%s)', (text, reusableCapability, reusableCapabilityKind) => {
   expect(summaryDetail(parseSummary(`可复用能力：${text}`))).toMatchObject({
     reusableCapability,

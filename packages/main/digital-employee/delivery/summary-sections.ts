@@ -2,7 +2,7 @@ import type { SessionMessage } from '@velmor/shared/agent-server/session';
 import type { WorkItemDetail } from '@velmor/shared/digital-employee/work-item';
 import { fieldsOf } from '@velmor/shared/is-record';
 
-/** Every heading that ends a section. */
+/** Every heading that ends a section, besides the English ones. */
 const LABELS = [
   '问题定位/根因',
   '问题定位 / 根因',
@@ -26,12 +26,26 @@ const LABELS = [
   '能力沉淀',
 ];
 
+/** English headings, and the label that each of them stands for. */
+const ENGLISH_LABELS: [string, string][] = [
+  ['(?:[a-z ]+/ ?)?root[ -]cause(?: analysis)?|cause', '根因'],
+  ['(?:problem )?(?:diagnosis|analysis|location)', '问题定位'],
+  ['problem(?: description)?|issue', '问题'],
+  ['solution|fix', '解决方案'],
+  ['(?:verification|validation|test)(?: results?)?|tests|testing', '验证结果'],
+  ['commit(?: sha)?', '提交'],
+  ['merge request', 'MR'],
+  ['reusable (?:capability|capabilities|experience)', '可复用能力'],
+];
+/** These also begin sentences such as "Fix: …", so with text after them they need the form of a heading. */
+const AMBIGUOUS = /^(?:cause|analysis|issue|fix|tests?|testing)$/i;
+
 const HEADING = headingPattern();
 /** Models write the colon before the closing stars as often as after them. */
-const BOLD_COLON = /^([^*:：]*\*\*[^*:：]+)([:：])[ \t]*\*\*/;
-const NOTHING = /^(无|没有|暂无|不适用)[。.]?$/;
-const TAG = /^\s*(?:\[(技能|工作流|工具)\]|【(技能|工作流|工具)】)\s*/;
-const KINDS: Record<string, string> = { 工作流: 'workflow', 工具: 'tool' };
+const BOLD_COLON = /^((?:[ \t]*\*[ \t])?[^*:：]*\*\*[^*:：]+)([:：])[ \t]*\*\*/;
+const NOTHING = /^(无|没有|暂无|不适用|none|nothing|n\/a)[。.]?$/i;
+const TAG = /^\s*(?:\[(技能|工作流|工具|skill|workflow|tool)\]|【(技能|工作流|工具)】)\s*/i;
+const KINDS: Record<string, string> = { 工作流: 'workflow', 工具: 'tool', workflow: 'workflow', tool: 'tool' };
 const COMMIT = /(?:提交 SHA|commit sha|commit|提交)\s*[:：]?\s*`?([0-9a-f]{7,40})/i;
 const ADDRESS = /(?:MR URL|MR|Pull Request)\s*[:：]?\s*(https?:\/\/\S+)/i;
 
@@ -76,12 +90,28 @@ function parseResultSection(text: string, labels: string[]): string | undefined 
   const wanted = labels.map((label) => label.toLowerCase());
   let section: string[] | undefined;
   for (const line of text.split(/\r?\n/)) {
-    const heading = HEADING.exec(line.replace(BOLD_COLON, '$1**$2'));
+    const heading = headingOf(line);
     if (section && heading) break;
     if (section) section.push(line);
-    else if (heading?.[1] && wanted.includes(heading[1].toLowerCase())) section = heading[2] ? [heading[2]] : [];
+    else if (heading && wanted.includes(heading.label.toLowerCase())) section = heading.rest ? [heading.rest] : [];
   }
   return section?.join('\n').trim() || undefined;
+}
+
+function headingOf(line: string): { label: string; rest: string } | null {
+  const {
+    hashes,
+    mark,
+    stars,
+    innerMark,
+    label = '',
+    rest = '',
+  } = HEADING.exec(line.replace(BOLD_COLON, '$1**$2'))?.groups ?? {};
+  // Without the form of a heading, "1. 原因：…" is an entry of a list, which may stand in any section.
+  const isSentence = rest !== '' && !hashes && !stars && (mark || innerMark || AMBIGUOUS.test(label));
+  if (!label || isSentence) return null;
+  const english = ENGLISH_LABELS.find(([pattern]) => new RegExp(`^(?:${pattern})$`, 'i').test(label));
+  return { label: english?.[1] ?? label, rest };
 }
 
 /** What of a summary stays in the item's detail. The capability is always set, as the next run may have none. */
@@ -115,10 +145,16 @@ export function storedSummary(detail: WorkItemDetail): ParsedSummary {
 }
 
 function headingPattern(): RegExp {
-  const labels = [...LABELS].sort((a, b) => b.length - a.length).join('|');
+  const chinese = [...LABELS].sort((a, b) => b.length - a.length);
+  const labels = [...chinese, ...ENGLISH_LABELS.map(([pattern]) => pattern)].join('|');
+  const blanks = '[ \\t]*';
+  const number = '(?:\\d{1,2}|[一二三四五六七八九十]{1,3})';
+  const listMark = `(?:[-*+•][ \\t]|${number}[.、)）]|[(（]${number}[)）]|\\d\\uFE0F?\\u20E3)${blanks}`;
+  const emoji = `(?:[\\p{Extended_Pictographic}\\p{Emoji_Modifier}\\uFE0F\\u200D]+${blanks})?`;
   return new RegExp(
-    `^[ \\t]*(?:#{1,6}[ \\t]+)?(?:\\*\\*)?(${labels})(?:\\*\\*)?(?:[ \\t]*[:：][ \\t]*(.*)|[ \\t]*)$`,
-    'i',
+    `^${blanks}(?<hashes>#{1,6}[ \\t]+)?(?<mark>${listMark})?${emoji}(?<stars>\\*\\*)?(?<innerMark>${listMark})?${emoji}` +
+      `(?<label>${labels})(?:\\*\\*)?(?:${blanks}[:：]${blanks}(?<rest>.*)|${blanks})$`,
+    'iu',
   );
 }
 
@@ -137,5 +173,5 @@ function reusableCapabilityOf(section: string | undefined) {
   const tag = TAG.exec(section);
   const reusableCapability = section.slice(tag?.[0].length ?? 0).trim();
   if (!reusableCapability || NOTHING.test(reusableCapability)) return undefined;
-  return { reusableCapability, reusableCapabilityKind: KINDS[tag?.[1] ?? tag?.[2] ?? ''] ?? 'skill' };
+  return { reusableCapability, reusableCapabilityKind: KINDS[(tag?.[1] ?? tag?.[2] ?? '').toLowerCase()] ?? 'skill' };
 }

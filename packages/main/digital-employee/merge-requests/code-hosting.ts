@@ -1,4 +1,7 @@
-import type { MergeRequestInfo } from './merge-request-provider.ts';
+import { type MergeRequestInfo, RefusedError } from './merge-request-provider.ts';
+
+/** Answers that stay the same until somebody changes the request, the project or the user's rights. */
+const LASTING_REFUSALS = [400, 403, 404, 422];
 
 /** Asks for the merge requests between a task branch and its target. */
 export interface BranchQuery {
@@ -22,6 +25,15 @@ export interface RequestProposal {
 export interface CodeHosting {
   find(query: BranchQuery): Promise<MergeRequestInfo | null>;
   create(proposal: RequestProposal): Promise<MergeRequestInfo>;
+}
+
+/** The error for a merge request that the service did not open. */
+export function creationFailure(reason: string, status: number): Error {
+  return LASTING_REFUSALS.includes(status) ? creationRefusal(reason) : new Error(reason);
+}
+
+export function creationRefusal(reason: string): RefusedError {
+  return new RefusedError(reason, '代码托管服务拒绝创建 MR。请处理以下原因后继续执行');
 }
 
 /** Whether a service's answer gives an address that a window may open. */

@@ -1,3 +1,4 @@
+import { NO_PASSWORD_DIALOG } from '../project/run-git.ts';
 import { runProgram } from '../project/run-program.ts';
 
 const LIMIT_MS = 8000;
@@ -8,7 +9,7 @@ export async function gitCredentialPassword(host: string): Promise<string | unde
     const output = await runProgram('git', ['credential', 'fill'], {
       // Git would otherwise ask in the terminal, in its credential manager's window, or in the desktop's password
       // dialog.
-      env: { GIT_TERMINAL_PROMPT: '0', GCM_INTERACTIVE: 'Never', SSH_ASKPASS: '' },
+      env: { GIT_TERMINAL_PROMPT: '0', ...NO_PASSWORD_DIALOG },
       input: `protocol=https\nhost=${host}\n\n`,
       timeoutMs: LIMIT_MS,
     });

@@ -1,7 +1,7 @@
 import { fieldsOf } from '@velmor/shared/is-record';
 import { firstText } from '../../core/base/json-texts.ts';
 import { cnbHost } from '../store/cnb-host.ts';
-import type { BranchQuery, CodeHosting, RequestProposal } from './code-hosting.ts';
+import { type BranchQuery, type CodeHosting, creationFailure, type RequestProposal } from './code-hosting.ts';
 import { askHosting } from './hosting-request.ts';
 import type { MergeRequestInfo } from './merge-request-provider.ts';
 import { normalizePipelineStatus } from './pipeline-status.ts';
@@ -42,7 +42,7 @@ export class CnbHosting implements CodeHosting {
       body: { head: branch, base: target, title, body: description, head_repo: project },
       token,
     });
-    if (!ok) throw new Error(`创建 CNB Pull Request 失败 (HTTP ${status}): ${excerpt}`);
+    if (!ok) throw creationFailure(`创建 CNB Pull Request 失败 (HTTP ${status}): ${excerpt}`, status);
     return required(cnbPullRequestInfo(project, data), 'CNB Pull Request 响应缺少 number');
   }
 

@@ -1,6 +1,17 @@
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { trimmedText } from '../../core/base/json-texts.ts';
 
+/** GitLab takes 255 characters and GitHub 256. */
+const MAX_TITLE_LENGTH = 255;
+
+/** The title of an item's merge request. */
+export function mergeRequestTitle({ sourceKey, title }: WorkItem): string {
+  const whole = `[${sourceKey}] ${title}`;
+  if (whole.length <= MAX_TITLE_LENGTH) return whole;
+  // Without half of a character that takes two code units.
+  return `${whole.slice(0, MAX_TITLE_LENGTH - 1).replace(/[\uD800-\uDBFF]$/, '')}…`;
+}
+
 /** What reviewers read, from the sections of the agent's summary. */
 export function describeMergeRequest(item: WorkItem, commit: string): string {
   const { sourceKey, title, description, detail } = item;

@@ -1,10 +1,12 @@
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { isCommitOnHead } from '../project/git-worktrees.ts';
+import { findDefaultBranch, recordedDefaultBranch } from '../project/origin-branches.ts';
 import { runGit } from '../project/run-git.ts';
 import { ProgramFailure } from '../project/run-program.ts';
 import { cnbHost } from '../store/cnb-host.ts';
 import type { CodeHosting } from './code-hosting.ts';
 import { gitCredentialPassword } from './git-credential.ts';
+import { GitLogins, lacksLogin } from './git-logins.ts';
 import { CnbHosting } from './merge-request-cnb.ts';
 import { GithubHosting } from './merge-request-github.ts';
 import { GitlabHosting } from './merge-request-gitlab.ts';
@@ -12,6 +14,7 @@ import {
   isRequestStatus,
   type MergeRequestInfo,
   type MergeRequestProvider,
+  RefusedError,
   UndeliverableError,
 } from './merge-request-provider.ts';
 import { type OriginRemote, parseOriginRemote, remoteForDisplay } from './origin-remote.ts';
@@ -26,6 +29,8 @@ const REFUSED_PUSH = 1;
 
 /** Pushes with git, and keeps the merge request on the service that the remote "origin" points to. */
 export class GitMergeRequests implements MergeRequestProvider {
+  private readonly logins = new GitLogins();
+
   constructor(private readonly env: NodeJS.ProcessEnv) {}
 
   async findByWorkItem(item: WorkItem): Promise<MergeRequestInfo | null> {
@@ -54,8 +59,9 @@ export class GitMergeRequests implements MergeRequestProvider {
     if (!branchName) throw new Error('WorkItem 缺少 Branch');
     const worktree = worktreeOf(item);
     try {
-      await runGit(worktree, ['push', '--set-upstream', 'origin', branchName], { timeoutMs: PUSH_LIMIT_MS });
+      await this.logins.push(item, worktree, ['--set-upstream', 'origin', branchName], PUSH_LIMIT_MS);
     } catch (error) {
+      if (error instanceof UndeliverableError || lacksLogin(error)) throw error;
       if (await hasForeignCommits(worktree, branchName)) {
         throw new UndeliverableError(
           `远程分支 ${branchName} 有本地没有的提交，无法推送。请继续执行，由员工合并 origin/${branchName} 后自动交付`,
@@ -64,9 +70,7 @@ export class GitMergeRequests implements MergeRequestProvider {
       if (!(error instanceof ProgramFailure) || error.exitCode !== REFUSED_PUSH) throw error;
       // A hook says on its standard output which of the project's checks has failed.
       const reason = [error.output, error.message].filter(Boolean).join('\n');
-      // The item has an error when this is not the first attempt.
-      if (!item.error) throw new Error(reason);
-      throw new UndeliverableError(`推送被拒绝。请继续执行，由员工处理后自动交付：\n${reason}`);
+      throw new RefusedError(reason, '推送被拒绝。请继续执行，由员工处理后自动交付');
     }
   }
 
@@ -106,8 +110,8 @@ export class GitMergeRequests implements MergeRequestProvider {
   }
 
   private async defaultTargetBranch(worktree: string): Promise<string> {
-    const head = await runGit(worktree, ['symbolic-ref', '--short', 'refs/remotes/origin/HEAD']).catch(() => '');
-    return head.replace(/^origin\//, '') || this.env.VELMOR_GITLAB_TARGET_BRANCH || 'main';
+    const known = (await recordedDefaultBranch(worktree)) || this.env.VELMOR_GITLAB_TARGET_BRANCH;
+    return known || (await findDefaultBranch(worktree)) || 'main';
   }
 }
 
@@ -121,7 +125,7 @@ async function hasForeignCommits(worktree: string, branch: string): Promise<bool
   try {
     // Also in a clone that follows a single branch, so that the employee can merge it by this name.
     const fetch = ['fetch', '--no-tags', 'origin', `+refs/heads/${branch}:refs/remotes/origin/${branch}`];
-    await runGit(worktree, fetch, { timeoutMs: PUSH_LIMIT_MS });
+    await runGit(worktree, fetch, { timeoutMs: PUSH_LIMIT_MS, isSilent: true });
   } catch {
     return false;
   }

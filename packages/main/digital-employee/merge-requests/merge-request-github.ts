@@ -1,12 +1,22 @@
 import { fieldsOf } from '@velmor/shared/is-record';
+import { messageOf } from '../../core/base/error-message.ts';
 import { firstText } from '../../core/base/json-texts.ts';
 import { hideCredentials } from '../project/hide-credentials.ts';
 import { runProgram } from '../project/run-program.ts';
-import { type BranchQuery, type CodeHosting, isWebAddress, type RequestProposal } from './code-hosting.ts';
+import {
+  type BranchQuery,
+  type CodeHosting,
+  creationRefusal,
+  isWebAddress,
+  type RequestProposal,
+} from './code-hosting.ts';
 import type { MergeRequestInfo } from './merge-request-provider.ts';
 
-const LISTED_FIELDS = 'number,url,state,mergeStateStatus,statusCheckRollup';
+const LISTED_FIELDS = 'number,url,state,headRefOid,mergeStateStatus,statusCheckRollup';
 const FAILED = ['FAILURE', 'ERROR', 'CANCELLED', 'TIMED_OUT'];
+/** `gh` ends with the same exit code whether GitHub has refused the request or could not be reached. */
+const REFUSAL = /\bHTTP (?:400|403|404|422)\b|\bGraphQL: /;
+const PASSING_REFUSAL = /rate limit|too quickly|something went wrong|time(?:d )?out/i;
 const FINISHED = ['SUCCESS', 'NEUTRAL', 'SKIPPED', ...FAILED];
 
 /** Pull requests of GitHub, through its command-line program `gh`, which has a login of its own. */
@@ -36,7 +46,11 @@ export class GithubHosting implements CodeHosting {
   }
 
   async create({ project, branch, target, title, description }: RequestProposal): Promise<MergeRequestInfo> {
-    const output = await this.gh('create', { repo: project, head: branch, base: target, title, body: description });
+    const options = { repo: project, head: branch, base: target, title, body: description };
+    const output = await this.gh('create', options).catch((error) => {
+      const reason = messageOf(error);
+      throw REFUSAL.test(reason) && !PASSING_REFUSAL.test(reason) ? creationRefusal(reason) : error;
+    });
     const url = output.split(/\s+/).find(isWebAddress);
     if (!url) throw new Error(`gh pr create 未返回 URL: ${hideCredentials(output).trim()}`);
     const id = new URL(url).pathname.split('/').findLast(Boolean) ?? url;
@@ -51,7 +65,7 @@ export class GithubHosting implements CodeHosting {
 }
 
 function pullRequestInfo(pull: unknown): MergeRequestInfo {
-  const { number, url, state, mergeStateStatus, statusCheckRollup } = fieldsOf(pull);
+  const { number, url, state, headRefOid, mergeStateStatus, statusCheckRollup } = fieldsOf(pull);
   if (!isWebAddress(url)) throw new Error('The pull request has no address.');
   const conflict = firstText(mergeStateStatus).toUpperCase() === 'DIRTY';
   return {
@@ -60,6 +74,7 @@ function pullRequestInfo(pull: unknown): MergeRequestInfo {
     status: state === 'MERGED' ? 'merged' : state === 'CLOSED' ? 'closed' : conflict ? 'conflict' : 'open',
     pipelineStatus: pipelineStatus(Array.isArray(statusCheckRollup) ? statusCheckRollup : []),
     reviewStatus: conflict ? 'conflict' : null,
+    headCommit: firstText(headRefOid) || undefined,
   };
 }
 

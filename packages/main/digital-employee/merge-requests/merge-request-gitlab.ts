@@ -1,6 +1,12 @@
 import { fieldsOf } from '@velmor/shared/is-record';
 import { firstText } from '../../core/base/json-texts.ts';
-import { type BranchQuery, type CodeHosting, isWebAddress, type RequestProposal } from './code-hosting.ts';
+import {
+  type BranchQuery,
+  type CodeHosting,
+  creationFailure,
+  isWebAddress,
+  type RequestProposal,
+} from './code-hosting.ts';
 import { askHosting } from './hosting-request.ts';
 import type { MergeRequestInfo } from './merge-request-provider.ts';
 import { normalizePipelineStatus } from './pipeline-status.ts';
@@ -44,7 +50,7 @@ export class GitlabHosting implements CodeHosting {
       body: { source_branch: branch, target_branch: target, title, description },
       token,
     });
-    if (!ok) throw new Error(`创建 GitLab MR 失败 (HTTP ${status}): ${excerpt}`);
+    if (!ok) throw creationFailure(`创建 GitLab MR 失败 (HTTP ${status}): ${excerpt}`, status);
     const { web_url: url, iid, state } = fieldsOf(data);
     if (!isWebAddress(url)) throw new Error('GitLab MR 响应缺少 web_url');
     const merged = state === 'merged';
@@ -57,7 +63,8 @@ export class GitlabHosting implements CodeHosting {
 }
 
 function requestInfo(request: unknown): MergeRequestInfo {
-  const { web_url: url, iid, state, merged_at, detailed_merge_status, merge_status, head_pipeline } = fieldsOf(request);
+  const { web_url: url, iid, state, sha, merged_at, ...fields } = fieldsOf(request);
+  const { detailed_merge_status, merge_status, head_pipeline } = fields;
   if (!isWebAddress(url)) throw new Error('GitLab MR 查询结果缺少 URL');
   const conflict = CONFLICTS.includes(firstText(detailed_merge_status, merge_status).toLowerCase());
   const merged = Boolean(merged_at) || state === 'merged';
@@ -67,6 +74,7 @@ function requestInfo(request: unknown): MergeRequestInfo {
     status: merged ? 'merged' : state === 'closed' ? 'closed' : conflict ? 'conflict' : 'open',
     pipelineStatus: normalizePipelineStatus(head_pipeline),
     reviewStatus: conflict ? 'conflict' : null,
+    headCommit: firstText(sha) || undefined,
   };
 }
 

@@ -8,12 +8,28 @@ export interface MergeRequestInfo {
   status: 'open' | 'merged' | 'closed' | 'conflict' | 'unknown';
   pipelineStatus: string | null;
   reviewStatus: string | null;
+  /** The last commit of the request's branch, which for a merged request is the last one that was merged. */
+  headCommit?: string;
 }
 
 const STATES: unknown[] = ['open', 'merged', 'closed', 'conflict', 'unknown'] satisfies MergeRequestInfo['status'][];
 
 /** Thrown when no further attempt can deliver the work, because the item has to be continued first. */
 export class UndeliverableError extends Error {}
+
+/**
+ * Thrown when a service or one of the project's checks refuses the work. A first refusal may have a cause that passes. The
+ * second one in a row makes the work undeliverable.
+ */
+export class RefusedError extends Error {
+  /** @param advice What the user reads before the reason when the item is blocked. */
+  constructor(
+    reason: string,
+    readonly advice: string,
+  ) {
+    super(reason);
+  }
+}
 
 /** Brings a task branch into a merge request. Every failure has a text that the user may read. */
 export interface MergeRequestProvider {

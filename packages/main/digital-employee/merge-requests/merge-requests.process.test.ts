@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { delimiter, join } from 'node:path';
@@ -9,6 +9,7 @@ import { RunningCloud } from '../../../../platform/cloud/testing/running-cloud.t
 import { until } from '../../../../shared/testing/until.ts';
 import { testFolder } from '../../core/testing/test-folder.ts';
 import { GitMergeRequests } from './merge-request-git.ts';
+import { RefusedError, UndeliverableError } from './merge-request-provider.ts';
 import { repositoryWithOrigin } from './testing/repository-with-origin.ts';
 
 const GH = join(import.meta.dirname, '../../../../platform/cloud/hosting/programs');
@@ -144,6 +145,25 @@ it('asks gh for the host of the origin, and says what to do when gh refuses', as
   await expect(find()).rejects.toThrow('保留任务等待恢复。请确认已安装命令行程序 gh');
 });
 
+it.each([
+  ['pull request create failed: GraphQL: Title is too long (maximum is 256 characters) (createPullRequest)', true],
+  ['HTTP 403: Resource not accessible by personal access token (https://api.github.com/graphql)', true],
+  ['HTTP 403: API rate limit exceeded for user ID 1', false],
+  ['GraphQL: Something went wrong while executing your query.', false],
+  ['HTTP 502: Bad Gateway (https://api.github.com/graphql)', false],
+  ['error connecting to api.github.com', false],
+])('tells by the words of gh whether GitHub has refused a request: %s', async (words, isRefused) => {
+  const { folder } = repositoryWithOrigin('github.test');
+  const programs = testFolder();
+  const path = process.env.PATH;
+  vi.stubEnv('PATH', `${programs}${delimiter}${path}`);
+  onTestFinished(() => void vi.stubEnv('PATH', path));
+  writeFileSync(join(programs, 'gh'), `#!/bin/sh\necho '${words}' >&2; exit 1`, { mode: 0o755 });
+  const provider = new GitMergeRequests({ VELMOR_GITHUB_HOST: 'github.test' });
+  const error = await provider.create(itemOf(folder, { branchName: 'main' }), 'Title', '').catch((failure) => failure);
+  expect([error.message, error instanceof RefusedError]).toEqual([words, isRefused]);
+});
+
 it('lets a push run as long as the checks of the project need', async () => {
   const { folder, git, commit } = repositoryWithOrigin('git.example.com');
   const sha = commit('a.txt', 'velmor/a');
@@ -181,6 +201,27 @@ it('never repeats the credentials of an origin', async () => {
   git('remote', 'set-url', '--push', 'origin', 'git@git.example.com:group/project.git');
   expect(await failure()).toBe('Error: 无法解析 Git remote: ssh://git.example.com/a.git');
 });
+
+it.each(['GIT_ASKPASS', 'SSH_ASKPASS', 'core.askPass'])(
+  'opens the password dialog of %s once for a push, and never to read requests',
+  async (setting) => {
+    const { folder, git } = repositoryWithOrigin('git.example.com');
+    const [dialog, opened] = [join(folder, '.git/dialog'), join(folder, '.git/opened')];
+    writeFileSync(dialog, `#!/bin/sh\necho "$1" >> '${opened}'; exit 1`, { mode: 0o755 });
+    if (setting === 'core.askPass') git('config', setting, dialog);
+    else vi.stubEnv(setting, dialog);
+    onTestFinished(() => void vi.stubEnv(setting, undefined));
+    const asking = await serviceAnswering((response) => response.writeHead(401, { 'WWW-Authenticate': 'Basic' }).end());
+    git('remote', 'set-url', 'origin', `${asking}/a.git`);
+    const provider = new GitMergeRequests({});
+    await expect(provider.findByWorkItem(itemOf(folder))).rejects.toThrow('缺少代码托管查询授权');
+    expect(existsSync(opened)).toBe(false);
+    const push = provider.push(itemOf(folder, { branchName: 'main' }));
+    await expect(push).rejects.toThrow(/^代码托管服务的登录未完成.*could not read Username/s);
+    await expect(push).rejects.toBeInstanceOf(UndeliverableError);
+    expect(readFileSync(opened, 'utf8').trim().split('\n')).toHaveLength(1);
+  },
+);
 
 it('reads the token from git when no variable is set', async () => {
   const { folder, git } = repositoryWithOrigin('git.example.com');

@@ -128,6 +128,29 @@ test('a worktree whose creation was cut off is created again', async () => {
   expect((await readWorktreeStatus(path)).clean).toBe(true);
 });
 
+test('a hook that fails stops no start, and a checkout that fails leaves nothing behind', async () => {
+  const repo = repository();
+  const hook = join(repo, '.git/hooks/post-checkout');
+  writeFileSync(hook, '#!/bin/sh\nexit 1', { mode: 0o755 });
+  const { path, branch } = await createWorkItemWorktree(repo, 'a1', 'BUG-1');
+  expect(await readWorktreeStatus(path)).toMatchObject({ clean: true, branch });
+  rmSync(path, { recursive: true });
+  await createWorkItemWorktree(repo, 'a1', 'BUG-1');
+  expect(await readWorktreeStatus(path)).toMatchObject({ clean: true, branch });
+
+  git(repo, 'config', 'filter.lfs.clean', 'cat');
+  git(repo, 'config', 'filter.lfs.smudge', 'missing-program');
+  git(repo, 'config', 'filter.lfs.required', 'true');
+  writeFileSync(join(repo, '.gitattributes'), '* filter=lfs');
+  git(repo, 'add', '.gitattributes');
+  git(repo, 'commit', '--quiet', '-m', 'Use a filter');
+  await expect(createWorkItemWorktree(repo, 'a2', 'BUG-2')).rejects.toThrow('smudge filter lfs failed');
+  git(repo, 'config', 'filter.lfs.smudge', 'cat');
+  const head = commit(repo, 'second');
+  const second = await createWorkItemWorktree(repo, 'a2', 'BUG-2');
+  expect(await readWorktreeStatus(second.path)).toMatchObject({ clean: true, commit: head });
+});
+
 test('items that start at the same time do not disturb each other', async () => {
   const repo = repository();
   const start = () => Promise.all(['a1', 'a2', 'a3'].map((id) => createWorkItemWorktree(repo, id, 'BUG-1')));
@@ -152,6 +175,47 @@ describe('a source branch', () => {
     const head = commit(repo, 'second');
     const { path, sourceBranch } = await createWorkItemWorktree(repo, 'a1', 'BUG-1');
     expect([sourceBranch, git(path, 'rev-parse', 'HEAD')]).toEqual(['main', head]);
+  });
+
+  test('is taken as origin has it now, unless the user has own commits on it', async () => {
+    const repo = cloned();
+    const origin = git(repo, 'remote', 'get-url', 'origin');
+    git(repo, 'config', 'remote.origin.fetch', '+refs/heads/release:refs/remotes/origin/release');
+    const local = git(repo, 'rev-parse', 'main');
+    const start = async (id: string) => {
+      const { path } = await createWorkItemWorktree(repo, id, 'BUG-1', { sourceBranch: 'main' });
+      return git(path, 'rev-parse', 'HEAD');
+    };
+    const merged = commit(origin, 'merged');
+    expect(await start('a1')).toBe(merged);
+    renameSync(origin, `${origin}-away`);
+    expect(await start('a2')).toBe(merged);
+    expect(git(repo, 'rev-parse', 'main')).toBe(local);
+    expect(existsSync(join(repo, '.git/FETCH_HEAD'))).toBe(false);
+    const own = commit(repo, 'own');
+    expect(await start('a3')).toBe(own);
+    renameSync(`${origin}-away`, origin);
+  });
+
+  test('is never the checked-out one by default when there is an origin', async () => {
+    const repo = cloned();
+    const origin = git(repo, 'remote', 'get-url', 'origin');
+    git(repo, 'remote', 'set-head', 'origin', '--delete');
+    git(repo, 'switch', '--quiet', '-c', 'private');
+    const secret = commit(repo, 'secret');
+    const defaultBranch = async () => (await listGitBranches(repo)).defaultBranch;
+    git(origin, 'switch', '--quiet', 'release');
+    expect(await defaultBranch()).toBe('release');
+    git(repo, 'checkout', '--quiet', '--detach');
+    expect(await defaultBranch()).toBe('release');
+    const { path, sourceBranch } = await createWorkItemWorktree(repo, 'a1', 'BUG-1');
+    expect([sourceBranch, await isCommitOnHead(path, secret)]).toEqual(['release', false]);
+
+    git(repo, 'remote', 'set-url', 'origin', `${origin}-away`);
+    expect(await defaultBranch()).toBe('main');
+    git(repo, 'branch', '--delete', '--remotes', 'origin/main');
+    expect(await defaultBranch()).toBe('');
+    await expect(createWorkItemWorktree(repo, 'a2', 'BUG-1')).rejects.toThrow('请先将主分支推送到 origin');
   });
 
   test.each([

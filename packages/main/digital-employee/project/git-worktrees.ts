@@ -1,24 +1,29 @@
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, existsSync, mkdirSync, readdirSync, realpathSync, rmSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, realpathSync, rmSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { readIfPresent } from '../../agent-config/files/config-file.ts';
 import { employeeWorktreesFolder } from '../../agent-config/workspaces/employee-worktrees.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
+import { fetchBranch, findDefaultBranch, recordedDefaultBranch } from './origin-branches.ts';
 import { runGit, withoutLineBreak } from './run-git.ts';
+import { addWorktree, isEmpty, lacksIndex } from './worktree-checkout.ts';
 
 const MAX_SLUG_LENGTH = 64;
 /** A checkout of a large project, with the project's own hooks, may take long. This is the longest that a timer can wait. */
 const NO_LIMIT_MS = 2 ** 31 - 1;
+/** A start does not wait longer for a service that is out of reach. */
+const FETCH_LIMIT_MS = 30_000;
 /** Some repositories have tens of thousands of branches. */
 const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
+const LIMITS = { timeoutMs: NO_LIMIT_MS, maxOutputBytes: MAX_OUTPUT_BYTES };
 const REPOSITORY_KNOWN_MS = 60_000;
 const LOCAL_BRANCHES = 'refs/heads/';
 const ORIGIN_BRANCHES = 'refs/remotes/origin/';
 const HIDDEN_FOLDERS = '/.velmor/worktrees/\n/.velmor/verification/\n';
 
 export interface BranchList {
-  /** Empty when the repository has none. */
+  /** Empty when there is none, or when origin has one that cannot be found out. */
   defaultBranch: string;
   branches: string[];
 }
@@ -71,10 +76,7 @@ function gitFindsRootAt(folder: string): boolean {
 
 export async function listGitBranches(repo: string): Promise<BranchList> {
   await requireRepositoryRoot(repo);
-  const defaultBranch = await git(repo, 'symbolic-ref', `${ORIGIN_BRANCHES}HEAD`).then(
-    (ref) => ref.replace(ORIGIN_BRANCHES, ''),
-    () => git(repo, 'branch', '--show-current'),
-  );
+  const defaultBranch = await defaultBranchOf(repo);
   // Full names: the short one of "origin/HEAD" is "origin", and that of a branch depends on the tags.
   const refs = await git(repo, 'for-each-ref', '--format=%(refname)', LOCAL_BRANCHES, ORIGIN_BRANCHES);
   const names = refs.split('\n').map((ref) => ref.replace(LOCAL_BRANCHES, '').replace(ORIGIN_BRANCHES, ''));
@@ -102,12 +104,18 @@ export async function createWorkItemWorktree(
   let sourceBranch = options.sourceBranch?.trim();
   if (isEmpty(path)) {
     if (await hasRef(repo, LOCAL_BRANCHES + branch)) {
-      await git(repo, 'worktree', 'add', '--quiet', path, branch);
+      await addWorktree(repo, path, [path, branch], LIMITS);
     } else {
       sourceBranch ||= (await listGitBranches(repo)).defaultBranch;
       const source = await sourceRef(repo, sourceBranch);
-      // Tracking the source, a plain "git push" of the agent could go straight to it.
-      await git(repo, 'worktree', 'add', '--quiet', '--no-track', '-b', branch, path, source);
+      try {
+        // Tracking the source, a plain "git push" of the agent could go straight to it.
+        await addWorktree(repo, path, ['--no-track', '-b', branch, path, source], LIMITS);
+      } catch (error) {
+        // Git keeps the new branch, and the next start would take it for one with work.
+        await git(repo, 'branch', '--delete', '--force', branch).catch(() => {});
+        throw error;
+      }
     }
   }
   if (!existsSync(path)) throw new Error(`Git Worktree 创建失败: ${path}`);
@@ -194,13 +202,30 @@ async function requireRepositoryRoot(repo: string): Promise<void> {
   if (realpathSync(topLevel) !== realpathSync(repo)) throw new Error('workspacePathSnapshot 必须是 Git 仓库根目录');
 }
 
-/** As a full name: a tag may have the branch's name too. */
+/**
+ * The checked-out branch counts only without an origin: it may have commits that the user has not published, and they
+ * would be pushed with the work that starts from it.
+ */
+async function defaultBranchOf(repo: string): Promise<string> {
+  const recorded = await recordedDefaultBranch(repo);
+  if (recorded) return recorded;
+  const hasOrigin = await succeeds(git(repo, 'remote', 'get-url', 'origin'));
+  return hasOrigin ? findDefaultBranch(repo) : git(repo, 'branch', '--show-current');
+}
+
+/**
+ * The newest state of a branch: that of origin, unless the local branch has commits of its own. As a full name, because a
+ * tag may have the branch's name too.
+ */
 async function sourceRef(repo: string, name: string): Promise<string> {
-  if (!name) throw new Error('无法确定检出源分支');
+  if (!name) throw new Error('无法确定检出源分支。请先切换到一个分支；项目有远程仓库时，请先将主分支推送到 origin');
   await git(repo, 'check-ref-format', '--branch', name);
-  for (const ref of [LOCAL_BRANCHES + name, ORIGIN_BRANCHES + name]) {
-    if (await hasRef(repo, ref)) return ref;
-  }
+  const [local, hosted] = [LOCAL_BRANCHES + name, ORIGIN_BRANCHES + name];
+  // Without a connection, the work starts from what is here. The user's own branch is never moved.
+  await fetchBranch(repo, name, hosted, { timeoutMs: FETCH_LIMIT_MS, isSilent: true }).catch(() => {});
+  const [hasLocal, hasHosted] = [await hasRef(repo, local), await hasRef(repo, hosted)];
+  if (hasHosted && (!hasLocal || (await isCommitOnHead(repo, local, hosted)))) return hosted;
+  if (hasLocal) return local;
   throw new Error(`检出源分支不存在：${name}`);
 }
 
@@ -236,24 +261,12 @@ async function clearBrokenWorktrees(repo: string, wanted: string, branch: string
   }
 }
 
-/** Git writes the index last. Its place is read here, because a failure of git must never count as a missing index. */
-function lacksIndex(worktree: string): boolean {
-  const link = readIfPresent(join(worktree, '.git'))?.toString() ?? '';
-  const record = /^gitdir: (.*)$/m.exec(link)?.[1];
-  return record !== undefined && !existsSync(resolve(worktree, record, 'index'));
-}
-
-/** A missing folder counts as empty, as it does for git. */
-function isEmpty(folder: string): boolean {
-  return !existsSync(folder) || readdirSync(folder).length === 0;
-}
-
 function hasRef(repo: string, ref: string): Promise<boolean> {
   return succeeds(git(repo, 'show-ref', '--verify', '--quiet', ref));
 }
 
 function git(folder: string, ...args: string[]): Promise<string> {
-  return runGit(folder, args, { timeoutMs: NO_LIMIT_MS, maxOutputBytes: MAX_OUTPUT_BYTES });
+  return runGit(folder, args, LIMITS);
 }
 
 function succeeds(work: Promise<unknown>): Promise<boolean> {

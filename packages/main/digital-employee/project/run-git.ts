@@ -1,14 +1,23 @@
 import { runProgram } from './run-program.ts';
 
-interface GitLimits {
+interface GitOptions {
   timeoutMs?: number;
   maxOutputBytes?: number;
+  /** Fails where git or ssh would open a dialog for a password. */
+  isSilent?: boolean;
 }
 
-/** Runs git in a folder. It never asks for a password. An error has git's own message, without credentials. */
-export async function runGit(folder: string, args: string[], limits: GitLimits = {}): Promise<string> {
-  const output = await runProgram('git', ['-C', folder, ...args], { env: { GIT_TERMINAL_PROMPT: '0' }, ...limits });
-  return withoutLineBreak(output);
+/**
+ * An empty `GIT_ASKPASS` also overrules git's setting "core.askPass". Ssh reads only its own variable. The third one is for
+ * git's credential manager.
+ */
+export const NO_PASSWORD_DIALOG = { GIT_ASKPASS: '', SSH_ASKPASS: '', GCM_INTERACTIVE: 'Never' };
+
+/** Runs git in a folder. It never asks for a password in the terminal. An error has git's own message, without credentials. */
+export async function runGit(folder: string, args: string[], options: GitOptions = {}): Promise<string> {
+  const { isSilent, ...limits } = options;
+  const env = { GIT_TERMINAL_PROMPT: '0', ...(isSilent && NO_PASSWORD_DIALOG) };
+  return withoutLineBreak(await runProgram('git', ['-C', folder, ...args], { env, ...limits }));
 }
 
 /** Removes only the line break: a folder's name may end with blanks. */

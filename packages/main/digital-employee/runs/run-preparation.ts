@@ -8,6 +8,7 @@ import type { SessionApiClient } from '../../agent-server/sessions/session-api-c
 import { messageOf } from '../../core/base/error-message.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
 import type { ExecutionPrompts } from '../context/execution-prompt.ts';
+import { recordBranches } from '../delivery/employee-branch.ts';
 import type { FeedbackLogs } from '../feedback/feedback-logs.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
 import { assertWorktreeBinding, createWorkItemWorktree, readWorktreeStatus } from '../project/git-worktrees.ts';
@@ -106,10 +107,18 @@ export class RunPreparation {
     const { workspacePathSnapshot, id, sourceKey, executionNumber, sourceBranch, branchName, worktreePath } = item;
     if (!workspacePathSnapshot) throw new Error('WorkItem 缺少可执行目录');
     const reused = item.detail.executionBranchMode === 'reuse' ? { branchName, worktreePath } : {};
-    return createWorkItemWorktree(workspacePathSnapshot, id, sourceKey, { executionNumber, sourceBranch, ...reused });
+    const options = { executionNumber, sourceBranch, ...reused };
+    const worktree = await createWorkItemWorktree(workspacePathSnapshot, id, sourceKey, options);
+    // An execution that was opened on a detached HEAD has neither branch.
+    const targetBranch = item.targetBranch || worktree.sourceBranch;
+    this.store().updateCurrentExecution(id, { sourceBranch: worktree.sourceBranch, targetBranch });
+    return worktree;
   }
 
-  /** Stores where the item runs. Throws when that is not the item's own worktree and branch. */
+  /**
+   * Stores where the item runs. Throws when that is not the item's own worktree, and at the first run also when it is not
+   * the item's own branch. A continued run may find another branch there, because only the employee can leave it.
+   */
   async recordPlace(item: WorkItem, { directory, branch }: ExecutionPlace): Promise<ExecutionPlace> {
     const store = this.store();
     if (branch === null) {
@@ -119,7 +128,9 @@ export class RunPreparation {
       return { directory, branch };
     }
     const status = await readWorktreeStatus(directory);
-    assertWorktreeBinding({ ...item, worktreePath: directory, branchName: branch }, status.topLevel, status.branch);
+    const expectedOn = item.rootSessionId ? null : status.branch;
+    assertWorktreeBinding({ ...item, worktreePath: directory, branchName: branch }, status.topLevel, expectedOn);
+    await recordBranches(directory);
     const { detail } = this.existing(item.id);
     // A continued run is still compared with the commit from which its first part started.
     const baseCommitSha = (item.rootSessionId && detail.baseCommitSha) || status.commit;

@@ -281,3 +281,38 @@ test('a tick during a slow read of the context does not settle the former run', 
   expect(existsSync(join(worktreePath ?? '', 'done.txt'))).toBe(true);
   expect(at.model.calls.at(-1)?.prompts.at(-1)).toContain('from outside');
 });
+
+test('an item that was first started on a detached HEAD gets its branches at the next start', async () => {
+  const { folder, git } = repositoryWithOrigin('gitlab.test');
+  git('remote', 'remove', 'origin');
+  git('checkout', '--quiet', '--detach');
+  const at = await employeeAtWork(folder);
+  const id = await at.create();
+  expect(await at.start(id)).toMatchObject({ code: 500, msg: expect.stringContaining('无法确定检出源分支') });
+  git('switch', '--quiet', 'main');
+  at.model.reply(SUMMARY);
+  expect(await at.start(id)).toMatchObject({ code: 0 });
+  expect(await at.reaches(id, 'COMPLETED')).toMatchObject({ sourceBranch: 'main', targetBranch: 'main' });
+});
+
+test('work on a branch of the employee is delivered, and that on one of the user goes back to the employee', async () => {
+  const { repository, requests } = await hostedProject();
+  const at = await employeeAtWork(repository.folder);
+  const { git } = repository;
+  git('branch', 'develop');
+  const id = await at.create();
+  at.model.reply(bash('git checkout -q develop'), commit('one.txt'), SUMMARY);
+  await at.start(id);
+  const blocked = await at.reaches(id, 'BLOCKED');
+  expect(blocked.error).toMatch(/^提交分支不匹配: expected=velmor\/.*, actual=develop/);
+  expect(await requests.open()).toEqual([]);
+
+  const { branchName, rootSessionId } = blocked;
+  at.model.reply(bash(`git checkout -q ${branchName} && git checkout -q -b fix/x`), commit('two.txt'), SUMMARY);
+  expect(await at.continue(id)).toMatchObject({ code: 0, data: { session: { id: rootSessionId } } });
+  const { latestCommitSha, worktreePath } = await at.reaches(id, 'REVIEW_REQUIRED');
+  expect(at.model.calls.at(-1)?.prompts.at(-1)).toContain('上次未能交付的原因：提交分支不匹配');
+  expect(requests.git('rev-parse', `refs/heads/${branchName}`)).toBe(latestCommitSha);
+  expect(requests.git('diff', '--name-only', 'main', latestCommitSha ?? '')).toBe('two.txt');
+  expect(git('-C', worktreePath ?? '', 'branch', '--show-current')).toBe(branchName);
+});

@@ -6,6 +6,7 @@ import { executionDirectory } from '../context/execution-directory.ts';
 import { type ExecutionPrompts, integrationContextBlock } from '../context/execution-prompt.ts';
 import { hasRegression } from '../context/regression-config.ts';
 import { captureLearningQuietly, markDeliveryStatus } from '../delivery/delivery-status.ts';
+import { recordBranches } from '../delivery/employee-branch.ts';
 import type { MergedRegression } from '../delivery/merged-regression.ts';
 import type { CapabilityLearnings } from '../learnings/capability-learnings.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
@@ -95,6 +96,8 @@ export class SessionFollowUps {
     this.current(found, sessionId);
     await integrationContext.readIntegrationContext(found);
     await agents.prepareEmployeeAgent(this.current(found, sessionId));
+    const { worktreePath, branchName, status } = this.current(found, sessionId);
+    if (worktreePath && branchName && DELIVERED.includes(status)) await recordBranches(worktreePath);
     return this.beginRun(this.current(found, sessionId), sessionId);
   }
 
@@ -188,6 +191,6 @@ async function assertPlace(item: WorkItem): Promise<void> {
   const isCleanedUp = item.detail.executionMode === 'worktree' && !item.worktreePath;
   if (!directory || !existsSync(directory) || isCleanedUp) throw new Error(MISSING_FOLDER);
   if (!item.worktreePath || !item.branchName) return;
-  const { topLevel, branch } = await readWorktreeStatus(item.worktreePath);
-  assertWorktreeBinding(item, topLevel, branch);
+  const { topLevel } = await readWorktreeStatus(item.worktreePath);
+  assertWorktreeBinding(item, topLevel);
 }

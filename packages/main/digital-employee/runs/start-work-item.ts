@@ -87,12 +87,11 @@ export class WorkItemStart {
   }
 
   private async checkOut(item: WorkItem, expectedDirectory: string | undefined) {
-    const { preparation, getWorkItemStore } = this.needs;
+    const { preparation } = this.needs;
     if (expectedDirectory && !isSamePath(expectedDirectory, expectedWorktreeBinding(item).worktreePath)) {
       throw new Error('拒绝使用非 WorkItem Worktree 目录');
     }
-    const { path, branch, sourceBranch } = await preparation.createWorktree(item);
-    getWorkItemStore().updateCurrentExecution(item.id, { sourceBranch });
+    const { path, branch } = await preparation.createWorktree(item);
     return { directory: path, branch };
   }
 }

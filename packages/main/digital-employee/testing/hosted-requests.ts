@@ -19,8 +19,11 @@ interface HostedRequest {
   head: { ref: string };
 }
 
-/** How the service behaves: "unanswered" carries a request out, but breaks the connection before the answer. */
-export type HostingState = 'normal' | 'down' | 'unanswered';
+/**
+ * How the service behaves: "refusing" lists requests and opens none, "unanswered" carries a request out, but breaks the
+ * connection before the answer.
+ */
+export type HostingState = 'normal' | 'down' | 'refusing' | 'unanswered';
 
 /** The merge requests of a repository as its reviewers see them, on the local code-hosting service. */
 export async function hostedRequests(bare: string) {
@@ -33,6 +36,7 @@ export async function hostedRequests(bare: string) {
   const proxy = createServer(async (request, response) => {
     if (service.state === 'down') return void response.writeHead(503).end();
     const body = request.method === 'POST' ? await text(request) : undefined;
+    if (body && service.state === 'refusing') return void response.writeHead(403).end('Not allowed');
     const headers = { 'PRIVATE-TOKEN': 'token', 'Content-Type': 'application/json' };
     const answer = await fetch(base + request.url, { method: request.method, headers, body });
     if (body && answer.ok) {
@@ -67,6 +71,13 @@ export async function hostedRequests(bare: string) {
       const merge = git('commit-tree', tree, '-p', main, '-p', head, '-m', `Merge ${ref}`);
       git('update-ref', 'refs/heads/main', merge, main);
       await cloud.control('POST', `merge-requests/${number}`, { state: 'merged', pipeline: 'success' });
+    },
+    /** Merges a branch as one new commit and deletes it. The service names the merged commit only if it is given. */
+    async squash({ number, head: { ref } }: HostedRequest, commit: string | null): Promise<void> {
+      const [main, tree] = [git('rev-parse', 'refs/heads/main'), git('merge-tree', '--write-tree', 'main', ref)];
+      git('update-ref', 'refs/heads/main', git('commit-tree', tree, '-p', main, '-m', `Squash ${ref}`), main);
+      git('update-ref', '-d', ref);
+      await cloud.control('POST', `merge-requests/${number}`, { state: 'merged', commit });
     },
     close: ({ number }: HostedRequest) => cloud.control('POST', `merge-requests/${number}`, { state: 'closed' }),
     /** Whether the target branch has it. */

@@ -14,6 +14,10 @@ export function showFailure(
 
 function ownWordsFor(error: unknown): string | null {
   if (isServerUnavailable(error)) return i18n.t('session.serverUnavailable');
-  if (!(error instanceof ApiError) || error.code !== 'folder_missing') return null;
-  return i18n.t('session.folderMissing', { folder: String(fieldsOf(error.details).folder) });
+  if (!(error instanceof ApiError)) return null;
+  const { folder, provider } = fieldsOf(error.details);
+  if (error.code === 'folder_missing') return i18n.t('session.folderMissing', { folder: String(folder) });
+  // The server gets a new key by a restart, which waits for the running tasks.
+  if (error.code === 'no_model' && provider) return i18n.t('session.providerNotReady', { provider: String(provider) });
+  return null;
 }

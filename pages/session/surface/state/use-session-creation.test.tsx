@@ -41,7 +41,11 @@ function newSessionView() {
     () => {
       const selection = useSelection();
       const setup = usePromptSetup(selection, EMPTY_STATE, () => {});
-      return { app: useHaldenApp(), key: selection.key, ...useSessionCreation(selection, setup, { noteFirstPrompt }) };
+      return {
+        app: useHaldenApp(),
+        key: selection.key,
+        ...useSessionCreation(selection, setup, { session: null, noteFirstPrompt }),
+      };
     },
     { wrapper },
   );
@@ -70,6 +74,11 @@ test.each([
   [
     new ApiError(400, 'folder_missing', 'Missing', { folder: '/mnt/项目' }),
     '找不到项目文件夹 /mnt/项目。请连接它所在的磁盘，或恢复文件夹的名称，然后重新发送。',
+    1,
+  ],
+  [
+    new ApiError(400, 'no_model', 'Not set up', { provider: 'deepseek' }),
+    '模型提供商 deepseek 现在不能使用。刚保存的密钥要等正在执行的任务结束后才生效，你也可以选择其他模型。',
     1,
   ],
 ])('a first prompt that fails with %s says "%s", and two tries make %i session(s)', async (error, text, sessions) => {

@@ -11,7 +11,7 @@ import { useHaldenStore } from '../../../shell/state/halden-context.ts';
 import { type AgentTeamDraft, useHaldenApp } from '../../../shell/state/work-page-state.tsx';
 import type { EditorPart } from '../../model/prompt/editor-parts.ts';
 import { sessionTitleFromPrompt } from '../../model/prompt/session-title.ts';
-import type { RuntimeOperations } from '../../model/runtime/runtime-state.ts';
+import type { RuntimeOperations, RuntimeState } from '../../model/runtime/runtime-state.ts';
 import { selectionKey } from '../../model/surface/selection-key.ts';
 import { showFailure } from './failure-toast.ts';
 import type { PromptSetup } from './use-prompt-setup.ts';
@@ -37,12 +37,15 @@ export type SessionCreation = ReturnType<typeof useSessionCreation>;
 export function useSessionCreation(
   selection: Selection,
   setup: PromptSetup,
-  { noteFirstPrompt }: Pick<RuntimeOperations, 'noteFirstPrompt'>,
+  { session: shown, noteFirstPrompt }: Pick<RuntimeState, 'session'> & Pick<RuntimeOperations, 'noteFirstPrompt'>,
 ) {
   const halden = useHaldenStore();
   const team = useTeamDraft(selection);
   const { draft } = team;
   const [preparing, setPreparing] = useState(false);
+  /** The session that was created last, until it or another one is shown. */
+  const [createdId, setCreatedId] = useState<string | null>(null);
+  if (createdId && (shown?.id === createdId || (selection.sessionId ?? createdId) !== createdId)) setCreatedId(null);
   const creating = useRef(false);
   const unposted = useRef<UnpostedSession>(null);
   // Opening a session discards the prompt that waited for another try.
@@ -74,6 +77,7 @@ export function useSessionCreation(
     const agent = session.agent ?? body.agent;
     setup.models.carryOverTo(session.id);
     if (agent) setup.agents.recordFor(session.id, agent);
+    setCreatedId(session.id);
 
     await client.sessionPromptAsync(workspaceId, session.id, { ...body, agent, messageID: session.messageId });
     unposted.current = null;
@@ -114,7 +118,16 @@ export function useSessionCreation(
     halden.getState().setSelectedWsId(workspaceId);
   };
 
-  return { createSessionAndSend, preparing, draft, changeDraftWorkspace, teamConnectionIssue: team.connectionIssue };
+  const opening = createdId !== null && createdId === selection.sessionId;
+  return {
+    createSessionAndSend,
+    preparing: preparing || opening,
+    /** The new session is selected and being loaded. */
+    opening,
+    draft,
+    changeDraftWorkspace,
+    teamConnectionIssue: team.connectionIssue,
+  };
 }
 
 async function createSession(client: AgentServerClient, workspaceId: string, title?: string): Promise<NewSession> {

@@ -112,6 +112,8 @@ test('without a workspace no server is asked for', async () => {
 test.each([
   ['', '启动 Work 服务失败'],
   ['No port', 'No port'],
+  [`Process exited: EACCES: permission denied, scandir '/data/a'`, '没有权限访问 /data/a，请修改它的权限后重试'],
+  ['Process exited: database is locked', '其他程序正在使用 Velmor 的数据文件，请稍后重试'],
   [`Process exited: ${NEWER_SESSION_STORE}`, expect.stringContaining('请更新 Velmor 后重试')],
 ])('a start that is refused with %j says so until the user tries again', async (reason, errorMsg) => {
   const { state } = await signIn({ ensureStarted: () => failure(reason) });

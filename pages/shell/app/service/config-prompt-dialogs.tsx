@@ -9,12 +9,19 @@ import { DamagedDatabasesNotice } from './damaged-databases-notice.tsx';
 
 /** What the host asks and reports about broken configurations and data. The notices wait for the work mode. */
 export function ConfigPromptDialogs() {
-  const { prompts, resolveConfigError } = useAgentService();
+  const { prompts, store, resolveConfigError } = useAgentService();
   const { configRecoveryRequest, autoFixedInfo, damagedDatabases } = useStore(prompts);
   const { appMode } = useLayout();
 
   const showPendingEntries = () => {
     if (autoFixedInfo?.isWorkspace) {
+      // The settings show the selected workspace, and the host also repairs others.
+      const { workspaces, selectedWsId, setSelectedWsId, setSelectedSessionId } = store.getState();
+      const repaired = workspaces.find(({ path }) => path === autoFixedInfo.workspacePath);
+      if (repaired && repaired.id !== selectedWsId) {
+        setSelectedSessionId(null);
+        setSelectedWsId(repaired.id);
+      }
       dispatchWindowEvent('halden:openSettings', { tab: 'mcp' });
       return;
     }

@@ -10,6 +10,11 @@ export const session: Translated<typeof zh> = {
   retrying: 'Retrying {{attempt}}/{{max}}',
   saveWithShortcut: '⌘+Enter Save',
   queueTitle: 'Message Queue ({{count}})',
+  queueHeldAfterFailure: 'The last run did not complete, so the queue is paused. Review it and send it yourself',
+  queueWaitsForDelivery: 'The digital employee is delivering its work. The queue is sent afterwards',
+  queueTaskEnded: 'This task has ended and takes no more messages. Create a follow-up task for further changes',
+  pastExecution:
+    'This session belongs to an earlier execution of the task and is read-only. Open the current execution to continue',
   inputPlaceholder: 'Describe your task!',
   searchMessages: 'Search messages...',
   previousMatch: 'Previous (Shift+Enter)',
@@ -21,6 +26,7 @@ export const session: Translated<typeof zh> = {
   fork: 'Fork this session',
   forkSharedDirectory: 'Copies the context and shares the working directory',
   forkBusy: 'Session is running; fork is unavailable',
+  deleteBusy: 'Session is running; messages cannot be deleted',
   forkFailed: 'Failed to create session fork',
   forkConfirmTitle: 'Create a session fork?',
   forkConfirmAction: 'Create fork',
@@ -40,6 +46,8 @@ export const session: Translated<typeof zh> = {
   serverUnavailable: 'The agent service is not responding. Please try again in a moment.',
   folderMissing:
     'The project folder {{folder}} is missing. Connect its drive, or give the folder its name back, and send again.',
+  providerNotReady:
+    'The model provider {{provider}} cannot be used now. A key that was just saved takes effect when the running tasks have ended. You can also choose another model.',
   sendFailed: 'Send failed',
   stopFailed: 'Failed to stop',
   selectWorkspaceFirst: 'Please select a workspace first',

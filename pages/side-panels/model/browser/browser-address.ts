@@ -2,6 +2,9 @@ import { isAbsolutePath } from '../../../shell/base/local-paths.ts';
 
 const SEARCH_PAGE: string = import.meta.env.VITE_WEB_SEARCH_URL || 'https://www.bing.com/search';
 
+/** Drawing a longer text in one line takes so long that a page could block the window with ever new addresses. */
+const MAX_SHOWN_LENGTH = 2000;
+
 const LOAD_FAILURES = [
   ['dns', /ERR_NAME_NOT_RESOLVED/i],
   ['refused', /ERR_CONNECTION_REFUSED/i],
@@ -18,9 +21,14 @@ export function destinationOf(text: string): { path: string } | { url: string } 
   return { url: `${SEARCH_PAGE}?q=${encodeURIComponent(text)}` };
 }
 
-/** The address as the user sees it: none for an empty tab. */
-export function shownAddress(url: string | undefined): string {
+/** The address for the user: none for an empty tab. */
+export function addressFor(url: string | undefined): string {
   return !url || url === 'about:blank' ? '' : url;
+}
+
+/** As much of the address as is drawn. */
+export function shownAddress(url: string | undefined): string {
+  return addressFor(url).slice(0, MAX_SHOWN_LENGTH);
 }
 
 export function hasPageUrl(url: string | undefined): boolean {

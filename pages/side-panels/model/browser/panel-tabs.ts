@@ -50,11 +50,12 @@ export function tabsAfter(tabs: readonly PanelTab[], event: BrowserEvent): reado
   return tabs.map((tab) => (tab.id === event.tabId ? { ...tab, ...change } : tab));
 }
 
-/** The host's list knows no load errors, so a tab keeps its own and the address that failed. */
+/** The host's list knows crashes but no load errors, so a tab keeps its own and the address that failed. */
 export function withKnownErrors(listed: readonly PanelTab[], known: readonly PanelTab[]): PanelTab[] {
   return listed.map((tab) => {
     const before = known.find(({ id }) => id === tab.id);
-    return before?.error ? { ...tab, error: before.error, url: before.url } : tab;
+    if (before?.error) return { ...tab, error: before.error, url: before.url };
+    return tab.crashReason ? { ...tab, error: crashText(tab.crashReason) } : tab;
   });
 }
 
@@ -63,6 +64,8 @@ function changeOf(event: BrowserEvent): Partial<PanelTab> | null {
     case 'did-navigate':
     case 'did-navigate-in-page':
       return { ...event.payload, error: undefined };
+    case 'view-needed':
+      return { error: undefined };
     case 'did-start-loading':
       return { isLoading: true, error: undefined };
     case 'did-stop-loading':
@@ -75,7 +78,7 @@ function changeOf(event: BrowserEvent): Partial<PanelTab> | null {
       return { isLoading: false, error, ...(url && { url }) };
     }
     case 'render-process-gone':
-      return { isLoading: false, error: `Browser renderer stopped (${event.payload.reason || 'unknown'})` };
+      return { isLoading: false, error: crashText(event.payload.reason) };
     case 'agent-control-started':
     case 'agent-control-ended':
       return { agentControlled: event.type === 'agent-control-started' };
@@ -84,4 +87,8 @@ function changeOf(event: BrowserEvent): Partial<PanelTab> | null {
     default:
       return null;
   }
+}
+
+function crashText(reason: string): string {
+  return `Browser renderer stopped (${reason || 'unknown'})`;
 }

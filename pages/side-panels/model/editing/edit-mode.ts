@@ -151,6 +151,7 @@ export class EditMode {
       // Without a selection the picker has been removed in the page.
       if (this.context !== context || !selection) return;
       this.view.setState({ target: selection.kind === 'none' ? null : selection });
+      if (selection.notInFile) showHudToast(i18n.t('halden.browser.editor.notInFile'));
       void this.pickNextElement(context);
     } catch (error) {
       context.pickFailure = reasonOf(error) || i18n.t('halden.browser.editor.pickFailed');

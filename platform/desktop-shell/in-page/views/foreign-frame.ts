@@ -13,6 +13,8 @@ type Field = HTMLInputElement | HTMLSelectElement;
 const OPEN_FIELD = 'select:open, input:open';
 /** The same number that the browser itself would list. */
 const MAX_SUGGESTIONS = 512;
+/** Longer texts would block the app's window, which draws the lists. The browser itself cuts suggestions here, too. */
+const MAX_ENTRY_LENGTH = 1024;
 
 let reportedField: Field | null = null;
 
@@ -70,15 +72,19 @@ function openField(root: Document | ShadowRoot): Field | null {
 function popupOf(open: Field): FieldPopup {
   if (open instanceof HTMLInputElement) {
     const { type, value, min, max, step } = open;
-    return { kind: 'picker', type, value, min, max, step };
+    return { kind: 'picker', type, value, min: cut(min), max: cut(max), step: cut(step) };
   }
   const entries = [...open.options].map((option) => ({
-    label: option.label,
-    group: option.closest('optgroup')?.label ?? '',
+    label: cut(option.label),
+    group: cut(option.closest('optgroup')?.label ?? ''),
     disabled: option.matches(':disabled'),
     hidden: getComputedStyle(option).display === 'none',
   }));
   return { kind: 'list', entries, selectedIndex: open.selectedIndex };
+}
+
+function cut(text: string): string {
+  return text.slice(0, MAX_ENTRY_LENGTH);
 }
 
 function reportSuggestions(): void {
@@ -94,7 +100,7 @@ function reportSuggestions(): void {
           ({ value, label, disabled }) => value && !disabled && `${value}\n${label}`.toLowerCase().includes(typed),
         )
         .slice(0, MAX_SUGGESTIONS)
-        .map(({ value, label }) => ({ value, label }));
+        .map(({ value, label }) => ({ value: cut(value), label: cut(label) }));
       reportedField = input;
       report({ popup: { kind: 'suggestions', suggestions } });
     });

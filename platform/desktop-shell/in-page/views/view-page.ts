@@ -3,6 +3,8 @@
 /** How long a frame in another process may take to pass the focus on. */
 const FOCUS_WAIT_MS = 3000;
 const FOCUS_LOOK_MS = 20;
+/** A page can set a title of millions of characters, with which it would block the window that shows it. */
+const MAX_TITLE_LENGTH = 1000;
 
 export function cursorAt(x: number, y: number): string {
   const element = document.elementFromPoint(x, y);
@@ -23,13 +25,14 @@ export async function hasFocusLeft(): Promise<boolean> {
   return focused === null || (focused === document.body && !document.body.isContentEditable);
 }
 
-/** Waits until the document's title is another than `known`. */
+/** Waits until the beginning of the document's title is another than `known`. */
 export function nextTitle(known: string): Promise<string> {
   return new Promise((resolve) => {
     const look = () => {
-      if (document.title === known) return;
+      const title = document.title.slice(0, MAX_TITLE_LENGTH);
+      if (title === known) return;
       changes.disconnect();
-      resolve(document.title);
+      resolve(title);
     };
     const changes = new MutationObserver(look);
     changes.observe(document.head ?? document, { subtree: true, childList: true, characterData: true });

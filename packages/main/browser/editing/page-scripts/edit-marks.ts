@@ -28,7 +28,18 @@ export interface EditUndoRecord {
   replacementElement?: Element;
 }
 
+/** The document that is saved. */
+interface EditedFile {
+  content: Document;
+  hash: string;
+  /** The contents of its `noscript` elements, which it holds as marks. */
+  noscripts: string[];
+  /** Its counterparts of shown elements. */
+  stored: WeakMap<Element, Element>;
+}
+
 interface EditState {
+  __velmorBrowserEditFile?: EditedFile;
   __velmorBrowserEditDirty?: boolean;
   __velmorBrowserEditUndo?: EditUndoRecord[];
   /** The hash of the file that this document was last saved to. */

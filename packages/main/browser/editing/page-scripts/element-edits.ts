@@ -1,6 +1,7 @@
 /* The changes that the host makes to a picked element, and their undoing. Each answers true, or why it failed. */
 import type { EditableStyleProperty } from '@velmor/shared/page-editing';
 import { captureText, type EditUndoRecord, page, setOrRemove, undoRecordOf, unmarkInlineEdit } from './edit-marks.ts';
+import { NOT_IN_FILE, storeContent, storedElement, storeReplacement } from './edited-document.ts';
 
 type Outcome = true | string;
 
@@ -9,10 +10,14 @@ const ELEMENT_GONE = 'Selected element is no longer available';
 export function applyStyle(selector: string, property: EditableStyleProperty, value: string): Outcome {
   const element = document.querySelector<HTMLElement>(selector);
   if (!element?.style) return ELEMENT_GONE;
+  const stored = storedElement(element);
+  if (!(stored && 'style' in stored)) return NOT_IN_FILE;
   const record = undoRecordOf(element);
   if (!record.styleCaptured) record.originalStyle = element.getAttribute('style');
   record.styleCaptured = true;
   element.style[property] = value;
+  // An element of the same kind.
+  (stored as HTMLElement).style[property] = value;
   page.__velmorBrowserEditDirty = true;
   return true;
 }
@@ -20,14 +25,18 @@ export function applyStyle(selector: string, property: EditableStyleProperty, va
 export function applyText(selector: string, text: string): Outcome {
   const element = document.querySelector(selector);
   if (!element) return ELEMENT_GONE;
+  if (!storedElement(element)) return NOT_IN_FILE;
   captureText(element);
   element.textContent = text;
+  storeContent(element);
   return true;
 }
 
 export function applyLink(selector: string, text: string, href: string): Outcome {
   const link = document.querySelector(selector);
   if (link?.localName !== 'a') return 'Selected link is no longer available';
+  const stored = storedElement(link);
+  if (!stored) return NOT_IN_FILE;
   captureText(link);
   captureAttributes(link, 'href');
   if (link.childElementCount === 0) link.textContent = text;
@@ -36,16 +45,21 @@ export function applyLink(selector: string, text: string, href: string): Outcome
     if (!only || others.length > 0) return 'This link contains nested markup. Edit its HTML instead.';
     only.nodeValue = text;
   }
-  link.setAttribute('href', href);
+  storeContent(link);
+  for (const each of [link, stored]) each.setAttribute('href', href);
   return true;
 }
 
 export function applyImage(selector: string, src: string, alt: string): Outcome {
   const image = document.querySelector(selector);
   if (image?.localName !== 'img') return 'Selected image is no longer available';
+  const stored = storedElement(image);
+  if (!stored) return NOT_IN_FILE;
   captureAttributes(image, 'src', 'alt');
-  image.setAttribute('src', src);
-  image.setAttribute('alt', alt);
+  for (const each of [image, stored]) {
+    each.setAttribute('src', src);
+    each.setAttribute('alt', alt);
+  }
   return true;
 }
 
@@ -56,6 +70,8 @@ export function applyOuterHtml(selector: string, html: string): Outcome {
   template.innerHTML = html.trim();
   const [replacement, ...others] = template.content.children;
   if (!replacement || others.length > 0) return 'Replacement HTML must contain exactly one root element';
+  if (!storedElement(element)) return NOT_IN_FILE;
+  storeReplacement(element, replacement);
   Object.assign(capturePlace(element), { replacementCaptured: true, replacementElement: replacement });
   element.replaceWith(replacement);
   return true;
@@ -64,6 +80,9 @@ export function applyOuterHtml(selector: string, html: string): Outcome {
 export function removeElement(selector: string): Outcome {
   const element = document.querySelector(selector);
   if (!element?.parentElement) return ELEMENT_GONE;
+  const stored = storedElement(element);
+  if (!stored) return NOT_IN_FILE;
+  stored.remove();
   capturePlace(element).removalCaptured = true;
   element.remove();
   return true;
@@ -77,6 +96,8 @@ export function revert(): void {
   }
   page.__velmorBrowserEditUndo = [];
   page.__velmorBrowserEditDirty = false;
+  // The next pick reads the file again, which has none of these changes.
+  page.__velmorBrowserEditFile = undefined;
 }
 
 function putBack({ element, replacementElement, originalParent, originalNextSibling }: EditUndoRecord): void {

@@ -10,6 +10,7 @@ import {
   page,
   removeHover,
 } from './edit-marks.ts';
+import { storeContent, storedElement } from './edited-document.ts';
 import { snapshotOf } from './element-snapshot.ts';
 
 const NEVER_PICKED = new Set(
@@ -97,9 +98,10 @@ class Picker {
     // In the edited text the press has placed the caret, and nothing more is to happen.
     if (editing && isInlineEdited(editing) && event.target instanceof Node && editing.contains(event.target)) return;
     endInlineEditing();
-    this.editing = textElementOf(event.target);
+    const text = textElementOf(event.target);
+    this.editing = text && storedElement(text) && text;
     if (this.editing) beginInlineEdit(this.editing);
-    this.answer(this.editing ? snapshotOf(this.editing) : { kind: 'none' });
+    this.answer(this.editing ? snapshotOf(this.editing) : { kind: 'none', notInFile: text !== null });
   }
 
   private answer(selection: unknown): void {
@@ -151,7 +153,10 @@ function keepTypingFromPage(element: HTMLElement): void {
       captureText(element);
       typeLineBreaks(event);
     }
-    if (event.type === 'input') page.__velmorBrowserEditDirty = true;
+    if (event.type === 'input') {
+      storeContent(element);
+      page.__velmorBrowserEditDirty = true;
+    }
     if (event instanceof KeyboardEvent && event.key === ' ' && element.closest('button, summary')) typeSpace(event);
   };
   for (const type of [...KEY_EVENTS, ...TEXT_EVENTS]) element.addEventListener(type, intercept, true);

@@ -1,12 +1,30 @@
 /* The page's side of a save. */
-import { cleanClone, endInlineEditing, page } from './edit-marks.ts';
+import { endInlineEditing, page } from './edit-marks.ts';
+import { fileText } from './edited-document.ts';
 
-/** When the document began to load, and what it was last saved as. Waits until it is parsed to its end. */
-export async function describeDocument(): Promise<{ loadedAt: number; savedHash?: string }> {
+export { readFile } from './edited-document.ts';
+
+interface DocumentState {
+  /** When the document began to load. */
+  loadedAt: number;
+  characterSet: string;
+  /** The hash of the file that the document was last saved to. */
+  savedHash?: string;
+  /** The hash of the file that the page has read for editing. */
+  readHash?: string;
+}
+
+/** Waits until the document is parsed to its end. */
+export async function describeDocument(): Promise<DocumentState> {
   if (document.readyState === 'loading') {
     await new Promise((resolve) => document.addEventListener('readystatechange', resolve, { once: true }));
   }
-  return { loadedAt: performance.timeOrigin, savedHash: page.__velmorBrowserEditSavedHash };
+  return {
+    loadedAt: performance.timeOrigin,
+    characterSet: document.characterSet,
+    savedHash: page.__velmorBrowserEditSavedHash,
+    readHash: page.__velmorBrowserEditFile?.hash,
+  };
 }
 
 export function isDirty(): boolean {
@@ -14,12 +32,10 @@ export function isDirty(): boolean {
 }
 
 /** Clears the dirty flag in the same step, so that whatever is typed while the text is written sets it again. */
-export function serializeDocument(): string {
-  const clone = cleanClone(document.documentElement);
-  endInlineEditing(clone);
-  declareUtf8(clone);
-  const doctype = document.doctype ? `<!DOCTYPE ${document.doctype.name}>` : '<!doctype html>';
-  const text = `${doctype}\n${clone.outerHTML}`;
+export function serializeDocument(): string | null {
+  const root = page.__velmorBrowserEditFile?.content.documentElement;
+  if (root) declareUtf8(root);
+  const text = fileText();
   page.__velmorBrowserEditDirty = false;
   return text;
 }
@@ -30,6 +46,7 @@ export function noteFailedSave(): void {
 
 export function noteSave(hash: string, manual: boolean): void {
   page.__velmorBrowserEditSavedHash = hash;
+  if (page.__velmorBrowserEditFile) page.__velmorBrowserEditFile.hash = hash;
   page.__velmorBrowserEditUndo = [];
   if (manual) endInlineEditing();
 }
@@ -50,7 +67,7 @@ function declareUtf8(root: Element): void {
     meta.setAttribute(name, name === 'charset' ? 'utf-8' : 'text/html; charset=utf-8');
   }
   if (declarations.length > 0 || document.characterSet === 'UTF-8') return;
-  const meta = document.createElement('meta');
+  const meta = root.ownerDocument.createElement('meta');
   meta.setAttribute('charset', 'utf-8');
   (root.querySelector('head') ?? root).prepend(meta);
 }

@@ -1,5 +1,6 @@
 import { ABORTED_WORDS, readSessionError, sessionErrorMessage } from '@velmor/shared/agent-server/passing-failure';
 import { fieldsOf } from '@velmor/shared/is-record';
+import { knownCause } from '../../../../shell/base/failure-text.ts';
 import { i18n } from '../../../../shell/base/translation.ts';
 import type { MessageInfo, SessionError } from '../message-model.ts';
 
@@ -15,6 +16,7 @@ export interface ErrorClassification {
 
 /** The first row with a matching pattern, or with the error's status code, gives the text. */
 const FRIENDLY_TEXTS = [
+  [/proxy authentication required/i, 'halden.session.errProxySignIn'],
   [/project folder is missing/i, 'halden.session.errFolderMissing'],
   [/insufficient\s*balance|余额不足|余额可用/i, 'halden.session.errInsufficientBalance'],
   [/rate\s*limit|速率限制|频率|too many requests/i, 'halden.session.errRateLimit', '429'],
@@ -44,10 +46,11 @@ export function classifySessionError(error: unknown): ErrorClassification {
   const [, translated] = TRANSLATED_SENTENCES.find(([sentence]) => sentence === message) ?? [];
   if (translated) return { friendlyText: i18n.t(translated), kind: 'error', code };
   // A provider's message may name no cause that is known here ("Incorrect API key"), but its status code does.
-  const key = friendlyKeyOf(probe, code);
+  const ownText = knownCause(message);
+  const key = ownText ? undefined : friendlyKeyOf(probe, code);
   const others = [ownMessage, responseBody].filter((text) => text !== dataMessage);
   return {
-    friendlyText: key ? i18n.t(key) : message || i18n.t('halden.session.errUnknown'),
+    friendlyText: ownText ?? ((key ? i18n.t(key) : message) || i18n.t('halden.session.errUnknown')),
     kind: 'error',
     code,
     description: [dataMessage, ...others, url && `URL: ${url}`].filter(Boolean).join('\n') || undefined,

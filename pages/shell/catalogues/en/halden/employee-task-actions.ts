@@ -13,4 +13,5 @@ export const employeeTaskActions: Translated<typeof zh> = {
   taskExperience: 'Experience from this task',
   noExperience: 'No experience yet',
   description: 'Task description (optional)',
+  onlyCopies: 'These delivered files exist only in this Worktree and will be deleted with it:\n{{files}}',
 };

@@ -1,0 +1,46 @@
+import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { expect, test } from 'vitest';
+import { repositoryWithOrigin } from '../merge-requests/testing/repository-with-origin.ts';
+import { createWorkItemWorktree } from '../project/git-worktrees.ts';
+import { recordBranches, takeOverBranch } from './employee-branch.ts';
+
+/** A worktree in which a run begins. The user has a branch with an unpushed commit, and origin has one more branch. */
+async function runInWorktree() {
+  const { folder, git, commit } = repositoryWithOrigin('gitlab.test');
+  git('push', '--quiet', 'origin', 'main:refs/heads/release');
+  git('fetch', '--quiet');
+  commit('private.txt', 'develop');
+  const { path, branch: branchName } = await createWorkItemWorktree(folder, 'a1', 'A');
+  const inWorktree = (...args: string[]) => git('-C', path, ...args);
+  const item = { branchName, detail: { baseCommitSha: inWorktree('rev-parse', 'HEAD') } } as WorkItem;
+  await recordBranches(path);
+  return { git, path, inWorktree, branchName, takeOver: (branch: string) => takeOverBranch(path, branch, item) };
+}
+
+test.each([
+  ['made on the own one', 'fix', ['checkout', '--quiet', '-b', 'fix'], true],
+  ['renamed', 'fix', ['branch', '--move', 'fix'], true],
+  ['of the user', 'develop', ['checkout', '--quiet', '--ignore-other-worktrees', 'develop'], false],
+  ['made on unpushed work of the user', 'fix', ['checkout', '--quiet', '-b', 'fix', 'develop'], false],
+  ['of origin', 'release', ['checkout', '--quiet', 'release'], false],
+  ['that has no name', '', ['checkout', '--quiet', '--detach'], false],
+])('a branch %s is taken for the work of a run only if the employee has made it', async (_, branch, steps, isTaken) => {
+  const { inWorktree, takeOver, branchName } = await runInWorktree();
+  inWorktree(...steps);
+  inWorktree('commit', '--quiet', '--allow-empty', '--message', 'Fix it');
+  const commit = inWorktree('rev-parse', 'HEAD');
+  expect(await takeOver(branch)).toBe(isTaken);
+  expect(inWorktree('branch', '--show-current')).toBe(isTaken ? branchName : branch);
+  expect(inWorktree('rev-parse', 'HEAD')).toBe(commit);
+});
+
+test('a branch of the employee stays one when the run breaks off, and a pushed one can be pushed again', async () => {
+  const { path, inWorktree, takeOver, branchName } = await runInWorktree();
+  inWorktree('push', '--quiet', '--set-upstream', 'origin', branchName);
+  inWorktree('checkout', '--quiet', '-b', 'fix');
+  inWorktree('push', '--quiet', '--set-upstream', 'origin', 'fix');
+  await recordBranches(path);
+  expect(await takeOver('fix')).toBe(true);
+  inWorktree('push', '--quiet', '--set-upstream', 'origin', branchName);
+  expect(inWorktree('config', '--get-all', `branch.${branchName}.merge`)).toBe(`refs/heads/${branchName}`);
+});

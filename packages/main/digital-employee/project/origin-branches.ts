@@ -1,0 +1,37 @@
+import { runGit } from './run-git.ts';
+
+const HEAD = 'refs/remotes/origin/HEAD';
+const USUAL_NAMES = ['main', 'master'];
+/** The user waits for the answer. */
+const QUESTION_LIMIT_MS = 10_000;
+
+/** The default branch of origin as the clone has recorded it. Empty in a repository that was not cloned. */
+export async function recordedDefaultBranch(repo: string): Promise<string> {
+  const ref = await runGit(repo, ['symbolic-ref', HEAD]).catch(() => '');
+  return ref.replace('refs/remotes/origin/', '');
+}
+
+/** Asks the service for its default branch, and takes a usual name that origin has when there is no answer. */
+export async function findDefaultBranch(repo: string): Promise<string> {
+  const question = ['ls-remote', '--symref', 'origin', 'HEAD'];
+  const answer = await runGit(repo, question, { timeoutMs: QUESTION_LIMIT_MS, isSilent: true }).catch(() => '');
+  const named = /^ref: refs\/heads\/(.+)\tHEAD$/m.exec(answer)?.[1];
+  if (named) return named;
+  const refs = USUAL_NAMES.map((name) => `refs/remotes/origin/${name}`);
+  const [found = ''] = (await runGit(repo, ['for-each-ref', '--format=%(refname:lstrip=3)', ...refs])).split('\n');
+  return found;
+}
+
+/**
+ * Fetches one branch of origin into a ref, also in a clone that follows other branches, and writes nothing else. Several
+ * fetches can run side by side.
+ */
+export async function fetchBranch(
+  repo: string,
+  branch: string,
+  ref: string,
+  options: Parameters<typeof runGit>[2],
+): Promise<void> {
+  const alone = ['--no-tags', '--refmap=', '--no-write-fetch-head', '--no-recurse-submodules'];
+  await runGit(repo, ['fetch', ...alone, 'origin', `+refs/heads/${branch}:${ref}`], options);
+}

@@ -1,0 +1,50 @@
+import { existsSync, readdirSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { readIfPresent } from '../../agent-config/files/config-file.ts';
+import { runGit } from './run-git.ts';
+import { ProgramFailure } from './run-program.ts';
+
+/**
+ * Runs "git worktree add" for a folder. Git also fails when only the project's own hook has failed, which it runs after a
+ * complete checkout. Many such hooks need a program or a dependency that a new worktree lacks.
+ * @param args What follows the command, with the folder.
+ */
+export async function addWorktree(
+  repo: string,
+  folder: string,
+  args: string[],
+  limits: Parameters<typeof runGit>[2],
+): Promise<void> {
+  try {
+    await runGit(repo, ['worktree', 'add', '--quiet', ...args], limits);
+  } catch (error) {
+    if (!(error instanceof ProgramFailure) || !isCompleteWorktree(folder)) throw error;
+  }
+}
+
+/** False as well for what is left of a worktree that git could not delete completely, and no longer knows. */
+export function isCompleteWorktree(folder: string): boolean {
+  const index = indexOf(folder);
+  return index !== undefined && existsSync(index);
+}
+
+/** Whether a checkout was cut off. */
+export function lacksIndex(worktree: string): boolean {
+  const index = indexOf(worktree);
+  return index !== undefined && !existsSync(index);
+}
+
+/** A missing folder counts as empty, as it does for git. */
+export function isEmpty(folder: string): boolean {
+  return !existsSync(folder) || readdirSync(folder).length === 0;
+}
+
+/**
+ * The index of a worktree, which git writes last. Its place is read here, because a failure of git must never count as a
+ * missing index.
+ */
+function indexOf(worktree: string): string | undefined {
+  const link = readIfPresent(join(worktree, '.git'))?.toString() ?? '';
+  const record = /^gitdir: (.*)$/m.exec(link)?.[1];
+  return record && resolve(worktree, record, 'index');
+}
