@@ -1,3 +1,4 @@
+import type { PinnedSession } from '@velmor/shared/actions/workspace';
 import type { AgentServerClient } from '../../shell/agent-server/agent-server-client.ts';
 import { isAbortError } from '../../shell/agent-server/api-error.ts';
 import { isRootUserSession } from '../../shell/agent-server/session-rules.ts';
@@ -17,11 +18,14 @@ import {
   PREVIEW_SESSION_COUNT,
   type RefreshOptions,
   type SessionListPhase,
+  type SessionSummary,
   type WorkspaceSessionGroup,
 } from './session-summary.ts';
 import { type Workspace, workspaceFolder } from './workspace.ts';
 
 const AUTO_REFRESH_DELAY_MS = 500;
+/** Reading a long list keeps the server and the page busy, and whoever deletes many sessions waits for both. */
+const PAUSE_BETWEEN_CHANGES_MS = 1000;
 const FIRST_BACKOFF_MS = 5000;
 const MAX_BACKOFF_MS = 60_000;
 
@@ -43,6 +47,8 @@ interface ListEntry {
   seq: number;
   latestRequest?: AbortController;
   backoff?: { count: number; nextRetryAt: number };
+  /** Set from a reported change until the pause after its refresh. Further changes then share the next refresh. */
+  following?: { changedAgain: boolean };
 }
 
 /** The session lists of all workspaces. A list is loaded on request, and published when it has changed. */
@@ -121,6 +127,48 @@ export class WorkspaceSessions {
       }
       return false;
     }
+  };
+
+  /**
+   * Refreshes a list after a change that was reported: at once, or together with the changes that follow closely on one
+   * another.
+   */
+  readonly refreshAfterChange = async (workspaceId: string): Promise<void> => {
+    const entry = this.entries.get(workspaceId);
+    if (!entry) return;
+    if (entry.following) {
+      entry.following.changedAgain = true;
+      return;
+    }
+    const following = { changedAgain: false };
+    entry.following = following;
+    await this.refresh(workspaceId);
+    this.after(PAUSE_BETWEEN_CHANGES_MS, async () => {
+      entry.following = undefined;
+      if (following.changedAgain) await this.refreshAfterChange(workspaceId);
+    });
+  };
+
+  /** Updates one entry, or adds it. A prompt changes no other session, and a list may hold thousands. */
+  readonly refreshSession = async (workspaceId: string, sessionId: string): Promise<void> => {
+    const entry = this.entries.get(workspaceId);
+    const { client } = this.inputs;
+    if (!entry || !client) return;
+    const { seq } = entry;
+    const item = await client.getSession(workspaceId, sessionId).then(
+      (answer) => answer.item,
+      () => null,
+    );
+    // A refresh that began meanwhile reads this session too.
+    if (seq !== entry.seq) return;
+    const { workspace, sessions, status } = entry.group;
+    const others = sessions.filter(({ id }) => id !== sessionId);
+    const isMember = (session: SessionItem) =>
+      others.length < sessions.length || sessionsOfWorkspace([session], workspace, []).length > 0;
+    if (!item || !isMember(item) || status === 'idle' || status === 'error') return this.refreshAfterChange(workspaceId);
+    this.changeGroup(entry, {
+      sessions: reuseUnchangedSessions(sessions, buildSessionList([...others, item], pinsIn(sessions))),
+    });
   };
 
   readonly expandToFull = async (workspaceId: string): Promise<void> => {
@@ -254,6 +302,13 @@ export class WorkspaceSessions {
     this.published = { workspaceGroups, phaseByWorkspaceId: this.phases };
     this.onChange(this.published);
   }
+}
+
+/** The pins that a list shows. The workspace's own may be older. */
+function pinsIn(sessions: SessionSummary[]): PinnedSession[] {
+  return sessions.flatMap(({ id: sessionId, title, time, pinned, pinnedAt = 0 }) =>
+    pinned ? { sessionId, title, timeUpdated: time?.updated ?? 0, pinnedAt } : [],
+  );
 }
 
 function emptyGroup(workspace: Workspace): WorkspaceSessionGroup {
