@@ -24,8 +24,7 @@ import {
 import { type Workspace, workspaceFolder } from './workspace.ts';
 
 const AUTO_REFRESH_DELAY_MS = 500;
-/** Reading a long list keeps the server and the page busy, and whoever deletes many sessions waits for both. */
-const PAUSE_BETWEEN_CHANGES_MS = 1000;
+const MIN_PAUSE_BETWEEN_CHANGES_MS = 1000;
 const FIRST_BACKOFF_MS = 5000;
 const MAX_BACKOFF_MS = 60_000;
 
@@ -142,8 +141,11 @@ export class WorkspaceSessions {
     }
     const following = { changedAgain: false };
     entry.following = following;
+    const startedAt = Date.now();
     await this.refresh(workspaceId);
-    this.after(PAUSE_BETWEEN_CHANGES_MS, async () => {
+    // Reading a long list keeps the server and the page busy, and whoever deletes many sessions waits for both.
+    const pauseMs = Math.max(MIN_PAUSE_BETWEEN_CHANGES_MS, 2 * (Date.now() - startedAt));
+    this.after(pauseMs, async () => {
       entry.following = undefined;
       if (following.changedAgain) await this.refreshAfterChange(workspaceId);
     });
@@ -228,10 +230,14 @@ export class WorkspaceSessions {
   private scheduleAutoRefresh(changed: Workspace[]): void {
     const { workspaces, selectedWsId } = this.inputs;
     const candidates = new Set([selectedWsId, workspaces.find(isDefaultNamedWorkspace)?.id]);
-    const due = [...candidates].flatMap((id) => changed.find((workspace) => workspace.id === id) ?? []);
+    const due = changed.flatMap(({ id }) => {
+      const entry = this.entries.get(id);
+      return entry && candidates.has(id) ? { id, entry, seq: entry.seq } : [];
+    });
     if (due.length === 0) return;
     this.after(AUTO_REFRESH_DELAY_MS, async () => {
-      for (const { id } of due) await this.refresh(id);
+      // Somebody else may have asked for the list meanwhile.
+      for (const { id, entry, seq } of due) if (entry.seq === seq) await this.refresh(id);
     });
   }
 
