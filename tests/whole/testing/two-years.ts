@@ -73,8 +73,8 @@ async function makeProjects(home: TestHome, cloud: RunningCloud) {
       jobs.push(data.job);
     }
     for (let number = 0; number < MCP_ENTRIES; number += 1) {
-      const entry = { ...localEntry(join(home.folder, 'mcp-processes')), enabled: number < RUNNING_MCP_SERVERS };
-      await program.request('mcp:installGlobal', { name: `server-${number}`, entry });
+      const config = { ...localEntry(join(home.folder, 'mcp-processes')), enabled: number < RUNNING_MCP_SERVERS };
+      await program.request('mcp:installGlobal', { name: `server-${number}`, config });
     }
     return { projects, jobs };
   } finally {
@@ -123,6 +123,9 @@ function addSkills({ userData, folder }: TestHome): void {
     const skill = join(root, `report-${number}`);
     mkdirSync(skill, { recursive: true });
     const description = `Writes the monthly report number ${number} from the tables in the project, with a chart.`;
-    writeFileSync(join(skill, 'SKILL.md'), `---\nname: report-${number}\ndescription: ${description}\n---\n\n# Report\n`);
+    writeFileSync(
+      join(skill, 'SKILL.md'),
+      `---\nname: report-${number}\ndescription: ${description}\n---\n\n# Report\n`,
+    );
   }
 }
