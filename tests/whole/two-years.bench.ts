@@ -49,14 +49,19 @@ export async function* measure(): AsyncIterable<Figure> {
       const composer = page.locator('[data-composer] [role="textbox"]').first();
       await Promise.all([
         composer.waitFor().then(() => times.start.push(performance.now() - began)),
-        page.waitForFunction(`document.querySelector('[data-session-id]')`).then(() => {
-          times.sidebar.push(performance.now() - began);
-        }),
+        // The project is folded in after a start.
+        page
+          .locator('[data-workspace-id] button', { hasText: /^Project 0$/ })
+          .first()
+          .click()
+          .then(() => page.locator('[data-session-id]').first().waitFor())
+          .then(() => times.sidebar.push(performance.now() - began)),
       ]);
       for (let count = 0; count < PROMPTS; count += 1) {
-        await composer.fill(`Prompt ${count}`);
+        await composer.click();
+        await page.keyboard.type(`Prompt ${count}`);
         const sentAt = performance.now();
-        await composer.press('Enter');
+        await page.keyboard.press('Enter');
         await page.getByText('Done.').nth(count).waitFor();
         // The first prompt also starts the MCP servers.
         if (count > 0) times.prompt.push(askedAt - sentAt);

@@ -70,12 +70,12 @@ export class WorkspaceSessions {
     for (const id of this.entries.keys()) if (!listedIds.has(id)) this.drop(id);
 
     const changed = client ? workspaces.filter((workspace) => this.adopt(workspace)) : [];
+    this.scheduleAutoRefresh(changed);
     if (selectedWsId && selectedWsId !== previous.selectedWsId) {
       for (const id of Object.keys(this.phases)) this.setPhase(id, 'preview');
     }
     if (previous.client && client !== previous.client) this.reloadFromNewServer();
     this.publish();
-    this.scheduleAutoRefresh(changed);
   }
 
   /** Resolves to whether a list was stored. Never rejects. */
@@ -167,7 +167,8 @@ export class WorkspaceSessions {
     const others = sessions.filter(({ id }) => id !== sessionId);
     const isMember = (session: SessionItem) =>
       others.length < sessions.length || sessionsOfWorkspace([session], workspace, []).length > 0;
-    if (!item || !isMember(item) || status === 'idle' || status === 'error') return this.refreshAfterChange(workspaceId);
+    if (!item || !isMember(item) || status === 'idle' || status === 'error')
+      return this.refreshAfterChange(workspaceId);
     this.changeGroup(entry, {
       sessions: reuseUnchangedSessions(sessions, buildSessionList([...others, item], pinsIn(sessions))),
     });
