@@ -7,6 +7,7 @@ import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { ConfirmDialog } from '../../shell/kit/confirm-dialog.tsx';
+import { toast } from '../../shell/kit/toast.ts';
 import { Composer, type ComposerHandle } from '../composer/composer.tsx';
 import { PromptQueueList } from '../composer/prompt-queue-list.tsx';
 import { MessageSearchBar } from '../header/message-search-bar.tsx';
@@ -46,8 +47,12 @@ export function SessionView(props: SessionViewProps) {
   const empty = messages.length === 0 && !running;
 
   const panel = useSessionPanel();
-  const search = useConversationSearch(messages, visible);
+  const search = useConversationSearch(messages, setup.skills, visible);
   const fork = useMessageFork(selection, runtime);
+  const mayDelete = useStableCallback(() => {
+    if (status.type !== 'idle') toast.info(t('session.deleteBusy'));
+    return status.type === 'idle';
+  });
   const restartDialog = useEngineRestart(selection, runtime);
   const headerProps = useHeaderProps(selection.workspaceId, runtime, setup.skills);
   const noticeProps = useNotice(runtime);
@@ -93,6 +98,7 @@ export function SessionView(props: SessionViewProps) {
             onFileClick={sidePanel.onFileClick}
             onResend={closed ? undefined : prefillComposer}
             onDelete={deleteAllowed ? runtime.deleteMessage : undefined}
+            mayDelete={mayDelete}
             onForkMessage={fork.onForkMessage}
           />
         </MessageSearchContext>

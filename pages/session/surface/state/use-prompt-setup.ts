@@ -6,6 +6,7 @@ import { rendererLogger } from '../../../shell/host/page-logger.ts';
 import { useHaldenApp } from '../../../shell/state/work-page-state.tsx';
 import { useRecentFiles } from '../../composer/use-recent-files.ts';
 import { KeptDrafts } from '../../editor/kept-drafts.ts';
+import { withSmallerPictures } from '../../editor/smaller-pictures.ts';
 import type { EditorPart } from '../../model/prompt/editor-parts.ts';
 import { buildPromptRequest } from '../../model/prompt/prompt-assembly.ts';
 import type { RuntimeState } from '../../model/runtime/runtime-state.ts';
@@ -69,8 +70,10 @@ export function usePromptSetup(target: Selection, runtime: RuntimeState, onPickM
       agentLocked: Boolean(lockedAgent),
       onAgentChange,
     },
-    buildPrompt: (parts: readonly EditorPart[], session: { workspaceId: string; directory?: string }) =>
-      buildPromptRequest(parts, { ...session, client, model, providers, agent }),
+    async buildPrompt(parts: readonly EditorPart[], session: { workspaceId: string; directory?: string }) {
+      const sent = await withSmallerPictures(parts, workingDir);
+      return buildPromptRequest(sent, { ...session, client, model, providers, agent });
+    },
     recordUsedFiles(parts: readonly EditorPart[]) {
       for (const part of parts) if (part.type === 'file' && part.path) pushUsed(part.path);
     },

@@ -26,6 +26,7 @@ export const session: Translated<typeof zh> = {
   fork: 'Fork this session',
   forkSharedDirectory: 'Copies the context and shares the working directory',
   forkBusy: 'Session is running; fork is unavailable',
+  deleteBusy: 'Session is running; messages cannot be deleted',
   forkFailed: 'Failed to create session fork',
   forkConfirmTitle: 'Create a session fork?',
   forkConfirmAction: 'Create fork',

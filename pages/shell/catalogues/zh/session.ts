@@ -21,6 +21,7 @@ export const session = {
   fork: '从此会话分叉',
   forkSharedDirectory: '复制上下文，共享工作目录',
   forkBusy: '会话运行中，暂不可分叉',
+  deleteBusy: '会话运行中，暂不可删除消息',
   forkFailed: '创建会话分支失败',
   forkConfirmTitle: '创建会话分支？',
   forkConfirmAction: '创建分支',
