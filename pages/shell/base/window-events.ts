@@ -30,6 +30,7 @@ interface WindowEvents {
   'session:idle': { workspaceId: string; sessionId: string };
   /** Contains a created session, and nothing when one was deleted. */
   'session:list-changed': AgentSession | undefined;
+  'session:forked': { sessionId: string; forkId: string };
   /** The text that replaces the editor's content. */
   'composer:prefill': string;
   'composer:clearSlashes': undefined;
