@@ -63,7 +63,7 @@ export function useSessionCreation(
   }
 
   async function create(client: AgentServerClient, parts: EditorPart[], workspaceId: string): Promise<boolean> {
-    const { setSelectedWsId, setSelectedSessionId, refreshWorkspaceSessions } = halden.getState();
+    const { setSelectedWsId, setSelectedSessionId, refreshWorkspaceSessions, refreshSession } = halden.getState();
     const body = await setup.buildPrompt(parts, { workspaceId });
     if (!body || !selection.isCurrent()) return false;
 
@@ -89,7 +89,7 @@ export function useSessionCreation(
       noteFirstPrompt(session.id);
       setSelectedSessionId(session.id);
     }
-    void refreshWorkspaceSessions(workspaceId);
+    void refreshSession(workspaceId, session.id);
     return true;
   }
 
