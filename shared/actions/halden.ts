@@ -51,7 +51,8 @@ export interface RemovedConfigEntry {
 
 /** One change of a surgical fix. */
 interface ConfigChange {
-  kind: 'deleted' | 'reset-to-template';
+  /** "tightened": a permission rule that could not be read was replaced by "ask" or "deny". */
+  kind: 'deleted' | 'tightened' | 'reset-to-template';
   path: string;
 }
 

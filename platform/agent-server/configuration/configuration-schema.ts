@@ -1,3 +1,4 @@
+import { mcpFieldRules } from '@velmor/shared/mcp-entry';
 import * as z from 'zod';
 
 const action = z.enum(['allow', 'ask', 'deny']);
@@ -10,7 +11,6 @@ const permission = z.preprocess(
   z.record(z.string(), actionsByPattern, ACTION_OR_MAP),
 );
 
-const texts = z.record(z.string(), z.string());
 const milliseconds = z.number().positive();
 
 const agentTraits = {
@@ -44,9 +44,9 @@ const employeeSchema = z.object({
 });
 
 const mcpSettings = {
-  enabled: z.boolean().optional(),
-  timeout: milliseconds.optional(),
-  environment: texts.optional(),
+  enabled: z.custom(mcpFieldRules.enabled, 'Expected true or false').optional(),
+  timeout: z.custom(mcpFieldRules.timeout, 'Expected a number of milliseconds above 0').optional(),
+  environment: z.custom(mcpFieldRules.environment, 'Expected a map of texts').optional(),
 };
 
 export const mcpEntrySchema = z.discriminatedUnion(
@@ -61,8 +61,8 @@ export const mcpEntrySchema = z.discriminatedUnion(
       ...mcpSettings,
       type: z.literal('remote'),
       url: z.string().refine(isWebAddress, 'Expected an http or https address without user name and password'),
-      headers: texts.optional(),
-      oauth: z.union([z.boolean(), z.object({})], 'Expected false or a map of settings').optional(),
+      headers: z.custom(mcpFieldRules.headers, 'Expected a map of texts').optional(),
+      oauth: z.custom(mcpFieldRules.oauth, 'Expected false or a map of settings').optional(),
     }),
   ],
   'Expected an entry of the type "local" or "remote"',
@@ -71,7 +71,7 @@ export const mcpEntrySchema = z.discriminatedUnion(
 const modelSchema = z.object({
   id: z.string().optional(),
   name: z.string().optional(),
-  headers: texts.default({}),
+  headers: z.record(z.string(), z.string()).default({}),
   reasoning: z.boolean().optional(),
   modalities: z.object({ input: z.array(z.string()).optional() }).optional(),
   limit: z.object({ context: z.number().optional(), output: z.number().optional() }).optional(),
