@@ -179,7 +179,8 @@ export interface HaldenActions {
   'halden:revokeRemoteSessions': Request<OfWorkspace>;
 
   // Repairing the agent's configuration, and upgrading presets.
-  'halden:diagnoseWorkspace': Request<{ workspacePath: string }, { wasFixed: boolean }>;
+  /** `asked`: the user waits for the result, so a question that was refused before is repeated. */
+  'halden:diagnoseWorkspace': Request<{ workspacePath: string; asked?: boolean }, { wasFixed: boolean }>;
   'halden:configErrorResolve': Send<{ requestId: string; choice: ConfigRecoveryChoice }>;
   'halden:presetUpgradeResolve': Send<{ requestId: string; choice: PresetUpgradeChoice }>;
   'halden:presetUpgradeRetry': Send<OfWorkspace>;

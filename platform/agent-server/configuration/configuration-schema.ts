@@ -43,10 +43,13 @@ const employeeSchema = z.object({
   permissions: z.array(z.object({ action: z.string(), resource: z.string().default('*'), effect: action })).default([]),
 });
 
+const optional = <Value>(accepts: (value: unknown) => value is Value, expected: string) =>
+  z.custom<Value>(accepts, expected).optional();
+
 const mcpSettings = {
-  enabled: z.custom(mcpFieldRules.enabled, 'Expected true or false').optional(),
-  timeout: z.custom(mcpFieldRules.timeout, 'Expected a number of milliseconds above 0').optional(),
-  environment: z.custom(mcpFieldRules.environment, 'Expected a map of texts').optional(),
+  enabled: optional(mcpFieldRules.enabled, 'Expected true or false'),
+  timeout: optional(mcpFieldRules.timeout, 'Expected a number of milliseconds above 0'),
+  environment: optional(mcpFieldRules.environment, 'Expected a map of texts'),
 };
 
 export const mcpEntrySchema = z.discriminatedUnion(
@@ -61,8 +64,8 @@ export const mcpEntrySchema = z.discriminatedUnion(
       ...mcpSettings,
       type: z.literal('remote'),
       url: z.string().refine(isWebAddress, 'Expected an http or https address without user name and password'),
-      headers: z.custom(mcpFieldRules.headers, 'Expected a map of texts').optional(),
-      oauth: z.custom(mcpFieldRules.oauth, 'Expected false or a map of settings').optional(),
+      headers: optional(mcpFieldRules.headers, 'Expected a map of texts'),
+      oauth: optional(mcpFieldRules.oauth, 'Expected false or a map of settings'),
     }),
   ],
   'Expected an entry of the type "local" or "remote"',

@@ -8,6 +8,9 @@ import type { PendingType } from './pending-config-entries.ts';
 import type { SurgicalAction } from './surgical-delete.ts';
 
 type AutoFixedNotice = HaldenMessages['haldenConfigAutoFixed'];
+/** The answer to a question that nobody has answered in time, or that was withdrawn. */
+export const UNANSWERED = 'unanswered';
+
 type Occasion = Pick<ConfigRecoveryRequest, 'workspacePath' | 'attempt' | 'maxAttempts' | 'isGlobal'>;
 
 /**
@@ -25,7 +28,7 @@ export class RecoveryMessages {
     this.pendingRecoveryRequests = new OpenQuestions(
       {
         idPrefix: 'config-recovery',
-        fallback: 'cancel',
+        fallback: UNANSWERED,
         notSent: '[HaldenService] askUserForRecovery broadcast failed:',
         timedOut: '[HaldenService] askUserForRecovery timeout for',
         unknownId: '[HaldenService] resolveRecoveryRequest: unknown requestId',

@@ -228,9 +228,15 @@ export class HaldenService {
   /**
    * Checks a workspace's configuration and repairs it. Returns whether a repair was made. The server uses the repaired
    * file at once, and is replaced when it is idle.
+   * @param asked The user waits for the result, so a question that was refused before is repeated.
    */
-  validateAndAutoFixWorkspace(path: string): Promise<boolean> {
-    return this.diagnosis.validateAndAutoFix(path, () => this.restartWhenIdle());
+  validateAndAutoFixWorkspace(path: string, asked = false): Promise<boolean> {
+    return this.diagnosis.validateAndAutoFix(path, () => this.restartWhenIdle(), asked);
+  }
+
+  /** For a request that the server has refused with `engine_config_invalid`, and that no page can repeat. */
+  repairConfigurationOf(workspaceId: string): Promise<boolean> {
+    return this.validateAndAutoFixWorkspace(this.getWorkspaceDirectory(workspaceId) ?? '');
   }
 
   /** Runs once at a time: a call during another one gets its result, whatever workspace it names. */
