@@ -216,6 +216,8 @@ export interface HaldenMessages {
     removedMcps: RemovedConfigEntry[];
     removedAgents: RemovedConfigEntry[];
     removedOthers: Omit<RemovedConfigEntry, 'name'>[];
+    /** The files that now contain the removed agents and other settings, which no page lists. */
+    keptIn: string[];
     actions: ConfigChange[];
   };
   /** A damaged database was replaced by an empty one. `file` is where the old one is now. */

@@ -48,6 +48,15 @@ export async function patchPinnedSnapshot(
   await callHost('halden:patchPinnedSnapshot', { workspaceId, sessionId, title, timeUpdated }, SILENT);
 }
 
+/**
+ * Returns whether the host has repaired the workspace's agent configuration.
+ * @param asked The user waits for the result. Otherwise a question that was refused before is not repeated.
+ */
+export async function repairConfiguration(workspacePath: string, asked: boolean): Promise<boolean> {
+  const { data } = await callHost('halden:diagnoseWorkspace', { workspacePath, asked }, SILENT);
+  return data?.wasFixed === true;
+}
+
 export async function fetchWorkspaceBootstrap(): Promise<WorkspaceListResult> {
   const response = await fetch('app://workspace/bootstrap');
   if (!response.ok) throw new Error(`bootstrap failed: ${response.status}`);

@@ -3,8 +3,8 @@ import { fieldsOf } from '@velmor/shared/is-record';
 import { digitalEmployeeClient } from '../../digital-employee/model/digital-employee-client.ts';
 import type { AgentServerClient } from '../../shell/agent-server/agent-server-client.ts';
 import { isRetriableSessionReadError } from '../../shell/agent-server/session-rules.ts';
-import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
+import { repairConfiguration } from '../../shell/host/workspace-host-client.ts';
 
 /**
  * The sessions of digital employees' work items. They are requested by id, because they run in worktrees outside the
@@ -25,6 +25,8 @@ interface SessionRead {
   folder: string;
   includeSessionIds: string[];
   signal: AbortSignal;
+  /** The user has just chosen the workspace. */
+  chosen: boolean;
 }
 
 /**
@@ -33,20 +35,14 @@ interface SessionRead {
  */
 export async function fetchSessions(
   client: AgentServerClient,
-  { workspaceId, folder, includeSessionIds, signal }: SessionRead,
+  { workspaceId, folder, includeSessionIds, signal, chosen }: SessionRead,
 ): Promise<AgentSession[]> {
   const read = async () => (await client.listSessions(workspaceId, { roots: false, includeSessionIds, signal })).items;
   try {
     return await read();
   } catch (error) {
     if (!isRetriableSessionReadError(error) || !folder) throw error;
-    if (!(await diagnoseWorkspace(folder))) throw error;
+    if (!(await repairConfiguration(folder, chosen))) throw error;
     return read();
   }
-}
-
-/** Returns whether the host has repaired something. */
-async function diagnoseWorkspace(workspacePath: string): Promise<boolean> {
-  const { data } = await callHost('halden:diagnoseWorkspace', { workspacePath }, SILENT);
-  return data?.wasFixed === true;
 }

@@ -1,10 +1,11 @@
+import { dirname } from 'node:path';
 import type { ConfigRecoveredAction, ConfigRecoveryRequest, HaldenMessages } from '@velmor/shared/actions/halden';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { OpenQuestions } from '../../core/channel/open-questions.ts';
 import type { PageAddressing } from '../../core/channel/page-addressing.ts';
 import type { ZarnConfigError } from './config-error-parser.ts';
 import { removedEntries } from './config-repair.ts';
-import type { PendingType } from './pending-config-entries.ts';
+import { type PendingType, pendingFilePath } from './pending-config-entries.ts';
 import type { SurgicalAction } from './surgical-delete.ts';
 
 type AutoFixedNotice = HaldenMessages['haldenConfigAutoFixed'];
@@ -69,12 +70,14 @@ export class RecoveryMessages {
       removedEntries(error, actions)
         .filter(({ type }) => type === wanted)
         .map(({ name, path, message }) => ({ name, path, message }));
+    const unlisted = (['agent', 'other'] as const).filter((type) => removed(type).length > 0);
     const notice = {
       workspacePath,
       filePath: error.filePath,
       removedMcps: removed('mcp'),
       removedAgents: removed('agent'),
       removedOthers: removed('other').map(({ path, message }) => ({ path, message })),
+      keptIn: unlisted.map((type) => pendingFilePath(dirname(error.filePath), type)),
       actions: withoutValues(actions),
     };
     if (this.early) this.early.notice = notice;

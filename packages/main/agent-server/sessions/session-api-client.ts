@@ -10,6 +10,7 @@ import { EventBlocks } from '../events/event-blocks.ts';
 import {
   directoryHeader,
   fetchFromServer,
+  isConfigInvalid,
   requestServer,
   route,
   type ServerAccess,
@@ -256,10 +257,6 @@ function call(server: ServerAccess, path: string, { directory, query, ...request
 
 function quoted({ text }: ServerReply): string {
   return text.slice(0, QUOTED_CHARACTERS);
-}
-
-function isConfigInvalid({ ok, text }: ServerReply): boolean {
-  return !ok && text.includes('"engine_config_invalid"');
 }
 
 function parse(text: string, failure: string): Record<string, unknown> {

@@ -3,6 +3,7 @@ import { fieldsOf } from '@velmor/shared/is-record';
 import { digitalEmployeeClient } from '../../../../digital-employee/model/digital-employee-client.ts';
 import { getAgentTeamSessionBinding } from '../../../../extensions/model/teams/team-client.ts';
 import { newMessageId } from '../../../../shell/agent-server/message-id.ts';
+import { sendRepaired } from '../../../../shell/agent-server/send-repaired.ts';
 import { messageOf } from '../../../../shell/base/error-message.ts';
 import { rendererLogger as log } from '../../../../shell/host/page-logger.ts';
 import { isRunningStatus, type MessagePart } from '../message-model.ts';
@@ -113,7 +114,9 @@ export class PromptSender {
       textLengths: parts.map((part) => (part.type === 'text' ? part.text.length : 0)),
     });
     const startedAt = performance.now();
-    await client.sessionPromptAsync(workspaceId, sessionId, body, { directory });
+    await sendRepaired(this.store.workspacePath, () =>
+      client.sessionPromptAsync(workspaceId, sessionId, body, { directory }),
+    );
     const elapsedMs = Math.round(performance.now() - startedAt);
     log.info('[useSessionRuntime] prompt accepted', { ...logFields, messageID, elapsedMs });
   }

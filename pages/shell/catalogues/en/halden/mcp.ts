@@ -9,12 +9,16 @@ export const mcp: Translated<typeof zh> = {
   autofixedTitle: 'Diagnostic Warning',
   autofixedDescription:
     'Detected {{count}} incompatible {{entity}}. To prevent startup failure, they have been moved to the Pending section.',
+  autofixedDescriptionUnlisted:
+    'Detected {{count}} incompatible {{entity}}. To prevent startup failure, they have been taken out of the configuration file.',
+  autofixedKeptIn: 'Their text is kept in:',
   autofixedEntityMcp: 'MCP configurations',
   autofixedEntityAgent: 'Agent configurations',
   autofixedEntityConfig: 'configurations',
   autofixedNotLoaded: 'The following were not loaded',
   autofixedIgnoreAll: 'Ignore All',
   autofixedViewNow: 'View Now',
+  autofixedOpenFile: 'Open File',
   mcpUpdated: 'MCP updated',
   mcpAdded: 'MCP added',
   addFailed: 'Add failed',
