@@ -21,6 +21,7 @@ export const mcp: Translated<typeof zh> = {
   autofixedOpenFile: 'Open File',
   mcpUpdated: 'MCP updated',
   mcpAdded: 'MCP added',
+  nameTaken: 'There is already an MCP with this name. Check its configuration in the list of installed MCPs first.',
   addFailed: 'Add failed',
   workspaceMcpDeleted: 'Workspace MCP configuration deleted',
   workspaceMcpMissing: 'This MCP is not configured in the current workspace',

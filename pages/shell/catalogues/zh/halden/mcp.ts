@@ -16,6 +16,7 @@ export const mcp = {
   autofixedOpenFile: '打开文件',
   mcpUpdated: 'MCP 已更新',
   mcpAdded: 'MCP 已添加',
+  nameTaken: '已存在同名 MCP，请先在已安装列表检查其配置',
   addFailed: '添加失败',
   workspaceMcpDeleted: '已删除工作区 MCP 配置',
   workspaceMcpMissing: '当前工作区没有这条 MCP 配置',
