@@ -144,7 +144,7 @@ describe('a broken agent configuration', () => {
     await page.getByRole('dialog').getByRole('listitem').filter({ hasText: 'opened' }).waitFor();
 
     // An activation would join the diagnosis, which continues until the server has restarted.
-    await until('the restart', () => home.log().includes('zarn restarted for config reload'));
+    await until('the restart', () => home.log().includes('zarn restarted for env refresh'));
     edit(folder, { mcp: { activated: BAD } });
     await program.fetch('app://workspace/activate', { workspaceId: workspace.id, workspacePath: workspace.path });
     expect(Object.keys(readJson(folder, 'zarn-pending-mcp.json'))).toEqual(['opened', 'activated']);
