@@ -60,7 +60,7 @@ async function serve(): Promise<void> {
   let startedEngine: Promise<Engine> | undefined;
   const engine = () => {
     startedEngine ??= import('./engine.ts').then(({ createEngine }) =>
-      createEngine({ folders, variables, log, children, configuration, store, journal }),
+      createEngine({ folders, variables, log, children, configuration, store, journal, workspaces }),
     );
     return startedEngine;
   };

@@ -64,9 +64,12 @@ export interface AccountActions {
     { filePath: string; [key: string]: unknown }
   >;
   clipboardUpload: Request<undefined, ImageFile>;
-  /** Answers `needsCopy` when the file's bytes are wanted in a second call. */
+  /**
+   * Answers `needsCopy` when the file's bytes are wanted. They can come in several calls: all but the first name the copy
+   * in `appendTo`.
+   */
   writePastedFile: Request<
-    { filename: string; workspacePath: string; sourcePath?: string; buffer?: Uint8Array },
+    { filename: string; workspacePath: string; sourcePath?: string; buffer?: Uint8Array; appendTo?: string },
     { filePath: string; isTemp: boolean } | { needsCopy: true }
   >;
   deletePastedFile: Request<{ filePath: string }>;

@@ -1,5 +1,10 @@
 import type { ModelChoice } from './session.ts';
 
+/**
+ * Larger pictures are not sent to a model. Providers accept 5 MiB of base64, which is a third larger than the picture.
+ */
+export const MAX_IMAGE_BYTES = 3.75 * 1024 * 1024;
+
 export type PromptPart =
   | { type: 'text'; text: string; synthetic?: true }
   | { type: 'file'; url: string; filename: string; mime: string }

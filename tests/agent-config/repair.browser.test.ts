@@ -145,6 +145,9 @@ describe('a broken agent configuration', () => {
 
     // An activation would join the diagnosis, which continues until the server has restarted.
     await until('the restart', () => home.log().includes('zarn restarted for env refresh'));
+    // Another workspace is selected.
+    await choose(page, /立即查看/);
+    await page.getByRole('listitem').filter({ hasText: 'opened' }).getByRole('button', { name: '忽略' }).waitFor();
     edit(folder, { mcp: { activated: BAD } });
     await program.fetch('app://workspace/activate', { workspaceId: workspace.id, workspacePath: workspace.path });
     expect(Object.keys(readJson(folder, 'zarn-pending-mcp.json'))).toEqual(['opened', 'activated']);

@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import type { WorkspaceListResult } from '@velmor/shared/actions/workspace';
 import { expect, it } from 'vitest';
@@ -68,6 +77,7 @@ it('creates, renames, activates and removes a project, and keeps at most five pi
 it('keeps a project whose folder is away for a moment, with its name, mode, pins and jobs, also over a restart', async () => {
   const { home, program, agent, start } = await signedInUser();
   const { id, path } = await agent.addWorkspace(home.makeFolder('drive', 'project'), 'smart');
+  writeFileSync(join(path, 'notes.txt'), '');
   await program.fetch('app://workspace/update-display-name', { workspaceId: id, displayName: 'Mine' });
   const { id: sessionId } = await agent.openSession({ id });
   await program.request('halden:pinSession', { workspaceId: id, sessionId, title: 'Plan', timeUpdated: 1 });
@@ -90,10 +100,21 @@ it('keeps a project whose folder is away for a moment, with its name, mode, pins
   await program.request('halden:restartEngine');
   await home.registrationDone();
   await program.stop();
+  // Mounting needs rights that a test may lack, so the server's list gets what it stores for a mounted drive.
+  const list = join(home.userData, 'velmor-data', 'workspaces.json');
+  writeFileSync(list, readFileSync(list, 'utf8').replace(/(?="path": "[^"]*project")/, '"isMountPoint": true, '));
   const next = await start();
   await home.registrationDone();
   expect(existsSync(path)).toBe(false);
 
+  mkdirSync(path);
+  await next.program.request('halden:ensureStarted');
+  const refused = { msg: `项目文件夹不存在：${path}` };
+  const wider = { workspaceId: id, mode: 'allow' } as const;
+  expect(await next.program.request('halden:updatePermissionMode', wider)).toMatchObject(refused);
+  expect(await next.program.request('cron:createJob', { workspaceId: id, input })).toMatchObject(refused);
+  expect(readdirSync(path)).toEqual([]);
+  rmdirSync(path);
   renameSync(`${path}-away`, path);
   await until('the scheduled job', () => {
     const log = home.log();

@@ -1,58 +1,12 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it } from 'vitest';
 import { until } from '../../shared/testing/until.ts';
 import { userInChat } from './testing/chat-user.ts';
+import { microphone, SPOKEN, tone, watchMicrophones } from './testing/microphone.ts';
 
-const SAMPLES_PER_SECOND = 48_000;
-const SPOKEN = '（本地云不能识别语音，这是一段示例文字）';
-
-/** Counts the microphones that the page has open. */
-const WATCH_MICROPHONES = `{
-  const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
-  globalThis.tracks = [];
-  navigator.mediaDevices.getUserMedia = async (wanted) => {
-    const stream = await open(wanted);
-    tracks.push(...stream.getTracks());
-    return stream;
-  };
-}`;
-const OPEN_MICROPHONES = `tracks.filter(({ readyState }) => readyState === 'live').length`;
-
-/** A program whose microphone plays these samples from a sound file. */
 async function userWithMicrophone(sample: (index: number) => number) {
-  const folder = mkdtempSync(join(tmpdir(), 'velmor-sound-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  const file = join(folder, 'speech.wav');
-  const samples = Int16Array.from({ length: 2 * SAMPLES_PER_SECOND }, (_, index) => sample(index));
-  writeFileSync(file, Buffer.concat([wavHeader(samples.byteLength), Buffer.from(samples.buffer)]));
-  const flags = `--use-fake-device-for-media-stream --use-file-for-fake-audio-capture=${file}`;
-  const environment = { VELMOR_CHROMIUM_FLAGS: `${process.env.VELMOR_CHROMIUM_FLAGS ?? ''} ${flags}`.trim() };
-  const user = await userInChat({ environment });
-  await user.page.evaluate(WATCH_MICROPHONES);
-  const openMicrophones = () => user.page.evaluate<number>(OPEN_MICROPHONES);
-  return { ...user, openMicrophones };
+  const user = await userInChat({ environment: microphone(sample) });
+  return { ...user, openMicrophones: await watchMicrophones(user.page) };
 }
-
-function wavHeader(bytes: number): Buffer {
-  const header = Buffer.alloc(44);
-  header.write('RIFF', 0);
-  header.writeUInt32LE(36 + bytes, 4);
-  header.write('WAVEfmt ', 8);
-  header.writeUInt32LE(16, 16);
-  header.writeUInt16LE(1, 20);
-  header.writeUInt16LE(1, 22);
-  header.writeUInt32LE(SAMPLES_PER_SECOND, 24);
-  header.writeUInt32LE(2 * SAMPLES_PER_SECOND, 28);
-  header.writeUInt16LE(2, 32);
-  header.writeUInt16LE(16, 34);
-  header.write('data', 36);
-  header.writeUInt32LE(bytes, 40);
-  return header;
-}
-
-const tone = (index: number) => 12_000 * Math.sin((index * 2 * Math.PI * 440) / SAMPLES_PER_SECOND);
 
 it('transcribes speech in the chat and in the work composer, one recording at a time', async () => {
   const { page, program, chat, openMicrophones } = await userWithMicrophone(tone);
@@ -96,6 +50,19 @@ it('asks before the user leaves a recording, and then closes the microphone', as
   await page.getByRole('button', { name: '停止并离开' }).click();
   await chat.says('Hi.');
   await until('the microphone to close', async () => (await openMicrophones()) === 0);
+
+  // The first question of a conversation takes the box away.
+  await page.getByRole('button', { name: '新对话' }).first().click();
+  await chat.button('语音输入').click();
+  await chat.button('点击停止').waitFor();
+  await chat.field.fill('Bye');
+  await chat.field.press('Enter');
+  await page.getByRole('button', { name: '继续录音' }).click();
+  expect(await chat.field.inputValue()).toBe('Bye');
+  model.reply('See you.');
+  await chat.field.press('Enter');
+  await page.getByRole('button', { name: '停止并离开' }).click();
+  await chat.says('See you.');
   const requests = await cloud.control<{ path: string }[]>('GET', 'requests');
   expect(requests.filter(({ path }) => path.endsWith('audioToText'))).toEqual([]);
 });

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import type { SessionMessage } from '@velmor/shared/agent-server/session';
+import type { SessionMessage, SessionSnapshot } from '@velmor/shared/agent-server/session';
 import type { Page } from 'playwright-core';
 import {
   type ScriptedProvider,
@@ -88,23 +88,34 @@ export async function* measure(): AsyncIterable<Figure> {
       storeSession(home, workspace, name, [{ prompt: 'Write', answer: `${sections.join('')}End of answer 0.` }]);
     }
     const longId = storeSession(home, workspace, 'Long', exchanges(150));
+    const hugeId = storeSession(home, workspace, 'Huge', exchanges(2500));
+    const address = `/workspace/${workspace.id}/sessions/${hugeId}/snapshot`;
+    const firstId = (await agent.call<{ item: SessionSnapshot }>(address)).item.messages[0]?.info.id;
     await page.addInitScript(`${COUNT_REDRAWS}; ${TAP_HOST_EVENTS}`);
     const work = new WorkWindow(program);
     await work.reload();
     await work.sidebar.getByRole('button', { name: '展开', exact: true }).click();
 
-    const openings = { Long: [] as number[], Short: [] as number[] };
+    const openings = { Huge: [] as number[], Long: [] as number[], Short: [] as number[] };
+    const completions: number[] = [];
     for (let round = 0; round <= OPENINGS; round++) {
-      for (const name of ['Long', 'Short'] as const) {
+      for (const name of ['Huge', 'Long', 'Short'] as const) {
         await view.open('Between');
         await pause(500);
         const took = await timeOpening(page, view, name);
+        const completed = name === 'Huge' ? await page.evaluate<number>(`reaches('${firstId}')`) : 0;
         // The first round loads the libraries.
-        if (round > 0) openings[name].push(took);
+        if (round === 0) continue;
+        openings[name].push(took);
+        if (completed) completions.push(completed);
       }
     }
     const opening = { ours: median(openings.Long), bare: median(openings.Short), unit: 'ms' };
     yield ratio('opening 300 messages, against 10', opening, { atMost: 2 });
+    const newest = { ours: median(openings.Huge), bare: median(openings.Short), unit: 'ms' };
+    yield ratio('opening 5,000 until the newest show, against 10', newest, { atMost: 2 });
+    const all = { ours: median(completions), bare: median(openings.Huge), unit: 'ms' };
+    yield ratio('until all 5,000 are there, against the newest', all);
 
     for (const { name, length, goalMs } of LONG_ANSWERS) {
       const blocked: number[] = [];
@@ -159,10 +170,21 @@ async function longestTask(page: Page, act: () => Promise<unknown>): Promise<num
   return page.evaluate<number>('taskObserver.disconnect(), Math.max(...tasks)');
 }
 
-/** Measures from the click on the session's row until its last turn has been painted. */
+/**
+ * Measures from the click on the session's row until its last turn has been painted. After that, `reaches` in the page
+ * gives the time until the list can jump to the message with this id.
+ */
 async function timeOpening(page: Page, view: ConversationView, name: string): Promise<number> {
   await view.sessionRow(name).hover();
   await page.evaluate(`void (globalThis.opened = new Promise((resolve) => addEventListener('click', ({ timeStamp }) => {
+    globalThis.reaches = (id) => new Promise((resolve) => {
+      const jump = () => {
+        dispatchEvent(new CustomEvent('message-list:scroll-to', { detail: id }));
+        if (!document.querySelector('[data-message-id="' + id + '"]')) return requestAnimationFrame(jump);
+        resolve(performance.now() - timeStamp);
+      };
+      jump();
+    });
     const check = () => {
       const last = [...document.querySelectorAll('[data-message-id]')].at(-1);
       if (!last?.textContent.includes('End of answer 0.')) return requestAnimationFrame(check);

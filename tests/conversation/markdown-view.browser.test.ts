@@ -127,8 +127,8 @@ test('skills become chips, and search marks follow the query and the active hit'
     await view.show(source, { ...props, search });
     return view.page.evaluate(`[...document.querySelectorAll('mark')].map((mark) => mark.outerHTML)`);
   };
-  expect(await marks('p')).toEqual(['<mark>Aa</mark>', '<mark data-search-active="">aa</mark>']);
-  expect(await marks('other')).toEqual(['<mark>Aa</mark>', '<mark>aa</mark>']);
+  expect(await marks('p')).toEqual(['<mark>Aa</mark>', '<mark>aa</mark>', '<mark data-search-active="">aa</mark>']);
+  expect(await marks('other')).toEqual(['<mark>Aa</mark>', '<mark>aa</mark>', '<mark>aa</mark>']);
   await view.show(source, props);
   expect(await view.page.innerHTML('#root')).toBe(unmarked);
 });

@@ -125,7 +125,7 @@ it('moves a new prompt to the top, follows new messages, and does not move a use
 
 it('opens a long session at its end, renders the rest without moving, and finds any place in it', async () => {
   const { home, page, view, work, workspace, stored } = await userWithScriptedModel();
-  const exchanges = Array.from({ length: 150 }, (_, n) => ({
+  const exchanges = Array.from({ length: 250 }, (_, n) => ({
     prompt: `Prompt ${n}.`,
     answer: `${n % 3 === 2 ? mixedAnswer(n) : ''}End of answer ${n}.`,
   }));
@@ -147,29 +147,66 @@ it('opens a long session at its end, renders the rest without moving, and finds 
       look();
     });
     look()`);
+  const drawn = (count: number) =>
+    page.waitForFunction(`document.querySelectorAll('[data-message-id]').length === ${count}`);
+  let earlier = gate();
+  await page.route(/\/messages\?/, (route) => earlier.wait().then(() => route.continue()));
   await view.open('Long');
-  await page.waitForFunction(`document.querySelectorAll('[data-message-id]').length === 300`);
+  await view.says('End of answer 249.');
+  earlier.open();
+  await drawn(500);
   await view.main.locator('.katex').last().waitFor();
   await list.rests();
   expect(await page.evaluate('[...ends].map(Math.abs)')).toEqual([0]);
 
-  const promptId = (await stored('Long')).messages[2 * 20]?.info.id;
-  await page.evaluate(`dispatchEvent(new CustomEvent('message-list:scroll-to', { detail: '${promptId}' }))`);
-  await list.bringsToTop('Prompt 20.');
-  await list.rests();
-
-  // Blocks above get their real height when they come near. The visible part moves only by the wheel's distance.
+  // Blocks above get their real height when they come near. The visible part moves only by the wheel's distance. These
+  // prompts are at different distances from the next block and section above them.
+  const { messages } = await stored('Long');
   await page.mouse.move(700, 400);
-  for (let turn = 1; turn <= 8; turn++) {
-    await page.mouse.wheel(0, -400);
-    await page.waitForFunction(`${list.anchorTop('Prompt 20.')} > ${turn * 400 - 200}`);
+  for (const prompt of [188, 156, 20]) {
+    const text = `Prompt ${prompt}.`;
+    const promptId = messages[2 * prompt]?.info.id;
+    await page.evaluate(`dispatchEvent(new CustomEvent('message-list:scroll-to', { detail: '${promptId}' }))`);
+    await list.bringsToTop(text);
     await list.rests();
-    expect(Math.abs((await page.evaluate<number>(list.anchorTop('Prompt 20.'))) - 10 - turn * 400)).toBeLessThan(5);
+    for (let turn = 1; turn <= 4; turn++) {
+      await page.mouse.wheel(0, -400);
+      await page.waitForFunction(`${list.anchorTop(text)} > ${turn * 400 - 200}`);
+      await list.rests();
+      expect(Math.abs((await page.evaluate<number>(list.anchorTop(text))) - 10 - turn * 400)).toBeLessThan(5);
+    }
   }
 
   await page.keyboard.press('Control+f');
   await page.keyboard.insertText('End of answer 89.');
   await list.centresHit();
+
+  // A user who is at the very top before the earlier messages arrive stays at the same prompt.
+  earlier = gate();
+  await view.button('新会话').click();
+  await view.open('Long');
+  await drawn(300);
+  await page.mouse.move(700, 400);
+  await page.mouse.wheel(0, -1_000_000);
+  await page.waitForFunction(`${LIST}.scrollTop === 0`);
+  await list.rests();
+  const top = await page.evaluate<number>(list.anchorTop('Prompt 100.'));
+  earlier.open();
+  await drawn(500);
+  await list.rests();
+  expect(Math.abs((await page.evaluate<number>(list.anchorTop('Prompt 100.'))) - top)).toBeLessThan(5);
+
+  // A search that began before them finds them too.
+  earlier = gate();
+  await view.button('新会话').click();
+  await view.open('Long');
+  await view.says('End of answer 249.');
+  await page.keyboard.press('Control+f');
+  await page.keyboard.insertText('Prompt 7.');
+  await view.main.getByText('0/0').waitFor();
+  earlier.open();
+  await view.main.getByText('1/1').waitFor();
+  await view.main.locator('[data-search-active]').waitFor();
 });
 
 it('finds any place in an answer that is much longer than the window', async () => {

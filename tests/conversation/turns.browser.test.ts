@@ -68,6 +68,9 @@ it('shows the steps of a run, then its changes as git reports them, and opens it
   const stepTexts = ['推理', 'count.c', '再找别的文件。', '调用了 5 个工具', '推理', '调用了 4 个工具'];
   await expect.poll(async () => (await steps.allInnerTexts()).map((text) => text.trim())).toEqual(stepTexts);
   await view.main.getByRole('status').getByText('回复中').waitFor();
+  await view.items.first().getByRole('button', { name: '删除' }).click();
+  await page.getByText('会话运行中，暂不可删除消息').waitFor();
+  expect(await page.getByRole('dialog').count()).toBe(0);
 
   ending.open();
   await view.idle();

@@ -143,6 +143,42 @@ test('an item whose request was closed while it was blocked is reopened with a n
   await page.getByRole('button', { name: /BUG-001.*已完成/ }).click();
   await details.getByText('第 2 次').waitFor();
   await details.getByText('请求被关闭').waitFor();
+
+  // The session of the first execution can only be read, and says so for as long as it is open.
+  await details.getByRole('listitem').filter({ hasText: '第 1 次' }).getByRole('button', { name: '查看会话' }).click();
+  await view.says('再加一行');
+  await view.main.getByText('这是该任务的历史执行会话').waitFor();
+  expect(await view.editor.getAttribute('contenteditable')).toBe('false');
+  await expect.poll(() => view.button('重新发送').count()).toBe(0);
+});
+
+test('prompts that were queued while the employee works go out one by one, each after the delivery', async () => {
+  const { page, model, project, view, details, openHub, saveTask, reaches, press } = await userWithBoard();
+  await saveTask('导出的报表缺少合计行');
+  const midway = gate();
+  const more = { call: 'bash', input: { command: 'git commit --quiet --allow-empty --message More' } };
+  model.reply([COMMITTING], [midway, { text: SUMMARY }], [more], SUMMARY, [more], SUMMARY);
+  await press('执行任务');
+  await reaches('处理中');
+  await press('查看任务会话');
+  await view.send('再加一行');
+  await view.send('再加一列');
+  midway.open();
+  await view.main.getByText('数字员工正在交付，完成后自动发送').waitFor();
+  await expect.poll(() => model.calls.length).toBe(6);
+  await openHub();
+  await page.getByRole('button', { name: /BUG-001.*待审核/ }).click();
+  await details.waitFor();
+  expect([2, 4].map((call) => model.calls[call]?.prompts.at(-1))).toEqual([
+    expect.stringContaining('再加一行'),
+    expect.stringContaining('再加一列'),
+  ]);
+  const branch = project.git('ls-remote', '--heads', 'origin', 'velmor/*').split('refs/heads/')[1] ?? '';
+  expect(project.git('-C', project.bare, 'log', '--format=%s', '-3', branch).split('\n')).toEqual([
+    'More',
+    'More',
+    'Export the total',
+  ]);
 });
 
 test('an item whose branch has a commit of a reviewer is continued, and its employee learns what to merge', async () => {

@@ -85,14 +85,11 @@ describe('the composer', () => {
     await page.keyboard.press('Control+Enter');
     expect(await rows()).toEqual(['three!', 'two', 'one']);
 
-    // From here on every prompt fails, as it does between the end of a server and the start of the next.
-    await page.route('**/prompt_async*', (route) => route.abort());
-    const refused = page.waitForEvent('requestfailed', (request) => request.url().includes('prompt_async'));
     home.servers().forEach(kill);
     await program.request('halden:ensureStarted');
     await work.reaches('ready');
-    await refused;
     await view.idle();
+    await view.main.getByText('上一次运行没有完成，队列已暂停').waitFor();
     await expect.poll(rows).toEqual(['three!', 'two', 'one']);
     expect(await composer.content()).toBe('draft[chart.png] ');
 
@@ -109,7 +106,7 @@ describe('the composer', () => {
     await view.open('Long');
     await view.button('展开队列').click();
 
-    await page.unrouteAll();
+    expect(model.calls.length).toBe(1);
     await view.button('立即发送').first().click();
     await view.says('Did one.');
     expect(model.calls.map(({ prompts }) => prompts.at(-1)).slice(1)).toEqual(['three!', 'two', 'one']);

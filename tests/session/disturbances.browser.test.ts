@@ -56,12 +56,12 @@ it.each<[seed: number, kinds: Disturbance[]]>([
 
   for (const title of titles) {
     if (switches) await view.open(title);
-    // Queued prompts are sent when the run of their session ends, however it ends: each once, and in their order.
+    // Queued prompts are sent when a run of their session has completed: each once, and in their order.
     const differences = async () => {
       const snapshot = await stored(title);
       const shown = await view.items.allTextContents();
       const queued = Number(/消息队列 \((\d+)\)/.exec((await view.main.textContent()) ?? '')?.[1] ?? 0);
-      // A send may stay in the queue only if a dying server has refused it.
+      // A prompt may stay in the queue only if a dying server has refused it, or has not completed the run before it.
       const waiting = kinds.includes('kill') ? queued : 0;
       const prompts = textsOf(snapshot, 'user');
       const wanted = [title, ...QUEUED.map((name) => `${title} ${name}`)];

@@ -1,5 +1,6 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { describe, expect, it } from 'vitest';
 import { randomNumbers } from '../../shared/testing/random-numbers.ts';
 import { ComposerView, PNG } from './testing/composer-view.ts';
@@ -7,6 +8,21 @@ import { userWithScriptedModel } from './testing/scripted-user.ts';
 
 /** Removes the blanks between three chips, and then moves the caret through the line from between them. */
 const TOUCHING_CHIPS = 'Backspace ArrowLeft Backspace ArrowLeft Backspace End x ArrowLeft ArrowLeft Home x'.split(' ');
+
+/** Gives a PNG that cannot be compressed, in Base64. */
+const NOISE = `(() => {
+  const canvas = document.createElement('canvas');
+  canvas.width = canvas.height = 1300;
+  const context = canvas.getContext('2d');
+  const image = context.createImageData(1300, 1300);
+  let value = 1;
+  image.data.forEach((_, index) => {
+    value = (Math.imul(value, 1103515245) + 12345) >>> 0;
+    image.data[index] = index % 4 === 3 ? 255 : value >>> 24;
+  });
+  context.putImageData(image, 0, 0);
+  return canvas.toDataURL('image/png').split(',')[1];
+})()`;
 
 const SEED = 11;
 const ROUNDS = 12;
@@ -109,7 +125,7 @@ describe('the mention editor', () => {
     const composer = await ComposerView.of(page);
     const shows = (content: string | RegExp) => expect.poll(() => composer.content()).toMatch(content);
     const uploads = join(home.defaultWorkspace, '.zarn', '.velmor', 'uploads');
-    const copies = () => (existsSync(uploads) ? readdirSync(uploads) : []);
+    const copies = () => (existsSync(uploads) ? readdirSync(uploads).filter((name) => name !== '.gitignore') : []);
 
     await view.editor.click();
     await composer.paste({ text: 'see ', file: { name: 'image.png', type: 'image/png', base64: PNG } });
@@ -136,12 +152,50 @@ describe('the mention editor', () => {
     await page.keyboard.type('draft');
     await shows(/^draft$/);
 
+    // A copied folder keeps its path, and a large file arrives whole.
+    await composer.pasteFromDisk([folder, join(folder, 'a.txt')]);
+    await shows('draft[50% #1] [a.txt] ');
+    await page.keyboard.press('Control+a');
+    await page.keyboard.type('draft');
+    const before = copies();
+    await composer.paste({ file: { name: 'large.bin', type: 'application/zip', size: 3_000_000 } });
+    await shows('draft[large.bin] ');
+    const sizes = copies().flatMap((name) => (before.includes(name) ? [] : statSync(join(uploads, name)).size));
+    expect(sizes).toEqual([3_000_000]);
+    await page.keyboard.press('Control+a');
+    await page.keyboard.type('draft');
+
     await composer.paste({ text: 'x', repeat: 200_000_000 });
     await program.notice('内容过长');
     await composer.paste({ file: { name: 'film.mov', type: 'video/quicktime', size: 200_000_000 } });
     await program.notice('「film.mov」超过 50 MB');
     await page.keyboard.type(' goes on');
     await shows(/^draft goes on$/);
+  });
+
+  it('sends a smaller copy of a picture that is too large for models, and names the picture itself', async () => {
+    const { home, page, model, view, stored } = await userWithScriptedModel();
+    const picture = join(home.defaultWorkspace, 'photo.png');
+    const original = Buffer.from(await page.evaluate<string>(NOISE), 'base64');
+    expect(original.length).toBeGreaterThan(4_000_000);
+    writeFileSync(picture, original);
+
+    model.reply('Cropped.');
+    await view.editor.click();
+    await page.keyboard.type('Crop @photo');
+    await page.getByRole('option', { name: 'photo.png' }).click();
+    await page.keyboard.press('Enter');
+    await view.says('Cropped.');
+    expect(model.calls[0]?.prompts.join('')).toContain(picture);
+    expect(readFileSync(picture).equals(original)).toBe(true);
+
+    // The model of this test sees no pictures, so another agent is told where the copy is.
+    const { parts = [] } = (await stored('Crop')).messages[0] ?? {};
+    const [copy = ''] = parts.flatMap((part) => (part.type === 'file' ? part.url : []));
+    expect(model.calls[0]?.system).toContain(copy);
+    const bytes = readFileSync(fileURLToPath(copy));
+    expect([bytes.toString('hex', 0, 3), bytes.length < 3_900_000]).toEqual(['ffd8ff', true]);
+    expect(await view.items.first().locator('img').count()).toBe(1);
   });
 
   it('treats each chip as one character, whatever keys are pressed', async () => {

@@ -41,7 +41,7 @@ it('shows the files that runs wrote, edited and deleted as git reports them', as
   async function leaveAndReturn() {
     await view.button('新会话').click();
     await view.shows('新会话');
-    const diffLoaded = page.waitForResponse('**/diff');
+    const diffLoaded = page.waitForResponse('**/diff/turns');
     await view.open('Tidy up');
     await (await diffLoaded).finished();
   }
@@ -66,8 +66,9 @@ it('shows the files that runs wrote, edited and deleted as git reports them', as
   );
   await view.start('Tidy up');
   await view.says('Tidied.');
-  expect(changesInGit()).toEqual({ rows: ['deleted.txt −2', 'edited.txt +2 −1', 'written.md +3'], existing: 2 });
-  expect(await changesShown(1)).toEqual(changesInGit());
+  const tidied = { rows: ['deleted.txt −2', 'edited.txt +2 −1', 'written.md +3'], existing: 2 };
+  expect(changesInGit()).toEqual(tidied);
+  expect(await changesShown(1)).toEqual(tidied);
 
   // The user leaves and returns during the next run, which still shows only its own changes at the end.
   const midway = gate();
@@ -79,12 +80,17 @@ it('shows the files that runs wrote, edited and deleted as git reports them', as
   midway.open();
   await view.says('Added.');
   await view.idle();
-  expect(await changesShown(3)).toEqual({ rows: ['early.md +1', 'late.md +1'], existing: 2 });
+  const added = { rows: ['early.md +1', 'late.md +1'], existing: 2 };
+  expect(await changesShown(3)).toEqual(added);
 
-  // A reopened session shows all its changes under the last turn.
+  // A reopened session shows them under the same turns, and nothing under one that only talked.
+  model.reply('Anything else?');
+  await view.send('Thanks');
+  await view.says('Anything else?');
+  await view.idle();
   await leaveAndReturn();
-  await view.items.nth(3).locator('[data-message-artifacts]', { hasText: '4' }).waitFor();
-  expect(await changesShown(3)).toEqual(changesInGit());
+  expect([await changesShown(1), await changesShown(3)]).toEqual([tidied, added]);
+  expect(await diffBoxes(5).count()).toBe(0);
 });
 
 it('never asks again for a command that was always allowed to a sub-agent, also after a restart', async () => {

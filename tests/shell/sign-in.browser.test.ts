@@ -3,6 +3,7 @@ import { describe, expect, it, onTestFinished } from 'vitest';
 import type { RunningCloud } from '../../platform/cloud/testing/running-cloud.ts';
 import { startTestDisplay } from '../../platform/desktop-shell/testing/test-display.ts';
 import { until } from '../../shared/testing/until.ts';
+import { ChatView } from '../classic-chat/testing/chat-user.ts';
 import { recordingBrowser } from '../settings/testing/recording-browser.ts';
 import { newUser } from '../testing/new-user.ts';
 import { PHONE, type RunningProgram } from '../testing/running-program.ts';
@@ -23,7 +24,7 @@ class Screen {
   readonly button = (name: string) => this.page.getByRole('button', { name, exact: true });
   readonly phone = () => this.page.getByRole('textbox').first();
   readonly code = () => this.page.getByRole('textbox').last();
-  readonly account = () => this.button('用户8000');
+  readonly account = (phone = PHONE) => this.button(`用户${phone.slice(-4)}`);
 
   shows(text: string): Promise<void> {
     return this.page.getByText(text, { exact: true }).waitFor();
@@ -46,8 +47,8 @@ class Screen {
     for (const key of keys) await this.page.keyboard.press(key);
   }
 
-  async askForCode(): Promise<void> {
-    await this.phone().pressSequentially(PHONE);
+  async askForCode(phone = PHONE): Promise<void> {
+    await this.phone().pressSequentially(phone);
     await this.page.getByRole('checkbox').click();
     await this.button('获取验证码').click();
   }
@@ -58,12 +59,12 @@ class Screen {
     await this.button('登录').click();
   }
 
-  async signIn(cloud: RunningCloud): Promise<void> {
-    await this.askForCode();
+  async signIn(cloud: RunningCloud, phone = PHONE): Promise<void> {
+    await this.askForCode(phone);
     await this.toasts('验证码已发送');
-    await this.tryCode(await cloud.codeFor(PHONE));
+    await this.tryCode(await cloud.codeFor(phone));
     await this.hasSize(MAIN_WINDOW);
-    await this.account().waitFor();
+    await this.account(phone).waitFor();
   }
 
   async askToSignOut(): Promise<void> {
@@ -230,14 +231,44 @@ describe('the frame', () => {
     await until('the server to end', () => home.servers().length === 0);
   });
 
-  it('shows the login view when the cloud ends the session, and returns after a new sign-in', async () => {
+  it('shows the login view when the cloud ends the session, and the same user finds everything as it was', async () => {
     const { cloud, program, screen } = await inTheFrame();
-    await cloud.control('POST', 'fault', { path: '/api/v1/account/plexa/balance', status: 401 });
+    const { page } = screen;
+    const chat = new ChatView(page);
+    const composer = page.locator('[data-composer] [role=textbox]');
+    const enterWork = () => page.getByText('工作模式', { exact: true }).first().click();
+    async function endSession() {
+      await cloud.control('POST', 'fault', { path: '/api/v1/account/plexa/balance', status: 401 });
+      await program.request('plexa:balance');
+      await screen.toasts('登录已过期，请重新登录');
+      await screen.hasSize(LOGIN_WINDOW);
+    }
 
-    await program.request('plexa:balance');
-    await screen.toasts('登录已过期，请重新登录');
-    await screen.hasSize(LOGIN_WINDOW);
+    await enterWork();
+    await composer.click();
+    await page.keyboard.type('A task');
+    await chat.enter();
+    await chat.field.fill('Hello');
+    await chat.field.press('Enter');
+    await screen.finds('location.hash.startsWith("#/chat/")');
+    const conversation = await page.evaluate('location.hash');
+    await chat.field.fill('A question');
+    await endSession();
     await screen.signIn(cloud);
+    expect(await page.evaluate('location.hash')).toBe(conversation);
+    await expect.poll(() => chat.field.inputValue()).toBe('A question');
+    await enterWork();
+    await expect.poll(() => composer.innerText()).toBe('A task');
+
+    await chat.enter();
+    await endSession();
+    await screen.signIn(cloud, '13900139001');
+    await screen.shows('Velmor，你的聊天伙伴');
+    expect([await chat.field.inputValue(), await page.evaluate('location.hash')]).toEqual(['', '#/']);
+    await enterWork();
+    await composer.waitFor();
+    expect((await composer.innerText()).trim()).toBe('');
+    expect(await page.evaluate('JSON.stringify(localStorage)')).not.toMatch(/A task|A question/);
   });
 
   it('restarts the agent server whenever it dies', async () => {

@@ -96,7 +96,7 @@ async function startOnFirstWorkspace(needs: AgentServerActionNeeds): Promise<Ser
 }
 
 function registerWorkspaceActions(actions: ActionDispatcher, needs: AgentServerActionNeeds): void {
-  const { workspaces, configuration, applyPermissionMode, log } = needs;
+  const { service, workspaces, configuration, applyPermissionMode, log } = needs;
   const answering = answeringWith(log);
 
   actions.on(
@@ -115,7 +115,8 @@ function registerWorkspaceActions(actions: ActionDispatcher, needs: AgentServerA
       const workspace = workspaces().getWorkspace(id);
       if (!workspace?.path) throw new Refusal('Workspace path not found', 404);
       // Its file would come back with the old mode.
-      if (!isFolder(workspace.path)) throw new Refusal(`项目文件夹不存在：${workspace.path}`, 409);
+      if (!isFolder(workspace.path) || (await service.lacksDrive(id)))
+        throw new Refusal(`项目文件夹不存在：${workspace.path}`, 409);
       workspaces().updatePermissionMode(id, permissionMode);
       await applyPermissionMode({ ...workspace, permissionMode });
       log.info(`[HaldenBridge] Permission mode updated: workspace=${workspace.name}, mode=${permissionMode}`);

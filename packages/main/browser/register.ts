@@ -1,5 +1,7 @@
 import type { AgentConfigServices } from '../agent-config/register.ts';
+import { defaultWorkspaceFolder } from '../agent-config/workspaces/default-workspace.ts';
 import type { AgentServerServices } from '../agent-server/register.ts';
+import { awayFolders } from '../agent-server/workspaces/away-folder.ts';
 import type { CoreServices } from '../core/register.ts';
 import { registerBoardActions } from './boards/board-actions.ts';
 import { BoardService } from './boards/board-service.ts';
@@ -63,15 +65,23 @@ export function registerBrowser(core: CoreServices, config: AgentConfigServices,
   cleanup.addStep('closing-browser', 'browserRuntimeRegistry.destroyAll', () => browserRuntimeRegistry.destroyAll());
   cleanup.addStep('destroying-views', 'browserViewManager.destroyAllTabs', () => browserViewManager.destroyAllTabs());
 
+  const awayFolderOf = awayFolders(config.workspaces, server.service);
   registerBrowserActions(actions, {
     scopes,
     registry: browserRuntimeRegistry,
     service,
     gateway: browserAutomationGateway,
+    awayFolderOf,
     views: shell.views,
     log,
   });
   const editModeController = new EditModeController();
   registerEditActions(actions, { scopes, controller: editModeController, log });
-  registerBoardActions(actions, new BoardService(), unsavedBoards, log);
+  registerBoardActions(actions, {
+    boards: new BoardService(),
+    unsavedBoards,
+    awayFolderOf,
+    spareFolder: defaultWorkspaceFolder(shell.paths.home),
+    log,
+  });
 }

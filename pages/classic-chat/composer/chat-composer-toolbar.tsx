@@ -1,4 +1,5 @@
 import { ArrowUp, Square } from 'lucide-react';
+import type { RefObject } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { PlusIcon } from '../../shell/kit/icons.tsx';
@@ -14,6 +15,7 @@ interface ChatComposerToolbarProps {
   isTyping: boolean;
   /** A deep research question cannot have attachments. */
   researchActive?: boolean;
+  recordingRef: RefObject<boolean>;
   fetchQuestion(): void;
   onAppendText(text: string): void;
   onAbort(): void;
@@ -29,7 +31,7 @@ const VOICE_TEXTS = {
 const ROUND = 'grid size-8 shrink-0 place-items-center rounded-full transition-colors';
 
 export function ChatComposerToolbar(props: ChatComposerToolbarProps) {
-  const { inputValue, attaching, sending, isTyping, researchActive, fetchQuestion, onAppendText, onAbort } = props;
+  const { inputValue, attaching, sending, isTyping, researchActive, fetchQuestion, onAbort } = props;
   const { t } = useTranslation();
   const { handleFileUpload } = useFileContext();
   const reason = inputValue === '' ? t('tool.messageEmpty') : attaching ? t('tool.uploading') : undefined;
@@ -45,7 +47,7 @@ export function ChatComposerToolbar(props: ChatComposerToolbarProps) {
         <PlusIcon />
       </IconButton>
       <span className="flex-1" />
-      <VoiceButton texts={VOICE_TEXTS} onTranscribed={onAppendText} />
+      <VoiceButton texts={VOICE_TEXTS} recordingRef={props.recordingRef} onTranscribed={props.onAppendText} />
       {isTyping ? (
         <button
           type="button"

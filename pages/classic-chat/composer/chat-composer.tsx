@@ -8,6 +8,7 @@ import { BrandWordmark } from '../../shell/kit/brand.tsx';
 import { useAppMode } from '../../shell/state/layout-state.tsx';
 import { AttachmentFileCard } from '../attachments/attachment-file-card.tsx';
 import { useFileContext } from '../attachments/file-provider.tsx';
+import { confirmLeaveWhileRecording } from '../dictation/active-recorder.ts';
 import { useChatContext } from '../state/chat-provider.tsx';
 import { ChatComposerToolbar } from './chat-composer-toolbar.tsx';
 
@@ -33,14 +34,18 @@ export function ChatComposer(props: ChatComposerProps) {
   const field = useFocusedField();
   const attaching = uploading || fileList.some(({ status }) => status === 0);
 
-  const send = () => {
+  const recording = useRef(false);
+
+  const send = async () => {
     if (isTyping || sending || typedText === '' || attaching) return;
+    // The first question opens its conversation, and this box goes with the start page.
+    if (showWelcome && recording.current && !(await confirmLeaveWhileRecording())) return;
     void sendTypedText((question) => onAsk(question, researchActive ? QuestionType.deepResearch : undefined));
   };
   const pressKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || isComposing(event)) return;
     event.preventDefault();
-    send();
+    void send();
   };
   const paste = ({ clipboardData }: ClipboardEvent) => {
     if ([...clipboardData.items].some(({ type }) => type.startsWith('image/'))) void handleClipboardUpload();
@@ -88,7 +93,8 @@ export function ChatComposer(props: ChatComposerProps) {
             sending={sending}
             isTyping={isTyping}
             researchActive={researchActive}
-            fetchQuestion={send}
+            recordingRef={recording}
+            fetchQuestion={() => void send()}
             onAppendText={appendText}
             onAbort={abortChat}
           />

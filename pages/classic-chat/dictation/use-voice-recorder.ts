@@ -1,12 +1,13 @@
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
+import { useSignOut } from '../../shell/host/hub-event.ts';
 import { VoiceRecorder } from './voice-recorder.ts';
 
 const DEFAULT_MAX_DURATION_MS = 300_000;
 
 interface VoiceRecorderOptions {
-  /** Called with the trimmed text. */
+  /** Called with the trimmed text, also after the view was removed. */
   onTranscribed(text: string): void;
   maxDurationMs?: number;
   /** Prevents a new recording. A running one continues. */
@@ -20,7 +21,9 @@ export function useVoiceRecorder(options: VoiceRecorderOptions) {
   const [recorder] = useState(() => new VoiceRecorder(maxDurationMs, onTranscribed));
   const state = useStore(recorder.store);
 
-  useEffect(() => () => recorder.discard(), [recorder]);
+  // Whoever was asked before leaving has ended the recording already. In all other cases what was said is kept.
+  useEffect(() => () => recorder.stop(), [recorder]);
+  useSignOut(() => recorder.discard());
 
   const start = () => (disabled ? Promise.resolve() : recorder.start());
   const stop = () => recorder.stop();

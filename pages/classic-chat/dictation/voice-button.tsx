@@ -1,4 +1,5 @@
 import { Mic } from 'lucide-react';
+import { type RefObject, useLayoutEffect } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { type MessageKey, useTranslation } from '../../shell/base/translation.ts';
 import { Spinner } from '../../shell/kit/spinner.tsx';
@@ -9,13 +10,19 @@ interface VoiceButtonProps {
   /** The labels. Each composer has its own. */
   texts: Record<'start' | 'stop' | 'transcribing' | 'hint', MessageKey>;
   disabled?: boolean;
+  /** Set to whether this button is recording. */
+  recordingRef?: RefObject<boolean>;
+  /** Also called after the button was removed. */
   onTranscribed(text: string): void;
 }
 
 /** Dictates into a composer. While it records, it shows how much time is left. */
-export function VoiceButton({ texts, disabled = false, onTranscribed }: VoiceButtonProps) {
+export function VoiceButton({ texts, disabled = false, recordingRef, onTranscribed }: VoiceButtonProps) {
   const { t } = useTranslation();
   const { recording, transcribing, elapsedMs, maxDurationMs, toggle } = useVoiceRecorder({ onTranscribed, disabled });
+  useLayoutEffect(() => {
+    if (recordingRef) recordingRef.current = recording;
+  }, [recordingRef, recording]);
   const label = t(recording ? texts.stop : transcribing ? texts.transcribing : texts.start);
   return (
     <button

@@ -102,7 +102,7 @@ test('a question that was not sent keeps its attachments, and the user is told',
   expect([surroundings.removeAttachments.mock.calls, addNewChat.mock.calls.length]).toEqual([[], 1]);
 });
 
-test('a question that failed after its attachments stays in the composer, and a sign-out clears everything', async () => {
+test('a question that failed after its attachments stays in the composer, also when the session ends', async () => {
   const createConversation = () => success({ conversationId: 7, questionId: 1 });
   const { chat, store, surroundings } = chatWith({ createConversation, addNewChat: () => failure('error') }, ['key']);
   store.getState().editTypedText(() => 'Q');
@@ -111,7 +111,7 @@ test('a question that failed after its attachments stays in the composer, and a 
   expect(store.getState()).toMatchObject({ typedText: 'Q', sending: false });
   store.getState().setChatList([item(10, 0)]);
   chat.reset();
-  expect(store.getState()).toMatchObject({ parsedList: [], chatList: [], isTyping: false, typedText: '' });
+  expect(store.getState()).toMatchObject({ parsedList: [], chatList: [], isTyping: false, typedText: 'Q' });
 });
 
 test('a load is merged with the known messages: in order, and an empty text never replaces a known one', () => {

@@ -13,6 +13,7 @@ import { showHudToast } from '../../shell/base/hud-toast.ts';
 import { i18n } from '../../shell/base/translation.ts';
 import { SILENT } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
+import { readUnsentText, writeUnsentText } from '../../shell/host/unsent-texts.ts';
 import { type ChatFeedback, classicChatApi, classicConversationApi } from './classic-chat-api.ts';
 import { appendParsedEntry, emptyChatItem, mergeParsedEntries } from './parsed-entries.ts';
 
@@ -85,6 +86,9 @@ const NOTHING: readonly never[] = [];
 /** The placeholder until the first piece of an answer arrives. */
 const THINKING: ChatPart = { type: 'text', name: '', params: {}, content: '', partial: true, answerType: 'agent' };
 
+/** Under this name the composer's text is stored, for a reload and the next start. */
+const STORED_NAME = 'chat';
+
 const EMPTY: ChatState = {
   phase: 'ready',
   chatList: [],
@@ -105,6 +109,7 @@ const EMPTY: ChatState = {
 export class ClassicChat {
   readonly store = createStore<ChatState & ChatOperations>(() => ({
     ...EMPTY,
+    typedText: String(readUnsentText(STORED_NAME) ?? ''),
     editTypedText: (change) => this.store.setState(({ typedText }) => ({ typedText: change(typedText) })),
     sendTypedText: (ask) => this.sendTypedText(ask),
     setChatList: (chatList) => this.setChatList(chatList),
@@ -126,7 +131,11 @@ export class ClassicChat {
    */
   private readonly answered = new Set<number>();
 
-  constructor(private readonly surroundings: ChatSurroundings) {}
+  constructor(private readonly surroundings: ChatSurroundings) {
+    this.store.subscribe(({ typedText }, before) => {
+      if (typedText !== before.typedText) writeUnsentText(STORED_NAME, typedText || null);
+    });
+  }
 
   /** Shows a conversation, or none for 0. If its last question has no answer, the question is asked. */
   open(conversationId: number): void {
@@ -136,12 +145,16 @@ export class ClassicChat {
     if (conversationId) this.loading = this.loadChatList(conversationId);
   }
 
-  /** Clears everything after a sign-out. */
+  /** Clears everything but the composer's text, when the cloud's session has ended. */
   reset(): void {
     if (this.answers.size > 0) classicChatApi.abortChat();
     for (const held of [this.entries, this.answers, this.answered]) held.clear();
     this.openId = 0;
-    this.store.setState(EMPTY);
+    this.store.setState(({ typedText }) => ({ ...EMPTY, typedText }));
+  }
+
+  forgetTypedText(): void {
+    this.store.setState({ typedText: '' });
   }
 
   private async sendTypedText(ask: (question: string) => Promise<boolean>): Promise<void> {

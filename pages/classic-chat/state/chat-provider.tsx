@@ -4,7 +4,7 @@ import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { useAnalyticsEvents } from '../../shell/host/analytics/analytics-events.ts';
-import { useHubEvent, useSignOut } from '../../shell/host/hub-event.ts';
+import { useSignOut, useUserChange } from '../../shell/host/hub-event.ts';
 import { useLayout } from '../../shell/state/layout-state.tsx';
 import { useProvided } from '../../shell/state/provided.ts';
 import { useLoginOpen } from '../../shell/state/user-provider.tsx';
@@ -39,8 +39,11 @@ export function ChatProvider({ children }: { children: ReactNode }) {
   const [chat] = useState(() => new ClassicChat(surroundings));
 
   useSignOut(() => chat.reset());
-  // Another user may sign in next.
-  useHubEvent('auth:loggedOut', () => conversationId > 0 && void navigate('/'));
+  useUserChange(() => {
+    chat.forgetTypedText();
+    // The next user cannot open the conversation. At once, so that it is not even tried.
+    if (conversationId > 0) void navigate('/', { flushSync: true });
+  });
   useEffect(() => {
     if (!isVisitor) chat.open(Math.max(conversationId, 0));
   }, [chat, conversationId, isVisitor]);

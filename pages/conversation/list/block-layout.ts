@@ -13,11 +13,12 @@ export interface Block<Item> {
  * it anew, and whatever the user has opened in it would close.
  */
 export class BlockLayout {
-  /** The blocks of the first items have the ids from 0 to this one, in order. Later blocks have higher ids. */
+  /** The blocks of the initial items have the ids from 0 to this one, in order. New blocks have higher ids. */
   readonly lastInitialId: number;
-  private readonly initialKeys: ReadonlySet<string>;
+  private readonly initialKeys: Set<string>;
   private readonly blockIds = new Map<string, number>();
   private nextId: number;
+  private lowestId = 0;
 
   /** The last block is the full one, since it is what an opened session shows first. */
   constructor(initialItems: readonly { key: string }[]) {
@@ -30,11 +31,32 @@ export class BlockLayout {
     this.initialKeys = new Set(this.blockIds.keys());
   }
 
+  /** The id of the first block. */
+  get firstId(): number {
+    return this.lowestId;
+  }
+
+  /** Whether the item was in the list from the start, or before that. */
   isInitial(key: string): boolean {
     return this.initialKeys.has(key);
   }
 
+  /**
+   * The beginning of a long list is loaded after its end. It gets blocks with ids below 0, which can wait for their turn
+   * like the initial ones.
+   */
+  placeEarlier(items: readonly { key: string }[]): void {
+    const count = items.findIndex(({ key }) => this.blockIds.has(key));
+    if (count <= 0) return;
+    for (const [index, { key }] of items.slice(0, count).entries()) {
+      this.blockIds.set(key, this.lowestId - Math.ceil((count - index) / BLOCK_SIZE));
+      this.initialKeys.add(key);
+    }
+    this.lowestId -= Math.ceil(count / BLOCK_SIZE);
+  }
+
   arrange<Item extends { key: string }>(items: readonly Item[]): Block<Item>[] {
+    this.placeEarlier(items);
     const blocks: Block<Item>[] = [];
     const usedIds = new Set<number>();
     for (const item of items) {

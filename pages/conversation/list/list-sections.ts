@@ -50,6 +50,16 @@ export class ListSections {
     return this.blocks.lastInitialId;
   }
 
+  get firstBlockId(): number {
+    return this.blocks.firstId;
+  }
+
+  /** The id of the block that shows a message. */
+  blockOf(messageId: string): number | undefined {
+    const blocks = this.last?.result.flatMap(({ items }) => items);
+    return blocks?.find(({ items }) => items.some(({ item }) => showsMessage(item, messageId)))?.id;
+  }
+
   /** A streamed token changes one message and no mark. Then all other rows, blocks and sections keep their identity. */
   arrange(messages: readonly SessionMessage[], marks: RowMarks): Section[] {
     const { last } = this;
@@ -63,6 +73,7 @@ export class ListSections {
   private rowsOf(messages: readonly SessionMessage[], marks: RowMarks): Row[] {
     const { streamingMessageId, runTiming, question, questionLeaves, sentPromptId } = marks;
     const items = groupMessageItems(messages, question);
+    this.blocks.placeEarlier(items);
     const turnWith = (ids: readonly string[]) =>
       items.findLast(
         (item) => item.kind === 'assistantGroup' && item.messages.some(({ info }) => ids.includes(info.id)),
@@ -89,6 +100,11 @@ export class ListSections {
       };
     });
   }
+}
+
+function showsMessage(item: MessageListItem, messageId: string): boolean {
+  if (item.kind === 'single') return item.message.info.id === messageId;
+  return item.kind === 'assistantGroup' && item.messages.some(({ info }) => info.id === messageId);
 }
 
 /** Undefined when more has changed than the parts of one agent message. */

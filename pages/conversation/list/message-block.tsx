@@ -1,4 +1,4 @@
-import { memo, type ReactNode } from 'react';
+import { memo, type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { AssistantMessageGroup } from '../turns/assistant-turn.tsx';
 import type { MessageViewProps } from '../turns/message-actions.tsx';
@@ -10,28 +10,41 @@ import { isSameItem } from './message-groups.ts';
 
 /** What an item counts for until its block has been laid out once. */
 const ESTIMATED_ITEM_HEIGHT_PX = 140;
+/** How far from the visible part content is laid out. A turn of the wheel moves less. */
+const NEAR = '800px 0px';
 
 /** The same for all rows. It must keep its identity while an answer streams. */
 export type SharedRowProps = Omit<MessageViewProps, 'streaming'> & { onResend?: (text: string) => void };
 
+/** After a session was opened, its earlier blocks wait for their turn. */
+export interface DrawnBlocks {
+  /** This block and all later ones are drawn. */
+  firstId: number;
+  /** Earlier ones that were needed before their turn. */
+  others: ReadonlySet<number>;
+}
+
 interface MessageSectionProps {
   blocks: readonly Block<Row>[];
   shared: SharedRowProps;
-  /** The blocks before this one wait for their turn after a session was opened. */
-  firstDrawnId: number;
+  drawn: DrawnBlocks;
+  /** Must keep its identity. */
+  onDraw: (blockId: number) => void;
   isLast: boolean;
 }
 
 export const MessageSection = memo(function MessageSection(props: MessageSectionProps) {
-  const { blocks, shared, firstDrawnId, isLast } = props;
+  const { blocks, shared, drawn, onDraw, isLast } = props;
   return (
     <Skippable rows={blocks.flatMap(({ items }) => items)} isLast={isLast}>
       {blocks.map(({ id, items }, index) => (
         <MessageBlock
           key={id}
+          id={id}
           rows={items}
           shared={shared}
-          drawn={id >= firstDrawnId}
+          drawn={id >= drawn.firstId || drawn.others.has(id)}
+          onDraw={onDraw}
           isLast={isLast && index === blocks.length - 1}
         />
       ))}
@@ -40,16 +53,17 @@ export const MessageSection = memo(function MessageSection(props: MessageSection
 });
 
 interface MessageBlockProps {
+  id: number;
   rows: readonly Row[];
   shared: SharedRowProps;
   drawn: boolean;
+  onDraw: (blockId: number) => void;
   isLast: boolean;
 }
 
 const MessageBlock = memo(
-  function MessageBlock({ rows, shared, drawn, isLast }: MessageBlockProps) {
-    // The browser keeps the scroll position on some visible element, which must not be one whose height is a guess.
-    if (!drawn) return <div className="[overflow-anchor:none]" style={{ height: estimatedHeight(rows) }} />;
+  function MessageBlock({ id, rows, shared, drawn, onDraw, isLast }: MessageBlockProps) {
+    if (!drawn) return <WaitingBlock height={estimatedHeight(rows)} onVisible={() => onDraw(id)} />;
     return (
       <Skippable rows={rows} isLast={isLast}>
         {rows.map((row) => (
@@ -66,18 +80,65 @@ const MessageBlock = memo(
     a.rows.every((row, index) => isSameRow(row, b.rows[index])),
 );
 
+/** Takes the place of a block that is not drawn yet, until its turn comes or the user scrolls there. */
+function WaitingBlock({ height, onVisible }: { height: number; onVisible: () => void }) {
+  const element = useRef<HTMLDivElement>(null);
+  const reportVisible = useEffectEvent(onVisible);
+  useEffect(() => {
+    const observer = new IntersectionObserver((entries) => {
+      if (entries.some(({ isIntersecting }) => isIntersecting)) reportVisible();
+    });
+    if (element.current) observer.observe(element.current);
+    return () => observer.disconnect();
+  }, []);
+  // The browser keeps the scroll position on some visible element, which must not be one whose height is a guess.
+  return <div ref={element} className="[overflow-anchor:none]" style={{ height }} />;
+}
+
 /** The browser neither lays out nor paints the content while it is far from the visible part of the list. */
 function Skippable({ rows, isLast, children }: { rows: readonly Row[]; isLast: boolean; children: ReactNode }) {
   // Skipping also clips, and the reserved room reaches far beyond its block.
   const skips = !isLast && !rows.some(({ reservesRoom }) => reservesRoom);
+  const element = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (skips && element.current) return layOutWhenNear(element.current);
+  }, [skips]);
   return (
     <div
+      ref={element}
       className={cn('relative', skips && '[content-visibility:auto] [overflow-clip-margin:24px] hover:z-1')}
       style={{ containIntrinsicHeight: `auto ${estimatedHeight(rows)}px` }}
     >
       {children}
     </div>
   );
+}
+
+const nearObservers = new WeakMap<Element, IntersectionObserver>();
+
+/**
+ * Content that gets its real height only when it is in view already would push away what the user looks at. The browser
+ * prevents that for content that is still out of view.
+ */
+function layOutWhenNear(element: HTMLElement): () => void {
+  const list = element.closest('[data-message-list]');
+  if (!list) return () => {};
+  const observer =
+    nearObservers.get(list) ??
+    new IntersectionObserver(
+      (entries) => {
+        for (const { target, isIntersecting } of entries) {
+          if (target instanceof HTMLElement) target.style.contentVisibility = isIntersecting ? 'visible' : '';
+        }
+      },
+      { root: list, rootMargin: NEAR },
+    );
+  nearObservers.set(list, observer);
+  observer.observe(element);
+  return () => {
+    observer.unobserve(element);
+    element.style.contentVisibility = '';
+  };
 }
 
 function estimatedHeight(rows: readonly Row[]): number {

@@ -15,17 +15,23 @@ export function groupMessageItems(
   question?: PendingQuestion | null,
 ): MessageListItem[] {
   const items: MessageListItem[] = [];
+  const turnKeys = new Set<string>();
   const askingMessageId = fieldsOf(question?.tool).messageID;
   let questionIndex: number | undefined;
   for (const message of messages) {
-    const { id, role } = message.info;
+    const { id, role, parentID } = message.info;
     if (role !== 'assistant') {
       items.push({ kind: 'single', key: id, message });
       continue;
     }
     const last = items.at(-1);
     if (last?.kind === 'assistantGroup') last.messages.push(message);
-    else items.push({ kind: 'assistantGroup', key: `a:${id}`, messages: [message] });
+    else {
+      // The beginning of a long turn is loaded after its end and must not change the key, so that names the prompt.
+      const key = parentID && !turnKeys.has(`a:${parentID}`) ? `a:${parentID}` : `a:${id}`;
+      turnKeys.add(key);
+      items.push({ kind: 'assistantGroup', key, messages: [message] });
+    }
     if (id === askingMessageId) questionIndex = items.length;
   }
   if (question) {

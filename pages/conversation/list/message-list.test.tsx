@@ -20,9 +20,11 @@ vi.mock('../markdown/markdown-view.tsx', () => ({
 
 const scrolledTo: (string | undefined)[] = [];
 
-// What needs layout is tested in the real window. Here the page is never idle, so earlier blocks wait.
+// What needs layout is tested in the real window. Here the page is never idle and nothing is in view, so earlier blocks
+// wait.
 beforeEach(() => {
   stubResizeObserver();
+  vi.stubGlobal('IntersectionObserver', ResizeObserver);
   vi.stubGlobal('requestIdleCallback', () => 0);
   vi.stubGlobal('cancelIdleCallback', () => {});
   vi.stubGlobal('CSS', { escape: String });
@@ -109,24 +111,24 @@ test('a run without output yet does not take over the finished turn before its p
   screen.getByRole('button', { name: '思考 7秒', expanded: false });
 });
 
-test('a token renders only the answer that grows, even when the parent makes new handlers', () => {
+test('a token renders only the answer that grows, even when the parent makes new handlers', async () => {
+  vi.stubGlobal('requestIdleCallback', (draw: () => void) => setTimeout(() => act(draw)));
   const earlier = exchanges(40);
   const streaming = (...texts: string[]): Props => ({
     messages: [...earlier, message('user', 'u', ['Go']), message('assistant', 'a', ['Step', tool('read'), ...texts])],
-    query: 'draws every block',
     busy: true,
     streamingMessageId: 'a',
     runTiming: timing(true, 'a'),
     onDelete: () => {},
   });
   const { update } = show(streaming('One'));
-  expect(markdownRenders).toContain('Answer 0');
+  await vi.waitFor(() => expect(markdownRenders).toContain('Answer 0'));
   markdownRenders.length = 0;
   update(streaming('One two'));
   expect(markdownRenders).toEqual(['One two']);
 });
 
-test('an opened session draws its last turns first, and the rest at once for a jump to one of them', () => {
+test('an opened session draws its last turns first, and others at once for a jump to one of them', () => {
   show({ messages: exchanges(40) });
   screen.getByText('Answer 39');
   expect(screen.queryByText('Prompt 3')).toBeNull();
@@ -134,6 +136,7 @@ test('an opened session draws its last turns first, and the rest at once for a j
   act(() => dispatchWindowEvent('message-list:scroll-to', 'u3'));
   act(() => dispatchWindowEvent('message-list:scroll-to', 'unknown'));
   expect(scrolledTo).toEqual(['u3']);
+  expect(screen.queryByText('Prompt 20')).toBeNull();
 });
 
 test('a turn is deleted whole after a confirmation, and forked at its last message', () => {
@@ -141,11 +144,17 @@ test('a turn is deleted whole after a confirmation, and forked at its last messa
   const tokens = { input: 750, output: 10, reasoning: 0, cache: { read: 0, write: 0 } };
   const info = { tokens, cost: 0.002, providerID: 'plexa', modelID: 'tarn' };
   const messages = [message('assistant', 'a', [tool('read')], info), message('assistant', 'b', ['Done'], info)];
-  show({ messages, onDelete, onForkMessage });
+  const { update } = show({ messages, onDelete, onForkMessage });
   screen.getByText('plexa / tarn');
   screen.getByText('↑1.5k ↓20 · $0.0040');
 
   fireEvent.click(screen.getByRole('button', { name: '从此消息创建分支' }));
+  let running = true;
+  update({ messages, onDelete, onForkMessage, mayDelete: () => !running });
+  fireEvent.click(screen.getByRole('button', { name: '删除分组（共 2 条）' }));
+  expect(screen.queryByRole('dialog')).toBeNull();
+
+  running = false;
   fireEvent.click(screen.getByRole('button', { name: '删除分组（共 2 条）' }));
   expect(onDelete).not.toHaveBeenCalled();
   fireEvent.click(within(screen.getByRole('dialog')).getByRole('button', { name: '删除' }));

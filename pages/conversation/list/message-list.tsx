@@ -14,7 +14,7 @@ import { useLingering } from '../parts/lingering.ts';
 import { useCurrentUserMessage } from './current-user-message.ts';
 import { useFollowOutput } from './follow-output.ts';
 import { ListSections, type RowMarks } from './list-sections.ts';
-import { MessageSection, type SharedRowProps } from './message-block.tsx';
+import { type DrawnBlocks, MessageSection, type SharedRowProps } from './message-block.tsx';
 import { RunBanners } from './run-banners.tsx';
 import { StickyQuestionBar } from './sticky-question-bar.tsx';
 import { WelcomeScreen } from './welcome-screen.tsx';
@@ -54,11 +54,13 @@ function Conversation(props: MessageListProps) {
   const sentPromptId = useSentPromptId(messages);
   const marks = useRowMarks(props, sentPromptId);
   const [layout] = useState(() => new ListSections(messages, marks.question));
-  const { firstDrawnId, drawAll } = useEarlierBlocks(layout.lastInitialBlockId);
+  const sections = layout.arrange(messages, marks);
+  const { drawn, drawBlock } = useDrawnBlocks(layout);
   const shared = useSharedRowProps(props);
 
   // When one update calls for several scrolls, the last one wins: keep these in their order.
-  const { containerRef, endRef, scrollToBottom, isAtBottom } = useFollowOutput([messages.length, busy], !busy);
+  // The earlier messages of a long session arrive after the newest, and must not scroll.
+  const { containerRef, endRef, scrollToBottom, isAtBottom } = useFollowOutput([messages.at(-1)?.info.id, busy], !busy);
   const jumpToLastAnchor = useCallback(() => {
     const anchor = [...(containerRef.current?.querySelectorAll('[data-message-id]') ?? [])].at(-1);
     if (anchor) scrollIntoListView(anchor, 'start', 'instant');
@@ -76,16 +78,16 @@ function Conversation(props: MessageListProps) {
   const scrollToMessage = useCallback(
     (messageId: string) => {
       const find = () => containerRef.current?.querySelector(`[data-message-id="${CSS.escape(messageId)}"]`);
-      if (!find()) flushSync(drawAll);
+      const blockId = layout.blockOf(messageId);
+      if (blockId !== undefined && !find()) flushSync(() => drawBlock(blockId));
       const anchor = find();
       if (anchor) scrollIntoListView(anchor, 'start', 'smooth');
     },
-    [containerRef, drawAll],
+    [containerRef, layout, drawBlock],
   );
   useWindowEvent('message-list:scroll-to', scrollToMessage);
   const currentPrompt = useCurrentUserMessage(messages, containerRef);
 
-  const sections = layout.arrange(messages, marks);
   return (
     <div className="relative isolate min-h-0 flex-1 overflow-clip [--column-width:min(60rem,100cqw-48px)] [container-type:size]">
       <StickyQuestionBar message={currentPrompt} skills={skills} onScrollTo={scrollToMessage} />
@@ -100,7 +102,8 @@ function Conversation(props: MessageListProps) {
               key={id}
               blocks={blocks}
               shared={shared}
-              firstDrawnId={firstDrawnId}
+              drawn={drawn}
+              onDraw={drawBlock}
               isLast={index === sections.length - 1}
             />
           ))}
@@ -131,18 +134,25 @@ function useRowMarks({ streamingMessageId, runTiming, ...props }: MessageListPro
 }
 
 /** An opened session draws its last block at once, and the earlier ones one by one while the page is idle. */
-function useEarlierBlocks(lastBlockId: number) {
-  const [firstDrawnId, setFirstDrawnId] = useState(lastBlockId);
-  const drawAll = useCallback(() => setFirstDrawnId(0), []);
-  // The search scrolls to elements, so they must exist.
-  if (useMessageSearch().query !== '' && firstDrawnId > 0) drawAll();
+function useDrawnBlocks(layout: ListSections) {
+  const { firstBlockId } = layout;
+  const [drawn, setDrawn] = useState<DrawnBlocks>({ firstId: layout.lastInitialBlockId, others: new Set() });
+  const drawBlock = useCallback(
+    (id: number) => setDrawn(({ firstId, others }) => ({ firstId, others: new Set(others).add(id) })),
+    [],
+  );
+  // The search scrolls to the element of its current hit, so that must exist.
+  const { query, activeMessageId } = useMessageSearch();
+  const wantedId = query && activeMessageId ? layout.blockOf(activeMessageId) : undefined;
+  if (wantedId !== undefined && wantedId < drawn.firstId && !drawn.others.has(wantedId)) drawBlock(wantedId);
 
   useEffect(() => {
-    if (firstDrawnId <= 0) return;
-    const request = requestIdleCallback(() => setFirstDrawnId((id) => id - 1), { timeout: IDLE_TIMEOUT_MS });
+    if (drawn.firstId <= firstBlockId) return;
+    const drawNext = () => setDrawn(({ firstId, others }) => ({ firstId: firstId - 1, others }));
+    const request = requestIdleCallback(drawNext, { timeout: IDLE_TIMEOUT_MS });
     return () => cancelIdleCallback(request);
-  }, [firstDrawnId]);
-  return { firstDrawnId, drawAll };
+  }, [drawn.firstId, firstBlockId]);
+  return { drawn, drawBlock };
 }
 
 /** The last prompt that has stood at the end of the list. */
@@ -157,11 +167,12 @@ function useSentPromptId(messages: readonly SessionMessage[]): string | undefine
 function useSharedRowProps({ skills, ...handlers }: SharedRowProps): SharedRowProps {
   const onResend = useStableHandler(handlers.onResend);
   const onDelete = useStableHandler(handlers.onDelete);
+  const mayDelete = useStableCallback(() => handlers.mayDelete?.() ?? true);
   const onForkMessage = useStableHandler(handlers.onForkMessage);
   const onFileClick = useStableHandler(handlers.onFileClick);
   return useMemo(
-    () => ({ skills, onResend, onDelete, onForkMessage, onFileClick }),
-    [skills, onResend, onDelete, onForkMessage, onFileClick],
+    () => ({ skills, onResend, onDelete, mayDelete, onForkMessage, onFileClick }),
+    [skills, onResend, onDelete, mayDelete, onForkMessage, onFileClick],
   );
 }
 

@@ -1,4 +1,4 @@
-import { createContext, use } from 'react';
+import { createContext, use, useState } from 'react';
 
 export interface MessageSearch {
   query: string;
@@ -13,4 +13,13 @@ export const MessageSearchContext = createContext<MessageSearch>({ query: '', ac
 
 export function useMessageSearch(): MessageSearch {
   return use(MessageSearchContext);
+}
+
+/** Calls `open` when the current hit moves into one of the parts. The user can close it again. */
+export function useOpenForHit(partIds: readonly string[], open: () => void): void {
+  const search = useMessageSearch();
+  const [handled, setHandled] = useState<MessageSearch>();
+  if (search === handled || !search.activePartId || !partIds.includes(search.activePartId)) return;
+  setHandled(search);
+  open();
 }

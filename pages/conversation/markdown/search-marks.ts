@@ -1,4 +1,6 @@
-const UNMARKED = 'code, pre, svg, .katex';
+import { withoutHiddenMarkup } from './hidden-markup.ts';
+
+const UNMARKED = 'svg, .katex, .card-header';
 
 interface Search {
   query: string;
@@ -7,69 +9,84 @@ interface Search {
   activeOffset: number;
 }
 
-interface Hit {
-  /** Position in the rendered text. */
+interface Range {
   start: number;
-  /** Hits in code and formulas are counted, but not marked. */
-  mark: HTMLElement | undefined;
+  end: number;
+  /** The marks of the hit that the range belongs to. */
+  marks: HTMLElement[];
 }
 
 /** Wraps each hit of the query in a `mark`. The returned function removes the marks again. */
 export function markSearchHits(root: Element, search: Search): () => void {
-  const pattern = patternOf(search.query);
-  const hits: Hit[] = [];
+  const hits: HTMLElement[][] = [];
   const restorers: (() => void)[] = [];
-  let offset = 0;
-  for (const node of textNodesOf(root)) {
-    const { data } = node;
-    const matches = [...data.matchAll(pattern)];
-    const marks = matches.length === 0 || node.parentElement?.closest(UNMARKED) ? [] : wrap(node, matches, restorers);
-    for (const [index, match] of matches.entries()) hits.push({ start: offset + match.index, mark: marks[index] });
-    offset += data.length;
+  for (const nodes of textRunsOf(root)) {
+    const text = nodes.map(({ data }) => data).join('');
+    const ranges = Array.from(text.matchAll(searchPattern(search.query)), ({ 0: hit, index }): Range => {
+      return { start: index, end: index + hit.length, marks: [] };
+    });
+    if (ranges.length === 0) continue;
+    hits.push(...ranges.map(({ marks }) => marks));
+    let offset = 0;
+    for (const node of nodes) {
+      const { length } = node;
+      const own = ranges.filter(({ start, end }) => start < offset + length && end > offset);
+      if (own.length > 0) restorers.push(wrap(node, own, offset));
+      offset += length;
+    }
   }
-  activeHit(hits, search)?.mark?.setAttribute('data-search-active', '');
+  for (const mark of activeHit(hits, search) ?? []) mark.setAttribute('data-search-active', '');
   return () => {
     for (const restore of restorers) restore();
   };
 }
 
-/**
- * The offset counts in the source, where markup moves every later position. So the n-th hit of the source is taken to be
- * the n-th of the rendered text; only when the two do not agree in number are the positions compared.
- */
-function activeHit(hits: Hit[], { query, source, activeOffset }: Search): Hit | undefined {
-  if (activeOffset < 0) return undefined;
-  const starts = Array.from(source.matchAll(patternOf(query)), ({ index }) => index);
-  const byOrder = hits[starts.indexOf(activeOffset)];
-  if (byOrder && starts.length === hits.length) return byOrder;
-  return hits.find(({ start }) => activeOffset >= start && activeOffset < start + query.length) ?? byOrder;
-}
-
-/** The node itself stays in place with the text before the first hit, because the block patcher holds on to it. */
-function wrap(node: Text, matches: RegExpExecArray[], restorers: (() => void)[]): HTMLElement[] {
-  const { data } = node;
-  const marks: HTMLElement[] = [];
-  const added = matches.flatMap(({ 0: text, index }, position) => {
-    const mark = Object.assign(document.createElement('mark'), { textContent: text });
-    marks.push(mark);
-    return [mark, new Text(data.slice(index + text.length, matches[position + 1]?.index))];
-  });
-  node.data = data.slice(0, matches[0]?.index);
-  node.after(...added);
-  restorers.push(() => {
-    for (const each of added) each.remove();
-    node.data = data;
-  });
-  return marks;
-}
-
-function patternOf(query: string): RegExp {
+export function searchPattern(query: string): RegExp {
   return new RegExp(query.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'), 'gi');
 }
 
-function textNodesOf(root: Element): Text[] {
+/**
+ * The offset counts in the source, where markup moves every later position. So the n-th hit of the source is taken to be
+ * the n-th of the rendered text, or the last one when markup has divided some.
+ */
+function activeHit(hits: HTMLElement[][], { query, source, activeOffset }: Search): HTMLElement[] | undefined {
+  if (activeOffset < 0) return undefined;
+  const starts = Array.from(withoutHiddenMarkup(source).matchAll(searchPattern(query)), ({ index }) => index);
+  return hits[starts.findLastIndex((start) => start <= activeOffset)] ?? hits.at(-1);
+}
+
+/** The node itself stays in place with the text before the first hit, because the block patcher holds on to it. */
+function wrap(node: Text, ranges: Range[], offset: number): () => void {
+  const { data } = node;
+  const places = ranges.map(({ start, end, marks }) => ({
+    start: Math.max(0, start - offset),
+    end: end - offset,
+    marks,
+  }));
+  const added = places.flatMap(({ start, end, marks }, index) => {
+    const mark = Object.assign(document.createElement('mark'), { textContent: data.slice(start, end) });
+    marks.push(mark);
+    return [mark, new Text(data.slice(end, places[index + 1]?.start))];
+  });
+  node.data = data.slice(0, places[0]?.start);
+  node.after(...added);
+  return () => {
+    for (const each of added) each.remove();
+    node.data = data;
+  };
+}
+
+/** Text nodes that are searched together: those of a code block, which its colours divide, and every other one alone. */
+function textRunsOf(root: Element): Text[][] {
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
-  const nodes: Text[] = [];
-  for (let node = walker.nextNode(); node instanceof Text; node = walker.nextNode()) nodes.push(node);
-  return nodes;
+  const runs: Text[][] = [];
+  let lastCode: Element | null | undefined;
+  for (let node = walker.nextNode(); node instanceof Text; node = walker.nextNode()) {
+    if (node.parentElement?.closest(UNMARKED)) continue;
+    const code = node.parentElement?.closest('pre');
+    if (code && code === lastCode) runs.at(-1)?.push(node);
+    else runs.push([node]);
+    lastCode = code;
+  }
+  return runs;
 }

@@ -79,14 +79,15 @@ function viewOf(part: MessagePart) {
   return <PartView key={part.id} part={part} />;
 }
 
-function TurnActions({ messages, answer, onDelete, onForkMessage }: AssistantMessageGroupProps & { answer: string }) {
+function TurnActions(props: AssistantMessageGroupProps & { answer: string }) {
+  const { messages, answer, onDelete, mayDelete, onForkMessage } = props;
   const { t } = useTranslation();
   const last = messages.at(-1)?.info;
   if (!last) return null;
   return (
     <ActionRow>
       {answer && <CopyButton text={answer} title={t('messageBubble.copy')} />}
-      {onDelete && <DeleteButton messageIds={messages.map(({ info }) => info.id)} onDelete={onDelete} />}
+      {onDelete && <DeleteButton messageIds={messages.map(({ info }) => info.id)} {...{ onDelete, mayDelete }} />}
       {onForkMessage && <ForkButton onClick={() => onForkMessage(last.id)} />}
       <ModelLabel info={last} />
       <TokenBadge {...totalUsage(messages)} className="ml-2.5" />

@@ -12,6 +12,8 @@ export interface MessageViewProps {
   skills?: readonly WorkspaceSkill[];
   streaming?: boolean;
   onDelete?: (messageId: string) => void;
+  /** Whether messages can be deleted now. Tells the user when they cannot. */
+  mayDelete?: () => boolean;
   onForkMessage?: (messageId: string) => void;
   onFileClick?: FileClickHandler;
 }
@@ -19,15 +21,18 @@ export interface MessageViewProps {
 interface DeleteButtonProps {
   messageIds: readonly string[];
   onDelete: (messageId: string) => void;
+  mayDelete?: () => boolean;
 }
 
 /** Asks before it deletes. */
-export function DeleteButton({ messageIds, onDelete }: DeleteButtonProps) {
+export function DeleteButton({ messageIds, onDelete, mayDelete = () => true }: DeleteButtonProps) {
   const { t } = useTranslation();
   const [asking, setAsking] = useState(false);
   const count = messageIds.length;
   const confirm = () => {
     setAsking(false);
+    // A run may have started since the question.
+    if (!mayDelete()) return;
     for (const id of messageIds) onDelete(id);
   };
   return (
@@ -35,7 +40,7 @@ export function DeleteButton({ messageIds, onDelete }: DeleteButtonProps) {
       <IconButton
         size={24}
         title={count > 1 ? t('assistantThinking.deleteGroup', { count }) : t('messageBubble.delete')}
-        onClick={() => setAsking(true)}
+        onClick={() => setAsking(mayDelete())}
       >
         <Trash2 size={14} />
       </IconButton>

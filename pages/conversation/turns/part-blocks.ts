@@ -4,7 +4,7 @@ import { firstThinkBlock, stripThinkBlocks } from '../model/think-blocks.ts';
 
 /** One step of a turn's timeline. Its id is that of its first part. */
 export type PartBlock =
-  | { kind: 'reasoning' | 'text'; id: string; text: string }
+  | { kind: 'reasoning' | 'text'; id: string; messageId: string; text: string }
   | { kind: 'tool-group'; id: string; parts: ToolPart[] }
   | { kind: 'file'; id: string; part: FilePart }
   | { kind: 'visual-widget'; id: string; part: VisualWidgetPart };
@@ -50,7 +50,7 @@ export function groupPartsIntoBlocks(parts: readonly MessagePart[]): PartBlock[]
     if (part.type === 'reasoning' || part.type === 'text') {
       const text = part.type === 'text' ? stripThinkBlocks(part.text) : part.text.trim();
       if (last?.kind === part.type) last.text += text;
-      else if (text !== '') blocks.push({ kind: part.type, id, text });
+      else if (text !== '') blocks.push({ kind: part.type, id, messageId: part.messageID, text });
     } else if (part.type === 'tool') {
       if (last?.kind === 'tool-group') last.parts.push(part);
       else blocks.push({ kind: 'tool-group', id, parts: [part] });

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { MessagePart } from '../../session/model/runtime/message-model.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Spinner } from '../../shell/kit/spinner.tsx';
+import { useOpenForHit } from '../markdown/message-search-context.ts';
 import { Chevron } from '../parts/disclosure.tsx';
 import type { FileClickHandler } from '../parts/open-file.ts';
 import { formatElapsed } from './elapsed-time.ts';
@@ -23,6 +24,10 @@ interface ThinkingPanelProps {
 export function ThinkingPanel({ steps, active, foldable, elapsedMs, onFileClick }: ThinkingPanelProps) {
   const { t } = useTranslation();
   const [usersChoice, setUsersChoice] = useState<boolean>();
+  useOpenForHit(
+    steps.map(({ id }) => id),
+    () => setUsersChoice(true),
+  );
   if (steps.length === 0) return null;
 
   const expanded = usersChoice ?? active;

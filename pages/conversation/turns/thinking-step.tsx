@@ -4,6 +4,7 @@ import { shallow } from 'zustand/shallow';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { MarkdownView } from '../markdown/markdown-view.tsx';
+import { useOpenForHit } from '../markdown/message-search-context.ts';
 import { fileUrlOfPart } from '../model/file-addresses.ts';
 import { BoxHeader } from '../parts/disclosure.tsx';
 import { FileChip } from '../parts/file-chip.tsx';
@@ -51,10 +52,18 @@ function StepBody({ seg, onFileClick }: ThinkingStepProps) {
   const { t } = useTranslation();
   switch (seg.kind) {
     case 'text':
-      return <MarkdownView source={seg.text} className="max-h-60 overflow-y-auto text-ink-1 text-ui/[1.65]" />;
+      return (
+        <MarkdownView
+          source={seg.text}
+          messageId={seg.messageId}
+          partId={seg.id}
+          className="max-h-60 overflow-y-auto text-ink-1 text-ui/[1.65]"
+        />
+      );
     case 'reasoning':
       return (
         <StepBox
+          partId={seg.id}
           className="border-think-line bg-think-soft"
           header={
             <span className="flex items-center gap-2 text-cap text-think uppercase">
@@ -63,7 +72,12 @@ function StepBody({ seg, onFileClick }: ThinkingStepProps) {
             </span>
           }
         >
-          <MarkdownView source={seg.text} className="max-h-60 overflow-y-auto px-3 pb-2.5 text-cap/[1.6] text-ink-3" />
+          <MarkdownView
+            source={seg.text}
+            messageId={seg.messageId}
+            partId={seg.id}
+            className="max-h-60 overflow-y-auto px-3 pb-2.5 text-cap/[1.6] text-ink-3"
+          />
         </StepBox>
       );
     case 'file':
@@ -112,8 +126,17 @@ function StepBody({ seg, onFileClick }: ThinkingStepProps) {
   }
 }
 
-function StepBox({ header, className, children }: { header: ReactNode; className: string; children: ReactNode }) {
+interface StepBoxProps {
+  header: ReactNode;
+  /** The part whose text is inside. The box opens when the search comes to it. */
+  partId?: string;
+  className: string;
+  children: ReactNode;
+}
+
+function StepBox({ header, partId, className, children }: StepBoxProps) {
   const [open, setOpen] = useState(false);
+  useOpenForHit(partId ? [partId] : [], () => setOpen(true));
   return (
     <div className={cn('flex flex-col overflow-hidden rounded-8 border', className)}>
       <BoxHeader open={open} onClick={() => setOpen(!open)}>

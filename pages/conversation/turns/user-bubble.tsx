@@ -10,8 +10,8 @@ import { copyTextToClipboard, domToCopyText } from '../parts/copy-text.ts';
 import { TokenBadge } from '../parts/token-badge.tsx';
 import { ActionRow, AgentFrame } from './agent-frame.tsx';
 import { DeleteButton, ForkButton, type MessageViewProps, ModelLabel } from './message-actions.tsx';
-import { readQuestionAnswer, splitMessageMarkers, textsOf } from './message-markers.ts';
-import { isPartVisible } from './part-blocks.ts';
+import { BETWEEN_PIECES, isVisibleInBubble, readPrompt, splitMessageMarkers, textsOf } from './message-markers.ts';
+import { SearchedText } from './searched-text.tsx';
 import { CapabilityChips, UserAttachmentList } from './user-content.tsx';
 
 interface UserMessageBubbleProps extends MessageViewProps {
@@ -38,11 +38,11 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
   );
 }
 
-function Prompt({ message, visibleParts, skills = [], streaming, onResend, onDelete, onFileClick }: BubbleProps) {
+function Prompt(props: BubbleProps) {
+  const { message, visibleParts, skills = [], streaming, onResend, onDelete, mayDelete, onFileClick } = props;
   const { t } = useTranslation();
   const { id } = message.info;
-  const { mcp, skills: mentioned, body, visibleText } = splitMessageMarkers(visibleParts, skills);
-  const questionAnswer = readQuestionAnswer(visibleParts, visibleText);
+  const { mcp, skills: mentioned, body, visibleText, questionAnswer, texts } = readPrompt(visibleParts, skills);
   return (
     <article
       data-message-id={id}
@@ -52,7 +52,7 @@ function Prompt({ message, visibleParts, skills = [], streaming, onResend, onDel
     >
       <div className="max-h-125 max-w-[85%] select-text overflow-y-auto rounded-12 bg-bubble px-3.5 py-2">
         {questionAnswer ? (
-          <QuestionAnswer {...questionAnswer} />
+          <QuestionAnswer {...questionAnswer} partId={texts[0]?.partId ?? ''} />
         ) : (
           <>
             {(mcp || mentioned.length > 0) && (
@@ -73,15 +73,16 @@ function Prompt({ message, visibleParts, skills = [], streaming, onResend, onDel
               <RotateCcw size={14} />
             </IconButton>
           )}
-          {onDelete && <DeleteButton messageIds={[id]} onDelete={onDelete} />}
+          {onDelete && <DeleteButton messageIds={[id]} {...{ onDelete, mayDelete }} />}
         </div>
       )}
     </article>
   );
 }
 
-function QuestionAnswer({ question, answer }: { question: string; answer: string }) {
+function QuestionAnswer({ question, answer, partId }: { question: string; answer: string; partId: string }) {
   const { t } = useTranslation();
+  const answerStart = question.length + BETWEEN_PIECES.length;
   return (
     <div className="flex flex-col gap-1 whitespace-pre-wrap py-0.5 wrap-anywhere">
       <p className="flex items-center gap-1.5 text-accent-ink text-cap">
@@ -89,16 +90,17 @@ function QuestionAnswer({ question, answer }: { question: string; answer: string
         {t('messageBubble.agentQuestionAnswer')}
       </p>
       <p className="text-ink-2 text-row">
-        {t('messageBubble.question')}：{question}
+        {t('messageBubble.question')}：<SearchedText text={question} partId={partId} />
       </p>
       <p className="text-[15px]/6">
-        {t('messageBubble.answer')}：{answer}
+        {t('messageBubble.answer')}：<SearchedText text={answer} partId={partId} start={answerStart} />
       </p>
     </div>
   );
 }
 
-function OtherMessage({ message, visibleParts, streaming, onDelete, onForkMessage, onFileClick }: BubbleProps) {
+function OtherMessage(props: BubbleProps) {
+  const { message, visibleParts, streaming, onDelete, mayDelete, onForkMessage, onFileClick } = props;
   const { t } = useTranslation();
   const { info, parts } = message;
   const { visibleText } = splitMessageMarkers(visibleParts, []);
@@ -119,7 +121,7 @@ function OtherMessage({ message, visibleParts, streaming, onDelete, onForkMessag
       {!streaming && (
         <ActionRow>
           {visibleText && <CopyButton text={visibleText} title={t('messageBubble.copy')} />}
-          {visibleText && onDelete && <DeleteButton messageIds={[info.id]} onDelete={onDelete} />}
+          {visibleText && onDelete && <DeleteButton messageIds={[info.id]} {...{ onDelete, mayDelete }} />}
           {onForkMessage && <ForkButton onClick={() => onForkMessage(info.id)} />}
           <ModelLabel info={info} />
           <TokenBadge tokens={info.tokens} cost={info.cost} className="ml-2.5" />
@@ -127,11 +129,6 @@ function OtherMessage({ message, visibleParts, streaming, onDelete, onForkMessag
       )}
     </AgentFrame>
   );
-}
-
-function isVisibleInBubble(part: MessagePart): boolean {
-  if (part.type === 'session-diff') return true;
-  return part.type === 'tool' ? !part.synthetic && !part.ignored : isPartVisible(part);
 }
 
 /** Copies a selection inside one message as plain text, without the line breaks that its layout adds. */

@@ -1,5 +1,4 @@
-import { type AttachmentSegment, parseAttachmentMarkers } from '@velmor/shared/attachment-marker';
-import type { MessagePart } from '../../session/model/runtime/message-model.ts';
+import type { MessagePart, TextPart } from '../../session/model/runtime/message-model.ts';
 import { SkillChip } from '../markdown/skill-chip.tsx';
 import { fileUrlOfPart, isImageFile } from '../model/file-addresses.ts';
 import { renderContentBlocks } from '../parts/content-blocks.tsx';
@@ -8,7 +7,8 @@ import { MessageImageGrid } from '../parts/image-grid.tsx';
 import { McpChip } from '../parts/mcp-chip.tsx';
 import type { FileClickHandler } from '../parts/open-file.ts';
 import { ToolChip } from '../parts/tool-call-block.tsx';
-import { joinAroundAttachment, type MarkedMessage } from './message-markers.ts';
+import { type MarkedMessage, piecesOfPrompt } from './message-markers.ts';
+import { SearchedText } from './searched-text.tsx';
 
 /** More than fits into the one line of the compact form on any screen. */
 const COMPACT_TEXT_CHARS = 500;
@@ -42,7 +42,7 @@ export function UserAttachmentList(props: ContentProps & { parts: readonly Messa
     onFileClick,
     wrapPart(element, key) {
       const part = parts.find(({ id }) => id === key);
-      if (part?.type === 'text') return <MarkedText key={key} text={part.text} onFileClick={onFileClick} />;
+      if (part?.type === 'text') return <MarkedText key={key} part={part} onFileClick={onFileClick} />;
       return (
         <div key={key} className="not-first:mt-1 not-last:mb-2">
           {element}
@@ -53,31 +53,30 @@ export function UserAttachmentList(props: ContentProps & { parts: readonly Messa
 }
 
 function CompactPart({ part }: { part: MessagePart }) {
-  if (part.type === 'text') return <MarkedText text={part.text} compact />;
+  if (part.type === 'text') return <MarkedText part={part} compact />;
   if (part.type === 'tool') return <ToolChip part={part} />;
   if (part.type !== 'file') return null;
   return <FileChip url={fileUrlOfPart(part)} filename={part.filename} mime={part.mime} interactive={false} />;
 }
 
 /** A text as the user wrote it, with a chip or a picture in place of each attachment marker. */
-function MarkedText({ text, compact = false, onFileClick }: ContentProps & { text: string }) {
-  if (text.trim() === '') return null;
-  const segments = parseAttachmentMarkers(text);
-  const views = segments.map((segment, index) => {
-    if (segment.kind === 'text') {
-      const shown = shownText(segment.text, segments[index - 1], segments[index + 1]);
-      if (!compact) return shown;
-      const line = shown.trim().slice(0, COMPACT_TEXT_CHARS);
+function MarkedText({ part, compact = false, onFileClick }: ContentProps & { part: TextPart }) {
+  if (part.text.trim() === '') return null;
+  const views = piecesOfPrompt(part.text).map((piece, index) => {
+    if (piece.kind === 'text') {
+      // biome-ignore lint/suspicious/noArrayIndexKey: a piece has no identity but its position
+      if (!compact) return <SearchedText key={index} text={piece.text} partId={part.id} start={piece.start} />;
+      const line = piece.text.trim().slice(0, COMPACT_TEXT_CHARS);
       return (
         line && (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a segment has no identity but its position
+          // biome-ignore lint/suspicious/noArrayIndexKey: a piece has no identity but its position
           <span key={index} className="truncate">
             {line}
           </span>
         )
       );
     }
-    const { path: url, filename, mime } = segment.info;
+    const { path: url, filename, mime } = piece.info;
     const id = `${url}:${index}`;
     if (!compact && isImageFile(mime, url)) {
       const images = [{ id, url, filename, mime }];
@@ -94,10 +93,4 @@ function MarkedText({ text, compact = false, onFileClick }: ContentProps & { tex
     return <FileChip key={id} {...chip} interactive={!compact} className={compact ? '' : '-mt-0.5'} />;
   });
   return compact ? views : <div className="whitespace-pre-wrap text-[15px]/6 wrap-anywhere">{views}</div>;
-}
-
-function shownText(text: string, previous?: AttachmentSegment, next?: AttachmentSegment): string {
-  let shown = previous ? joinAroundAttachment(text, 'after') : text;
-  if (next) shown = joinAroundAttachment(shown, 'before');
-  return shown.replace(/^\n{2,}|(?<!\n)\n{2,}$/g, '\n');
 }

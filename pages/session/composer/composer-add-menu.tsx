@@ -33,7 +33,7 @@ const CATEGORIES = {
   mcp: { icon: Boxes, label: 'composer.mcp', empty: 'composer.noMcp', manage: 'composer.manageMcp' },
 } as const;
 
-export type CapabilityLister = (workspaceId?: string) => Promise<readonly CapabilityItem[]>;
+export type CapabilityLister = () => Promise<readonly CapabilityItem[]>;
 
 interface ComposerAddMenuProps {
   workspaceId: string | null;
@@ -180,7 +180,7 @@ function Capabilities(props: CapabilitiesProps) {
   const { t } = useTranslation();
   // Null while loading; setting it to null loads again.
   const [loaded, setLoaded] = useState<{ items: readonly CapabilityItem[]; failed: boolean } | null>(null);
-  const load = useEffectEvent(() => list(workspaceId ?? undefined));
+  const load = useEffectEvent(list);
   useEffect(() => {
     if (loaded) return;
     let current = true;

@@ -5,11 +5,13 @@ import {
   memo,
   type ReactNode,
   type Ref,
+  useCallback,
   useEffect,
   useImperativeHandle,
   useRef,
   useState,
 } from 'react';
+import { confirmLeaveWhileRecording } from '../../classic-chat/dictation/active-recorder.ts';
 import { VoiceButton } from '../../classic-chat/dictation/voice-button.tsx';
 import { McpChip } from '../../conversation/parts/mcp-chip.tsx';
 import { cn } from '../../shell/base/class-names.ts';
@@ -60,9 +62,9 @@ export interface ComposerProps extends EditorSources, AgentChoice {
   /** A run is in progress: sending becomes queueing, and the send button stops the run. */
   busy?: boolean;
   disabled?: boolean;
-  /** Shown when the user clicks the disabled composer. */
+  /** Shown for as long as the composer is disabled. */
   disabledMessage?: string;
-  /** The session is being prepared. */
+  /** The session is being prepared. The user can go on writing meanwhile. */
   warming?: boolean;
   notice?: Notice | null;
   onDismissNotice?(): void;
@@ -78,7 +80,7 @@ export interface ComposerProps extends EditorSources, AgentChoice {
   listMcps?: CapabilityLister;
   onManageCapabilities?(category: CapabilityCategory): void;
   showWorkspaceSelector?: boolean;
-  /** The owner's choice of workspace, in place of the composer's own. */
+  /** The workspace in which the prompt will run, if it can be another than the selected one. */
   workspaceSelection?: { value: string; onChange(workspaceId: string): void; localOnly?: boolean };
   showWelcomeIcon?: boolean;
   preset?: string | null;
@@ -94,6 +96,13 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     (halden) => [halden.selectedWsId, halden.selectedSessionId] as const,
   );
   const editor = useRef<MentionEditorHandle>(null);
+  // What is dictated belongs to this draft, also when it arrives after the user has left the session.
+  const draft = useRef<MentionEditorHandle>(null);
+  const setEditor = useCallback((handle: MentionEditorHandle | null) => {
+    editor.current = handle;
+    draft.current = handle ?? draft.current;
+  }, []);
+  const recording = useRef(false);
   useImperativeHandle(props.ref, () => ({ focus: () => editor.current?.focus() }), []);
   const fileInput = useRef<HTMLInputElement>(null);
   const imageInput = useRef<HTMLInputElement>(null);
@@ -103,9 +112,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   const [info, showInfo] = useTimedNotice('info', INFO_NOTICE_MS);
   const attachments = useAttachments(editor, disabled, showError);
 
-  // The composer's own choice lasts until the user selects another workspace elsewhere.
-  const [ownWorkspaceId, setOwnWorkspaceId] = useStateUntil<string>(selectedWsId);
-  const workspaceId = workspaceSelection?.value ?? ownWorkspaceId ?? selectedWsId;
+  const workspaceId = workspaceSelection?.value ?? selectedWsId;
   const isLocal = useHalden(
     ({ workspaces }) => workspaces.find(({ id }) => id === workspaceId)?.workspaceType !== 'remote',
   );
@@ -136,7 +143,20 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   }, [disabled, selectedSessionId, resets]);
 
   async function submit() {
+    if (warming) return showInfo(t('session.receivedConnecting'));
     if (!editor.current || sending.current || attachments.attaching || disabled) return;
+    // The first prompt opens its session, and this composer goes.
+    const mayLeave = selectedSessionId !== null || !recording.current || (await confirmLeaveWhileRecording());
+    if (!mayLeave || !editor.current) return;
+    // The text for a new task may have got its pictures while another workspace was chosen.
+    const moving = selectedSessionId === null ? editor.current.moveCopies(props.workspaceRoot) : null;
+    if (moving !== null) {
+      sending.current = true;
+      await attachments.runJob(() => moving.then(() => null));
+      sending.current = false;
+      // The user may have left meanwhile, and finds the prompt again in the view for a new task.
+      if (!editor.current) return;
+    }
     const parts = trimEditorParts(editor.current.getParts());
     if (parts.length === 0) return;
     if (mcp) parts.push({ type: 'mcp', name: mcp });
@@ -183,12 +203,9 @@ export const Composer = memo(function Composer(props: ComposerProps) {
 
   const presetStyle = getPresetStyle(props.preset);
   const modelLabel = props.modelLabel || t('composer.selectModel');
+  const blocked = disabled ? props.disabledMessage : undefined;
   return (
-    <div
-      data-composer
-      className="@container w-full"
-      onPointerUp={() => disabled && props.disabledMessage && showInfo(props.disabledMessage)}
-    >
+    <div data-composer className="@container w-full">
       {props.replacedModelLabel && (
         <ComposerNotice
           text={t('modelPicker.replaced', { previous: props.replacedModelLabel, next: modelLabel })}
@@ -199,11 +216,13 @@ export const Composer = memo(function Composer(props: ComposerProps) {
         <ComposerNotice {...props.notice} onDismiss={props.onDismissNotice} />
       ) : error ? (
         <ComposerNotice {...error} onDismiss={() => showError(null)} />
+      ) : blocked ? (
+        <ComposerNotice text={blocked} />
       ) : (
         info && <ComposerNotice {...info} onDismiss={() => showInfo(null)} />
       )}
       <div className="relative">
-        {props.showWelcomeIcon && !(props.replacedModelLabel ?? props.notice ?? error ?? info) && (
+        {props.showWelcomeIcon && !(props.replacedModelLabel ?? props.notice ?? error ?? blocked ?? info) && (
           <WelcomeIcon emblem={presetStyle?.welcomeComposerIcon} swaying={props.welcomePreparing ?? false} />
         )}
         {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard reaches the field and the add menu. */}
@@ -234,12 +253,13 @@ export const Composer = memo(function Composer(props: ComposerProps) {
             </div>
           )}
           <MentionEditor
-            ref={editor}
+            ref={setEditor}
             className={cn('px-4', props.showWelcomeIcon && 'min-h-15')}
             placeholder={t(
               busy ? 'composer.placeholderBusy' : (presetStyle?.composerPlaceholderKey ?? 'composer.placeholder'),
             )}
             disabled={disabled}
+            sending={warming}
             searchFiles={props.searchFiles}
             listCommands={props.listCommands}
             workspaceRoot={props.workspaceRoot}
@@ -303,7 +323,8 @@ export const Composer = memo(function Composer(props: ComposerProps) {
               <VoiceButton
                 texts={VOICE_TEXTS}
                 disabled={busy || disabled}
-                onTranscribed={(text) => editor.current?.insertText(text)}
+                recordingRef={recording}
+                onTranscribed={(text) => draft.current?.insertText(text)}
               />
               <SendButton
                 busy={busy}
@@ -321,9 +342,9 @@ export const Composer = memo(function Composer(props: ComposerProps) {
         <WorkspacePicker
           className="mt-2 ml-1"
           value={workspaceId ?? undefined}
-          onChange={workspaceSelection?.onChange ?? setOwnWorkspaceId}
+          onChange={workspaceSelection?.onChange}
           localOnly={workspaceSelection?.localOnly}
-          disabled={disabled}
+          disabled={disabled || warming}
         />
       )}
       <input ref={fileInput} type="file" multiple hidden onChange={addChosenFiles} />

@@ -12,6 +12,8 @@ const MAX_EDIT_LINES = 4;
 
 interface PromptQueueListProps {
   items: readonly PromptQueueItem[];
+  /** Why the prompts are not sent now. */
+  notice?: string;
   onRemove(id: string): void;
   onEdit(id: string, text: string): void;
   onReorder(from: number, to: number): void;
@@ -23,7 +25,7 @@ interface PromptQueueListProps {
 
 /** The panel above the composer with the prompts that wait for the end of the run. */
 export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueListProps) {
-  const { items, onRemove, onEdit, onReorder, onSendOne, onClear, onEditingChange } = props;
+  const { items, notice, onRemove, onEdit, onReorder, onSendOne, onClear, onEditingChange } = props;
   const { t } = useTranslation();
   const listId = useId();
   const [expanded, setExpanded] = useState(false);
@@ -78,7 +80,10 @@ export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueL
   return (
     <section aria-label={title} className="w-full animate-fade-in rounded-12 border border-line bg-surface text-row">
       <header
-        className={cn('flex h-9 items-center gap-0.5 rounded-t-12 bg-surface-2 pr-2', !expanded && 'rounded-b-12')}
+        className={cn(
+          'flex h-9 items-center gap-0.5 rounded-t-12 bg-surface-2 pr-2',
+          !expanded && !notice && 'rounded-b-12',
+        )}
       >
         <button
           type="button"
@@ -102,6 +107,11 @@ export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueL
           <X size={14} />
         </IconButton>
       </header>
+      {notice && (
+        <p role="status" className="border-line border-t px-4 py-1.5 text-ink-2">
+          {notice}
+        </p>
+      )}
       {expanded && (
         <ol id={listId} className="max-h-[min(18rem,35vh)] overflow-y-auto rounded-b-12">
           {items.map(({ id, text }, index) => (

@@ -93,11 +93,23 @@ export function useAttachments(
     }),
   };
 
-  const addPasted = (files: readonly File[]) => addFiles(files.map((file) => withPastedName(file, new Date())));
-  return { attaching: jobs > 0, dropTarget, dropHandlers, addFiles, addPasted, chooseFolder };
+  function addPasted(files: readonly File[]) {
+    // Read before the files are located, because the user may leave the session meanwhile.
+    const draft = editor.current;
+    void runJob(async (onTooLarge) => {
+      const named = files.map((file) => ({ file: withPastedName(file, new Date()), isFolder: false }));
+      const entries = await Promise.all(named.map(locate));
+      draft?.insertDirectoryPaths(entries.flatMap(({ folder }) => folder ?? []));
+      const rest = entries.flatMap(({ folder, file }) => (folder ? [] : file));
+      const added = await draft?.insertFileBlocks(rest, undefined, onTooLarge);
+      return added === rest.length ? null : i18n.t('composer.uploadFailed');
+    });
+  }
+
+  return { attaching: jobs > 0, dropTarget, dropHandlers, addFiles, addPasted, chooseFolder, runJob };
 }
 
-/** Finds the path of a dropped folder. */
+/** Finds the path of a pasted or dropped folder. */
 async function locate(entry: DroppedEntry): Promise<DroppedEntry & { folder?: string }> {
   const path = await localPathOf(entry.file);
   if (path === '') return entry;

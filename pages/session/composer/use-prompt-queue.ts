@@ -10,6 +10,8 @@ interface PromptQueueOptions {
   loading?: boolean;
   /** While true, the queue sends nothing automatically. */
   paused?: boolean;
+  /** The last run has not completed. */
+  failed?: boolean;
   onSend: PromptQueueOwner['send'];
   sessionId: string | null | undefined;
   /** The queued prompt that the panel is editing. */
@@ -18,7 +20,7 @@ interface PromptQueueOptions {
 
 /** The prompt queue of the shown session. Its operations keep their identity. */
 export function usePromptQueue(options: PromptQueueOptions) {
-  const { busy, loading = false, paused = false, onSend, sessionId, editingRef } = options;
+  const { busy, loading = false, paused = false, failed = false, onSend, sessionId, editingRef } = options;
   const send = useStableCallback(onSend);
   const [prompts] = useState(
     () =>
@@ -29,7 +31,10 @@ export function usePromptQueue(options: PromptQueueOptions) {
   );
   const key = queueKey(sessionId);
   // Before the last session's panel ends its edit on unmount: that would send its prompt to the session now shown.
-  useLayoutEffect(() => prompts.observe(key, { busy, loading, paused }), [prompts, key, busy, loading, paused]);
+  useLayoutEffect(
+    () => prompts.observe(key, { busy, loading, paused, failed }),
+    [prompts, key, busy, loading, paused, failed],
+  );
 
   const queue = useStore(prompts.lists, () => prompts.itemsOf(key));
   const { enqueue, remove, edit, reorder, sendOne, resumeAutoSend, suppressAutoSend, clear } = prompts;

@@ -84,6 +84,14 @@ export function AttachmentChips({ name, url, mime, filePath, previewUrl, isTemp 
   return chip;
 }
 
+/** Makes a chip anew from the `dataset` of an earlier one. The object URL of its preview has ended with its page. */
+export function restoreChip(data: DOMStringMap): HTMLElement {
+  const { mentionKind: kind, mentionValue: value = '', mentionLabel: label = value } = data;
+  const { mentionUrl: url, mentionMime: mime, mentionFilePath: filePath, mentionTemp } = data;
+  if (url && mime) return AttachmentChips({ name: label, url, mime, filePath, isTemp: mentionTemp === '1' });
+  return createMentionChip(kind === 'directory' || kind === 'agent' || kind === 'slash' ? kind : 'file', value, label);
+}
+
 export function releaseChipPreviews(root: ParentNode): void {
   for (const chip of root.querySelectorAll<HTMLElement>('[data-mention-preview-url]')) {
     URL.revokeObjectURL(chip.dataset.mentionPreviewUrl ?? '');

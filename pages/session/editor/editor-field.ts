@@ -128,6 +128,7 @@ export class EditorField {
   }
 
   moveTo(field: EditorField): void {
+    field.saved = this.selection;
     field.root.append(...this.root.childNodes);
     this.successor = field;
   }
@@ -211,6 +212,11 @@ export class EditorField {
   }
 
   private select({ start, end }: Span): void {
+    // A draft that is not shown has no selection in the page.
+    if (!this.root.isConnected) {
+      this.saved = { start, end };
+      return;
+    }
     const range = rangeBetween(this.root, start, end);
     this.root.focus({ preventScroll: true });
     getSelection()?.setBaseAndExtent(range.startContainer, range.startOffset, range.endContainer, range.endOffset);

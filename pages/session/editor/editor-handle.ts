@@ -22,6 +22,8 @@ export interface MentionEditorHandle {
   insertDirectoryPaths(paths: readonly string[], point?: Point): void;
   /** Resolves to the number of files that became chips. `onTooLarge` gets the message for a file that is too large. */
   insertFileBlocks(files: readonly File[], point?: Point, onTooLarge?: (message: string) => void): Promise<number>;
+  /** Copies pasted files that were stored for another workspace into this one. Null when there are none. */
+  moveCopies(workspaceRoot: string | undefined): Promise<void> | null;
   insertAgent(name: string): void;
   insertSlash(name: string, label?: string): void;
   clearSlashes(): void;
@@ -63,8 +65,10 @@ export function createEditorHandle(field: EditorField, workspaceRoot: string | u
     getParts: () => readParts(field.root),
     getText: () => replaceNoBreakSpaces(field.root.textContent).replaceAll(CARET_STOP, ''),
     insertText(text) {
-      field.focus();
-      field.replace(field.selection, text);
+      // The text may come when another session is shown.
+      const { current } = field;
+      current.focus();
+      current.replace(current.selection, text);
     },
     insertFilePaths(paths, point) {
       const blocks = paths.map((path) => blockOfPath(path, 'file'));
@@ -82,8 +86,29 @@ export function createEditorHandle(field: EditorField, workspaceRoot: string | u
       if (tooLarge) onTooLarge?.(i18n.t('editor.fileTooLarge', { name: tooLarge.name, limit: MAX_COPY_MEGABYTES }));
       return blocks.length;
     },
+    moveCopies(root) {
+      const chips = [...field.root.querySelectorAll<HTMLElement>('[data-mention-temp]')].filter(
+        ({ dataset }) => root && !dataset.mentionFilePath?.startsWith(`${root}/`),
+      );
+      if (!root || chips.length === 0) return null;
+      return Promise.all(chips.map((chip) => moveCopy(field, chip, root))).then(() => {});
+    },
     insertAgent: (name) => insertAsWord(createMentionChip('agent', name, name)),
     insertSlash: (name, label) => insertAsWord(createMentionChip('slash', name, label || name)),
     clearSlashes: () => field.removeSlashes(),
   };
+}
+
+/** A copy that cannot be moved stays where it is. */
+async function moveCopy(field: EditorField, chip: HTMLElement, workspaceRoot: string): Promise<void> {
+  const { mentionUrl = '', mentionLabel = '', mentionMime, mentionPreviewUrl } = chip.dataset;
+  const response = await fetch(mentionUrl).catch(() => null);
+  if (!response?.ok) return;
+  const copy = new File([await response.blob()], mentionLabel, { type: mentionMime });
+  const block = await blockOfFile(copy, workspaceRoot);
+  if (typeof block === 'string' || !chip.parentNode) return;
+  field.current.forgetChip(chip);
+  chip.replaceWith(AttachmentChips(block));
+  if (mentionPreviewUrl) URL.revokeObjectURL(mentionPreviewUrl);
+  deleteTemporaryFile(chip);
 }

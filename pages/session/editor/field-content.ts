@@ -1,5 +1,6 @@
+import { isRecord } from '@velmor/shared/is-record';
 import type { EditorPart } from '../model/prompt/editor-parts.ts';
-import { isChip } from './chips.ts';
+import { isChip, restoreChip } from './chips.ts';
 
 /*
  * Reads the content of the editable field. Positions in it are offsets into its outline: its text, with one character
@@ -45,6 +46,19 @@ export function readParts(root: Node): EditorPart[] {
   };
   root.childNodes.forEach(read);
   return parts;
+}
+
+/** The content as JSON: texts, and the data of chips. */
+export function storableContent(root: Node): (string | DOMStringMap)[] {
+  return [...leavesOf(root)].map((leaf) =>
+    isChip(leaf) ? { ...leaf.dataset } : leaf instanceof Text ? leaf.data : '\n',
+  );
+}
+
+/** Puts content that was stored earlier into an empty field. */
+export function restoreContent(root: HTMLElement, stored: unknown): void {
+  if (!Array.isArray(stored)) return;
+  root.append(...stored.map((leaf) => (isRecord(leaf) ? restoreChip(leaf as DOMStringMap) : String(leaf))));
 }
 
 export function outlineOf(root: Node): string {

@@ -5,8 +5,10 @@ import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { guessAttachmentMime } from '../model/prompt/attachment-mime.ts';
 import type { FileBlock } from './chips.ts';
 
-/** The bytes of a copy cross the page channel as one message, during which page and host do nothing else. */
+/** For files that exist only in memory. */
 export const MAX_COPY_MEGABYTES = 50;
+/** The bytes cross the page channel in pieces, since page and host do nothing else during a message. */
+const PIECE_BYTES = 256 * 1024;
 
 /** "" for a file that exists only in memory, such as a screenshot on the clipboard. */
 export async function localPathOf(file: File): Promise<string> {
@@ -40,17 +42,34 @@ export async function blockOfFile(
 
 /** Deletes the copy that the host wrote for a chip. A copy that stays behind does no harm. */
 export function deleteTemporaryFile({ dataset }: HTMLElement): void {
-  if (dataset.mentionTemp !== '1' || !dataset.mentionFilePath) return;
-  callHost('deletePastedFile', { filePath: dataset.mentionFilePath }, SILENT).catch(() => {});
+  if (dataset.mentionTemp === '1' && dataset.mentionFilePath) deleteCopy(dataset.mentionFilePath);
 }
 
 async function store(file: File, sourcePath: string, workspacePath: string) {
   const params = { filename: file.name, workspacePath, sourcePath };
-  let { code, data } = await callHost('writePastedFile', params);
-  if (code === 0 && data && 'needsCopy' in data) {
-    if (file.size > MAX_COPY_MEGABYTES * 1024 * 1024) return 'too-large';
-    const buffer = new Uint8Array(await file.arrayBuffer());
-    ({ code, data } = await callHost('writePastedFile', { ...params, buffer }));
+  const { code, data } = await callHost('writePastedFile', params);
+  if (code !== 0 || !data) return 'failed';
+  if ('filePath' in data) return data;
+  if (file.size > MAX_COPY_MEGABYTES * 1024 * 1024) return 'too-large';
+  return (await storeBytes(file, workspacePath)) ?? 'failed';
+}
+
+/** Stores bytes that have no path as a file of the workspace. */
+export async function storeBytes(file: File, workspacePath: string) {
+  const params = { filename: file.name, workspacePath };
+  let stored: { filePath: string; isTemp: boolean } | undefined;
+  for (let start = 0; start < file.size || !stored; start += PIECE_BYTES) {
+    const buffer = new Uint8Array(await file.slice(start, start + PIECE_BYTES).arrayBuffer());
+    const { code, data } = await callHost('writePastedFile', { ...params, buffer, appendTo: stored?.filePath });
+    if (code !== 0 || !data || !('filePath' in data)) {
+      if (stored) deleteCopy(stored.filePath);
+      return null;
+    }
+    stored = data;
   }
-  return code === 0 && data && 'filePath' in data ? data : 'failed';
+  return stored;
+}
+
+function deleteCopy(filePath: string): void {
+  callHost('deletePastedFile', { filePath }, SILENT).catch(() => {});
 }

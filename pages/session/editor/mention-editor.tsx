@@ -56,6 +56,8 @@ interface MentionEditorProps extends EditorSources {
   onAbort?(): void;
   placeholder?: string;
   disabled?: boolean;
+  /** The content is being sent. */
+  sending?: boolean;
   className?: string;
   onEmptyChange(empty: boolean): void;
   onPasteFiles?(files: File[]): void;
@@ -94,13 +96,15 @@ export function MentionEditor(props: MentionEditorProps) {
   const restoreDraft = useEffectEvent((created: EditorField) => {
     drafts.restore(sessionId, created);
     // A new task starts without skills, and its workspace may not have them. A prompt that is being sent keeps them.
-    if (sessionId === null && !disabled) created.removeSlashes();
+    if (sessionId === null && !props.sending) created.removeSlashes();
   });
+  const noteChange = useEffectEvent((changed: EditorField) => drafts.noteChange(sessionId, changed));
   const keepDraft = useEffectEvent((left: EditorField) => drafts.keep(sessionId, left));
   useLayoutEffect(() => {
     if (!root.current || field) return;
     installPlaceholderStyle();
     const created = new EditorField(root.current, () => {
+      noteChange(created);
       setEmpty(created.outline.trim() === '');
       setCommandQuery(null);
       setFileQuery(null);
@@ -117,7 +121,7 @@ export function MentionEditor(props: MentionEditorProps) {
     [field, workspaceRoot],
   );
   useLayoutEffect(() => onEmptyChange(empty), [onEmptyChange, empty]);
-  useWindowEvent('composer:prefill', (text) => text && field?.replaceAll(text));
+  useWindowEvent('composer:prefill', (text) => text && !disabled && field?.replaceAll(text));
 
   // React's own beforeinput event has no input type and does not come for deletions.
   const beforeInput = useEffectEvent((event: InputEvent) => {
@@ -153,6 +157,7 @@ export function MentionEditor(props: MentionEditorProps) {
   function input(event: InputEvent) {
     if (!field) return;
     field.afterInput(event);
+    drafts.noteChange(sessionId, field);
     setEmpty(field.outline.trim() === '');
     // The letters of an unfinished composition are not what the user is looking for.
     if (!event.isComposing) updateLists();

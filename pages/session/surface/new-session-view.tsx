@@ -6,19 +6,23 @@ import { TitleBar } from '../../shell/state/title-bar.tsx';
 import { useHaldenApp } from '../../shell/state/work-page-state.tsx';
 import { Composer } from '../composer/composer.tsx';
 import type { PromptSetup } from './state/use-prompt-setup.ts';
+import type { PromptTarget } from './state/use-prompt-target.ts';
 import type { SessionCreation } from './state/use-session-creation.ts';
 
 /** Workspaces of these presets are made for one kind of task, so their composer offers no other workspace. */
 const FIXED_WORKSPACE_PRESETS = ['science', 'design'];
 
 interface NewSessionViewProps {
-  preset: string | undefined;
+  /** The preset of the selected workspace, which may differ from that of the target. */
+  selectedPreset: string | undefined;
+  target: PromptTarget;
   composerProps: PromptSetup['composerProps'];
   creation: SessionCreation;
 }
 
 /** The welcome and the composer for the first prompt of a session. */
-export function NewSessionView({ preset, composerProps, creation }: NewSessionViewProps) {
+export function NewSessionView({ selectedPreset, target, composerProps, creation }: NewSessionViewProps) {
+  const { preset } = target;
   const { preparing, draft, teamConnectionIssue } = creation;
   const { t } = useTranslation();
   const { openExtensionsPage } = useHaldenApp();
@@ -63,16 +67,15 @@ export function NewSessionView({ preset, composerProps, creation }: NewSessionVi
           )}
           <Composer
             {...composerProps}
+            workspaceSelection={{ value: target.workspaceId, onChange: target.choose }}
             {...teamProps}
             onSend={creation.createSessionAndSend}
             busy={preparing}
             warming={preparing}
-            disabled={preparing}
-            disabledMessage={t('session.receivedConnecting')}
             showWelcomeIcon
             welcomePreparing={preparing}
             preset={preset}
-            showWorkspaceSelector={draft !== null || !FIXED_WORKSPACE_PRESETS.includes(preset ?? '')}
+            showWorkspaceSelector={draft !== null || !FIXED_WORKSPACE_PRESETS.includes(selectedPreset ?? '')}
           />
         </div>
       </div>

@@ -21,6 +21,7 @@ import { useAgentBrowsing } from './state/use-agent-browsing.ts';
 import { useBrowserPlacement } from './state/use-browser-placement.ts';
 import { useDeleteAllowed } from './state/use-delete-allowed.ts';
 import { usePromptSetup } from './state/use-prompt-setup.ts';
+import { usePromptTarget } from './state/use-prompt-target.ts';
 import { useSelection } from './state/use-selection.ts';
 import { useSessionCreation } from './state/use-session-creation.ts';
 import { useSessionSending } from './state/use-session-sending.ts';
@@ -38,7 +39,8 @@ export function SessionSurface({ visible = true }: { visible?: boolean }) {
   const runtime = useSessionRuntime();
   const [pickingModel, setPickingModel] = useState(false);
   const onPickModel = useCallback(() => setPickingModel(true), []);
-  const setup = usePromptSetup(selection, runtime, onPickModel);
+  const target = usePromptTarget(selection);
+  const setup = usePromptSetup(target, runtime, onPickModel);
   const { models } = setup;
   const closePicker = useCallback(() => setPickingModel(false), []);
   const pickModel = useStableCallback((provider: string, model: string, displayName: string) => {
@@ -57,8 +59,10 @@ export function SessionSurface({ visible = true }: { visible?: boolean }) {
 
   function content(): ReactNode {
     if (!selection.workspaceId) return <EmptyState icon={FolderOpen} title={t('session.selectWorkspaceFirst')} />;
-    if (!selection.sessionId) {
-      return <NewSessionView preset={selection.preset} composerProps={setup.composerProps} creation={creation} />;
+    // A session that was just created opens out of this view, in which the user may be writing on.
+    if (!selection.sessionId || (creation.opening && !showsSession && !runtime.error)) {
+      const parts = { target, creation, composerProps: setup.composerProps };
+      return <NewSessionView {...parts} selectedPreset={selection.preset} />;
     }
     if (showsSession) {
       const parts = { selection, runtime, setup, sending, deleteAllowed, sidePanel };

@@ -4,8 +4,10 @@ import { WelcomeScreen } from '../../conversation/list/welcome-screen.tsx';
 import { MessageSearchContext } from '../../conversation/markdown/message-search-context.ts';
 import { cn } from '../../shell/base/class-names.ts';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
+import { useTranslation } from '../../shell/base/translation.ts';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { ConfirmDialog } from '../../shell/kit/confirm-dialog.tsx';
+import { toast } from '../../shell/kit/toast.ts';
 import { Composer, type ComposerHandle } from '../composer/composer.tsx';
 import { PromptQueueList } from '../composer/prompt-queue-list.tsx';
 import { MessageSearchBar } from '../header/message-search-bar.tsx';
@@ -23,8 +25,6 @@ import type { Selection } from './state/use-selection.ts';
 import type { SessionSending } from './state/use-session-sending.ts';
 import type { SidePanelControls } from './state/use-side-panel.ts';
 
-const ENDED_WORK_ITEM = ['MERGED', 'CLOSED', 'CANCELLED'];
-
 interface SessionViewProps {
   visible: boolean;
   selection: Selection;
@@ -41,17 +41,23 @@ interface SessionViewProps {
  */
 export function SessionView(props: SessionViewProps) {
   const { visible, selection, runtime, setup, sending, deleteAllowed, sidePanel } = props;
+  const { t } = useTranslation();
   const { messages, status, permission, question } = runtime;
   const running = isRunningStatus(status);
   const empty = messages.length === 0 && !running;
 
   const panel = useSessionPanel();
-  const search = useConversationSearch(messages, visible);
+  const search = useConversationSearch(messages, setup.skills, visible);
   const fork = useMessageFork(selection, runtime);
+  const mayDelete = useStableCallback(() => {
+    if (status.type !== 'idle') toast.info(t('session.deleteBusy'));
+    return status.type === 'idle';
+  });
   const restartDialog = useEngineRestart(selection, runtime);
   const headerProps = useHeaderProps(selection.workspaceId, runtime, setup.skills);
   const noticeProps = useNotice(runtime);
   const composer = useRef<ComposerHandle>(null);
+  const closed = sending.barrier === 'ended' || sending.barrier === 'past-execution';
   const [sentPrompts, countSentPrompt] = useReducer((count: number) => count + 1, 0);
 
   return (
@@ -90,8 +96,9 @@ export function SessionView(props: SessionViewProps) {
             runTiming={runtime.runTiming}
             question={question}
             onFileClick={sidePanel.onFileClick}
-            onResend={prefillComposer}
+            onResend={closed ? undefined : prefillComposer}
             onDelete={deleteAllowed ? runtime.deleteMessage : undefined}
+            mayDelete={mayDelete}
             onForkMessage={fork.onForkMessage}
           />
         </MessageSearchContext>
@@ -117,8 +124,12 @@ export function SessionView(props: SessionViewProps) {
               onAbort={sending.stop}
               onQueue={sending.enqueue}
               busy={running}
-              disabled={ENDED_WORK_ITEM.includes(runtime.digitalEmployeeWorkItem?.status ?? '')}
-              disabledMessage="该数字员工任务已经结束；继续修改请创建后续任务"
+              disabled={closed}
+              disabledMessage={
+                sending.barrier === 'past-execution'
+                  ? t('session.pastExecution')
+                  : '该数字员工任务已经结束；继续修改请创建后续任务'
+              }
               showWelcomeIcon={empty}
               showWorkspaceSelector={false}
             />

@@ -1,9 +1,11 @@
+import { fieldsOf } from '@velmor/shared/is-record';
 import { Input } from 'antd';
 import { FileCog, RefreshCw, Save } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
+import { ApiError } from '../../shell/agent-server/api-error.ts';
 import { messageOf } from '../../shell/base/error-message.ts';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
-import { useTranslation } from '../../shell/base/translation.ts';
+import { i18n, useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
 import { PageShell } from '../../shell/kit/page-shell.tsx';
@@ -103,7 +105,7 @@ function useProjectConfig(workspaceId: string) {
       setSavedText(loaded);
     } catch (error) {
       if (ownLoad !== latestLoad.current) return;
-      setReadError(messageOf(error) || t('halden.config.readFailed'));
+      setReadError(reasonOf(error) || t('halden.config.readFailed'));
     }
     setLoading(false);
   }
@@ -116,7 +118,7 @@ function useProjectConfig(workspaceId: string) {
       setSavedText(text);
       toast.success(t('halden.config.saved'));
     } catch (error) {
-      toast.error(messageOf(error) || t('halden.agents.loadFailed'));
+      toast.error(reasonOf(error) || t('halden.agents.loadFailed'));
     }
     setSaving(false);
   }
@@ -131,4 +133,9 @@ function useProjectConfig(workspaceId: string) {
   }, [client, loadUnlessEdited]);
 
   return { text, setText, dirty, loading, saving, readError, load, save };
+}
+
+function reasonOf(error: unknown): string {
+  if (!(error instanceof ApiError && error.code === 'folder_missing')) return messageOf(error);
+  return i18n.t('halden.config.folderMissing', { folder: String(fieldsOf(error.details).folder) });
 }

@@ -18,7 +18,7 @@ function connect(...answers: (Response | object | boolean)[]) {
 test('there is no client without an address or a token, and one with both has all operations', () => {
   expect(createAgentServerClient({ baseUrl: 'http://s', token: '' })).toBeNull();
   expect(createAgentServerClient({ token: 't' })).toBeNull();
-  expect(Object.values(connect().client).filter((field) => typeof field === 'function')).toHaveLength(85);
+  expect(Object.values(connect().client).filter((field) => typeof field === 'function')).toHaveLength(86);
 });
 
 test.each<[string, (client: AgentServerClient) => Promise<unknown>]>([

@@ -1,4 +1,4 @@
-import { repairConfiguration } from '../host/workspace-host-client.ts';
+import { diagnoseWorkspace } from '../host/workspace-host-client.ts';
 import { ApiError } from './api-error.ts';
 
 /** Sends a second time what was refused for a broken agent configuration, if the host could repair that. */
@@ -7,7 +7,7 @@ export async function sendRepaired<Reply>(workspacePath: string, send: () => Pro
     return await send();
   } catch (error) {
     const refused = error instanceof ApiError && error.code === 'engine_config_invalid';
-    if (!refused || !workspacePath || !(await repairConfiguration(workspacePath, true))) throw error;
+    if (!refused || !workspacePath || !(await diagnoseWorkspace(workspacePath, true))) throw error;
     return send();
   }
 }

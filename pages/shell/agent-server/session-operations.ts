@@ -32,8 +32,16 @@ export const sessionOperations = (server: ServerConnection) => ({
     ),
   getSession: (ws: string, sid: string) =>
     server.get<{ item: AgentSession }>(route`/workspace/${ws}/sessions/${sid}`, SLOW),
-  getSessionMessages: (ws: string, sid: string, { limit }: { limit?: number } = {}) =>
-    server.get<{ items: SessionMessage[] }>(route`/workspace/${ws}/sessions/${sid}/messages` + query({ limit }), SLOW),
+  /** The last messages of the session, or the last ones before the message with the id `before`. */
+  getSessionMessages: (
+    ws: string,
+    sid: string,
+    { limit, before, signal }: Abortable & { limit?: number; before?: string } = {},
+  ) =>
+    server.get<{ items: SessionMessage[] }>(
+      route`/workspace/${ws}/sessions/${sid}/messages` + query({ limit, before }),
+      { ...SLOW, signal },
+    ),
   getSessionMessage: (ws: string, sid: string, mid: string) =>
     server.get<SessionMessage>(route`/w/${ws}/zarn/session/${sid}/message/${mid}`, SLOW),
   getSessionSnapshot: (ws: string, sid: string, { limit, signal }: Abortable & { limit?: number } = {}) =>
@@ -46,6 +54,9 @@ export const sessionOperations = (server: ServerConnection) => ({
     sid: string,
     { messageID, directory, signal }: Abortable & { messageID?: string; directory?: string } = {},
   ) => server.get<FileDiff[]>(route`/w/${ws}/zarn/session/${sid}/diff` + query({ messageID, directory }), { signal }),
+  /** The user messages in whose turns files were changed, oldest first. */
+  getTurnsWithChanges: (ws: string, sid: string, { signal }: Abortable = {}) =>
+    server.get<string[]>(route`/w/${ws}/zarn/session/${sid}/diff/turns`, { signal }),
 
   createZarnSession: (ws: string, body: { title?: string } = {}) =>
     server.post<AgentSession>(route`/w/${ws}/zarn/session`, body),

@@ -40,8 +40,10 @@ export class EventHub<Events> {
   }
 }
 
-/** What travels over the page's hub: the host's messages, and the page-wide spinner. */
+/** What travels over the page's hub: the host's messages, the page-wide spinner, and a change of the user. */
 export interface PageEvents extends PageMessages {
+  /** After the cloud ended the session of one user, another one has signed in. */
+  otherUserSignedIn: undefined;
   showLoading: { msg: string };
   hideLoading: undefined;
 }

@@ -11,8 +11,17 @@ export function useHubEvent<Name extends keyof PageEvents>(name: Name, listener:
   }, [name]);
 }
 
-/** Called when the user signs out or the cloud ends the session. Use it to clear the user's data. */
+/**
+ * Called when the user signs out or the cloud ends the session. Use it to clear the user's data, except for what the
+ * user was writing.
+ */
 export function useSignOut(forget: () => void): void {
   useHubEvent('auth:loggedOut', forget);
   useHubEvent('auth:sessionExpired', forget);
+}
+
+/** Called when unsent texts have to go: the user signs out, or another one signs in after the cloud ended the session. */
+export function useUserChange(forget: () => void): void {
+  useHubEvent('auth:loggedOut', forget);
+  useHubEvent('otherUserSignedIn', forget);
 }

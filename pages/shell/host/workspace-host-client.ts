@@ -28,6 +28,15 @@ export async function updatePermissionMode(workspaceId: string, mode: Permission
   return (await callHost('halden:updatePermissionMode', { workspaceId, mode })).code === 0;
 }
 
+/**
+ * Repairs the workspace's agent configuration. Returns whether the host has repaired something.
+ * @param asked The user waits for the result. Otherwise a question that was refused before is not repeated.
+ */
+export async function diagnoseWorkspace(workspacePath: string, asked: boolean): Promise<boolean> {
+  const { data } = await callHost('halden:diagnoseWorkspace', { workspacePath, asked }, SILENT);
+  return data?.wasFixed === true;
+}
+
 /** Shows no toast, because the sidebar has its own message for too many pins. */
 export async function pinSession(workspaceId: string, sessionId: string, { title, timeUpdated }: PinSnapshot) {
   const params = { workspaceId, sessionId, title, timeUpdated };
@@ -46,15 +55,6 @@ export async function patchPinnedSnapshot(
   { title, timeUpdated }: Partial<PinSnapshot>,
 ): Promise<void> {
   await callHost('halden:patchPinnedSnapshot', { workspaceId, sessionId, title, timeUpdated }, SILENT);
-}
-
-/**
- * Returns whether the host has repaired the workspace's agent configuration.
- * @param asked The user waits for the result. Otherwise a question that was refused before is not repeated.
- */
-export async function repairConfiguration(workspacePath: string, asked: boolean): Promise<boolean> {
-  const { data } = await callHost('halden:diagnoseWorkspace', { workspacePath, asked }, SILENT);
-  return data?.wasFixed === true;
 }
 
 export async function fetchWorkspaceBootstrap(): Promise<WorkspaceListResult> {

@@ -2,7 +2,9 @@ import type { CurrentUser } from '@velmor/shared/actions/account';
 import { createContext, type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from '../base/translation.ts';
 import { accountClient } from '../host/account-client.ts';
-import { useSignOut } from '../host/hub-event.ts';
+import { eventHub } from '../host/event-hub.ts';
+import { useHubEvent, useSignOut } from '../host/hub-event.ts';
+import { claimUnsentTexts, forgetUnsentTexts } from '../host/unsent-texts.ts';
 import defaultAvatar from './default-avatar.svg';
 import { useProvided } from './provided.ts';
 
@@ -43,13 +45,19 @@ export function UserProvider({ children }: { children: ReactNode }) {
   const updateUserInfo = useCallback(async () => {
     latestLoad.current += 1;
     const load = latestLoad.current;
+    const isLatest = () => load === latestLoad.current;
     const loaded = await readUser();
-    if (load !== latestLoad.current) return false;
+    // Before any view of the new user is shown.
+    if (loaded && isLatest() && !claimUnsentTexts(loaded.phone)) {
+      await eventHub.emit('otherUserSignedIn', undefined);
+    }
+    if (!isLatest()) return false;
     settle(loaded);
     return loaded !== null;
   }, [settle]);
 
   useSignOut(resetUserInfo);
+  useHubEvent('auth:loggedOut', forgetUnsentTexts);
   useEffect(() => {
     void updateUserInfo();
   }, [updateUserInfo]);

@@ -1,5 +1,6 @@
 import { BOARD_MIME } from '@velmor/shared/board-document';
 import { artifactStore } from '../../session/model/artifacts/artifact-store.ts';
+import { showHudToast } from '../../shell/base/hud-toast.ts';
 import { pathBaseName, relativeToRoot, resolveAgainstBase } from '../../shell/base/local-paths.ts';
 import { i18n } from '../../shell/base/translation.ts';
 import { fileOpsClient } from '../../shell/host/file-ops-client.ts';
@@ -14,13 +15,16 @@ export async function createBoard({ workspacePath: root, workspaceId, sessionId 
   if (!root || !sessionId) return null;
   const file = await freeBoardPath(root);
   if (!file) return null;
-  const { code } = await callHost('board:create', {
+  const { code, msg } = await callHost('board:create', {
     path: file,
     title: pathBaseName(file).replace(BOARD_ENDING, '') || i18n.t('halden.board.untitled'),
     actor: { type: 'user' },
     context: { workspaceId: workspaceId ?? undefined, sessionId },
   });
-  if (code !== 0) return null;
+  if (code !== 0) {
+    showHudToast(msg);
+    return null;
+  }
 
   const path = relativeToRoot(file, root) ?? file;
   const round = 1 + Math.max(0, ...artifactStore.getBySession(sessionId).map(({ roundNumber }) => roundNumber));

@@ -4,7 +4,7 @@ import { digitalEmployeeClient } from '../../digital-employee/model/digital-empl
 import type { AgentServerClient } from '../../shell/agent-server/agent-server-client.ts';
 import { isRetriableSessionReadError } from '../../shell/agent-server/session-rules.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
-import { repairConfiguration } from '../../shell/host/workspace-host-client.ts';
+import { diagnoseWorkspace } from '../../shell/host/workspace-host-client.ts';
 
 /**
  * The sessions of digital employees' work items. They are requested by id, because they run in worktrees outside the
@@ -42,7 +42,7 @@ export async function fetchSessions(
     return await read();
   } catch (error) {
     if (!isRetriableSessionReadError(error) || !folder) throw error;
-    if (!(await repairConfiguration(folder, chosen))) throw error;
+    if (!(await diagnoseWorkspace(folder, chosen))) throw error;
     return read();
   }
 }

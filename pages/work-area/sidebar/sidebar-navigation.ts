@@ -45,6 +45,16 @@ export class SidebarNavigation {
     return true;
   }
 
+  /** Resolves to false when the user keeps a voice recording running in the open session instead. */
+  async closeSession(): Promise<boolean> {
+    const { selectedSessionId, setSelectedSessionId } = this.halden.getState();
+    // The view for a new task stays under the full pages, and with it a recording.
+    if (selectedSessionId === null) return true;
+    if (!(await this.confirmLeave())) return false;
+    setSelectedSessionId(null);
+    return true;
+  }
+
   async openSession(workspaceId: string, sessionId: string): Promise<boolean> {
     const { selectedWsId, selectedSessionId } = this.halden.getState();
     const isShown = workspaceId === selectedWsId && sessionId === selectedSessionId;

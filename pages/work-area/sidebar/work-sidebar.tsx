@@ -27,52 +27,55 @@ interface WorkSidebarProps {
 /** The sidebar's body in work mode: navigation, workspaces with their sessions, and the dialogs that act on them. */
 export function WorkSidebar({ sessionSearchOpen, onCloseSessionSearch, confirmLeaveWhileRecording }: WorkSidebarProps) {
   const { t } = useTranslation();
-  const setSelectedSessionId = useHalden((halden) => halden.setSelectedSessionId);
   const controller = useSidebarController(confirmLeaveWhileRecording);
   const { navigation, rowActions, dialog } = controller;
   const [item, setItem] = useNavigationItem();
 
-  const newTask = () => {
+  const newTask = async () => {
     const workspaceId = navigation.workspaceForNewTask();
     if (!workspaceId) return controller.openCreateProject();
+    if (!(await navigation.closeSession())) return;
     setItem('newTask');
     navigation.newTask(workspaceId);
   };
-  const openSkills = () => {
-    setSelectedSessionId(null);
-    dispatchWindowEvent('halden:openExtensions', { subTab: 'skills' });
+  const openSkills = async () => {
+    if (await navigation.closeSession()) dispatchWindowEvent('halden:openExtensions', { subTab: 'skills' });
   };
-  const openAutomations = () => {
-    setSelectedSessionId(null);
-    dispatchWindowEvent('halden:openAutomations');
+  const openAutomations = async () => {
+    if (await navigation.closeSession()) dispatchWindowEvent('halden:openAutomations');
   };
-  const openEmployees = () => {
+  const openEmployees = async () => {
+    if (!(await navigation.closeSession())) return;
     setItem('employees');
-    setSelectedSessionId(null);
     dispatchWindowEvent('halden:openSettings', { tab: 'digitalEmployee' });
   };
 
   return (
     <>
       <nav className="p-2">
-        <NavigationRow icon={<SquarePen />} label={t('work.newTask')} current={item === 'newTask'} onClick={newTask} />
+        <NavigationRow
+          icon={<SquarePen />}
+          label={t('work.newTask')}
+          current={item === 'newTask'}
+          onClick={() => void newTask()}
+        />
         <NavigationRow
           icon={<Sparkles />}
           label={t('sidebar.skills')}
           current={item === 'skills'}
-          onClick={openSkills}
+          onClick={() => void openSkills()}
         />
         <NavigationRow
           icon={<CalendarClock />}
           label={t('sidebar.automations')}
           current={item === 'automations'}
-          onClick={openAutomations}
+          onClick={() => void openAutomations()}
         />
         <NavigationRow
           icon={<Users />}
           label={t('halden.settingsNav.digitalEmployee')}
           current={item === 'employees'}
-          onClick={openEmployees}
+          onClick={() => void openEmployees()}
         />
       </nav>
       <SharingProvider>

@@ -3,14 +3,14 @@ import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 
 /**
- * Replaces a file in one step: a reader gets either the old or the new text. Without a `mode`, only the owner may read
+ * Replaces a file in one step: a reader gets either the old or the new content. Without a `mode`, only the owner may read
  * it.
  */
-export function replaceFile(path: string, text: string, mode = 0o600): void {
+export function replaceFile(path: string, content: string | Uint8Array, mode = 0o600): void {
   const temporary = `${path}.${randomBytes(6).toString('hex')}.tmp`;
   mkdirSync(dirname(path), { recursive: true });
   try {
-    writeFileSync(temporary, text, { flag: 'wx', mode, flush: true });
+    writeFileSync(temporary, content, { flag: 'wx', mode, flush: true });
     renameSync(temporary, path);
   } catch (error) {
     rmSync(temporary, { force: true });

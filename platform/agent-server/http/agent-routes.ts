@@ -79,6 +79,8 @@ function addConversations(routes: Routes, { store, journal, workspaces }: Server
   routes.get('/session/:sid/diff', (call) =>
     call.json(store.diff(sessionOf(call, store).id, call.req.query('messageID') || undefined)),
   );
+
+  routes.get('/session/:sid/diff/turns', (call) => call.json(store.turnsWithChanges(sessionOf(call, store).id)));
 }
 
 function addMessages(routes: Routes, { store, journal }: ServerParts): void {

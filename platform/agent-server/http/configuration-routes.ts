@@ -8,7 +8,7 @@ const FileText = z.object({ scope: Scope, content: z.string() });
 const Plugin = z.object({ spec: z.string() });
 
 /** The routes of the configuration files and their contents: agents, skills, commands. */
-export function addConfigurationRoutes(routes: Routes, { configuration, engine }: ServerParts): void {
+export function addConfigurationRoutes(routes: Routes, { configuration, engine, workspaces }: ServerParts): void {
   const agentsOf = async (call: Call) => {
     const { agents } = await configuration.load(folderOf(call));
     return [...agents.values()].map(({ name, mode, description, native, hidden }) => ({
@@ -44,11 +44,14 @@ export function addConfigurationRoutes(routes: Routes, { configuration, engine }
   routes.get('/workspace/:ws/zarn-config', async (call) => {
     const scope = Scope.safeParse(call.req.query('scope')).data;
     if (!scope) throw new Refusal('invalid_request', 'scope must be "project" or "global"');
+    // An editor that shows nothing would replace the file as soon as the folder is back.
+    if (scope === 'project') workspaces.requireFolder(call.var.workspace.id);
     return call.json({ content: await configuration.readFile(scope, call.var.workspace.path) });
   });
 
   routes.post('/workspace/:ws/zarn-config', async (call) => {
     const { scope, content } = await bodyOf(call, FileText);
+    if (scope === 'project') workspaces.requireFolder(call.var.workspace.id);
     await configuration.writeFile(scope, call.var.workspace.path, content);
     return call.body(null, 204);
   });

@@ -5,7 +5,7 @@ import type { ServerParts } from './server-parts.ts';
 const NewEntry = z.object({ name: z.string().min(1), config: z.record(z.string(), z.unknown()) });
 const AboutServer = z.object({ input: z.object({ server: z.string() }) });
 
-export function addMcpRoutes(all: Routes, { configuration, engine }: ServerParts): void {
+export function addMcpRoutes(all: Routes, { configuration, engine, workspaces }: ServerParts): void {
   const routes = all.basePath('/workspace/:ws');
 
   routes.get('/mcp', async (call) => {
@@ -15,6 +15,7 @@ export function addMcpRoutes(all: Routes, { configuration, engine }: ServerParts
 
   routes.post('/mcp', async (call) => {
     const { name, config } = await bodyOf(call, NewEntry);
+    workspaces.requireFolder(call.var.workspace.id);
     await configuration.writeMcpEntry(call.var.workspace.path, name, config);
     return call.body(null, 204);
   });

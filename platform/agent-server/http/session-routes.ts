@@ -39,7 +39,10 @@ export function addSessionRoutes(routes: Routes, { store, journal, configuration
   });
 
   routes.get('/workspace/:ws/sessions/:sid/messages', (call) => {
-    const messages = store.messagesText(sessionOf(call, store).id, { limit: countOf(call, 'limit') });
+    const { id } = sessionOf(call, store);
+    const before = call.req.query('before') || undefined;
+    if (before && !store.message(id, before)) throw new Refusal('message_not_found', 'The message does not exist');
+    const messages = store.messagesText(id, { limit: countOf(call, 'limit'), before });
     return jsonText(call, `{"items":${messages}}`);
   });
 

@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, renameSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
-import { startAgent } from '../testing/agent-activity.ts';
+import { AgentActivity, startAgent } from '../testing/agent-activity.ts';
 import type { ReadEvent } from '../testing/event-reader.ts';
 import { until } from '../testing/running-server.ts';
 import { type Reply, SCRIPTED_KEY, type Step } from '../testing/scripted-provider.ts';
@@ -416,4 +417,42 @@ test('a project folder that is away is never made anew, and the session goes on 
   await server.ok('POST', `${session}/${agent.id}/prompt_async`, prompt);
   await until(async () => (await server.snapshot(agent.id)).status.type === 'idle');
   expect((await server.snapshot(agent.id)).messages.at(-1)?.parts).toMatchObject([{ text: 'Here' }]);
+});
+
+test('a task writes nothing into the empty folder that the drive of its project leaves behind', async () => {
+  const files = { 'notes.txt': 'N' };
+  const { server, provider, id } = await startAgent({ permission: { write: 'ask' }, files });
+  const folder = server.workspace;
+  await server.stop();
+  // Mounting needs rights that a test may lack, so the list gets what it stores for a mounted drive.
+  const list = join(server.root, 'server', 'workspaces.json');
+  writeFileSync(list, readFileSync(list, 'utf8').replace('"path"', '"isMountPoint": true, "path"'));
+  await server.start();
+  const agent = new AgentActivity(provider, server, await server.events(), id);
+
+  const write = { call: 'write', input: { filePath: 'a.txt', content: 'A' } };
+  const command = { call: 'bash', input: { command: 'echo B > b.txt', description: 'Write' } };
+  provider.reply([write], [command], 'Later');
+  await agent.prompt();
+  const request = (await agent.events.next('permission.asked')).properties;
+  for (const name of readdirSync(folder)) rmSync(join(folder, name), { recursive: true });
+  await agent.post(`permissions/${request.id}`, { response: 'once' });
+  const missing = { state: { status: 'error', error: expect.stringContaining(`folder is missing: ${folder}`) } };
+  expect((await agent.ended()).tools).toMatchObject([missing, missing]);
+  expect(readdirSync(folder)).toEqual([]);
+
+  // What the host may have written there does not make it the project.
+  mkdirSync(join(folder, '.zarn'));
+  await server.ok('POST', '/workspaces/local', { folderPath: folder });
+  const refusal = { status: 400, body: { code: 'folder_missing' } };
+  const prompt = { parts: [{ type: 'text', text: 'Go' }] };
+  const entry = { name: 'a', config: { type: 'local', command: ['true'] } };
+  for (const [route, body] of [
+    [`${server.agent}/session/${id}/prompt_async`, prompt],
+    [`${server.managing}/mcp`, entry],
+    [`${server.managing}/zarn-config`, { content: '{}' }],
+  ] as const) {
+    expect(await server.call('POST', route, body)).toMatchObject(refusal);
+  }
+  expect(await server.call('GET', `${server.managing}/zarn-config?scope=project`)).toMatchObject(refusal);
 });

@@ -10,6 +10,7 @@ import type { ServerLog } from '../log/server-log.ts';
 import type { McpServers } from '../mcp/mcp-contract.ts';
 import type { ChildProcesses } from '../processes/child-processes.ts';
 import type { PromptWishes, SessionRecords } from '../store/session-records.ts';
+import type { WorkspaceRegistry } from '../workspaces/workspace-registry.ts';
 import type { PermissionPolicy } from './permissions/permission-policy.ts';
 import type { UserRequests } from './permissions/user-requests.ts';
 import type { ModelEndpoint } from './providers/model-protocol.ts';
@@ -24,6 +25,7 @@ export interface RunNeeds {
   store: SessionRecords;
   journal: SessionJournal;
   mcp: McpServers;
+  workspaces: Pick<WorkspaceRegistry, 'requireFolder'>;
 }
 
 /** A user message and all that is done to answer it. */

@@ -9,7 +9,7 @@ export interface SessionRecords {
   /** The workspace that the session belongs to: its folder as registered. */
   workspaceOf(sessionID: string): { id: string; directory: string } | undefined;
 
-  /** Oldest first: all of them, the last `limit`, or those after a message. */
+  /** Oldest first: all of them, the last `limit`, or those on one side of a message. */
   messages(sessionID: string, range?: MessageRange): SessionMessage[];
 
   message(sessionID: string, messageID: string): SessionMessage | undefined;
@@ -44,6 +44,8 @@ export interface MessageRange {
   limit?: number;
   /** The id of the message after which to begin. */
   after?: string;
+  /** The id of the message before which to end. */
+  before?: string;
 }
 
 export interface PromptWishes extends Pick<PromptBody, 'model' | 'agent' | 'system' | 'tools'> {

@@ -83,7 +83,7 @@ test('text that streams in is read back whole, also after the process ended with
   expect(store.message(id, 'msg_2')?.parts).toEqual([{ ...part, text: 'Replaced' }]);
 });
 
-test('messages come oldest first, the last ones or those after one', () => {
+test('messages come oldest first, the last ones or those on one side of one', () => {
   const { id } = create();
   const another = create().id;
   for (const message of ['msg_a', 'msg_b', 'msg_c', 'msg_d']) {
@@ -95,6 +95,7 @@ test('messages come oldest first, the last ones or those after one', () => {
   expect(ids()).toEqual(['msg_a', 'msg_b', 'msg_c', 'msg_d']);
   expect(ids({ limit: 2 })).toEqual(['msg_c', 'msg_d']);
   expect(ids({ after: 'msg_b' })).toEqual(['msg_c', 'msg_d']);
+  expect(ids({ before: 'msg_d', limit: 2 })).toEqual(['msg_b', 'msg_c']);
   store.removeMessage(id, 'msg_c');
   expect(ids({ limit: 2 })).toEqual(['msg_b', 'msg_d']);
   expect(store.message(another, 'msg_c')?.parts).toMatchObject([{ text: 'foreign' }]);
@@ -197,6 +198,9 @@ test('a diff goes from the first state to the last, and leaves out what was reve
   change('t2', '/work/a', 'one\n2\nthree\n', null);
   change('t2', '/work/empty', null, '');
 
+  change('t3', '/work/b', 'b', 'c');
+  change('t3', '/work/b', 'c', 'b');
+  expect(store.turnsWithChanges(id)).toEqual(['t1', 't2']);
   expect(store.diff(id, 't1')).toEqual([
     { file: '/work/a', before: 'one\ntwo\n', after: 'one\n2\nthree\n', additions: 2, deletions: 1, status: 'modified' },
     { file: '/work/new', before: '', after: 'x', additions: 1, deletions: 0, status: 'added' },

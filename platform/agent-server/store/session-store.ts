@@ -317,10 +317,14 @@ export class SessionStore implements SessionRecords {
 
   /** The messages as one JSON text: a snapshot of megabytes is joined from what is stored, not taken apart. */
   messagesText(sessionID: string, range: MessageRange = {}): string {
-    const after = range.after === undefined ? 0 : (this.messageNumber(sessionID, range.after) ?? 0);
+    const numberOf = (id?: string) => (id === undefined ? undefined : this.messageNumber(sessionID, id));
+    const [after = 0, before = Number.MAX_SAFE_INTEGER] = [numberOf(range.after), numberOf(range.before)];
     const rows = this.database
-      .prepare('SELECT number, info FROM message WHERE session_id = ? AND number > ? ORDER BY number DESC LIMIT ?')
-      .all(sessionID, after, range.limit ?? -1)
+      .prepare(
+        `SELECT number, info FROM message WHERE session_id = ? AND number > ? AND number < ?
+         ORDER BY number DESC LIMIT ?`,
+      )
+      .all(sessionID, after, before, range.limit ?? -1)
       .reverse();
     return `[${rows.map((row) => this.messageText(row)).join()}]`;
   }
@@ -447,6 +451,17 @@ export class SessionStore implements SessionRecords {
          ON CONFLICT (session_id, message_id, file) DO UPDATE SET after = excluded.after`,
       )
       .run(sessionID, change.userMessageID, change.file, change.before, change.after);
+  }
+
+  /** The user messages in whose turns files were changed, oldest first. */
+  turnsWithChanges(sessionID: string): string[] {
+    return this.database
+      .prepare(
+        `SELECT message_id FROM file_change WHERE session_id = ? AND before IS NOT after
+         GROUP BY message_id ORDER BY min(number)`,
+      )
+      .all(sessionID)
+      .map((row) => String(row.message_id));
   }
 
   /** What changed in one turn, or since the session began. */

@@ -20,6 +20,8 @@ const Entry = z.object({
 });
 const RegistryFile = z.object({ workspaces: z.array(Entry) });
 
+/** The host writes its own files there. */
+const AGENT_FOLDER = '.zarn';
 const CHANGEABLE = ['name', 'preset', 'isMountPoint'] as const;
 
 type Registered = AgentWorkspace & Pick<z.infer<typeof Entry>, 'isMountPoint'>;
@@ -61,7 +63,7 @@ export class WorkspaceRegistry {
     const { path, isMountPoint: hadDrive } = this.get(id);
     if (path === this.settings.defaultFolder) mkdirSync(path, { recursive: true });
     requireFolder(path);
-    if (hadDrive && !isMountPoint(path) && readdirSync(path).length === 0) throw folderMissing(path);
+    if (hadDrive && lacksDrive(path)) throw folderMissing(path);
   }
 
   /** A known folder keeps its place and takes the new name and preset. */
@@ -72,7 +74,7 @@ export class WorkspaceRegistry {
       ...before,
       name: name || before.name,
       preset: preset ?? before.preset,
-      isMountPoint: isMountPoint(fresh.path) || undefined,
+      isMountPoint: isMountPoint(fresh.path) || (before.isMountPoint && lacksDrive(fresh.path)) || undefined,
     };
     if (before === fresh) this.save([...this.workspaces, workspace]);
     else if (CHANGEABLE.some((field) => before[field] !== workspace[field])) this.replace(before, workspace);
@@ -98,6 +100,11 @@ export class WorkspaceRegistry {
     replaceFile(this.file, `${JSON.stringify(RegistryFile.parse({ workspaces }), null, 2)}\n`);
     this.workspaces = workspaces;
   }
+}
+
+/** The agent's own folder does not count: a pasted picture may have made it before anybody noticed that the drive is away. */
+function lacksDrive(folder: string): boolean {
+  return !isMountPoint(folder) && readdirSync(folder).every((name) => name === AGENT_FOLDER);
 }
 
 function newWorkspace(path: string): Registered {

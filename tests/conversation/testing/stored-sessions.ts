@@ -44,7 +44,7 @@ export function storeSession(home: TestHome, workspace: WorkspaceRecord, title: 
       const directory = workspace.path;
       const { id } = store.create({ workspace: { id: workspace.id, directory }, directory, title, permission: [] });
       for (const { info, parts } of exchanges.flatMap((exchange) => messagesOf(id, exchange))) {
-        store.putMessage(id, info);
+        store.putMessage(id, { ...info, time: { created: store.nextMessageTime(id) } });
         for (const part of parts) store.putPart(id, part);
       }
       return id;

@@ -62,6 +62,19 @@ export class ComposerView {
     })(${JSON.stringify(clipboard)})`);
   }
 
+  /** Pastes files and folders of this machine. Only a drop can give them to the page. */
+  async pasteFromDisk(files: string[]): Promise<void> {
+    await this.page.evaluate(`addEventListener('drop', (event) => {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      const clipboardData = new DataTransfer();
+      for (const file of event.dataTransfer.files) clipboardData.items.add(file);
+      const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+      document.querySelector('${EDITOR}').dispatchEvent(paste);
+    }, { capture: true, once: true })`);
+    await this.dropAtStart(files);
+  }
+
   /** Drops files and folders of this machine before the editor's first character. */
   async dropAtStart(files: string[]): Promise<void> {
     const { x = 0, y = 0 } = (await this.editor.boundingBox()) ?? {};

@@ -1,35 +1,47 @@
 import { randomUUID } from 'node:crypto';
-import { rmSync, statSync, writeFileSync } from 'node:fs';
+import { constants, rmSync, statSync, writeFileSync } from 'node:fs';
+import { chmod, copyFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { dirname, extname, join, resolve, sep } from 'node:path';
+import { basename, dirname, extname, join, resolve, sep } from 'node:path';
 import type { ActionResult } from '@velmor/shared/action-message';
+import { UPLOADS_FOLDER, UPLOADS_GITIGNORE } from '@velmor/shared/uploads-folder';
 import { messageOf } from '../../core/base/error-message.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
 import { success } from '../../core/channel/action-results.ts';
-import { AGENT_FOLDER, agentFile } from '../files/agent-folder.ts';
+import { AGENT_FOLDER, agentFile, isTaken } from '../files/agent-folder.ts';
+import { requireWorkspaceFolder } from '../workspaces/workspace-folder.ts';
 
-/** The folder for pasted files inside a workspace's agent folder. */
-const UPLOADS = ['.velmor', 'uploads'] as const;
+const PRIVATE_MODE = 0o600;
 
 export interface PastedFile {
   filename: string;
   workspacePath: string;
   sourcePath?: string;
   buffer?: Uint8Array;
+  /** The copy to which the bytes are added. */
+  appendTo?: string;
 }
 
 /** Makes a pasted or dropped file one that the agent can read for as long as the conversation lasts. */
-export function writePastedFile(
+export async function writePastedFile(
   file: PastedFile,
-): ActionResult<{ filePath: string; isTemp: boolean } | { needsCopy: true }> {
-  const { filename, workspacePath, sourcePath, buffer } = file;
-  if (sourcePath && isLastingFile(sourcePath)) return success({ filePath: sourcePath, isTemp: false });
-  if (!buffer) return success({ needsCopy: true });
+): Promise<ActionResult<{ filePath: string; isTemp: boolean } | { needsCopy: true }>> {
+  const { filename, workspacePath, sourcePath, buffer, appendTo } = file;
+  const hasSource = sourcePath !== undefined && isFile(sourcePath);
+  if (hasSource && !isTemporaryAttachmentPath(sourcePath)) return success({ filePath: sourcePath, isTemp: false });
+  if (!buffer && !hasSource) return success({ needsCopy: true });
   try {
-    const filePath = agentFile(workspacePath, ...UPLOADS, `${randomUUID()}${extname(filename)}`);
-    if (!filePath) throw new Error(`工作区的 ${AGENT_FOLDER} 文件夹是符号链接，无法保存附件`);
+    // On an unmounted drive, the file would be out of reach as soon as the drive is back.
+    requireWorkspaceFolder(workspacePath);
+    const filePath = uploadPath(workspacePath, appendTo ? basename(appendTo) : `${randomUUID()}${extname(filename)}`);
+    // Fails for a copy that was deleted meanwhile, which must not come back without its beginning.
+    if (appendTo) statSync(filePath);
     // Other users of the machine may be able to read the project's folder.
-    writeFileSync(filePath, buffer, { flag: 'wx', mode: 0o600 });
+    if (buffer) writeFileSync(filePath, buffer, { flag: appendTo ? 'a' : 'wx', mode: PRIVATE_MODE });
+    else {
+      await copyFile(sourcePath ?? '', filePath, constants.COPYFILE_EXCL);
+      await chmod(filePath, PRIVATE_MODE);
+    }
     return success({ filePath, isTemp: true });
   } catch (error) {
     return { code: -1, data: null, msg: messageOf(error) };
@@ -48,19 +60,27 @@ export function deletePastedFile(filePath: string): ActionResult<null> {
   }
 }
 
+function uploadPath(workspacePath: string, name: string): string {
+  const folder = UPLOADS_FOLDER.split('/').slice(1);
+  const [path, ignoreFile] = [name, UPLOADS_GITIGNORE.name].map((each) => agentFile(workspacePath, ...folder, each));
+  if (!path || !ignoreFile) throw new Error(`工作区的 ${AGENT_FOLDER} 文件夹是符号链接，无法保存附件`);
+  if (!isTaken(ignoreFile)) writeFileSync(ignoreFile, UPLOADS_GITIGNORE.text, { flag: 'wx' });
+  return path;
+}
+
 /** The system empties its temporary folder whenever it likes. */
 function isTemporaryAttachmentPath(path: string): boolean {
   return pathInside(tmpdir(), path) !== null;
 }
 
-function isLastingFile(path: string): boolean {
+function isFile(path: string): boolean {
   try {
-    return statSync(path).isFile() && !isTemporaryAttachmentPath(path);
+    return statSync(path).isFile();
   } catch {
     return false;
   }
 }
 
 function isInUploadsFolder(path: string): boolean {
-  return dirname(path).endsWith(`${sep}${join(AGENT_FOLDER, ...UPLOADS)}`);
+  return dirname(path).endsWith(`${sep}${join(UPLOADS_FOLDER)}`);
 }

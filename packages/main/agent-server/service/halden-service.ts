@@ -129,6 +129,13 @@ export class HaldenService {
     return this.connections.getWorkspaceDirectory(id);
   }
 
+  /** Ask it before something is written into a folder that exists. */
+  async lacksDrive(id: string): Promise<boolean> {
+    await this.waitForReady();
+    if (!this.getWorkspaceDirectory(id)) await this.ensureWorkspacesFresh();
+    return this.connections.lacksDrive(id);
+  }
+
   /** The workspaces that the server has listed so far; `ensureWorkspacesFresh` updates them. */
   listWorkspaceBasics(): WorkspaceBasics[] {
     return this.connections.list();

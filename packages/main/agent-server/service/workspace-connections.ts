@@ -1,5 +1,6 @@
 import { resolve } from 'node:path';
 import { fieldsOf } from '@velmor/shared/is-record';
+import { isAway } from '../../agent-config/workspaces/workspace-folder.ts';
 import { firstText, trimmedText } from '../../core/base/json-texts.ts';
 import { requestServer, type ServerAccess } from './server-request.ts';
 
@@ -7,6 +8,8 @@ export interface WorkspaceBasics {
   id: string;
   name: string;
   directory: string;
+  /** Another file system was mounted there when the folder was registered. */
+  isMountPoint?: boolean;
 }
 
 /** The ids and folders of the workspaces that the agent server knows. */
@@ -34,6 +37,12 @@ export class WorkspaceConnections {
     return this.known.get(id)?.directory;
   }
 
+  /** Whether a workspace's drive is not mounted. Its folder is then there, but empty, and must stay so. */
+  lacksDrive(id: string): boolean {
+    const known = this.known.get(id);
+    return known?.isMountPoint === true && isAway(known.directory);
+  }
+
   list(): WorkspaceBasics[] {
     return [...this.known.values()].map((workspace) => ({ ...workspace }));
   }
@@ -52,6 +61,8 @@ export async function listWorkspaces(server: ServerAccess): Promise<WorkspaceBas
   return (Array.isArray(listed) ? listed : []).map(fieldsOf).flatMap((item) => {
     const id = trimmedText(item.id);
     const directory = firstText(fieldsOf(item.zarn).directory, item.path);
-    return id && directory ? [{ id, name: trimmedText(item.name) || id, directory }] : [];
+    if (!id || !directory) return [];
+    const isMountPoint = item.isMountPoint === true;
+    return [{ id, name: trimmedText(item.name) || id, directory, ...(isMountPoint && { isMountPoint }) }];
   });
 }

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, renameSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ActionsOf } from '@velmor/shared/actions/action';
 import type { BoardActions, BoardOperation, BoardWriteResult } from '@velmor/shared/actions/board';
@@ -17,7 +17,14 @@ async function newBoard(name = 'plan.vboard') {
   const path = join(folder, name);
   const actions = new ActionDispatcher();
   const log = { info: vi.fn(), warn: vi.fn(), error: vi.fn(), debug: vi.fn() };
-  registerBoardActions(actions, new BoardService(), new UnsavedBoards(() => {}), log);
+  const spareFolder = testFolder();
+  registerBoardActions(actions, {
+    boards: new BoardService(),
+    unsavedBoards: new UnsavedBoards(() => {}),
+    awayFolderOf: async () => (existsSync(folder) ? null : folder),
+    spareFolder,
+    log,
+  });
   const ask = async (action: ActionsOf<BoardActions, 'request'>, params: object = {}) =>
     (await actions.emitWithReturn(action, { path, ...params } as never))[0];
   const data = async <Data = BoardWriteResult>(action: ActionsOf<BoardActions, 'request'>, params?: object) =>
@@ -28,7 +35,7 @@ async function newBoard(name = 'plan.vboard') {
     data('board:apply', { ...next(), operations, actor: { type } });
   const element = (id: string) => stored().canvas.document.elements.find((each) => each.id === id);
   await ask('board:create', { title: '  ', context: { sessionId: 's' } });
-  return { folder, path, log, ask, data, stored, next, apply, element };
+  return { folder, spareFolder, path, log, ask, data, stored, next, apply, element };
 }
 
 test('a new board is a private file that a second creation replaces only when told to', async () => {
@@ -145,6 +152,19 @@ test("another writer's lock is respected until it is stale", async () => {
   age(16);
   expect((await change()).result.revision).toBe(2);
   expect(readdirSync(folder)).toEqual(['plan.vboard']);
+});
+
+test('while its folder is away, an open board does not make it anew, and the last edits go elsewhere', async () => {
+  const { folder, spareFolder, ask, data, stored } = await newBoard();
+  const board = stored();
+  renameSync(folder, `${folder}-away`);
+  const save = await ask('board:write', { operationId: 'a', baseRevision: 1, board });
+  expect(save).toMatchObject({ code: 409, data: { code: 'BOARD_NOT_FOUND' } });
+  expect(await ask('board:create', { title: 'B' })).toMatchObject({ msg: `项目文件夹不存在：${folder}` });
+  const { path } = await data<{ path: string }>('board:writeRecoverySnapshot', { board });
+  expect([existsSync(folder), JSON.parse(readFileSync(path, 'utf8'))]).toEqual([false, board]);
+  expect(path).toContain(`${spareFolder}/plan.recovery-`);
+  renameSync(`${folder}-away`, folder);
 });
 
 describe('operations', () => {

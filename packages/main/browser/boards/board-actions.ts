@@ -1,5 +1,7 @@
+import { basename, join } from 'node:path';
 import type { ActionResult } from '@velmor/shared/action-message';
 import type { BoardErrorPayload } from '@velmor/shared/actions/board';
+import type { AwayFolderOf } from '../../agent-server/workspaces/away-folder.ts';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
@@ -7,12 +9,19 @@ import { BoardServiceError } from './board-errors.ts';
 import type { BoardService } from './board-service.ts';
 import type { UnsavedBoards } from './unsaved-boards.ts';
 
+export interface BoardActionNeeds {
+  boards: BoardService;
+  unsavedBoards: UnsavedBoards;
+  awayFolderOf: AwayFolderOf;
+  /** Holds the recovery copies of boards whose own folder is away. */
+  spareFolder: string;
+  log: Logger;
+}
+
 /** The actions that begin with "board:". */
 export function registerBoardActions(
   actions: ActionDispatcher,
-  boards: BoardService,
-  unsavedBoards: UnsavedBoards,
-  log: Logger,
+  { boards, unsavedBoards, awayFolderOf, spareFolder, log }: BoardActionNeeds,
 ): void {
   async function answer<Data>(run: () => Promise<Data>): Promise<ActionResult<Data | BoardErrorPayload>> {
     try {
@@ -24,7 +33,13 @@ export function registerBoardActions(
     }
   }
 
-  actions.on('board:create', (params) => answer(() => boards.create(params)));
+  actions.on('board:create', (params) =>
+    answer(async () => {
+      const away = await awayFolderOf(params.path);
+      if (away) throw new Error(`项目文件夹不存在：${away}`);
+      return boards.create(params);
+    }),
+  );
   actions.on('board:read', (params) => answer(() => boards.read(params.path)));
   actions.on('board:write', (params) => answer(() => boards.write(params)));
   actions.on('board:apply', (params) => answer(() => boards.apply(params)));
@@ -37,7 +52,11 @@ export function registerBoardActions(
     answer(async () => ({ path: await boards.createRecoveryCopy(params.path) })),
   );
   actions.on('board:writeRecoverySnapshot', (params) =>
-    answer(async () => ({ path: await boards.writeRecoverySnapshot(params.path, params.board) })),
+    answer(async () => {
+      const isAway = (await awayFolderOf(params.path)) !== null;
+      const beside = isAway ? join(spareFolder, basename(params.path)) : params.path;
+      return { path: await boards.writeRecoverySnapshot(beside, params.board) };
+    }),
   );
   actions.on('board:setUnsaved', ({ params }) => unsavedBoards.setUnsaved(params.editorId, params.unsaved));
 }

@@ -26,3 +26,7 @@ export class BoardServiceError extends Error {
     this.payload = { type: 'vboard_error', code, message, retryable: false, ...retry };
   }
 }
+
+export function boardNotFound(path: string): BoardServiceError {
+  return new BoardServiceError('BOARD_NOT_FOUND', `board not found: ${path}`);
+}

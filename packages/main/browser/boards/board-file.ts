@@ -5,7 +5,7 @@ import type { BoardDocument } from '@velmor/shared/board-document';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { requireRegularFile } from '../../core/local-files/regular-file.ts';
 import { validateBoard } from './board-document.ts';
-import { BoardServiceError, VboardFormatError } from './board-errors.ts';
+import { BoardServiceError, boardNotFound, VboardFormatError } from './board-errors.ts';
 
 /** A file name holds 255 bytes, and a temporary name adds up to 53. */
 const MAX_NAME_BYTES = 200;
@@ -26,7 +26,7 @@ export async function readBoardFile(path: string): Promise<BoardDocument> {
   } catch (error) {
     if (error instanceof VboardFormatError) throw new BoardServiceError(error.code, error.message);
     if (error instanceof SyntaxError) throw new BoardServiceError('INVALID_VBOARD', `invalid JSON in board: ${path}`);
-    if (fieldsOf(error).code === 'ENOENT') throw new BoardServiceError('BOARD_NOT_FOUND', `board not found: ${path}`);
+    if (fieldsOf(error).code === 'ENOENT') throw boardNotFound(path);
     throw error;
   }
 }

@@ -1,9 +1,8 @@
 import { statSync, unlinkSync } from 'node:fs';
-import { type FileHandle, mkdir, open, unlink } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { type FileHandle, open, unlink } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fieldsOf } from '@velmor/shared/is-record';
-import { BoardServiceError } from './board-errors.ts';
+import { BoardServiceError, boardNotFound } from './board-errors.ts';
 
 const DEFAULT_WAIT_MS = 350;
 const RETRY_STEP_MS = 25;
@@ -17,14 +16,19 @@ interface BoardLockRecord {
   createdAt: number;
 }
 
-/** Runs the action while no other writer, in this process or another, changes the board. */
+/**
+ * Runs the action while no other writer, in this process or another, changes the board. Creates no folder: an editor
+ * goes on saving after its board's folder was renamed, and must not make the old one anew.
+ */
 export async function withBoardLock<Result>(
   path: string,
   action: () => Promise<Result>,
   waitMs = DEFAULT_WAIT_MS,
 ): Promise<Result> {
   const lockPath = `${path}.lock`;
-  const lock = await acquire(lockPath, Date.now() + waitMs);
+  const lock = await acquire(lockPath, Date.now() + waitMs).catch((error) => {
+    throw fieldsOf(error).code === 'ENOENT' ? boardNotFound(path) : error;
+  });
   try {
     await lock.writeFile(JSON.stringify({ pid: process.pid, createdAt: Date.now() } satisfies BoardLockRecord));
     return await action();
@@ -36,7 +40,6 @@ export async function withBoardLock<Result>(
 }
 
 async function acquire(lockPath: string, deadline: number): Promise<FileHandle> {
-  await mkdir(dirname(lockPath), { recursive: true });
   while (true) {
     try {
       return await open(lockPath, 'wx', 0o600);

@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs';
-import { copyFile, readFile } from 'node:fs/promises';
+import { copyFile, mkdir, readFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import type { BoardActions, BoardChange, BoardWriteResult } from '@velmor/shared/actions/board';
 import type { BoardActor, BoardDocument } from '@velmor/shared/board-document';
 import { messageOf } from '../../core/base/error-message.ts';
@@ -24,12 +25,12 @@ export class BoardService {
   async create({ path, overwrite, actor, ...described }: ParamsFor<'board:create'>): Promise<BoardWriteResult> {
     const board = createEmptyBoard({ ...described, createdBy: actor });
     if (overwrite !== true) return this.createFromDocument(path, board);
-    assertBoardPath(path);
+    await prepareFolder(path);
     return withBoardLock(path, () => store(path, board));
   }
 
   async createFromDocument(path: string, board: BoardDocument): Promise<BoardWriteResult> {
-    assertBoardPath(path);
+    await prepareFolder(path);
     return withBoardLock(path, () => {
       const exists = statSync(path, { throwIfNoEntry: false });
       if (exists) throw new BoardServiceError('BOARD_EXISTS', `board already exists: ${path}`);
@@ -117,6 +118,11 @@ export class BoardService {
     await writeFileAtomic(snapshot, serializeBoard(board));
     return snapshot;
   }
+}
+
+async function prepareFolder(path: string): Promise<void> {
+  assertBoardPath(path);
+  await mkdir(dirname(path), { recursive: true });
 }
 
 /** Under the lock: makes the next revision from the stored board, which `edit` may change in place, and stores it. */

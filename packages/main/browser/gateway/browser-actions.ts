@@ -5,6 +5,7 @@ import { pathToFileURL } from 'node:url';
 import type { PageViews } from '@velmor/desktop-shell';
 import type { ActionResult } from '@velmor/shared/action-message';
 import type { BrowserScope, BrowserStatus, BrowserTabActions } from '@velmor/shared/actions/browser';
+import type { AwayFolderOf } from '../../agent-server/workspaces/away-folder.ts';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import type { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
@@ -26,6 +27,7 @@ interface BrowserActionNeeds {
   service: BrowserAutomationService;
   gateway: Pick<BrowserAutomationGateway, 'isRunning'>;
   views: Pick<PageViews, 'find'>;
+  awayFolderOf: AwayFolderOf;
   log: Logger;
 }
 
@@ -115,7 +117,7 @@ function serveTabs(serve: Serve, { scopes, service, views, log }: BrowserActionN
   });
 }
 
-function serveShownView(serve: Serve, { scopes, log }: BrowserActionNeeds): void {
+function serveShownView(serve: Serve, { scopes, awayFolderOf, log }: BrowserActionNeeds): void {
   const managerOf = (scope: BrowserScope) => scopes.resolveScopeViewManager(scope);
   serve('browser:setBounds', (params) => {
     const { x = 0, y = 0, width = 0, height = 0 } = params;
@@ -134,7 +136,9 @@ function serveShownView(serve: Serve, { scopes, log }: BrowserActionNeeds): void
   serve('browser:goForward', (scope) => managerOf(scope).goForward());
   serve('browser:reload', (scope) => managerOf(scope).reload());
   serve('browser:captureForBoard', async (scope) => {
-    const folder = join(required('workspacePath', scope.workspacePath).trim(), '.velmor', 'captures');
+    const workspace = required('workspacePath', scope.workspacePath).trim();
+    const folder = join(workspace, '.velmor', 'captures');
+    if (await awayFolderOf(workspace)) fail(`项目文件夹不存在：${workspace}`);
     const { png, url, viewport } = await managerOf(scope).captureActivePage();
     const imagePath = join(folder, `board-capture-${randomUUID()}.png`);
     await mkdir(folder, { recursive: true });

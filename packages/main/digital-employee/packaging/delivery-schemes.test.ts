@@ -13,6 +13,10 @@ const JOB = { connection: { type: 'local', command: ['server'] }, name: 'build',
 it('saves and reads schemes, without what is not theirs', () => {
   const root = testFolder();
   expect(readDeliveryConfig(root)).toBeNull();
+  // An unmounted drive leaves such a folder behind.
+  expect(() => saveDeliverySchemes(root, [SCHEME])).toThrow('项目文件夹不存在');
+  expect(readdirSync(root)).toEqual([]);
+  mkdirSync(join(root, '.zarn'));
   const job = { ...SCHEME, id: 'job', command: 'ignored', mcp: JOB, confirmation: ' ' };
   const saved = saveDeliverySchemes(root, [{ ...SCHEME, name: ' Mac ', workingDirectory: 'app', extra: 1 }, job]);
   expect(saved).toEqual([
@@ -23,7 +27,7 @@ it('saves and reads schemes, without what is not theirs', () => {
   expect(readFileSync(join(root, 'velmor.delivery.json'), 'utf8')).toBe(
     `${JSON.stringify({ schemes: saved }, null, 2)}\n`,
   );
-  expect(readdirSync(root)).toHaveLength(1);
+  expect(readdirSync(root)).toEqual(['.zarn', 'velmor.delivery.json']);
 });
 
 it.each<[string, unknown]>([

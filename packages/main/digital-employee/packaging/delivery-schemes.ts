@@ -1,6 +1,7 @@
 import { join, resolve } from 'node:path';
 import type { DeliveryScheme } from '@velmor/shared/digital-employee/packaging';
 import { isRecord } from '@velmor/shared/is-record';
+import { requireWorkspaceFolder } from '../../agent-config/workspaces/workspace-folder.ts';
 import { messageOf } from '../../core/base/error-message.ts';
 import { textsOf, trimmedText } from '../../core/base/json-texts.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
@@ -33,6 +34,7 @@ export function readDeliveryConfig(root: string): DeliveryScheme[] | null {
 export function saveDeliverySchemes(root: string, schemes: unknown[]): DeliveryScheme[] {
   const config: DeliveryConfig = { schemes: checkSchemes(root, schemes) };
   const path = join(root, DELIVERY_FILE);
+  requireWorkspaceFolder(root);
   replaceFile(path, `${JSON.stringify(config, null, 2)}\n`, 0o644, `${path}.tmp-${process.pid}`);
   return config.schemes;
 }

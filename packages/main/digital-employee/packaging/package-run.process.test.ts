@@ -15,7 +15,7 @@ import { PackageRuns } from './package-run.ts';
 
 /** Runs of a workspace with one scheme, and what the pages are told. */
 function packaging(scheme: object, files: string[] = []) {
-  const root = testFolder(files);
+  const root = testFolder(['README.md', ...files]);
   saveDeliverySchemes(root, [{ id: 'build', name: 'Build', artifactPatterns: ['dist/*.zip'], ...scheme }]);
   const seen: PackageStatus[] = [];
   const pages = { broadcastToWindows: (_: string, status: unknown) => void seen.push(status as PackageStatus) };

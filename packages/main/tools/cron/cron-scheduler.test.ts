@@ -308,13 +308,18 @@ describe('workspaces', () => {
     await scheduler.createJob('a', DAILY);
     renameSync(a, `${a}-away`);
     await pass(2 * MINUTE);
-    expect([existsSync(a), fires(), seen.notices]).toEqual([false, [], [`日报: 项目文件夹不存在：${a}`]]);
+    const notice = `日报: 项目文件夹不存在：${a}`;
+    expect([existsSync(a), fires(), seen.notices]).toEqual([false, [], [notice]]);
+    // The folder of a drive that is not mounted is empty.
+    mkdirSync(a);
+    await pass(24 * HOUR);
+    expect([readdirSync(a), fires(), seen.notices]).toEqual([[], [], [notice, notice]]);
+    rmdirSync(a);
     renameSync(`${a}-away`, a);
     await pass(24 * HOUR);
-    expect(fires()).toEqual(['01-12T08:00']);
+    expect(fires()).toEqual(['01-13T08:00']);
     scheduler.stop();
 
-    // The folder of a drive that is not mounted is empty.
     renameSync(a, `${a}-away`);
     mkdirSync(a);
     const next = setUp(folders);
@@ -324,7 +329,7 @@ describe('workspaces', () => {
     renameSync(`${a}-away`, a);
     await next.scheduler.start();
     await pass(24 * HOUR);
-    expect(next.fires()).toEqual(['01-14T08:00']);
+    expect(next.fires()).toEqual(['01-15T08:00']);
   });
 
   test('nothing fires after the stop', async () => {

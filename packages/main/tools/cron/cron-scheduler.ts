@@ -19,7 +19,12 @@ const HEAD_START_MS = 5000;
 export interface SchedulerNeeds extends Pick<RunnerNeeds, 'sessions' | 'pages' | 'notifyFailure'> {
   service: Pick<
     HaldenService,
-    'isRunning' | 'waitForReady' | 'listWorkspaceBasics' | 'getWorkspaceDirectory' | 'ensureWorkspacesFresh'
+    | 'isRunning'
+    | 'waitForReady'
+    | 'listWorkspaceBasics'
+    | 'getWorkspaceDirectory'
+    | 'lacksDrive'
+    | 'ensureWorkspacesFresh'
   >;
   /** The agent server may still list a workspace that the user has just removed. */
   isListed(workspaceId: string): boolean;
@@ -251,15 +256,19 @@ export class CronScheduler {
   }
 
   private async fireJob(directory: string, scheduled: CronJob): Promise<string> {
-    const { log } = this.needs;
-    const job = this.consents.viewOf(scheduled.workspaceId)(
-      this.jobs.findCronJob(directory, scheduled.id) ?? scheduled,
-    );
+    const { log, notifyFailure } = this.needs;
+    const isMissing = isAway(directory);
+    const stored = isMissing ? undefined : this.jobs.findCronJob(directory, scheduled.id);
+    const job = this.consents.viewOf(scheduled.workspaceId)(stored ?? scheduled);
     const now = Date.now();
     if (!job.enabled) log.info(`[CronScheduler] skip disabled job ${job.id}`);
     else if (job.validFrom && now < job.validFrom) log.info(`[CronScheduler] skip not-yet-effective job ${job.id}`);
     else if (job.validUntil && now > job.validUntil) this.disableExpired(directory, job);
-    else return this.runner.startRun(directory, job);
+    else if (isMissing) {
+      // The folder's own history cannot tell the user.
+      log.warn(`[CronScheduler] skip job ${job.id}, its folder is away: ${directory}`);
+      notifyFailure(job, `项目文件夹不存在：${directory}`);
+    } else return this.runner.startRun(directory, job);
     return '';
   }
 
@@ -284,6 +293,7 @@ export class CronScheduler {
   private async requireDirectory(workspaceId: string): Promise<string> {
     const directory = await this.resolveWorkspaceDirectory(workspaceId);
     if (!directory) throw new Error(`工作区不存在: ${workspaceId}`);
+    if (await this.needs.service.lacksDrive(workspaceId)) throw new Error(`项目文件夹不存在：${directory}`);
     return directory;
   }
 

@@ -17,7 +17,7 @@ import { isOpenFence } from './unfinished-text.ts';
 
 const CACHE_CHARACTERS = 4_000_000;
 
-const DIAGRAM_WORDS = ['mermaid', 'flowchart', 'diagram', 'flow', '流程图'];
+export const DIAGRAM_WORDS = ['mermaid', 'flowchart', 'diagram', 'flow', '流程图'];
 const PLAIN_WORDS = ['text', 'txt', 'plaintext', ''];
 
 /** Holds "" for a text that is no drawing. */

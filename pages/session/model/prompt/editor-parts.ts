@@ -8,6 +8,8 @@ export type EditorPart =
       label?: string;
       url?: string;
       mime?: string;
+      /** The path of a copy that is sent to the model in place of the picture at `path`. */
+      pictureForModel?: string;
     }
   | { type: 'directory'; path: string }
   | { type: 'agent'; name: string }

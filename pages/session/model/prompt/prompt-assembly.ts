@@ -79,7 +79,9 @@ export function editorPartsToPromptParts(editorParts: readonly EditorPart[]): {
       const local = part.path !== '' && !URL_SCHEME.test(part.path);
       const url = local ? toFileUrl(part.path) : part.url || part.path;
       if (local) addText(formatAttachmentMarker({ path: url, filename, mime }));
-      if (!local || isInlinePreviewable(mime, filename)) parts.push({ type: 'file', url, filename, mime });
+      if (part.pictureForModel) {
+        parts.push({ type: 'file', url: toFileUrl(part.pictureForModel), filename, mime: 'image/jpeg' });
+      } else if (!local || isInlinePreviewable(mime, filename)) parts.push({ type: 'file', url, filename, mime });
     }
   }
   const imageFileUrls = parts.flatMap((part) =>

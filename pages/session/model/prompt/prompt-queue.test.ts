@@ -16,8 +16,8 @@ function queued(...prompts: string[]) {
     },
     editedItemId: () => editing.id,
   });
-  const show = (key: string, state: 'busy' | 'idle' | 'loading') =>
-    queue.observe(key, { busy: state === 'busy', loading: state === 'loading' });
+  const show = (key: string, state: 'busy' | 'idle' | 'failed' | 'loading') =>
+    queue.observe(key, { busy: state === 'busy', loading: state === 'loading', failed: state === 'failed' });
   show('a', 'busy');
   for (const prompt of prompts) queue.enqueue([text(prompt)]);
   return {
@@ -73,6 +73,17 @@ it('sends nothing after a stop, but after the next run; a stop without a run hol
   show('a', 'busy');
   show('a', 'idle');
   expect(sent).toEqual(['1']);
+});
+
+it('sends nothing after a failed run, also when the user has edited the prompt, but after the next one', () => {
+  const { queue, sent, show, ids } = queued('1');
+  show('a', 'failed');
+  queue.edit(ids[0] ?? '', 'one');
+  queue.resumeAutoSend();
+  expect(sent).toEqual([]);
+  show('a', 'busy');
+  show('a', 'idle');
+  expect(sent).toEqual(['one']);
 });
 
 it('takes neither a switch nor a reload for the end of a run, and notices one that ended unseen', () => {

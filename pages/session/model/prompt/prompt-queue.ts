@@ -1,7 +1,9 @@
+import { fieldsOf } from '@velmor/shared/is-record';
 import { createStore } from 'zustand/vanilla';
 import { pathBaseName } from '../../../shell/base/local-paths.ts';
 import { i18n } from '../../../shell/base/translation.ts';
 import { rendererLogger } from '../../../shell/host/page-logger.ts';
+import { readUnsentTexts, writeUnsentText } from '../../../shell/host/unsent-texts.ts';
 import type { EditorPart } from './editor-parts.ts';
 
 export interface QueuedAttachment {
@@ -28,7 +30,7 @@ export interface PromptQueueOwner {
 
 interface RunState {
   busy: boolean;
-  /** A run has ended, and no prompt has followed it yet. */
+  /** A run has completed, and no prompt has followed it yet. */
   due: boolean;
   /** The user stopped the run: its end sends nothing. */
   suppressed: boolean;
@@ -36,42 +38,65 @@ interface RunState {
   held: boolean;
 }
 
+interface ShownRun {
+  busy: boolean;
+  /** The session is being loaded, so the other values say nothing about it. */
+  loading: boolean;
+  /** A prompt that is due waits. */
+  paused?: boolean;
+  /** The last run did not complete. The next prompt may rely on it. */
+  failed?: boolean;
+}
+
+const NO_RUN: RunState = { busy: false, due: false, suppressed: false, held: false };
+
 const DEFAULT_KEY = '__default__';
 const NO_ITEMS: readonly PromptQueueItem[] = [];
+const STORED_NAME = 'queue.';
 
 export const queueKey = (sessionId: string | null | undefined) => sessionId || DEFAULT_KEY;
 
-/** The waiting prompts of every session. Those of the session that is shown go out one by one, each after a run's end. */
+/**
+ * The waiting prompts of every session. Those of the session that is shown go out one by one, each after a run's end.
+ * They are stored with all that decides about the next one, so that a reload neither loses nor stops a queue.
+ */
 export class PromptQueue {
   readonly lists = createStore<Record<string, readonly PromptQueueItem[]>>(() => ({}));
   private readonly runs = new Map<string, RunState>();
   private key = DEFAULT_KEY;
   private paused = false;
-  private sending = false;
+  /** The prompt that is on its way, and where it goes back to when it is refused. */
+  private sending: { key: string; item: PromptQueueItem; position: number } | null = null;
 
-  constructor(private readonly owner: PromptQueueOwner) {}
+  constructor(private readonly owner: PromptQueueOwner) {
+    for (const [key, value] of readUnsentTexts(STORED_NAME)) {
+      const { items, run } = fieldsOf(value);
+      if (!Array.isArray(items)) continue;
+      this.lists.setState({ [key]: items });
+      this.runs.set(key, { ...NO_RUN, ...fieldsOf(run) });
+    }
+  }
 
   itemsOf(key: string): readonly PromptQueueItem[] {
     return this.lists.getState()[key] ?? NO_ITEMS;
   }
 
-  /**
-   * Tells which session is shown and whether it runs. While it loads, `busy` says nothing about it. While it is
-   * paused, a prompt that is due waits.
-   */
-  observe(key: string, { busy, loading, paused = false }: { busy: boolean; loading: boolean; paused?: boolean }): void {
+  /** Tells which session is shown, and how its run is getting on. */
+  observe(key: string, { busy, loading, paused = false, failed = false }: ShownRun): void {
     this.key = key;
     this.paused = paused || loading;
     if (loading) return;
-    const run = this.run;
-    if (busy && !run.busy) {
+    const { run } = this;
+    const changed = busy !== run.busy;
+    if (busy && changed) {
       run.due = false;
       if (!this.sending) run.held = false;
-    } else if (!busy && run.busy) {
-      run.due = !run.suppressed;
+    } else if (changed) {
+      run.due = !run.suppressed && !failed;
       run.suppressed = false;
     }
     run.busy = busy;
+    if (changed) this.store(key);
     this.resumeAutoSend();
   }
 
@@ -116,17 +141,20 @@ export class PromptQueue {
     const item = this.items[position];
     if (!item || this.sending) return;
     const { key, run } = this;
-    this.sending = true;
+    this.sending = { key, item, position };
     run.due = false;
     run.held = false;
     this.change(key, (items) => items.toSpliced(position, 1));
-    if (await this.trySend(item)) releasePreviews([item]);
-    else {
+    const sent = await this.trySend(item);
+    this.sending = null;
+    if (sent) {
+      releasePreviews([item]);
+      this.store(key);
+    } else {
       // A failed send also ends "busy". Without the hold, that would try the next item at once.
       run.held = true;
       this.change(key, (items) => items.toSpliced(position, 0, item));
     }
-    this.sending = false;
     // A short run can end before the answer to its own request arrives.
     this.resumeAutoSend();
   };
@@ -143,6 +171,7 @@ export class PromptQueue {
   /** The end of the current run sends nothing. */
   readonly suppressAutoSend = (): void => {
     this.run.suppressed = this.run.busy;
+    this.store(this.key);
   };
 
   private get items(): readonly PromptQueueItem[] {
@@ -150,13 +179,25 @@ export class PromptQueue {
   }
 
   private get run(): RunState {
-    const run = this.runs.get(this.key) ?? { busy: false, due: false, suppressed: false, held: false };
+    const run = this.runs.get(this.key) ?? { ...NO_RUN };
     this.runs.set(this.key, run);
     return run;
   }
 
   private change(key: string, update: (items: readonly PromptQueueItem[]) => readonly PromptQueueItem[]): void {
     this.lists.setState({ [key]: update(this.itemsOf(key)) });
+    this.store(key);
+  }
+
+  private store(key: string): void {
+    let items = this.itemsOf(key);
+    let run = this.runs.get(key);
+    if (this.sending?.key === key) {
+      // After a reload, only the user can tell whether the prompt has arrived. So it is held, also when its run ends.
+      items = items.toSpliced(this.sending.position, 0, this.sending.item);
+      run = { ...NO_RUN, busy: true, held: true };
+    }
+    writeUnsentText(STORED_NAME + key, items.length > 0 ? { items, run } : null);
   }
 
   private async trySend({ editorParts, attachments }: PromptQueueItem): Promise<boolean> {

@@ -1,4 +1,5 @@
 import { fieldsOf } from '@velmor/shared/is-record';
+import { isInUploadsFolder } from '@velmor/shared/uploads-folder';
 
 export const MAX_RECENT_FILES = 10;
 
@@ -28,9 +29,13 @@ export function filesUsedByTools(messages: readonly MessageWithTools[], root: st
   return [...paths.values()];
 }
 
-/** Relative to the root for a path below it, "" for the root itself; any other path stays absolute. */
+/**
+ * Relative to the root for a path below it; any other path stays absolute. Gives "" for what is no file of the user's:
+ * the root itself and the copies of attached files.
+ */
 export function recentPath(path: string, root: string | null | undefined): string {
   const target = withSingleSlashes(path);
+  if (isInUploadsFolder(target)) return '';
   const base = withSingleSlashes(root ?? '').replace(/\/$/, '');
   if (base === '') return target;
   if (target === base) return '';

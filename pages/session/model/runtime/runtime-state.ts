@@ -22,6 +22,8 @@ export interface RuntimeState {
   compactedHint: string | null;
   todos: readonly Todo[];
   digitalEmployeeWorkItem: SessionWorkItem | null;
+  /** False until the host has said whether the session belongs to a work item. */
+  workItemRead: boolean;
   corruptedRecovery: CorruptedRecovery | null;
   /** A question tool in the conversation still waits for its answer. */
   questionWaiting: boolean;
@@ -42,6 +44,7 @@ export const EMPTY_STATE: RuntimeState = {
   compactedHint: null,
   todos: [],
   digitalEmployeeWorkItem: null,
+  workItemRead: false,
   corruptedRecovery: null,
   questionWaiting: false,
 };
@@ -49,7 +52,16 @@ export const EMPTY_STATE: RuntimeState = {
 /** The fields of a digital employee's work item that the session area reads. */
 export type SessionWorkItem = Pick<
   WorkItem,
-  'id' | 'workspaceId' | 'sourceKey' | 'status' | 'branchName' | 'worktreePath' | 'mrId' | 'mrUrl'
+  | 'id'
+  | 'workspaceId'
+  | 'sourceKey'
+  | 'status'
+  | 'isCurrentExecution'
+  | 'branchName'
+  | 'worktreePath'
+  | 'mrId'
+  | 'mrUrl'
+  | 'mrStatus'
 > & { executionAgent: ExecutionAgent };
 
 /** The offer to restart the engine after three empty runs, with the prompt to send again. */

@@ -1,3 +1,4 @@
+import { fieldsOf } from '@velmor/shared/is-record';
 import { describe, expect, it, vi } from 'vitest';
 import { ApiError } from '../../../shell/agent-server/api-error.ts';
 import {
@@ -54,6 +55,74 @@ describe('opening a session', () => {
     expect(session.state().messages[1]?.parts).toMatchObject([
       { id: 'a:snapshot-error', text: 'Disk 507 full', _error: 'error', _errorCode: '507' },
     ]);
+  });
+});
+
+describe('a session of more messages than one page', () => {
+  /** A turn of 699 answers, the last of which has failed. Each answer stands for a tool call. */
+  const longTurn = () => {
+    const answers = Array.from({ length: 699 }, (_, index) => {
+      const info = { time: { created: 10 + index }, parentID: 'u', ...(index === 698 && { error: 'Disk full' }) };
+      return answer(`a${index}`, [textPart(`a${index}`, `${index}`)], info);
+    });
+    return [user('first', 1), user('u', 2), ...answers];
+  };
+
+  /** Serves these messages, which the test may change. */
+  function serve({ client }: ReturnType<typeof scriptedRuntime>, stored: ReturnType<typeof longTurn>, status = 'idle') {
+    client.getSessionSnapshot.mockImplementation(async () => snapshot(status, stored.slice(-300)));
+    client.getSessionMessages.mockImplementation(async (...parameters) => {
+      const end = stored.findIndex(({ info }) => info.id === fieldsOf(parameters[2]).before);
+      if (end < 0) throw new ApiError(404, 'message_not_found', 'Gone');
+      return { items: stored.slice(Math.max(0, end - 300), end) };
+    });
+  }
+  const ids = (messages: readonly { info: { id: string } }[]) => messages.map(({ info }) => info.id);
+
+  it('shows the newest at once and then all of them, with the error in the last turn', async () => {
+    const session = scriptedRuntime();
+    const stored = longTurn();
+    serve(session, stored);
+    const give = holdNext(session.client.getSessionMessages);
+    await session.select('A');
+    expect(session.state()).toMatchObject({ loading: false, session: { id: 'A' } });
+    expect(ids(session.state().messages)).toEqual(ids(stored.slice(-300)));
+
+    // The server is away for a moment, and the user deletes the oldest message that is shown.
+    await session.deleteMessage('a399');
+    stored.splice(
+      stored.findIndex(({ info }) => info.id === 'a399'),
+      1,
+    );
+    await give(Promise.reject(new Error('Offline')));
+    await settle(300);
+    expect(ids(session.state().messages)).toEqual(ids(stored));
+    expect(session.state().messages.at(-1)?.parts).toMatchObject([{ text: '698' }, { _error: 'error' }]);
+
+    await session.emit('session.error', { error: { message: 'No space' } });
+    const cards = session.state().messages.filter(({ parts }) => parts.some((part) => fieldsOf(part)._error));
+    expect(ids(cards)).toEqual(['a698']);
+  });
+
+  it('keeps the earlier messages through a compaction in the middle of a run', async () => {
+    const session = scriptedRuntime();
+    const stored = longTurn();
+    serve(session, stored, 'busy');
+    await session.select('A');
+    const before = session.state().messages;
+    expect(before).toHaveLength(701);
+
+    // While events were missed, a message was deleted elsewhere and more came than one page holds.
+    stored.splice(5, 1);
+    stored.push(
+      ...Array.from({ length: 310 }, (_, index) => answer(`b${index}`, [], { time: { created: 1000 + index } })),
+    );
+    const give = holdNext(session.client.getSessionMessages);
+    await session.emit('session.compacted');
+    expect(session.state().messages).toHaveLength(701 + 300 + 1);
+    await give({ items: stored.slice(-600, -300) });
+    expect(ids(session.state().messages.slice(0, -1))).toEqual(ids(stored));
+    expect(session.state().messages[0]).toBe(before[0]);
   });
 });
 

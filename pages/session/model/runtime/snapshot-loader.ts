@@ -2,16 +2,17 @@ import type { SessionSnapshot } from '@velmor/shared/agent-server/session';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { messageOf } from '../../../shell/base/error-message.ts';
 import { rendererLogger as log } from '../../../shell/host/page-logger.ts';
-import { isRunningStatus } from './message-model.ts';
+import { isCut, loadEarlierMessages, PAGE_SIZE } from './earlier-messages.ts';
+import { isRunningStatus, type SessionMessage } from './message-model.ts';
 import { Conversation } from './messages/conversation.ts';
 import { addSnapshotErrorPart, compactionMarker } from './messages/message-cards.ts';
+import { isCard } from './messages/part-rules.ts';
 import { pause } from './pause.ts';
 import type { TurnResults } from './results/turn-results.ts';
 import type { RunStatus } from './run/run-status.ts';
 import { IDLE } from './runtime-state.ts';
 import type { SessionStore } from './session-store.ts';
 
-const MESSAGE_LIMIT = 300;
 const RETRY_DELAY_MS = 300;
 
 /** Loads what the server has stored of the session. What is shown stays until the snapshot is there, or if it fails. */
@@ -43,6 +44,7 @@ export class SnapshotLoader {
       const fields = { ...logFields(), messageCount: store.state.messages.length, status: snapshot.status.type };
       log.info('[useSessionRuntime] snapshot applied', fields);
       void this.results.restore(signal);
+      if (isCut(snapshot.messages)) void this.loadEarlier(snapshot.messages, signal);
     } catch (error) {
       if (signal.aborted) return;
       log.error('[useSessionRuntime] snapshot failed', { ...logFields(), error: messageOf(error) });
@@ -72,7 +74,7 @@ export class SnapshotLoader {
     const { client, workspaceId, sessionId } = this.store;
     this.store.startRecording();
     this.status.onSnapshotRequested();
-    const answer = await client?.getSessionSnapshot(workspaceId, sessionId, { limit: MESSAGE_LIMIT, signal });
+    const answer = await client?.getSessionSnapshot(workspaceId, sessionId, { limit: PAGE_SIZE, signal });
     if (!answer) throw new Error('Session snapshot unavailable');
     const { session, status, messages, todos } = 'item' in answer ? answer.item : answer;
     return {
@@ -88,6 +90,7 @@ export class SnapshotLoader {
     const previous = store.conversation;
     const conversation = new Conversation(messages, previous);
     const { map } = conversation;
+    if (isCut(messages)) conversation.keepEarlier(previous);
     // A prompt that is still on its way to the server.
     for (const message of previous.map.values()) {
       if (message.info._optimistic && !map.get(message.info.id)) map.set(message);
@@ -100,6 +103,19 @@ export class SnapshotLoader {
     store.flush();
     this.status.onSnapshot(status);
     store.update({ loading: false });
+  }
+
+  private async loadEarlier(newest: readonly SessionMessage[], signal: AbortSignal): Promise<void> {
+    const { store, results } = this;
+    await loadEarlierMessages(store, newest, signal);
+    if (signal.aborted) return;
+    log.info('[useSessionRuntime] earlier messages loaded', store.logFields);
+    // The last turn may have begun before the snapshot's messages. Its card could not be placed then.
+    const hasCard = store.conversation.map.values().some(({ parts }) => parts.some(isCard));
+    if (store.state.status.type === 'idle' && !hasCard) {
+      store.change(({ conversation: { map } }) => addSnapshotErrorPart(map, store.sessionId));
+    }
+    await results.restore(signal);
   }
 
   private fail(error: unknown): void {

@@ -1,16 +1,42 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import { findMatches, type SearchMatch } from '../../../conversation/list/message-search.ts';
 import { scrollIntoListView } from '../../../conversation/model/scroll-into-view.ts';
+import type { WorkspaceSkill } from '../../../conversation/model/workspace-skill.ts';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
 import type { SessionMessage } from '../../model/runtime/message-model.ts';
-import { findMatches, type SearchMatch } from '../../model/surface/message-search.ts';
 
-const CLOSED = { open: false, query: '', matches: [] as SearchMatch[], activeIndex: -1 };
+interface SearchState {
+  open: boolean;
+  query: string;
+  matches: readonly SearchMatch[];
+  activeIndex: number;
+  /** The first message that was searched. */
+  firstId?: string;
+}
+
+const CLOSED: SearchState = { open: false, query: '', matches: [], activeIndex: -1 };
 
 /** The search in the open conversation. It takes no keys while the conversation is off screen. */
-export function useConversationSearch(messages: readonly SessionMessage[], visible: boolean) {
+export function useConversationSearch(
+  messages: readonly SessionMessage[],
+  skills: readonly WorkspaceSkill[],
+  visible: boolean,
+) {
   const [state, setState] = useState(CLOSED);
   const { open, query, matches, activeIndex } = state;
   const active = matches[activeIndex];
+  const firstId = messages[0]?.info.id;
+  // The beginning of a long session is loaded after its end. The current match stays the current one.
+  if (query !== '' && firstId !== state.firstId) {
+    const found = findMatches(messages, query, skills);
+    const place = found.findIndex(({ partId, offset }) => partId === active?.partId && offset === active.offset);
+    setState({
+      ...state,
+      firstId,
+      matches: active && place >= 0 ? found.with(place, active) : found,
+      activeIndex: found.length > 0 ? Math.max(0, place) : -1,
+    });
+  }
   const fieldRef = useRef<HTMLInputElement>(null);
   const focusedBefore = useRef<Element>(null);
 
@@ -31,11 +57,14 @@ export function useConversationSearch(messages: readonly SessionMessage[], visib
   }, [visible]);
 
   useEffect(() => {
-    if (state.activeIndex >= 0) scrollToMatch(state.matches[state.activeIndex]);
-  }, [state]);
+    if (active) scrollToMatch(active);
+  }, [active]);
 
   const step = (by: 1 | -1) => {
-    if (matches.length > 0) setState({ ...state, activeIndex: (activeIndex + by + matches.length) % matches.length });
+    const index = (activeIndex + by + matches.length) % matches.length;
+    const match = matches[index];
+    // A new record, so that the only match is scrolled to again.
+    if (match) setState({ ...state, matches: matches.with(index, { ...match }), activeIndex: index });
   };
 
   return {
@@ -55,8 +84,8 @@ export function useConversationSearch(messages: readonly SessionMessage[], visib
       activeIndex,
       fieldRef,
       onChangeQuery: useStableCallback((text: string) => {
-        const found = findMatches(messages, text);
-        setState({ open, query: text, matches: found, activeIndex: found.length > 0 ? 0 : -1 });
+        const found = findMatches(messages, text, skills);
+        setState({ open, query: text, matches: found, activeIndex: found.length > 0 ? 0 : -1, firstId });
       }),
       onNext: useStableCallback(() => step(1)),
       onPrev: useStableCallback(() => step(-1)),
@@ -68,8 +97,8 @@ export function useConversationSearch(messages: readonly SessionMessage[], visib
   };
 }
 
-/** A match in a folded step or in a streaming answer has no mark; its turn is shown instead. */
-function scrollToMatch(match: SearchMatch | undefined): void {
-  const anchor = match && document.querySelector(`[data-message-id="${CSS.escape(match.anchorId)}"]`);
+/** A match in a streaming answer has no mark; its turn is shown instead. */
+function scrollToMatch(match: SearchMatch): void {
+  const anchor = document.querySelector(`[data-message-id="${CSS.escape(match.anchorId)}"]`);
   if (anchor) scrollIntoListView(anchor.querySelector('[data-search-active]') ?? anchor, 'center', 'smooth');
 }

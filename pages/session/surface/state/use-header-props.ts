@@ -1,4 +1,5 @@
 import { useMemo, useRef } from 'react';
+import { confirmLeaveWhileRecording } from '../../../classic-chat/dictation/active-recorder.ts';
 import type { WorkspaceSkill } from '../../../conversation/model/workspace-skill.ts';
 import { isCronSession } from '../../../shell/agent-server/session-rules.ts';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
@@ -29,7 +30,9 @@ export function useHeaderProps(workspaceId: string, runtime: RuntimeState, skill
       () => userQuestionsOf(userMessages, skills, t('session.emptyMessage')),
       [userMessages, skills, t],
     ),
-    onCreateSession: useStableCallback(() => halden.getState().setSelectedSessionId(null)),
+    onCreateSession: useStableCallback(async () => {
+      if (await confirmLeaveWhileRecording()) halden.getState().setSelectedSessionId(null);
+    }),
   };
 }
 

@@ -6,6 +6,7 @@ import { rendererLogger } from '../../../shell/host/page-logger.ts';
 import { useHaldenApp } from '../../../shell/state/work-page-state.tsx';
 import { useRecentFiles } from '../../composer/use-recent-files.ts';
 import { KeptDrafts } from '../../editor/kept-drafts.ts';
+import { withSmallerPictures } from '../../editor/smaller-pictures.ts';
 import type { EditorPart } from '../../model/prompt/editor-parts.ts';
 import { buildPromptRequest } from '../../model/prompt/prompt-assembly.ts';
 import type { RuntimeState } from '../../model/runtime/runtime-state.ts';
@@ -25,14 +26,20 @@ const NO_SKILLS: WorkspaceSkill[] = [];
 export type PromptSetup = ReturnType<typeof usePromptSetup>;
 
 /** What a prompt is made with, in a new session as in an open one: model, agent, skills and recent files. */
-export function usePromptSetup(selection: Selection, runtime: RuntimeState, onPickModel: () => void) {
-  const { client, workspaceId, sessionId, preset, workingDir } = selection;
+export function usePromptSetup(target: Selection, runtime: RuntimeState, onPickModel: () => void) {
+  const { client, workspaceId, sessionId, preset, workingDir } = target;
   const { setAgentTeamDraft } = useHaldenApp();
   const models = useSessionModel(sessionId);
   const { session, digitalEmployeeWorkItem: workItem } = runtime;
   const agents = useSessionAgent({ workspaceId, sessionId, session, preset, workItem });
   const [drafts] = useState(() => new KeptDrafts());
-  useEffect(() => () => drafts.release(), [drafts]);
+  useEffect(() => {
+    addEventListener('pagehide', drafts.storeNow);
+    return () => {
+      removeEventListener('pagehide', drafts.storeNow);
+      drafts.release();
+    };
+  }, [drafts]);
   const { recentFiles, pushUsed } = useRecentFiles(runtime.messages, workspaceId, workingDir);
   const { model, providers } = models;
   const { agent, lockedAgent } = agents;
@@ -46,11 +53,11 @@ export function usePromptSetup(selection: Selection, runtime: RuntimeState, onPi
   return {
     models,
     agents,
-    skills: useKnownSkills(selection),
+    skills: useKnownSkills(target),
     recentFiles,
     /** The properties that both composers share. Each keeps its identity while an answer streams. */
     composerProps: {
-      ...useCatalogues(selection),
+      ...useCatalogues(target),
       modelLabel: labelOf(model),
       replacedModelLabel: labelOf(models.replaced),
       onAcceptModel: models.acceptReplacement,
@@ -63,8 +70,10 @@ export function usePromptSetup(selection: Selection, runtime: RuntimeState, onPi
       agentLocked: Boolean(lockedAgent),
       onAgentChange,
     },
-    buildPrompt: (parts: readonly EditorPart[], target: { workspaceId: string; directory?: string }) =>
-      buildPromptRequest(parts, { ...target, client, model, providers, agent }),
+    async buildPrompt(parts: readonly EditorPart[], session: { workspaceId: string; directory?: string }) {
+      const sent = await withSmallerPictures(parts, workingDir);
+      return buildPromptRequest(sent, { ...session, client, model, providers, agent });
+    },
     recordUsedFiles(parts: readonly EditorPart[]) {
       for (const part of parts) if (part.type === 'file' && part.path) pushUsed(part.path);
     },
@@ -78,15 +87,12 @@ function useCatalogues({ client, workspaceId, workingDir, remote }: Selection) {
   const { openExtensionsPage } = useHaldenApp();
   return useMemo(() => {
     const scope = { client, workspaceId, directory: workingDir || undefined, remote };
-    // The composer of a new session can name another workspace than the selected one.
-    const scopeOf = (id?: string | null) =>
-      !id || id === workspaceId ? scope : { ...scope, workspaceId: id, directory: undefined };
     return {
       searchFiles: (query: string) => searchFiles(scope, query),
       listAgents: () => listAgents(scope),
       listCommands: () => listCommands(scope),
-      listSkills: (id?: string | null) => listSkills(scopeOf(id)),
-      listMcps: (id?: string | null) => listMcps(scopeOf(id)),
+      listSkills: () => listSkills(scope),
+      listMcps: () => listMcps(scope),
       onManageCapabilities: (kind: string) => openExtensionsPage(kind === 'skills' ? 'skills' : 'mcp'),
     };
   }, [client, workspaceId, workingDir, remote, openExtensionsPage]);

@@ -41,7 +41,11 @@ function newSessionView() {
     () => {
       const selection = useSelection();
       const setup = usePromptSetup(selection, EMPTY_STATE, () => {});
-      return { app: useHaldenApp(), key: selection.key, ...useSessionCreation(selection, setup, { noteFirstPrompt }) };
+      return {
+        app: useHaldenApp(),
+        key: selection.key,
+        ...useSessionCreation(selection, setup, { session: null, noteFirstPrompt }),
+      };
     },
     { wrapper },
   );

@@ -13,7 +13,7 @@ import { type AgentTeamDraft, useHaldenApp } from '../../../shell/state/work-pag
 import { workspaceFolder } from '../../../work-area/model/workspace.ts';
 import type { EditorPart } from '../../model/prompt/editor-parts.ts';
 import { sessionTitleFromPrompt } from '../../model/prompt/session-title.ts';
-import type { RuntimeOperations } from '../../model/runtime/runtime-state.ts';
+import type { RuntimeOperations, RuntimeState } from '../../model/runtime/runtime-state.ts';
 import { selectionKey } from '../../model/surface/selection-key.ts';
 import { showFailure } from './failure-toast.ts';
 import type { PromptSetup } from './use-prompt-setup.ts';
@@ -39,12 +39,15 @@ export type SessionCreation = ReturnType<typeof useSessionCreation>;
 export function useSessionCreation(
   selection: Selection,
   setup: PromptSetup,
-  { noteFirstPrompt }: Pick<RuntimeOperations, 'noteFirstPrompt'>,
+  { session: shown, noteFirstPrompt }: Pick<RuntimeState, 'session'> & Pick<RuntimeOperations, 'noteFirstPrompt'>,
 ) {
   const halden = useHaldenStore();
   const team = useTeamDraft(selection);
   const { draft } = team;
   const [preparing, setPreparing] = useState(false);
+  /** The session that was created last, until it or another one is shown. */
+  const [createdId, setCreatedId] = useState<string | null>(null);
+  if (createdId && (shown?.id === createdId || (selection.sessionId ?? createdId) !== createdId)) setCreatedId(null);
   const creating = useRef(false);
   const unposted = useRef<UnpostedSession>(null);
   // Opening a session discards the prompt that waited for another try.
@@ -76,6 +79,7 @@ export function useSessionCreation(
     const agent = session.agent ?? body.agent;
     setup.models.carryOverTo(session.id);
     if (agent) setup.agents.recordFor(session.id, agent);
+    setCreatedId(session.id);
 
     const folder = workspaceFolder(halden.getState().workspaces.find(({ id }) => id === workspaceId));
     await sendRepaired(folder, () =>
@@ -119,7 +123,16 @@ export function useSessionCreation(
     halden.getState().setSelectedWsId(workspaceId);
   };
 
-  return { createSessionAndSend, preparing, draft, changeDraftWorkspace, teamConnectionIssue: team.connectionIssue };
+  const opening = createdId !== null && createdId === selection.sessionId;
+  return {
+    createSessionAndSend,
+    preparing: preparing || opening,
+    /** The new session is selected and being loaded. */
+    opening,
+    draft,
+    changeDraftWorkspace,
+    teamConnectionIssue: team.connectionIssue,
+  };
 }
 
 async function createSession(client: AgentServerClient, workspaceId: string, title?: string): Promise<NewSession> {

@@ -1,16 +1,25 @@
 import { useRef } from 'react';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
+import { type MessageKey, useTranslation } from '../../../shell/base/translation.ts';
 import { rendererLogger } from '../../../shell/host/page-logger.ts';
 import type { AgentBrowsing } from '../../../side-panels/model/browser/agent-browsing.ts';
 import { usePromptQueue } from '../../composer/use-prompt-queue.ts';
 import type { EditorPart } from '../../model/prompt/editor-parts.ts';
 import { isRunningStatus } from '../../model/runtime/message-model.ts';
+import { hasFailedRun, type PromptBarrier, promptBarrier } from '../../model/surface/queue-hold.ts';
 import type { SessionRuntimeResult } from '../../runtime/use-session-runtime.ts';
 import { showFailure } from './failure-toast.ts';
 import type { PromptSetup } from './use-prompt-setup.ts';
 import type { Selection } from './use-selection.ts';
 
 const LOGGED_CHARACTERS = 20;
+
+const QUEUE_NOTICES: Record<PromptBarrier, MessageKey> = {
+  ended: 'session.queueTaskEnded',
+  'request-ended': 'session.queueTaskEnded',
+  'past-execution': 'session.pastExecution',
+  delivery: 'session.queueWaitsForDelivery',
+};
 
 export type SessionSending = ReturnType<typeof useSessionSending>;
 
@@ -21,7 +30,10 @@ export function useSessionSending(
   setup: PromptSetup,
   browsing: Pick<AgentBrowsing, 'noteSend' | 'noteFailedSend'>,
 ) {
+  const { t } = useTranslation();
   const running = isRunningStatus(runtime.status);
+  const failed = !running && hasFailedRun(runtime);
+  const barrier = promptBarrier(runtime.digitalEmployeeWorkItem, running);
   const editingRef = useRef<{ itemId: string; text: string } | null>(null);
 
   /** Resolves to false when nothing was sent, so that composer and queue keep the prompt. */
@@ -50,7 +62,8 @@ export function useSessionSending(
     // A session whose snapshot could not be read has no known status either.
     loading: runtime.loading || !runtime.session,
     // A prompt that was written for a local model must not go to another one unseen.
-    paused: setup.models.replaced !== null,
+    paused: setup.models.replaced !== null || barrier !== null || !runtime.workItemRead,
+    failed,
     onSend: send,
     sessionId: selection.sessionId,
     editingRef,
@@ -72,12 +85,15 @@ export function useSessionSending(
     if (!itemId) queue.resumeAutoSend();
   });
 
+  const notice = barrier ? QUEUE_NOTICES[barrier] : failed ? 'session.queueHeldAfterFailure' : null;
   return {
     send,
+    barrier,
     stop: running ? stop : undefined,
     enqueue: queue.enqueue,
     queueListProps: {
       items: queue.queue,
+      notice: notice ? t(notice) : undefined,
       onRemove: queue.remove,
       onEdit: queue.edit,
       onReorder: queue.reorder,

@@ -69,7 +69,7 @@ export class Conversation {
     const task = entries.some(({ messageID }) => messageID === userMessageID)
       ? undefined
       : store.message(sessionID, userMessageID);
-    const messages = [
+    return [
       ...(summary
         ? [
             noteMessage(
@@ -82,14 +82,26 @@ export class Conversation {
           ]
         : []),
       ...(task ? [this.userMessage(task)] : []),
-      ...entries.map(({ message }) => message),
+      ...entries.flatMap((entry, index) =>
+        this.isContinued(entry, entries[index + 1])
+          ? [entry.message, noteMessage('Your answer broke off. Go on from where it stopped.')]
+          : entry.message,
+      ),
     ];
-    // After an abort or the output limit, the conversation ends with an answer. Providers refuse that on a retry.
-    return messages.flatMap((message, index) =>
-      message.role === 'assistant' && message.calls.length === 0 && messages[index + 1]?.role !== 'user'
-        ? [message, noteMessage('Your answer broke off. Go on from where it stopped.')]
-        : message,
-    );
+  }
+
+  /**
+   * After an abort or the output limit, the conversation ends with an answer. Providers refuse that on a retry, which
+   * then answers the same prompt. Two answers to different prompts are neighbours when the prompt between was deleted.
+   */
+  private isContinued({ messageID, message }: Entry, next: Entry | undefined): boolean {
+    if (message.role === 'user' || message.calls.length > 0 || next?.message.role === 'user') return false;
+    return !next || this.promptOf(messageID) === this.promptOf(next.messageID);
+  }
+
+  private promptOf(answerID: string): string | undefined {
+    const info = this.scope.store.message(this.scope.sessionID, answerID)?.info;
+    return info?.role === 'assistant' ? info.parentID : undefined;
   }
 
   private dataOf(messageID: string): ModelData {

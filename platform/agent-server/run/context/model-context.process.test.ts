@@ -45,6 +45,36 @@ test('thinking blocks keep their place and signature, which the pages never get'
   expect(JSON.stringify([await agent.server.snapshot(agent.id), agent.events.all])).not.toContain('signed-');
 });
 
+test('the model is told of an answer that broke off, but not of the end of one whose next prompt was deleted', async () => {
+  const agent = await startAgent();
+  const { provider, server } = agent;
+  const half = [
+    event({ choices: [{ delta: { content: 'Half' }, finish_reason: 'length' }] }),
+    { raw: 'data: [DONE]\n\n' },
+    'end' as const,
+  ];
+  provider.reply('One', half, 'Rest', 'Three');
+  await agent.run('First');
+  await agent.run('Second');
+  await agent.post('retry');
+  await agent.ended();
+  const { messages } = await server.snapshot(agent.id);
+  const second = messages.filter(({ info }) => info.role === 'user')[1]?.info.id;
+  await server.ok('DELETE', `${server.agent}/session/${agent.id}/message/${second}`);
+  await agent.run('Third');
+
+  const note = { role: 'user', content: expect.stringContaining('broke off') };
+  expect(fieldsOf(provider.calls[2]?.body).messages).toMatchObject([{}, {}, { content: 'One' }, {}, {}, note]);
+  expect(fieldsOf(provider.calls[3]?.body).messages).toMatchObject([
+    { role: 'system' },
+    { content: 'First' },
+    { role: 'assistant', content: 'One\n\nHalf' },
+    note,
+    { role: 'assistant', content: 'Rest' },
+    { content: 'Third' },
+  ]);
+});
+
 test.each([
   { kib: 32, leastCachedShare: 0 },
   { kib: 2, leastCachedShare: 0.9 },

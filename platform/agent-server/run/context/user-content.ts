@@ -1,5 +1,7 @@
 import type { FilePart, MessagePart } from '@velmor/shared/agent-server/message';
+import { MAX_IMAGE_BYTES } from '@velmor/shared/agent-server/prompt';
 import type { SessionMessage } from '@velmor/shared/agent-server/session';
+import { isInUploadsFolder } from '@velmor/shared/uploads-folder';
 import { realPathInside } from '../../files/confinement.ts';
 import { decodeText } from '../../files/text-encoding.ts';
 import type { Image } from '../../store/session-records.ts';
@@ -7,7 +9,8 @@ import { cutEnd } from '../cut-text.ts';
 import { locate, readsUnasked } from '../permissions/permits.ts';
 import { appNote, type UserMessage } from '../providers/model-protocol.ts';
 import type { RunScope } from '../run-scope.ts';
-import { imageOf, MAX_IMAGE_BYTES, readPlainFile, seesImages } from '../tools/files/file-content.ts';
+import { imageOf, readPlainFile, seesImages } from '../tools/files/file-content.ts';
+import { storeUpload } from './uploads.ts';
 
 const MAX_INLINED_BYTES = 64 * 1024;
 const MAX_SHOWN_URL_CHARACTERS = 2000;
@@ -57,10 +60,13 @@ function attachmentOf(scope: RunScope, { url, filename, mime }: FilePart, truste
   const name = inline ? filename : pathOf(url);
   const bytes = inline ? bytesOfDataUrl(url) : bytesOfFile(scope, name, trusted);
   const image = bytes && seesImages(scope) ? imageOf(bytes) : undefined;
-  if (image) return { text: `[Attached image: ${name}]`, image };
+  // The text before it names the path of the user's own file, of which this may be a smaller copy.
+  if (image) return { text: `[Attached image: ${isInUploadsFolder(name) ? filename : name}]`, image };
   const text = bytes && bytes.length <= MAX_INLINED_BYTES ? decodeText(bytes) : undefined;
   if (text === undefined) {
-    return { text: `[Attached file, content not included: ${name}]` };
+    // With a path, the agent can open the file with a tool, or let another agent look at it.
+    const path = inline && bytes ? storeUpload(scope, bytes, filename) : name;
+    return { text: `[Attached file, content not included: ${path ?? name}]` };
   }
   return {
     text: `<attached-file name=${JSON.stringify(name)}>\n${scope.withoutSecrets(text)}\n</attached-file>`,

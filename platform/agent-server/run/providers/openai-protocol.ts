@@ -21,7 +21,7 @@ export const openAiProtocol: ModelProtocol = {
     stream: true,
     stream_options: { include_usage: true },
     temperature,
-    messages: [{ role: 'system', content: system }, ...messages.flatMap(wireMessages)],
+    messages: [{ role: 'system', content: system }, ...withJoinedAnswers(messages).flatMap(wireMessages)],
     ...(tools.length > 0 && {
       tools: tools.map(({ name, description, inputSchema }) => ({
         type: 'function',
@@ -147,6 +147,19 @@ class ChunkReader implements AnswerReader {
     const output = countedApart ? completion : completion - reasoning;
     this.emit({ type: 'usage', tokens: { input, output, reasoning, cache: { read, write: 0 } } });
   }
+}
+
+/** Two answers follow each other when the prompt between them was deleted. Some model servers refuse that. */
+function withJoinedAnswers(messages: readonly ModelMessage[]): ModelMessage[] {
+  const joined: ModelMessage[] = [];
+  for (const message of messages) {
+    const last = joined.at(-1);
+    if (message.role === 'assistant' && last?.role === 'assistant' && last.calls.length === 0) {
+      const text = [last.text, message.text].filter(Boolean).join('\n\n');
+      joined.splice(-1, 1, { ...message, text });
+    } else joined.push(message);
+  }
+  return joined;
 }
 
 function wireMessages(message: ModelMessage): object[] {

@@ -32,7 +32,8 @@ export type ProgramEnd = { code: number | null; signal: string | null } | Cut;
  * is gone, with all that it started, when this resolves.
  */
 export async function runProgram(scope: RunScope, program: Program): Promise<ProgramEnd> {
-  const { variables, folders, configuration, signal, children } = scope;
+  const { variables, folders, configuration, signal, children, workspaces, workspace } = scope;
+  workspaces.requireFolder(workspace.id);
   // The system would report the program as missing.
   if (!isFolder(program.cwd)) throw new Error(`The folder does not exist: ${program.cwd}`);
   signal.throwIfAborted();

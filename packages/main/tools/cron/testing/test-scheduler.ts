@@ -23,6 +23,7 @@ export function testScheduler(folders: Record<string, string>, log: Logger, over
       isRunning: () => true,
       waitForReady: async () => null,
       ensureWorkspacesFresh: async () => {},
+      lacksDrive: async () => false,
       getWorkspaceDirectory: (id) => folders[id],
       listWorkspaceBasics: () => Object.entries(folders).map(([id, directory]) => ({ id, name: id, directory })),
     },

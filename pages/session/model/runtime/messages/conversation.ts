@@ -1,6 +1,6 @@
 import type { MessageInfo, MessagePart, SessionMessage } from '../message-model.ts';
-import { dropErrorParts } from './message-cards.ts';
-import { MessageMap } from './message-map.ts';
+import { dropErrorParts, isPageMadeMessage } from './message-cards.ts';
+import { createdAt, MessageMap } from './message-map.ts';
 import {
   appendDelta,
   dropOptimisticParts,
@@ -25,11 +25,29 @@ export class Conversation {
 
   /** A message that equals its counterpart in `previous` keeps its identity, so that a reload redraws nothing. */
   constructor(messages: readonly SessionMessage[] = [], previous?: Conversation) {
-    for (const { info, parts } of messages) {
-      const message = { info, parts: parts.map(withCleanText) };
-      const known = previous?.map.get(info.id);
-      this.map.set(known && JSON.stringify(known) === JSON.stringify(message) ? known : message);
+    for (const message of messages) {
+      const { info, parts } = message;
+      this.map.set(asShown(message, previous?.map.get(info.id)));
       for (const part of parts.filter(isTextual)) this.pendingDeltas.set(keyOf(info.id, part.id), []);
+    }
+  }
+
+  /** Takes over what `previous` has from before this snapshot's messages. */
+  keepEarlier(previous: Conversation): void {
+    const [first] = this.map.sortedMessages();
+    for (const message of first ? previous.map.between(0, createdAt(first)) : []) {
+      if (!isPageMadeMessage(message.info.id)) this.map.set(message);
+    }
+  }
+
+  /** Takes all messages that the server has between two times. Others that were known there have been deleted. */
+  replaceBetween(start: number, end: number, messages: readonly SessionMessage[]): void {
+    const stored = new Set(messages.map(({ info }) => info.id));
+    for (const { info } of this.map.between(start, end)) if (!stored.has(info.id)) this.map.delete(info.id);
+    for (const message of messages) {
+      const known = this.map.get(message.info.id);
+      const shown = asShown(message, known);
+      if (shown !== known) this.map.set(shown);
     }
   }
 
@@ -68,6 +86,13 @@ export class Conversation {
       pendingDeltas.set(key, [delta]);
     }
   }
+}
+
+/** The stored message with the file changes that the pages have added to it; the known record if it is the same. */
+function asShown({ info, parts }: SessionMessage, known: SessionMessage | undefined): SessionMessage {
+  const changes = known?.parts.filter(({ type }) => type === 'session-diff') ?? [];
+  const message = { info, parts: [...parts.map(withCleanText), ...changes] };
+  return known && JSON.stringify(known) === JSON.stringify(message) ? known : message;
 }
 
 function keyOf(messageId: string, partId: string): string {

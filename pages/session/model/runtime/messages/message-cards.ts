@@ -68,7 +68,7 @@ export function compactionMarker(sessionID: string): SessionMessage {
 
 /** The answers to the last user message; none when there is no user message. */
 function lastTurnOf(map: MessageMap): SessionMessage[] {
-  const messages = map.values();
+  const messages = map.sortedMessages();
   return lastUserIndex(messages) < 0 ? [] : assistantsAfterLastUser(messages);
 }
 

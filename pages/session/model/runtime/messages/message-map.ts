@@ -44,6 +44,11 @@ export class MessageMap {
     return true;
   }
 
+  /** Those that were created from `start` on and before `end`. */
+  between(start: number, end: number): SessionMessage[] {
+    return this.sortedMessages().filter((message) => createdAt(message) >= start && createdAt(message) < end);
+  }
+
   /** By creation time; equal times keep the order of entry. The same array until something changes. */
   sortedMessages(): readonly SessionMessage[] {
     if (!this.places) {
@@ -59,6 +64,6 @@ export class MessageMap {
   }
 }
 
-function createdAt({ info }: SessionMessage): number {
+export function createdAt({ info }: SessionMessage): number {
   return info.time?.created ?? 0;
 }

@@ -3,7 +3,16 @@ import { expect, it, vi } from 'vitest';
 import { success } from '../../../../shell/testing/test-host.ts';
 import { artifactStore } from '../../artifacts/artifact-store.ts';
 import { testArtifact } from '../../artifacts/testing/test-artifact.ts';
-import { answer, holdNext, openSession, settle, snapshot, textPart, user } from '../testing/scripted-session.ts';
+import {
+  answer,
+  holdNext,
+  openSession,
+  scriptedRuntime,
+  settle,
+  snapshot,
+  textPart,
+  user,
+} from '../testing/scripted-session.ts';
 import { buildSessionDiffEntries } from './turn-diff.ts';
 
 const write = (messageID: string, filePath: string) => ({
@@ -56,7 +65,7 @@ it("lists a running turn's files only at its end, with the turn's diff, and forg
   session.client.getSessionDiff.mockResolvedValue([{ file: '/work/c', after: 'text' }]);
   await session.idle();
   await session.emit('session.idle');
-  expect(session.client.getSessionDiff.mock.calls.slice(1)).toEqual([['ws', 'A', { messageID: 'u2' }]]);
+  expect(session.client.getSessionDiff.mock.calls).toEqual([['ws', 'A', { messageID: 'u2' }]]);
   expect(session.state().messages[3]?.parts[2]).toMatchObject({ id: 'a2:session-diff', diffs: [{ path: 'c' }] });
   expect(listed()).toEqual(['new', 'c', 'old']);
 
@@ -68,7 +77,7 @@ it('attaches an announced diff without asking', async () => {
   const session = await openSession(snapshot('busy', [user('u'), answer('a')]));
   await session.emit('session.diff', { diff: [{ file: '/work/announced' }] });
   await session.idle();
-  expect(session.client.getSessionDiff).toHaveBeenCalledOnce();
+  expect(session.client.getSessionDiff).not.toHaveBeenCalled();
   expect(session.state().messages[1]?.parts).toMatchObject([{ diffs: [{ path: 'announced' }] }]);
 });
 
@@ -78,9 +87,40 @@ it("attaches a turn's diff also when a queued prompt follows at once", async () 
   await session.emit('session.status', { status: { type: 'idle' } });
   await session.send();
   await session.emit('session.idle');
-  expect(session.client.getSessionDiff.mock.calls.slice(1)).toEqual([['ws', 'A', { messageID: 'u' }]]);
+  expect(session.client.getSessionDiff.mock.calls).toEqual([['ws', 'A', { messageID: 'u' }]]);
   await give([{ file: '/work/first' }]);
   expect(session.state().messages[1]?.parts).toMatchObject([{ diffs: [{ path: 'first' }] }]);
+});
+
+it('gives each turn of an opened session its own changes, and keeps them over a reload', async () => {
+  const turn = (id: string, created: number) => [
+    user(`u${id}`, created),
+    answer(`a${id}`, [], { parentID: `u${id}`, time: { created: created + 1 } }),
+  ];
+  const session = scriptedRuntime();
+  session.client.getSessionSnapshot.mockResolvedValue(
+    snapshot(
+      'busy',
+      [1, 3, 5].flatMap((at) => turn(`${at}`, at)),
+    ),
+  );
+  session.client.getTurnsWithChanges.mockResolvedValue(['u1', 'u5']);
+  session.client.getSessionDiff.mockImplementation(async (...parameters) => [
+    { file: `/work/of-${fieldsOf(parameters[2]).messageID}` },
+  ]);
+  await session.select('A');
+  const changes = () =>
+    session.state().messages.flatMap(({ parts }) => parts.flatMap((part) => fieldsOf(part).diffs ?? []));
+  // The last turn still runs.
+  expect(changes()).toMatchObject([{ path: 'of-u1' }]);
+  const shown = session.state().messages[1];
+  expect(shown?.info.id).toBe('a1');
+
+  await session.idle();
+  expect(changes()).toMatchObject([{ path: 'of-u1' }, { path: 'of-u5' }]);
+  await session.refresh();
+  expect(session.state().messages[1]).toBe(shown);
+  expect(session.client.getSessionDiff).toHaveBeenCalledTimes(2);
 });
 
 it('shows one diff in a turn that was reloaded while it ran', async () => {

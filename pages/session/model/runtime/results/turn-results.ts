@@ -74,20 +74,32 @@ export class TurnResults {
     } else this.pendingTurnDiffs = entries;
   }
 
-  /** After a snapshot: the artifacts from its messages, then again with the whole session's diff. Never rejects. */
+  /** After a snapshot: the artifacts from its messages, then again with the diff of each turn. Never rejects. */
   async restore(signal: AbortSignal): Promise<void> {
-    const { store } = this;
     try {
       await this.refreshArtifacts();
-      // The conversation is complete without the diff, so a failure shows no message.
-      const raw = await store.client?.getSessionDiff(store.workspaceId, store.sessionId, { signal }).catch(() => []);
-      // A turn in progress gets its own diff when it ends, and would then show two.
-      if (signal.aborted || isRunningStatus(store.state.status)) return;
-      const target = latestAssistantMessage(store.conversation.map, store.sessionId);
-      if (this.attachDiff(target, buildSessionDiffEntries(raw, store.root))) await this.refreshArtifacts();
+      if (await this.restoreDiffs(signal)) await this.refreshArtifacts();
     } catch (error) {
-      log.warn('[useSessionRuntime] artifact restore from messages failed:', error);
+      // The conversation is complete without its results, so a failure shows no message.
+      if (!signal.aborted) log.warn('[useSessionRuntime] artifact restore from messages failed:', error);
     }
+  }
+
+  /** Gives every turn in the conversation its diff, the newest first. Returns whether there was any. */
+  private async restoreDiffs(signal: AbortSignal): Promise<boolean> {
+    const { client, workspaceId, sessionId } = this.store;
+    const turns = (await client?.getTurnsWithChanges(workspaceId, sessionId, { signal })) ?? [];
+    let restored = false;
+    for (const messageID of turns.toReversed()) {
+      const answer = this.messages.findLast(({ info }) => info.role === 'assistant' && info.parentID === messageID);
+      // A turn in progress gets its diff when it ends, and would then show two.
+      const inProgress = messageID === this.lastUserMessageId && isRunningStatus(this.store.state.status);
+      if (!answer || inProgress || answer.parts.some(({ type }) => type === 'session-diff')) continue;
+      const diffs = await this.loadTurnDiff(messageID, signal);
+      if (signal.aborted) return false;
+      restored = this.attachDiff(answer.info, diffs) || restored;
+    }
+    return restored;
   }
 
   private async syncIdleArtifacts(): Promise<void> {
@@ -115,14 +127,15 @@ export class TurnResults {
     });
   }
 
-  private async loadTurnDiff(messageID: string): Promise<SessionDiffEntry[]> {
+  private async loadTurnDiff(messageID: string, signal?: AbortSignal): Promise<SessionDiffEntry[]> {
     const { client, workspaceId, sessionId } = this.store;
     try {
       return buildSessionDiffEntries(
-        await client?.getSessionDiff(workspaceId, sessionId, { messageID }),
+        await client?.getSessionDiff(workspaceId, sessionId, { messageID, signal }),
         this.store.root,
       );
     } catch (error) {
+      if (signal?.aborted) return [];
       log.warn('[useSessionRuntime] turn diff could not be loaded', { sid: sessionId, error: String(error) });
       return [];
     }

@@ -18,8 +18,9 @@ interface FollowUp {
 export async function pollWorkItem(store: SessionStore): Promise<void> {
   while (!store.closed.aborted) {
     const item = await findWorkItem(store);
-    if (JSON.stringify(item) !== JSON.stringify(store.state.digitalEmployeeWorkItem)) {
-      store.update({ digitalEmployeeWorkItem: item });
+    const { digitalEmployeeWorkItem: known, workItemRead } = store.state;
+    if (!workItemRead || JSON.stringify(item) !== JSON.stringify(known)) {
+      store.update({ digitalEmployeeWorkItem: item, workItemRead: true });
     }
     if (!item) return;
     await pause(WORK_ITEM_POLL_MS, store.closed);

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { ApiError } from '../../../../shell/agent-server/api-error.ts';
 import { failure, success } from '../../../../shell/testing/test-host.ts';
 import { answer, holdNext, openSession, settle, snapshot, textPart, user } from '../testing/scripted-session.ts';
 
@@ -39,6 +40,16 @@ describe('sending', () => {
     expect(session.host.got('digitalEmployee:failSessionFollowUp')).toEqual(
       Array(reports).fill({ id: 'w', sessionId: 'A', message }),
     );
+  });
+
+  it.each([true, false])('is sent again if the broken configuration could be repaired: %s', async (wasFixed) => {
+    const session = await openSession(undefined, { 'halden:diagnoseWorkspace': () => success({ wasFixed }) });
+    session.client.sessionPromptAsync.mockRejectedValueOnce(new ApiError(502, 'engine_config_invalid', 'Invalid'));
+    const sent = session.send('Hello').then(
+      () => true,
+      () => false,
+    );
+    expect([await sent, session.texts()]).toEqual([wasFixed, wasFixed ? ['Hello'] : []]);
   });
 
   it("runs under the team's agent", async () => {

@@ -37,7 +37,9 @@ export function scriptedRuntime(handlers?: Parameters<typeof installTestHost>[0]
   const call = (result?: unknown) => vi.fn(async (..._parameters: unknown[]) => result);
   const client = {
     getSessionSnapshot: call(snapshot('idle')),
+    getSessionMessages: call({ items: [] }),
     getSessionDiff: call([]),
+    getTurnsWithChanges: call([]),
     getSessionMessage: call(),
     sessionPromptAsync: call(),
     sessionAbort: call(),

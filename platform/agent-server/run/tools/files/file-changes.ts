@@ -35,6 +35,7 @@ export function textBeforeChange(place: Place): string | null {
 }
 
 export function applyChange(scope: RunScope, call: ToolCall, { place, before, after }: Change): void {
+  scope.workspaces.requireFolder(scope.workspace.id);
   requireFolder(scope.folder.run);
   if (after === null) rmSync(place.real);
   else if (before === null) replaceFile(place.real, after, NEW_FILE_MODE);

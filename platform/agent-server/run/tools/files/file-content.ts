@@ -1,13 +1,11 @@
 import { isUtf8 } from 'node:buffer';
 import { readFileSync, type Stats, statSync } from 'node:fs';
 import { open } from 'node:fs/promises';
+import { MAX_IMAGE_BYTES } from '@velmor/shared/agent-server/prompt';
 import { wayInside } from '../../../files/confinement.ts';
 import type { Image } from '../../../store/session-records.ts';
 import type { Place } from '../../permissions/places.ts';
 import type { RunScope } from '../../run-scope.ts';
-
-/** Providers accept 5 MiB of base64, which is a third larger than the image. */
-export const MAX_IMAGE_BYTES = 3.75 * 1024 * 1024;
 
 /** By their first bytes: a provider refuses the whole request for one picture that is not what its name says. */
 const IMAGE_KINDS = [

@@ -1,5 +1,15 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, readdirSync, readFileSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
 import { failure, startAgent } from '../../../testing/agent-activity.ts';
@@ -152,7 +162,10 @@ test.each(['openai', 'anthropic'] as const)('pictures and attached files reach a
     `See ${agent.path('a b.txt')} now`,
     ...[expect.stringContaining('a b.txt'), 'Inlined words', '</attached-file>'],
     `[Attached file, content not included: ${agent.path('large')}]`,
-    ...['[Attached image: pasted]', '[Attached file, content not included: pasted]'],
+    ...[
+      '[Attached image: pasted]',
+      expect.stringMatching(/^\[Attached file, content not included: .*uploads\/\w{32}]$/),
+    ],
   ]);
   const pictures = agent.provider.calls.map(
     ({ body }) => JSON.stringify(body).split(PICTURE.toString('base64')).length - 1,
@@ -164,4 +177,36 @@ test.each(['openai', 'anthropic'] as const)('pictures and attached files reach a
   const { tools } = await agent.run('Again', { model: { providerID: 'scripted', modelID: 'unlisted' } });
   expect(tools[0]?.state).toMatchObject({ error: expect.stringContaining('cannot see images') });
   expect(JSON.stringify(agent.provider.calls.at(-1)?.body)).not.toContain(PICTURE.toString('base64'));
+});
+
+test('a picture from a phone is stored once when the model cannot get it, and named by its path', async () => {
+  const agent = await startAgent();
+  const large = Buffer.concat([PICTURE, Buffer.alloc(4 * 1024 * 1024)]);
+  const prompt = (picture: Buffer) => ({
+    parts: [
+      {
+        type: 'file',
+        url: `data:image/heic;base64,${picture.toString('base64')}`,
+        filename: '../IMG_1.heic',
+        mime: 'image/heic',
+      },
+    ],
+  });
+  const [blind, seeing] = ['unlisted', 'model'].map((modelID) => ({ model: { providerID: 'scripted', modelID } }));
+  const storedPath = () => /not included: (.*)]/.exec(agent.provider.calls.at(-1)?.prompts.at(-1) ?? '')?.[1] ?? '';
+
+  agent.provider.otherwise = () => 'Seen';
+  await agent.run('', { ...prompt(PICTURE), ...blind });
+  expect(readFileSync(storedPath())).toEqual(PICTURE);
+  expect(storedPath()).toMatch(/\.zarn\/\.velmor\/uploads\/\w{32}\.png$/);
+  await agent.run('', { ...prompt(large), ...seeing });
+  expect(readFileSync(storedPath()).equals(large)).toBe(true);
+  await agent.run('', { ...prompt(PICTURE), ...blind });
+  expect(readdirSync(dirname(storedPath())).sort()).toHaveLength(3);
+
+  // A link could lead the file to any place.
+  rmSync(agent.path('.zarn/.velmor'), { recursive: true });
+  symlinkSync(agent.path('.'), agent.path('.zarn/.velmor'));
+  await agent.run('', { ...prompt(PICTURE), ...blind });
+  expect(storedPath()).toBe('../IMG_1.heic');
 });

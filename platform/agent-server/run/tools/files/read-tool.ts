@@ -1,4 +1,5 @@
 import { createReadStream } from 'node:fs';
+import { MAX_IMAGE_BYTES } from '@velmor/shared/agent-server/prompt';
 import * as z from 'zod';
 import { StreamDecoder, utf16Of } from '../../../files/text-encoding.ts';
 import { cutEnd } from '../../cut-text.ts';
@@ -6,15 +7,7 @@ import { permitFile } from '../../permissions/permits.ts';
 import type { Place } from '../../permissions/places.ts';
 import type { RunScope } from '../../run-scope.ts';
 import { defineTool, MAX_OUTPUT_BYTES, type ToolResult } from '../tool.ts';
-import {
-  firstBytesOf,
-  imageMimeOf,
-  imageOf,
-  MAX_IMAGE_BYTES,
-  readPlainFile,
-  seesImages,
-  statsOfPlainFile,
-} from './file-content.ts';
+import { firstBytesOf, imageMimeOf, imageOf, readPlainFile, seesImages, statsOfPlainFile } from './file-content.ts';
 
 const DEFAULT_LINES = 2000;
 const MAX_LINE_CHARACTERS = 4000;
@@ -51,6 +44,13 @@ export const readTool = defineTool({
 
 function readImage(scope: RunScope, place: Place): ToolResult {
   if (!seesImages(scope)) throw new Error(`${place.path} is an image, and this model cannot see images`);
+  const { size } = statsOfPlainFile(place);
+  if (size > MAX_IMAGE_BYTES) {
+    const limit = `${size} bytes, the limit is ${MAX_IMAGE_BYTES}`;
+    throw new Error(
+      `${place.path} is too large to be shown: ${limit}. Make a smaller copy with a program and read that`,
+    );
+  }
   const image = imageOf(readPlainFile(place, MAX_IMAGE_BYTES));
   return { output: `Image: ${place.path}`, images: image && [image] };
 }

@@ -1,0 +1,74 @@
+import { MAX_IMAGE_BYTES } from '@velmor/shared/agent-server/prompt';
+import { toAppFileUrlOfPath } from '../../shell/base/local-paths.ts';
+import { fileOpsClient } from '../../shell/host/file-ops-client.ts';
+import { SILENT } from '../../shell/host/page-bridge.ts';
+import { rendererLogger } from '../../shell/host/page-logger.ts';
+import { guessAttachmentMime } from '../model/prompt/attachment-mime.ts';
+import type { EditorPart } from '../model/prompt/editor-parts.ts';
+import { storeBytes } from './file-blocks.ts';
+
+/** Model providers shrink larger pictures themselves. */
+const MAX_SIDE_PX = 2048;
+const SMALLEST_SIDE_PX = 256;
+const QUALITY = 0.9;
+const SHOWN_TO_MODELS = ['image/png', 'image/jpeg', 'image/gif', 'image/webp'];
+
+/**
+ * Gives each picture that no model would get, because of its size or its format, a copy that models can see. The picture
+ * itself stays as it is. One that cannot be copied is sent as it is, and then the model gets only its path.
+ */
+export function withSmallerPictures(
+  parts: readonly EditorPart[],
+  workspaceRoot: string | undefined,
+): Promise<EditorPart[]> {
+  return Promise.all(
+    parts.map(async (part) => {
+      if (part.type !== 'file' || !workspaceRoot) return part;
+      try {
+        return { ...part, pictureForModel: await smallerCopyOf(part, workspaceRoot) };
+      } catch (error) {
+        rendererLogger.warn('[SessionSurface] Could not make a picture smaller:', error);
+        return part;
+      }
+    }),
+  );
+}
+
+async function smallerCopyOf(
+  { path, label, mime }: Extract<EditorPart, { type: 'file' }>,
+  workspaceRoot: string,
+): Promise<string | undefined> {
+  const type = guessAttachmentMime({ name: label || path, type: mime });
+  if (!path.startsWith('/') || !type.startsWith('image/') || type === 'image/svg+xml') return undefined;
+  const { data } = await fileOpsClient.info(path, SILENT);
+  if (!data || (data.size <= MAX_IMAGE_BYTES && SHOWN_TO_MODELS.includes(type))) return undefined;
+  const response = await fetch(toAppFileUrlOfPath(path));
+  const picture = await shrink(await response.blob());
+  const stored = await storeBytes(new File([picture], 'picture.jpg'), workspaceRoot);
+  return stored?.filePath;
+}
+
+async function shrink(original: Blob): Promise<Blob> {
+  const bitmap = await createImageBitmap(original);
+  try {
+    for (let side = MAX_SIDE_PX; ; side /= 2) {
+      const picture = await drawn(bitmap, Math.min(1, side / Math.max(bitmap.width, bitmap.height)));
+      if (picture.size <= MAX_IMAGE_BYTES || side <= SMALLEST_SIDE_PX) return picture;
+    }
+  } finally {
+    bitmap.close();
+  }
+}
+
+function drawn(bitmap: ImageBitmap, scale: number): Promise<Blob> {
+  const [width, height] = [bitmap.width, bitmap.height].map((length) => Math.max(1, Math.round(length * scale)));
+  const canvas = new OffscreenCanvas(width ?? 1, height ?? 1);
+  const context = canvas.getContext('2d');
+  if (!context) throw new Error('No canvas');
+  context.imageSmoothingQuality = 'high';
+  // JPEG has no transparency, and would show it black.
+  context.fillStyle = 'white';
+  context.fillRect(0, 0, canvas.width, canvas.height);
+  context.drawImage(bitmap, 0, 0, canvas.width, canvas.height);
+  return canvas.convertToBlob({ type: 'image/jpeg', quality: QUALITY });
+}

@@ -1,0 +1,34 @@
+import { isCard } from '../runtime/messages/part-rules.ts';
+import type { RuntimeState, SessionWorkItem } from '../runtime/runtime-state.ts';
+
+/** Why a digital employee's session takes no prompt now. */
+export type PromptBarrier =
+  /** The session belongs to an earlier execution of the task. */
+  | 'past-execution'
+  | 'ended'
+  /** The merge request takes no more commits. Somebody may open it again. */
+  | 'request-ended'
+  /** The work is being delivered, which ends by itself. */
+  | 'delivery';
+
+const ENDED: readonly string[] = ['MERGED', 'CLOSED', 'CANCELLED'];
+const IN_DELIVERY: readonly string[] = ['SETTLING', 'MR_PENDING', 'VERIFYING'];
+const ENDED_REQUEST: readonly string[] = ['merged', 'closed'];
+
+export function promptBarrier(item: SessionWorkItem | null, running: boolean): PromptBarrier | null {
+  if (!item) return null;
+  if (!item.isCurrentExecution) return 'past-execution';
+  if (ENDED.includes(item.status)) return 'ended';
+  if (running) return null;
+  // The delivery follows the run at once, but the item is read only every few seconds.
+  if (IN_DELIVERY.includes(item.status) || item.status === 'RUNNING') return 'delivery';
+  return ENDED_REQUEST.includes(item.mrStatus ?? '') ? 'request-ended' : null;
+}
+
+/** Whether the session's last run has not completed. */
+export function hasFailedRun({ session, messages }: Pick<RuntimeState, 'session' | 'messages'>): boolean {
+  if (session?.outcome === 'failed' || session?.outcome === 'interrupted') return true;
+  // The error card is there before the server's record of the run's end.
+  const prompt = messages.findLastIndex(({ info }) => info.role === 'user');
+  return messages.slice(prompt + 1).some(({ parts }) => parts.some(isCard));
+}

@@ -1,0 +1,70 @@
+import { expect, it } from 'vitest';
+import { until } from '../../shared/testing/until.ts';
+import { microphone, SPOKEN, tone, watchMicrophones } from '../classic-chat/testing/microphone.ts';
+import { ComposerView } from './testing/composer-view.ts';
+import { userWithScriptedModel } from './testing/scripted-user.ts';
+
+const TRANSCRIPTION = '/api/v1/chat/audioToText';
+
+it('puts what was dictated into the draft of its session, also after the user has left', async () => {
+  const { page, cloud, model, view } = await userWithScriptedModel({ environment: microphone(tone) });
+  const composer = await ComposerView.of(page);
+  for (const title of ['First', 'Second']) {
+    model.reply('Hi.');
+    await view.start(title);
+    await view.says('Hi.');
+    await view.idle();
+  }
+  await view.open('First');
+  await view.editor.click();
+  await page.keyboard.type('So: ');
+  await cloud.control('POST', 'fault', { path: TRANSCRIPTION, delayMs: 600_000 });
+  await view.button('语音输入').click();
+  await view.button('点击停止').click();
+  await view.button('转写中...').waitFor();
+  await view.open('Second');
+  await cloud.control('DELETE', 'fault');
+  await expect.poll(() => page.evaluate('Object.values(localStorage).join()')).toContain(SPOKEN);
+  expect(await composer.content()).toBe('');
+  await view.open('First');
+  await expect.poll(() => composer.content()).toBe(`So: ${SPOKEN}`);
+});
+
+it('asks before a recording ends with its composer', async () => {
+  const { page, model, view, work, cloud } = await userWithScriptedModel({ environment: microphone(tone) });
+  const composer = await ComposerView.of(page);
+  const openMicrophones = await watchMicrophones(page);
+  const record = async () => {
+    await view.button('语音输入').click();
+    await view.button('点击停止').waitFor();
+  };
+  await view.editor.click();
+  await page.keyboard.type('Sum up:');
+  await record();
+  // The pages that open over a new task leave its composer alone.
+  await work.sidebar.getByRole('button', { name: '技能', exact: true }).click();
+  await work.sidebar.getByRole('button', { name: '新任务', exact: true }).click();
+  await view.button('点击停止').waitFor();
+  await view.editor.press('Enter');
+  await page.getByRole('button', { name: '继续录音' }).click();
+  expect([await composer.content(), model.calls.length]).toEqual(['Sum up:', 0]);
+  model.reply('Done.');
+  await view.editor.press('Enter');
+  await page.getByRole('button', { name: '停止并离开' }).click();
+  await view.says('Done.');
+  await view.idle();
+  await until('the microphone to close', async () => (await openMicrophones()) === 0);
+
+  await record();
+  for (const name of ['新任务', '技能', '计划', '数字员工']) {
+    await work.sidebar.getByRole('button', { name, exact: true }).click();
+    await page.getByRole('button', { name: '继续录音' }).click();
+    await view.button('点击停止').waitFor();
+  }
+  await work.sidebar.getByRole('button', { name: '新任务', exact: true }).click();
+  await page.getByRole('button', { name: '停止并离开' }).click();
+  await view.shows('新会话');
+  await until('the microphone to close', async () => (await openMicrophones()) === 0);
+  const requests = await cloud.control<{ path: string }[]>('GET', 'requests');
+  expect(requests.filter(({ path }) => path === TRANSCRIPTION)).toEqual([]);
+});

@@ -1,0 +1,161 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { until } from '../../shared/testing/until.ts';
+import { ComposerView, PNG } from './testing/composer-view.ts';
+import { ConversationView } from './testing/conversation-view.ts';
+import { gate, userWithScriptedModel } from './testing/scripted-user.ts';
+
+const REFUSED = { status: 402, body: { error: { message: 'Payment required' } } };
+
+it('keeps the queue after a failed run until the user sends it, also when nobody saw the run fail', async () => {
+  const { model, view } = await userWithScriptedModel();
+  const [shown, unseen] = [gate(), gate()];
+  const waiting = () => view.main.getByRole('region', { name: '消息队列 (1)' }).waitFor();
+  model.reply('Hi.');
+  await view.start('Other');
+  await view.says('Hi.');
+
+  model.reply(() => shown.wait().then(() => REFUSED));
+  await view.start('Copy it');
+  await view.send('Delete the original');
+  shown.open();
+  await view.idle();
+  await view.main.getByText('上一次运行没有完成，队列已暂停').waitFor();
+
+  // The next run completes, so the queue goes on. That of the queued prompt fails while another session is shown.
+  model.reply('Copied.', () => unseen.wait().then(() => REFUSED));
+  await view.send('Copy it again');
+  await until('the queued prompt', () => model.calls.length === 4);
+  await view.send('Then tell everybody');
+  await view.open('Other');
+  unseen.open();
+  await until('the end of the run', () => model.open === 0);
+  await view.open('Copy it');
+  await view.idle();
+  await waiting();
+
+  model.reply('Told.');
+  await view.button('展开队列').click();
+  await view.button('立即发送').click();
+  await view.says('Told.');
+  expect(model.calls.map(({ prompts }) => prompts.at(-1))).toEqual([
+    'Other',
+    'Copy it',
+    'Copy it again',
+    'Delete the original',
+    'Then tell everybody',
+  ]);
+});
+
+it('keeps queue and drafts over a reload and a restart, and sends the queue when the run has ended meanwhile', async () => {
+  const { page, program, start, work, model, view } = await userWithScriptedModel();
+  const composer = await ComposerView.of(page);
+  const run = gate();
+  model.reply([{ text: 'Working' }, run]);
+  await view.start('Long');
+  await view.says('Working');
+  for (const prompt of ['one', 'two']) await view.send(prompt);
+  await page.keyboard.type('draft');
+  await composer.paste({ file: { name: 'chart.png', type: 'image/png', base64: PNG } });
+  await view.editor.getByRole('img').waitFor();
+
+  // The page sees neither the end of the run nor the beginning of the next one.
+  model.reply(() => REFUSED);
+  const released = gate();
+  await page.route('**/snapshot*', (route) => released.wait().then(() => route.continue()));
+  await work.reload();
+  run.open();
+  await until('the end of the run', () => model.open === 0);
+  released.open();
+  await work.sidebar.getByRole('button', { name: /任务$/, expanded: false }).click();
+  await view.open('Long');
+  await until('the queued prompt', () => model.calls.length === 2);
+  await view.main.getByRole('region', { name: '消息队列 (1)' }).waitFor();
+  await expect.poll(() => composer.content()).toBe('draft[chart.png] ');
+  expect(await view.editor.getByRole('img').evaluate((image) => Reflect.get(image, 'naturalWidth'))).toBe(1);
+  await view.button('新会话').click();
+  await view.shows('新会话');
+  await page.keyboard.type('later');
+  await expect.poll(() => page.evaluate('localStorage.getItem("velmor.unsent.draft.new")')).toContain('later');
+
+  await program.stop();
+  const again = await start();
+  const [next, text] = [new ConversationView(again.program.page), await ComposerView.of(again.program.page)];
+  await next.shows('新会话');
+  await expect.poll(() => text.content()).toBe('later');
+  await again.program.page.getByRole('complementary').getByRole('button', { name: /任务$/, expanded: false }).click();
+  await next.open('Long');
+  await next.main.getByRole('region', { name: '消息队列 (1)' }).waitFor();
+  await expect.poll(() => text.content()).toBe('draft[chart.png] ');
+  expect(model.calls.map(({ prompts }) => prompts.at(-1))).toEqual(['Long', 'one']);
+});
+
+it('leaves what is typed right after the first prompt of a task in the field of its session', async () => {
+  const { page, model, view } = await userWithScriptedModel();
+  const composer = await ComposerView.of(page);
+  const letters = 'abcdefghijklmnopqrstuvwxyz0123456789';
+  const [created, loaded] = [gate(), gate()];
+  await page.route('**/prompt_async*', (route) => created.wait().then(() => route.continue()));
+  await page.route('**/snapshot*', (route) => loaded.wait().then(() => route.continue()));
+  model.reply('Hi.');
+  await view.editor.click();
+  await page.keyboard.type('Hello');
+  await page.keyboard.press('Enter');
+  for (const [index, letter] of [...letters].entries()) {
+    if (index === 10) created.open();
+    if (index === 20) loaded.open();
+    await page.keyboard.type(letter);
+    // The letters go on while the session is created, selected and shown.
+    if (index > 20 && index < 34) await view.main.locator('header').getByRole('heading').first().waitFor();
+  }
+  await view.says('Hi.');
+  await expect.poll(() => composer.content()).toBe(letters);
+  await view.button('新会话').click();
+  await view.shows('新会话');
+  await expect.poll(() => composer.content()).toBe('');
+});
+
+it('takes files, commands and pictures from the project that is chosen for a new task', async () => {
+  const { home, page, program, agent, work, workspace, model, view } = await userWithScriptedModel();
+  const composer = await ComposerView.of(page);
+  const folder = home.makeFolder('lab');
+  writeFileSync(join(folder, 'genome.txt'), 'ACGT');
+  mkdirSync(join(folder, '.zarn', 'commands'), { recursive: true });
+  writeFileSync(join(folder, '.zarn', 'commands', 'align.md'), 'Align');
+  await agent.addWorkspace(folder, 'allow');
+  await program.fetch('app://workspace/select', { workspaceId: workspace.id });
+  await work.reload();
+
+  const choose = async (from: string, to: string) => {
+    await view.main.getByTitle(from, { exact: true }).click();
+    await view.main.getByRole('menuitemradio', { name: to }).click();
+  };
+
+  await view.editor.click();
+  await choose(workspace.path, 'lab');
+  await view.editor.click();
+  await page.keyboard.type('/ali');
+  await page.getByRole('option', { name: '/align' }).waitFor();
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Backspace');
+  await choose(folder, '任务');
+
+  await view.editor.click();
+  await composer.paste({ file: { name: 'chart.png', type: 'image/png', base64: PNG } });
+  await view.editor.getByRole('img').waitFor();
+  await choose(workspace.path, 'lab');
+  await view.main.getByTitle(folder, { exact: true }).waitFor();
+
+  await view.editor.click();
+  await page.keyboard.type('@gen');
+  await page.getByRole('option', { name: 'genome.txt' }).click();
+  await expect.poll(() => composer.content()).toBe('[chart.png] [genome.txt] ');
+  model.reply('Seen.');
+  await page.keyboard.press('Enter');
+  await view.says('Seen.');
+  const prompt = model.calls[0]?.prompts.join('') ?? '';
+  expect(prompt).toContain(join(folder, 'genome.txt'));
+  expect(prompt).toContain(join(folder, '.zarn', '.velmor', 'uploads'));
+  expect(prompt).not.toContain(workspace.path);
+});
