@@ -74,12 +74,12 @@ test('a refused question is only repeated for a changed file, or when the user a
     return pages.broadcastToWindows.mock.calls.length;
   };
   writeFiles(target.workspace, { '.zarn/zarn.jsonc': '{' });
-  const unasked = true;
+  const mayRepeat = () => false;
   // A withdrawn question is no refusal.
-  expect(await questions({ unasked, signal: AbortSignal.abort() })).toBe(0);
-  expect([await questions({ unasked }), await questions({ unasked }), await questions({})]).toEqual([1, 0, 1]);
+  expect(await questions({ mayRepeat, signal: AbortSignal.abort() })).toBe(0);
+  expect([await questions({ mayRepeat }), await questions({ mayRepeat }), await questions({})]).toEqual([1, 0, 1]);
   writeFiles(target.workspace, { '.zarn/zarn.jsonc': '{ "a"' });
-  expect(await questions({ unasked })).toBe(1);
+  expect(await questions({ mayRepeat })).toBe(1);
 });
 
 test('two starts that fail on one file are both repeated after its repair', async () => {

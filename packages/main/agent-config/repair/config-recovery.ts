@@ -20,8 +20,8 @@ type RecoveryOutcome = { applied: false } | { applied: true; action: ConfigRecov
 export interface FixOptions {
   /** Withdraws a question when the start that it is about is no longer wanted. */
   signal?: AbortSignal;
-  /** Nobody has asked for this repair, so a question that the user has refused is not repeated. */
-  unasked?: boolean;
+  /** Whether a question that the user has refused may be repeated. True unless given. */
+  mayRepeat?(): boolean;
 }
 
 export interface ConfigRecoveryNeeds {
@@ -99,7 +99,8 @@ export class ConfigRecovery {
       messages.notifyConfigAutoFixed(target.workspace, error, actions);
       return 'repaired';
     }
-    if (options.unasked && this.refused.get(error.filePath) === versionOf(error.filePath)) return 'unusable';
+    const wasRefused = this.refused.get(error.filePath) === versionOf(error.filePath);
+    if (wasRefused && options.mayRepeat?.() === false) return 'unusable';
     const reason = error.isSyntaxError ? 'syntax error' : 'surgical produced no actions';
     log.warn(`[HaldenService] autoFix: ${reason}, falling back to modal`);
     log.warn('[HaldenService] autoFix exhausted, falling back to interactive modal');

@@ -13,6 +13,8 @@ export class WorkspaceDiagnosis {
   private readonly diagnoseInFlight: Running = new Map();
   /** By file. A broken global file affects all workspaces, but needs only one question and one restart. */
   private readonly repairInFlight: Running = new Map();
+  /** How many calls in progress the user waits for. */
+  private asked = 0;
 
   constructor(
     private readonly launcher: Pick<ServerLauncher, 'checkTarget'>,
@@ -27,34 +29,34 @@ export class WorkspaceDiagnosis {
   async validateAndAutoFix(folder: string, restart: Restart, asked = false): Promise<boolean> {
     if (!folder) return false;
     const path = resolve(folder);
-    return joinOrRun(this.diagnoseInFlight, keyOf(path, asked), () => this.diagnose(path, restart, asked));
+    if (asked) this.asked += 1;
+    try {
+      // A prompt and the list of sessions often meet the same fault. A second restart would end the repeated prompt.
+      return await joinOrRun(this.diagnoseInFlight, path, () => this.diagnose(path, restart));
+    } finally {
+      if (asked) this.asked -= 1;
+    }
   }
 
-  private async diagnose(folder: string, restart: Restart, asked: boolean): Promise<boolean> {
+  private async diagnose(folder: string, restart: Restart): Promise<boolean> {
     try {
       const target = await this.launcher.checkTarget(folder);
       if (!target) return false;
       const diagnosis = await this.recovery.diagnoseConfig(target);
       if (!diagnosis.isConfigIssue) return false;
-      const key = keyOf(diagnosis.error.filePath, asked);
-      return await joinOrRun(this.repairInFlight, key, () => this.repair(target, restart, asked));
+      return await joinOrRun(this.repairInFlight, diagnosis.error.filePath, () => this.repair(target, restart));
     } catch (error) {
       this.log.warn(`[HaldenService] validateAndAutoFixWorkspace failed for ${folder}:`, error);
       return false;
     }
   }
 
-  private async repair(target: CheckTarget, restart: Restart, asked: boolean): Promise<boolean> {
+  private async repair(target: CheckTarget, restart: Restart): Promise<boolean> {
     this.log.warn(`[HaldenService] workspace ${target.workspace} config invalid, running autoFix`);
-    const usable = await this.recovery.autoFixAndContinue(target, { unasked: !asked });
+    const usable = await this.recovery.autoFixAndContinue(target, { mayRepeat: () => this.asked > 0 });
     if (usable) await restart();
     return usable;
   }
-}
-
-/** A repair that the user waits for does not join one that may stay silent. */
-function keyOf(path: string, asked: boolean): string {
-  return asked ? `${path} asked` : path;
 }
 
 function joinOrRun(running: Running, key: string, run: () => Promise<boolean>): Promise<boolean> {
