@@ -95,6 +95,8 @@ test('a scheme runs a real command, and the page shows its progress', async () =
     .fill(
       'echo compiling; until [ -e ready ]; do sleep 0.1; done; mkdir dist; echo built > dist/site.txt; echo packed',
     );
+  await page.keyboard.press('Escape');
+  await settings.confirmation.getByRole('button', { name: '继续填写' }).click();
   await editor.getByRole('button', { name: '保存方案' }).click();
   await editor.waitFor({ state: 'detached' });
   expect(JSON.parse(readFileSync(join(folder, 'velmor.delivery.json'), 'utf8')).schemes).toHaveLength(1);

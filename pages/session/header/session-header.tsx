@@ -2,6 +2,7 @@ import { Info, PanelRight, Plus } from 'lucide-react';
 import { memo } from 'react';
 import { displaySessionTitle } from '../../shell/agent-server/session-rules.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
+import { atFirstClick } from '../../shell/kit/double-click.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { TitleBar } from '../../shell/state/title-bar.tsx';
 import type { SessionStatus } from '../model/runtime/message-model.ts';
@@ -59,7 +60,7 @@ export const SessionHeader = memo(function SessionHeader(props: SessionHeaderPro
             aria-controls={props.sessionPanelId}
             aria-expanded={props.sessionPanelOpen ?? false}
             className="aria-expanded:bg-selected"
-            onClick={onToggleSessionPanel}
+            onClick={atFirstClick(onToggleSessionPanel)}
           >
             <Info />
           </IconButton>
@@ -77,7 +78,7 @@ export const SessionHeader = memo(function SessionHeader(props: SessionHeaderPro
             title={t(props.filesPanelOpen ? 'sessionHeader.closeFilePanel' : 'sessionHeader.openFilePanel')}
             aria-expanded={props.filesPanelOpen ?? false}
             className="aria-expanded:bg-selected"
-            onClick={onToggleFiles}
+            onClick={atFirstClick(onToggleFiles)}
           >
             <PanelRight />
           </IconButton>

@@ -3,6 +3,7 @@ import { TriangleAlert } from 'lucide-react';
 import { useTranslation } from '../../base/translation.ts';
 import { Button } from '../../kit/button.tsx';
 import { DialogActions, OPEN_IN_PLACE } from '../../kit/dialog.tsx';
+import { DialogLayer } from '../../kit/escape.ts';
 import type { ConfigAutoFixedInfo } from './config-prompts.ts';
 
 interface ConfigAutoFixedNoticeProps {
@@ -55,6 +56,7 @@ export function ConfigAutoFixedNotice({ info, onClose, onView }: ConfigAutoFixed
       classNames={{ ...OPEN_IN_PLACE.classNames, wrapper: 'no-drag' }}
       onCancel={onClose}
     >
+      <DialogLayer />
       <p className="text-ink-2">
         {t(listed ? 'halden.mcp.autofixedDescription' : 'halden.mcp.autofixedDescriptionUnlisted', {
           count: rows.length,
