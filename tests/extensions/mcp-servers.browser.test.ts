@@ -134,6 +134,9 @@ describe('MCP servers', () => {
     await tab.open();
     await tab.button('待处理 (2)').click();
     await tab.button('忽略', tab.row('unwanted')).click();
+    await tab.answer('取消');
+    await tab.button('忽略', tab.row('unwanted')).click();
+    await tab.answer('忽略');
     await tab.button('待处理 (1)').waitFor();
     await repair('old');
     await tab.shows('MCP 已更新');

@@ -58,9 +58,11 @@ test('a skill of the hub is installed, used in a session and removed', async () 
   await expect
     .poll(() => readdirSync(join(skillsFolder, 'weekly-report')))
     .toEqual(['.velmor-install.json', 'SKILL.md']);
-  await detail.locator('button:enabled', { hasText: '获取' }).first().focus();
+  // The pressed button was disabled during the download, so nothing has the focus.
+  await detail.locator('button:enabled', { hasText: '获取' }).first().waitFor();
   await page.keyboard.press('Escape');
   await detail.waitFor({ state: 'detached' });
+  expect(await market.isVisible()).toBe(true);
 
   await installed.getByRole('button', { name: '删除' }).click();
   const { confirmation } = new SettingsWindow(page);

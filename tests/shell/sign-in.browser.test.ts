@@ -103,6 +103,12 @@ describe('the login view', () => {
     expect(String(read)).not.toMatch(/workbench|jetbrains/);
 
     await keyboard.type(PHONE);
+    await screen.press('Enter');
+    await screen.finds('document.activeElement.textContent === "同意"');
+    expect(await screen.page.getByRole('checkbox').isChecked()).toBe(false);
+    await screen.press('Escape');
+    await screen.page.getByRole('dialog').waitFor({ state: 'hidden' });
+
     await screen.press('Tab', 'Tab', 'Enter');
     await screen.shows('请先阅读并同意相关协议');
     await screen.press('Escape');
@@ -152,6 +158,13 @@ describe('the login view', () => {
     await screen.tryCode('123456');
     await screen.toasts('网络连接异常，请检查网络');
     expect(await screen.typed()).toEqual([PHONE, '123456']);
+  });
+
+  it('asks about the terms after a double click, too', async () => {
+    const { screen } = await atTheLogin();
+    await screen.button('获取验证码').dblclick();
+    await screen.page.keyboard.press('Enter');
+    await screen.page.getByRole('checkbox', { checked: true }).waitFor();
   });
 
   it("opens the terms in the system's browser, which does not accept them", async () => {

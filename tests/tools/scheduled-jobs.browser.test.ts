@@ -56,7 +56,20 @@ test('a job for the next minute runs as a session, which can be opened from its 
   await card('晨报').getByRole('button', { name: '编辑' }).click();
   await dialog.getByLabel('描述').clear();
   await dialog.getByText('每月', { exact: true }).click();
-  await dialog.getByLabel('执行时间').fill('18:45');
+  const time = dialog.getByLabel('执行时间');
+  await time.fill('25:99');
+  await time.press('Tab');
+  await press('保存');
+  await program.notice('无法识别执行时间');
+  expect(await time.inputValue()).toBe('25:99');
+  await time.fill('9：15');
+  await time.press('Enter');
+  await press('保存');
+  await dialog.waitFor({ state: 'detached' });
+  expect(jobsIn(workspace.path)[0]).toMatchObject({ cron: '15 9 1 * *' });
+
+  await card('晨报').getByRole('button', { name: '编辑' }).click();
+  await time.fill('18:45');
   await dialog.getByPlaceholder('结束日期').fill('2099-01-31');
   await press('保存');
   await dialog.waitFor({ state: 'detached' });

@@ -7,6 +7,7 @@ import { Button } from '../../shell/kit/button.tsx';
 import { useEscape } from '../../shell/kit/escape.ts';
 import { Field } from '../../shell/kit/field.tsx';
 import { useReturnFocus } from '../../shell/kit/return-focus.ts';
+import { useTypedInput } from '../../shell/kit/typed-input.ts';
 import type { Workspace } from '../../work-area/model/workspace.ts';
 import { Disclosure } from '../form/disclosure.tsx';
 import { Notice } from '../form/notice.tsx';
@@ -38,14 +39,16 @@ export function EmployeeForm(props: EmployeeFormProps) {
   const { t } = useTranslation();
   const heading = useId();
   const roleLabel = t('halden.employeeManagement.role');
+  const { onInput, leave } = useTypedInput();
   useReturnFocus();
   // Handles the Escape key, which would otherwise close the whole page.
-  useEscape(true, () => !saving && onCancel());
+  useEscape(true, () => !saving && leave(onCancel));
 
   return (
     <ConfigProvider componentDisabled={saving}>
       <form
         aria-labelledby={heading}
+        onInput={onInput}
         className="grid min-w-0 gap-4 rounded-12 border border-line p-4"
         onSubmit={(event) => {
           event.preventDefault();

@@ -7,6 +7,7 @@ import { Button } from '../../shell/kit/button.tsx';
 import { useEscape } from '../../shell/kit/escape.ts';
 import { Field } from '../../shell/kit/field.tsx';
 import { useReturnFocus } from '../../shell/kit/return-focus.ts';
+import { useTypedInput } from '../../shell/kit/typed-input.ts';
 import type { Workspace } from '../../work-area/model/workspace.ts';
 import { Disclosure } from '../form/disclosure.tsx';
 import { isGitWorkspace, type WorkspaceCapabilities } from '../model/employee-rules.ts';
@@ -35,9 +36,10 @@ export function NewTaskForm(props: NewTaskFormProps) {
   const { ref, draft, busy, employees, onChange, onSubmit, onCancel } = props;
   const { t } = useTranslation();
   const heading = useId();
+  const { onInput, leave } = useTypedInput();
   useReturnFocus();
   // Handles the Escape key, which would otherwise close the whole page.
-  useEscape(true, () => !busy && onCancel());
+  useEscape(true, () => !busy && leave(onCancel));
 
   const assignable = assignableEmployees(employees, draft.workspaceId);
   const ready =
@@ -52,6 +54,7 @@ export function NewTaskForm(props: NewTaskFormProps) {
       <form
         ref={ref}
         aria-labelledby={heading}
+        onInput={onInput}
         className="mt-4 grid gap-4 rounded-12 border border-line p-4"
         onSubmit={(event) => {
           event.preventDefault();

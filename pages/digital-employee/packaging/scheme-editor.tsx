@@ -5,6 +5,7 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { Dialog, DialogActions } from '../../shell/kit/dialog.tsx';
 import { Field } from '../../shell/kit/field.tsx';
+import { useTypedInput } from '../../shell/kit/typed-input.ts';
 import { Notice } from '../form/notice.tsx';
 
 interface SchemeEditorProps {
@@ -21,6 +22,7 @@ const CODE = { spellCheck: false, autoComplete: 'off', className: 'font-mono tex
 /** Creates or edits a scheme that builds a project. */
 export function SchemeEditor({ scheme, isNew, saving, error, onSave, onClose }: SchemeEditorProps) {
   const { t } = useTranslation();
+  const { onInput, leave } = useTypedInput();
   const [form, setForm] = useState({
     name: scheme.name,
     command: scheme.command,
@@ -54,10 +56,11 @@ export function SchemeEditor({ scheme, isNew, saving, error, onSave, onClose }: 
       title={t(isNew ? 'halden.digitalEmployeeText.text181' : 'halden.digitalEmployeeText.text180')}
       width={520}
       maskCloses={false}
-      onDismiss={onClose}
+      onDismiss={() => leave(onClose)}
     >
       <form
         className="mt-3 grid gap-4"
+        onInput={onInput}
         onSubmit={(event) => {
           event.preventDefault();
           if (complete && !saving) save();

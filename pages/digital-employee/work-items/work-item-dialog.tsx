@@ -3,7 +3,6 @@ import type { ReactNode, RefObject } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Dialog } from '../../shell/kit/dialog.tsx';
-import { useEscape } from '../../shell/kit/escape.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 
 interface WorkItemDialogProps {
@@ -24,9 +23,6 @@ interface WorkItemDialogProps {
 export function WorkItemDialog(props: WorkItemDialogProps) {
   const { heading, note, width, margin, hasCloseButton = false, onDismiss, contentRef, children } = props;
   const { t } = useTranslation();
-  // The kit closes the dialog on Escape. This only hides the key from the page below, which would otherwise react too
-  // when the focused button has been disabled.
-  useEscape(true, () => {});
   return (
     <Dialog bare title={heading} width={width} onDismiss={onDismiss}>
       <div className="@container">

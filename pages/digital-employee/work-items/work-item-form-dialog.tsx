@@ -3,6 +3,7 @@ import { useStore } from 'zustand';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { DialogActions } from '../../shell/kit/dialog.tsx';
+import { useTypedInput } from '../../shell/kit/typed-input.ts';
 import { Notice } from '../form/notice.tsx';
 import type { WorkItemBoard } from '../model/work-item-board.ts';
 import { WorkItemDialog } from './work-item-dialog.tsx';
@@ -31,9 +32,17 @@ export function WorkItemFormDialog(props: WorkItemFormDialogProps) {
     board.dismissError();
     onClose();
   };
+  const { onInput, leave } = useTypedInput();
   return (
-    <WorkItemDialog heading={heading} note={note} width={width} margin={120} onDismiss={busy ? undefined : cancel}>
+    <WorkItemDialog
+      heading={heading}
+      note={note}
+      width={width}
+      margin={120}
+      onDismiss={busy ? undefined : () => leave(cancel)}
+    >
       <form
+        onInput={onInput}
         onSubmit={(event) => {
           event.preventDefault();
           if (ready && !busy) void onSubmit();

@@ -4,6 +4,7 @@ import { useState } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { Dialog, DialogActions } from '../../shell/kit/dialog.tsx';
+import { useTypedInput } from '../../shell/kit/typed-input.ts';
 import { useHaldenStore } from '../../shell/state/halden-context.ts';
 import { isDefaultTaskWorkspace } from '../../work-area/model/workspace-labels.ts';
 import { type AutomationPreset, fillJobForm } from '../model/cron/job-form.ts';
@@ -31,14 +32,20 @@ interface AutomationEditorProps {
 
 /** The form that creates or edits a scheduled job. */
 export function AutomationEditor(props: AutomationEditorProps) {
-  const { open, embedded, presentation, initial, onClose } = props;
+  const { open, embedded, initial } = props;
   if (!open) return null;
-  const form = <EditorForm key={initial?.id} {...props} />;
-  if (embedded) return form;
+  return embedded ? <EditorForm key={initial?.id} {...props} /> : <EditorDialog {...props} />;
+}
+
+function EditorDialog(props: AutomationEditorProps) {
+  const { presentation, initial, onClose } = props;
+  const { onInput, leave } = useTypedInput();
   const title = presentation === 'proposal' ? 'halden.automations.proposal.adjustTitle' : undefined;
   return (
-    <Dialog title={<AutomationTitle text={title} />} width={640} maskCloses={false} onDismiss={onClose}>
-      {form}
+    <Dialog title={<AutomationTitle text={title} />} width={640} maskCloses={false} onDismiss={() => leave(onClose)}>
+      <div onInput={onInput}>
+        <EditorForm key={initial?.id} {...props} />
+      </div>
     </Dialog>
   );
 }

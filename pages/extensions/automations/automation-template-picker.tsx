@@ -14,6 +14,7 @@ import { useEffect, useState } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { Dialog } from '../../shell/kit/dialog.tsx';
+import { useTypedInput } from '../../shell/kit/typed-input.ts';
 import type { AutomationPreset } from '../model/cron/job-form.ts';
 import { cronToText } from '../model/cron/run-texts.ts';
 import { cronClient } from '../model/cron-client.ts';
@@ -40,6 +41,7 @@ interface AutomationTemplatePickerProps {
 
 /** Makes a job for one workspace: first the host's templates, then the editor in the same dialog. */
 export function AutomationTemplatePicker({ workspaceId, onClose, onSaved }: AutomationTemplatePickerProps) {
+  const { onInput, leave } = useTypedInput();
   const [templates, setTemplates] = useState<CronTemplate[] | null>(null);
   const [preset, setPreset] = useState<AutomationPreset | null>(null);
   useEffect(() => {
@@ -49,20 +51,23 @@ export function AutomationTemplatePicker({ workspaceId, onClose, onSaved }: Auto
       .then((reply) => setTemplates(reply?.data?.items ?? []));
   }, []);
 
-  const backToGrid = () => setPreset(null);
+  const close = () => leave(onClose);
+  const backToGrid = () => leave(() => setPreset(null));
   return (
-    <Dialog title={<AutomationTitle />} width={760} onDismiss={onClose} onEscape={preset ? backToGrid : onClose}>
+    <Dialog title={<AutomationTitle />} width={760} onDismiss={close} onEscape={preset ? backToGrid : close}>
       {preset ? (
-        <AutomationEditor
-          open
-          embedded
-          mode="create"
-          workspaceId={workspaceId}
-          preset={preset}
-          onBack={backToGrid}
-          onClose={onClose}
-          onSaved={onSaved}
-        />
+        <div onInput={onInput}>
+          <AutomationEditor
+            open
+            embedded
+            mode="create"
+            workspaceId={workspaceId}
+            preset={preset}
+            onBack={backToGrid}
+            onClose={onClose}
+            onSaved={onSaved}
+          />
+        </div>
       ) : (
         <TemplateGrid
           templates={templates?.slice(0, SHOWN_TEMPLATES) ?? []}

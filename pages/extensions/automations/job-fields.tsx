@@ -6,7 +6,7 @@ import { Field } from '../../shell/kit/field.tsx';
 import { useHalden } from '../../shell/state/halden-context.ts';
 import { workspaceDisplayName } from '../../work-area/model/workspace-labels.ts';
 import { type JobForm, NO_RANGE } from '../model/cron/job-form.ts';
-import { ScheduleEditor } from './schedule-editor.tsx';
+import { DATE_FORMATS, ScheduleEditor } from './schedule-editor.tsx';
 
 const MAX_NAME_LENGTH = 60;
 const HINT = 'text-cap text-ink-3';
@@ -56,6 +56,8 @@ export function JobFields(props: FieldsProps & { isProposal: boolean; hasSwitch:
               value={form.schedule}
               // The short form does not show the range, so it must not limit a schedule that the user has changed.
               onChange={(schedule) => onChange(isProposal ? { schedule, range: NO_RANGE } : { schedule })}
+              unreadable={form.unreadableTime}
+              onTyped={(readable) => onChange({ unreadableTime: !readable })}
             />
           )
         }
@@ -144,6 +146,7 @@ function RangeField({ form, onChange }: FieldsProps) {
             id={{ start: id }}
             className="w-full"
             allowEmpty={[true, true]}
+            format={DATE_FORMATS}
             placeholder={[
               t('halden.automations.dateRangeStartPlaceholder'),
               t('halden.automations.dateRangeEndPlaceholder'),

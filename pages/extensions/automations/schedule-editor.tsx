@@ -1,5 +1,6 @@
 import { DatePicker, InputNumber, Segmented, Select, TimePicker } from 'antd';
 import dayjs, { type Dayjs } from 'dayjs';
+import type { ReactNode } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import {
@@ -16,12 +17,22 @@ type Mode = VisualSchedule['mode'];
 interface ScheduleProps<Of extends Mode = Mode> {
   value: Extract<VisualSchedule, { mode: Of }>;
   onChange(schedule: VisualSchedule): void;
+  /** The time field holds a typed text that is no time. */
+  unreadable: boolean;
+  /** Called for every text in that field, and when it gets its time in another way. */
+  onTyped(readable: boolean): void;
 }
 
 const MODES: Mode[] = ['daily', 'monthly', 'interval', 'once'];
 const UNITS: IntervalUnit[] = ['minute', 'hour'];
 const WEEKDAYS = ['mon', 'tue', 'wed', 'thu', 'fri', 'sat', 'sun'] as const;
 const DAYS_OF_MONTH = Array.from({ length: LAST_DAY_OF_MONTH }, (_, index) => ({ value: index + 1 }));
+
+/** What may be typed. The first format is the one shown. */
+export const DATE_FORMATS = ['YYYY-MM-DD', 'YYYY-M-D'];
+/** The colon of a Chinese keyboard is wider. */
+const TIME_FORMATS = ['HH:mm', 'H:mm', 'HH：mm', 'H：mm'];
+const DATE_TIME_FORMATS = DATE_FORMATS.flatMap((day) => TIME_FORMATS.map((time) => `${day} ${time}`));
 
 const STARTING_SCHEDULES: Record<Mode, () => VisualSchedule> = {
   daily: () => defaultSchedule,
@@ -30,34 +41,39 @@ const STARTING_SCHEDULES: Record<Mode, () => VisualSchedule> = {
   once: () => ({ mode: 'once', datetime: dayjs().add(1, 'day').hour(10).startOf('hour').toISOString() }),
 };
 
-export function ScheduleEditor({ value, onChange }: ScheduleProps) {
+export function ScheduleEditor({ value, ...props }: ScheduleProps) {
   const { t } = useTranslation();
+  const { onChange } = props;
   return (
     <div>
       <Segmented
         tabIndex={-1}
         value={value.mode}
         options={MODES.map((mode) => ({ value: mode, label: t(`halden.automations.${mode}`) }))}
-        onChange={(mode) => onChange(STARTING_SCHEDULES[mode]())}
+        onChange={(mode) => {
+          onChange(STARTING_SCHEDULES[mode]());
+          props.onTyped(true);
+        }}
       />
       <div className="mt-2 flex flex-wrap items-center gap-2 text-ink-2 text-row">
-        {value.mode === 'daily' && <DailyFields value={value} onChange={onChange} />}
-        {value.mode === 'monthly' && <MonthlyFields value={value} onChange={onChange} />}
+        {value.mode === 'daily' && <DailyFields value={value} {...props} />}
+        {value.mode === 'monthly' && <MonthlyFields value={value} {...props} />}
         {value.mode === 'interval' && <IntervalFields value={value} onChange={onChange} />}
-        {value.mode === 'once' && <OnceField value={value} onChange={onChange} />}
+        {value.mode === 'once' && <OnceField value={value} {...props} />}
       </div>
     </div>
   );
 }
 
-function DailyFields({ value, onChange }: ScheduleProps<'daily'>) {
+function DailyFields(props: ScheduleProps<'daily'>) {
+  const { value, onChange } = props;
   const { t } = useTranslation();
   const { weekdays } = value;
   const toggled = (day: number) =>
     weekdays.includes(day) ? weekdays.filter((other) => other !== day) : [...weekdays, day].sort();
   return (
     <>
-      <TimeField value={value} onChange={onChange} />
+      <TimeField {...props} />
       <div className="flex flex-wrap gap-1">
         {WEEKDAYS.map((name, index) => (
           <button
@@ -78,12 +94,13 @@ function DailyFields({ value, onChange }: ScheduleProps<'daily'>) {
   );
 }
 
-function MonthlyFields({ value, onChange }: ScheduleProps<'monthly'>) {
+function MonthlyFields(props: ScheduleProps<'monthly'>) {
+  const { value, onChange } = props;
   const { t } = useTranslation();
   const label = t('halden.automations.monthlyDayLabel', { day: value.day });
   return (
     <>
-      <TimeField value={value} onChange={onChange} />
+      <TimeField {...props} />
       <span className="ml-2 min-w-18 tabular-nums">{label}</span>
       <Select
         aria-label={label}
@@ -96,7 +113,7 @@ function MonthlyFields({ value, onChange }: ScheduleProps<'monthly'>) {
   );
 }
 
-function IntervalFields({ value, onChange }: ScheduleProps<'interval'>) {
+function IntervalFields({ value, onChange }: Pick<ScheduleProps<'interval'>, 'value' | 'onChange'>) {
   const { t } = useTranslation();
   return (
     <>
@@ -120,39 +137,69 @@ function IntervalFields({ value, onChange }: ScheduleProps<'interval'>) {
   );
 }
 
-function OnceField({ value, onChange }: ScheduleProps<'once'>) {
+function OnceField({ value, onChange, ...typing }: ScheduleProps<'once'>) {
   const { t } = useTranslation();
   // A cron expression has no year: it can only name a date within the next twelve months.
   const isOutOfReach = (day: Dayjs) => day.isBefore(dayjs(), 'day') || !day.isBefore(dayjs().add(1, 'year'), 'day');
   return (
-    <DatePicker
-      aria-label={t('halden.automations.proposal.timeLabel')}
-      format="YYYY-MM-DD HH:mm"
-      showTime={{ format: 'HH:mm' }}
-      allowClear={false}
-      needConfirm={false}
-      disabledDate={isOutOfReach}
-      value={dayjs(value.datetime)}
-      onCalendarChange={onPick((picked) =>
-        onChange({ mode: 'once', datetime: picked.startOf('minute').toISOString() }),
+    <TypedTime formats={DATE_TIME_FORMATS} {...typing}>
+      {(field) => (
+        <DatePicker
+          {...field}
+          aria-label={t('halden.automations.proposal.timeLabel')}
+          showTime={{ format: 'HH:mm' }}
+          allowClear={false}
+          needConfirm={false}
+          disabledDate={isOutOfReach}
+          value={dayjs(value.datetime)}
+          onCalendarChange={onPick((picked) => {
+            onChange({ mode: 'once', datetime: picked.startOf('minute').toISOString() });
+            typing.onTyped(true);
+          })}
+        />
       )}
-    />
+    </TypedTime>
   );
 }
 
-function TimeField({ value, onChange }: ScheduleProps<'daily' | 'monthly'>) {
+function TimeField({ value, onChange, ...typing }: ScheduleProps<'daily' | 'monthly'>) {
   const { t } = useTranslation();
   const { hour, minute } = readClock(value.time);
   return (
-    <TimePicker
-      aria-label={t('halden.automations.proposal.timeLabel')}
-      className="w-26"
-      format="HH:mm"
-      allowClear={false}
-      needConfirm={false}
-      value={dayjs().hour(hour).minute(minute)}
-      onCalendarChange={onPick((picked) => onChange({ ...value, time: picked.format('HH:mm') }))}
-    />
+    <TypedTime formats={TIME_FORMATS} {...typing}>
+      {(field) => (
+        <TimePicker
+          {...field}
+          aria-label={t('halden.automations.proposal.timeLabel')}
+          className="w-26"
+          allowClear={false}
+          needConfirm={false}
+          value={dayjs().hour(hour).minute(minute)}
+          onCalendarChange={onPick((picked) => {
+            onChange({ ...value, time: picked.format('HH:mm') });
+            typing.onTyped(true);
+          })}
+        />
+      )}
+    </TypedTime>
+  );
+}
+
+interface TypedTimeProps extends Pick<ScheduleProps, 'unreadable' | 'onTyped'> {
+  formats: string[];
+  children(field: { format: string[]; status?: 'error'; preserveInvalidOnBlur: boolean }): ReactNode;
+}
+
+/** A picker does not report a text that it cannot read. The field keeps such a text and shows that it is wrong. */
+function TypedTime({ formats, unreadable, onTyped, children }: TypedTimeProps) {
+  return (
+    <div
+      onInput={({ target }) =>
+        target instanceof HTMLInputElement && onTyped(dayjs(target.value, formats, true).isValid())
+      }
+    >
+      {children({ format: formats, status: unreadable ? 'error' : undefined, preserveInvalidOnBlur: unreadable })}
+    </div>
   );
 }
 

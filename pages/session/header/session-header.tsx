@@ -2,6 +2,7 @@ import { Info, PanelRight, Plus } from 'lucide-react';
 import { memo } from 'react';
 import { displaySessionTitle } from '../../shell/agent-server/session-rules.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
+import { atFirstClick } from '../../shell/kit/double-click.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { TitleBar } from '../../shell/state/title-bar.tsx';
 import type { SessionStatus } from '../model/runtime/message-model.ts';
@@ -45,13 +46,15 @@ export const SessionHeader = memo(function SessionHeader(props: SessionHeaderPro
           <span className="mr-1 h-4 w-px shrink-0 bg-line-2" />
         </>
       )}
-      <h1 title={title} className="truncate font-semibold text-ui">
-        {title}
-      </h1>
-      <SessionStatusBadge status={props.status} />
-      {digitalEmployeeWorkItem && <WorkItemBadge item={digitalEmployeeWorkItem} />}
+      <div className="@container flex min-w-0 flex-1 items-center gap-2">
+        <h1 title={title} className="truncate font-semibold text-ui">
+          {title}
+        </h1>
+        <SessionStatusBadge status={props.status} />
+        {digitalEmployeeWorkItem && <WorkItemBadge item={digitalEmployeeWorkItem} />}
+      </div>
 
-      <div className="no-drag relative -mr-2 ml-auto flex shrink-0 gap-0.5">
+      <div className="no-drag relative -mr-2 flex shrink-0 gap-0.5">
         {onToggleSessionPanel && (
           <IconButton
             title={t('sessionHeader.sessionInfo')}
@@ -59,7 +62,7 @@ export const SessionHeader = memo(function SessionHeader(props: SessionHeaderPro
             aria-controls={props.sessionPanelId}
             aria-expanded={props.sessionPanelOpen ?? false}
             className="aria-expanded:bg-selected"
-            onClick={onToggleSessionPanel}
+            onClick={atFirstClick(onToggleSessionPanel)}
           >
             <Info />
           </IconButton>
@@ -77,7 +80,7 @@ export const SessionHeader = memo(function SessionHeader(props: SessionHeaderPro
             title={t(props.filesPanelOpen ? 'sessionHeader.closeFilePanel' : 'sessionHeader.openFilePanel')}
             aria-expanded={props.filesPanelOpen ?? false}
             className="aria-expanded:bg-selected"
-            onClick={onToggleFiles}
+            onClick={atFirstClick(onToggleFiles)}
           >
             <PanelRight />
           </IconButton>

@@ -1,12 +1,14 @@
 import { type ComponentType, useEffect, useState } from 'react';
 import { useLocation } from 'react-router';
 import { arrangementOf } from '../base/route-arrangement.ts';
+import { useDoubleClicks } from '../kit/double-click.ts';
 import { PageLoading } from '../kit/page-loading.tsx';
 import { AppProviders } from './app-providers.tsx';
 import { AuthGate } from './login/auth-gate.tsx';
 
 /** What every route's page is drawn in. The kit and the frame are loaded behind the gate: the login view needs neither. */
 export function RootLayout() {
+  useDoubleClicks();
   const bare = arrangementOf(useLocation().pathname) === 'bare';
   return (
     <AppProviders>

@@ -3,6 +3,7 @@ import { Info, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from '../base/translation.ts';
 import { OPEN_IN_PLACE } from './dialog.tsx';
+import { DialogLayer } from './escape.ts';
 
 /**
  * The focus trap puts the focus on the first button, "cancel". The kit's own auto-focus comes by a timer, and would take
@@ -43,8 +44,9 @@ export function useConfirm(): (confirmation: Confirmation) => void {
     const dialog = modal.confirm({
       ...OPEN_IN_PLACE,
       title,
-      content: (description || details) && (
+      content: (
         <>
+          <DialogLayer />
           {description?.split('\n').map((paragraph) => (
             <p key={paragraph} className="text-ink-2 not-first:mt-2">
               {paragraph}

@@ -1,6 +1,7 @@
 import { Modal } from 'antd';
 import { type CSSProperties, type ReactNode, useEffect, useRef } from 'react';
 import { cn } from '../base/class-names.ts';
+import { DialogLayer } from './escape.ts';
 import { useReturnFocus } from './return-focus.ts';
 
 /**
@@ -74,6 +75,7 @@ export function Dialog(props: DialogProps) {
         header: cn(bare && 'sr-only'),
       }}
     >
+      <DialogLayer />
       <InitialFocus>{children}</InitialFocus>
     </Modal>
   );

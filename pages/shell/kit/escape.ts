@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from 'react';
 
-/** The kit's own layers over a page, which it closes itself. */
+/** The kit's popups over a page, which it closes itself. */
 const KIT_LAYER = '[role="dialog"], [role="menu"], [aria-haspopup][aria-expanded="true"]';
 
 /** The layers that are open, the topmost last. */
@@ -9,6 +9,17 @@ const openLayers: object[] = [];
 /** Whether Escape belongs to one of our layers at the moment. */
 export function hasOpenLayer(): boolean {
   return openLayers.length > 0;
+}
+
+/** Belongs into a dialog of the kit, which closes itself: as long as it is open, Escape closes nothing below it. */
+export function DialogLayer(): null {
+  useEffect(() => {
+    const layer = {};
+    openLayers.push(layer);
+    // The key that closes the dialog still has to reach the view below, which must not react to it.
+    return () => void setTimeout(() => openLayers.splice(openLayers.indexOf(layer), 1));
+  }, []);
+  return null;
 }
 
 /** Closes a view on Escape, but only while nothing covers it. */

@@ -63,7 +63,7 @@ function AddPageMenu({ state, place, onClose }: { state: SidePanelState; place: 
 
   return (
     <div data-side-panel className="no-drag fixed inset-0 z-1000">
-      <div className="size-full" onPointerDown={onClose} />
+      <div aria-hidden="true" className="size-full" onMouseDown={onClose} />
       <div
         ref={menu}
         role="menu"

@@ -1,6 +1,5 @@
 import { type ReactNode, useEffect, useEffectEvent } from 'react';
 import { Dialog } from '../../../shell/kit/dialog.tsx';
-import { useEscape } from '../../../shell/kit/escape.ts';
 
 interface McpDialogProps {
   title: string;
@@ -9,9 +8,7 @@ interface McpDialogProps {
   children: ReactNode;
 }
 
-/** Its buttons come and go with the work's progress and take the focus along. Escape must not reach the page then. */
 export function McpDialog({ width = 480, ...props }: McpDialogProps) {
-  useEscape(true, () => props.onDismiss?.());
   return <Dialog width={width} {...props} />;
 }
 

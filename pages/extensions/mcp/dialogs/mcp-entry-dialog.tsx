@@ -7,6 +7,7 @@ import { Button } from '../../../shell/kit/button.tsx';
 import { DialogActions } from '../../../shell/kit/dialog.tsx';
 import { Field } from '../../../shell/kit/field.tsx';
 import { toast } from '../../../shell/kit/toast.ts';
+import { useTypedInput } from '../../../shell/kit/typed-input.ts';
 import { buildMcpConfig, type McpForm } from '../../model/mcp/mcp-config-form.ts';
 import { McpDialog } from './mcp-dialog.tsx';
 
@@ -29,6 +30,7 @@ const CODE = { autoComplete: 'off', spellCheck: false, className: 'font-mono tex
 
 export function McpEntryDialog({ initial, onSave, onClose }: McpEntryDialogProps) {
   const { t } = useTranslation();
+  const { onInput, leave } = useTypedInput();
   const [form, setForm] = useState(initial);
   const [saving, setSaving] = useState(false);
   const typeLabel = useId();
@@ -54,8 +56,12 @@ export function McpEntryDialog({ initial, onSave, onClose }: McpEntryDialogProps
   }
 
   return (
-    <McpDialog title={t(editing ? 'halden.mcp.editMcp' : 'halden.mcp.addMcp')} width={580} onDismiss={onClose}>
-      <form onSubmit={(event) => void save(event)}>
+    <McpDialog
+      title={t(editing ? 'halden.mcp.editMcp' : 'halden.mcp.addMcp')}
+      width={580}
+      onDismiss={() => leave(onClose)}
+    >
+      <form onInput={onInput} onSubmit={(event) => void save(event)}>
         <Field className="mt-4" label={t('halden.mcp.name')}>
           {(id) => (
             <Input

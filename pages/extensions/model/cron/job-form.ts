@@ -13,6 +13,8 @@ export interface JobForm extends Pick<CronJobInput, 'source' | 'automationPropos
   enabled: boolean;
   workspaceId: string;
   schedule: VisualSchedule;
+  /** The time field holds a text that is no time, so the schedule is not what the user sees. */
+  unreadableTime: boolean;
   /** An expression that has no visual form. Unless it is empty, it takes the schedule's place. */
   rawCron: string;
   /** The first and the last day. */
@@ -35,6 +37,7 @@ export function fillJobForm(from: Partial<CronJob>, workspaceId: string): JobFor
     automationProposalId: from.automationProposalId,
     workspaceId: from.workspaceId || workspaceId,
     schedule: schedule ?? defaultSchedule,
+    unreadableTime: false,
     rawCron: schedule ? '' : cron,
     // The dates of a one-time job follow from its time. Kept as a range, they would outlast a move to a later day.
     range: schedule?.mode === 'once' ? NO_RANGE : [dayOf(from.validFrom), dayOf(from.validUntil)],
@@ -42,12 +45,16 @@ export function fillJobForm(from: Partial<CronJob>, workspaceId: string): JobFor
 }
 
 /** The catalogue key of what keeps the form from being saved. */
-export function faultOfJobForm({ name, prompt, workspaceId, schedule }: JobForm) {
+export function faultOfJobForm({ name, prompt, workspaceId, schedule, unreadableTime }: JobForm) {
   if (!name.trim()) return 'halden.automations.fillName';
   if (!prompt.trim()) return 'halden.automations.fillPrompt';
   if (!workspaceId) return 'halden.automations.fillWorkspace';
-  const isPast = schedule.mode === 'once' && Date.parse(schedule.datetime) <= Date.now();
-  return isPast ? 'halden.automations.proposal.unsupported.schedule' : undefined;
+  if (unreadableTime) return 'halden.automations.unreadableTime';
+  if (schedule.mode !== 'once') return undefined;
+  const at = dayjs(schedule.datetime);
+  // A cron expression has no year. The date picker refuses a later day, but not one that is typed.
+  if (!at.isBefore(dayjs().add(1, 'year'), 'day')) return 'halden.automations.onceTooFar';
+  return at.isAfter(dayjs()) ? undefined : 'halden.automations.proposal.unsupported.schedule';
 }
 
 export function inputOfJobForm(form: JobForm): CronJobInput {

@@ -27,7 +27,7 @@ export function AgreementConfirmDialog({ open, onConfirm, onCancel }: AgreementC
       className="m-auto w-80 max-w-[calc(100%-32px)] animate-fade-in rounded-12 bg-surface text-ink-1 shadow-dialog backdrop:bg-scrim"
       onCancel={onCancel}
       // Only the layer behind the card is the dialog itself; the card's own clicks come from its content.
-      onPointerDown={(event) => event.target === event.currentTarget && onCancel()}
+      onMouseDown={(event) => event.target === event.currentTarget && onCancel()}
     >
       <div className="p-5">
         <h2 id="agreement-title" className="text-title">

@@ -1,4 +1,4 @@
-import type { ComponentProps, ReactNode } from 'react';
+import type { ComponentProps, KeyboardEvent, ReactNode } from 'react';
 import { cn } from '../../base/class-names.ts';
 import { useTranslation } from '../../base/translation.ts';
 import { BrandMark } from '../../kit/brand.tsx';
@@ -30,7 +30,7 @@ export function LoginView() {
             field={form.phone}
             label={t('login.phonePlaceholder')}
             type="tel"
-            onKeyDown={({ key }) => key === 'Enter' && !resting && form.sendCode()}
+            onEnter={resting ? undefined : form.sendCode}
             before={<span className="mr-2 border-line-2 border-r pr-2.5 text-ink-2 leading-4">+86</span>}
           />
           <Field
@@ -38,7 +38,7 @@ export function LoginView() {
             label={t('login.codePlaceholder')}
             inputMode="numeric"
             maxLength={CODE_LENGTH}
-            onKeyDown={({ key }) => key === 'Enter' && !form.signingIn && form.signIn()}
+            onEnter={form.signingIn ? undefined : form.signIn}
             after={
               <button
                 type="button"
@@ -74,11 +74,18 @@ export function LoginView() {
 interface FieldProps extends ComponentProps<'input'> {
   field: LoginField;
   label: string;
+  onEnter?: () => void;
   before?: ReactNode;
   after?: ReactNode;
 }
 
-function Field({ field, label, before, after, ...props }: FieldProps) {
+function Field({ field, label, onEnter, before, after, ...props }: FieldProps) {
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.key !== 'Enter') return;
+    // Otherwise the same key would also press the button of the dialog that it opens.
+    event.preventDefault();
+    onEnter?.();
+  }
   return (
     <div
       className={cn(
@@ -90,6 +97,7 @@ function Field({ field, label, before, after, ...props }: FieldProps) {
       <input
         {...props}
         ref={field.input}
+        onKeyDown={onKeyDown}
         className="h-full min-w-0 flex-1 outline-none"
         autoComplete="off"
         spellCheck={false}

@@ -3,6 +3,7 @@ import { TriangleAlert } from 'lucide-react';
 import { useTranslation } from '../../base/translation.ts';
 import { Button } from '../../kit/button.tsx';
 import { DialogActions, OPEN_IN_PLACE } from '../../kit/dialog.tsx';
+import { DialogLayer } from '../../kit/escape.ts';
 import type { ConfigAutoFixedInfo } from './config-prompts.ts';
 
 interface ConfigAutoFixedNoticeProps {
@@ -52,6 +53,7 @@ export function ConfigAutoFixedNotice({ info, onClose, onView }: ConfigAutoFixed
       classNames={{ ...OPEN_IN_PLACE.classNames, wrapper: 'no-drag' }}
       onCancel={onClose}
     >
+      <DialogLayer />
       <p className="text-ink-2">{t('halden.mcp.autofixedDescription', { count: rows.length, entity })}</p>
       <div className="mt-4 rounded-8 bg-surface-2 px-3 py-2.5">
         <h3 className="text-cap text-ink-3">{t('halden.mcp.autofixedNotLoaded')}</h3>

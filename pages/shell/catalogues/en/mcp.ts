@@ -13,5 +13,7 @@ export const mcp: Translated<typeof zh> = {
   myMcp: 'My MCP',
   localFilePath: 'Local file path',
   configContent: 'Config content',
+  ignoreTitle: 'Ignore “{{name}}”?',
+  ignoreDescription: 'Its configuration is kept only in the pending list. Ignoring deletes it for good.',
   ignoreFailed: 'Failed to ignore',
 };

@@ -10,5 +10,7 @@ export const mcp = {
   myMcp: '我的MCP',
   localFilePath: '本地文件路径',
   configContent: '配置内容',
+  ignoreTitle: '忽略“{{name}}”？',
+  ignoreDescription: '它的配置只保存在待处理列表中。忽略后将被删除，无法恢复。',
   ignoreFailed: '忽略失败',
 } as const;

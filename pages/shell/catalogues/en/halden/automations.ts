@@ -51,6 +51,8 @@ export const automations: Translated<typeof zh> = {
   fillName: 'Please enter task name',
   fillPrompt: 'Please enter prompt',
   fillWorkspace: 'Please select a workspace',
+  unreadableTime: 'The time could not be read. Write it like 09:15.',
+  onceTooFar: 'A one-time job must run within a year',
   cronInvalid: 'Invalid cron: {{error}}',
   daily: 'Daily',
   monthly: 'Monthly',

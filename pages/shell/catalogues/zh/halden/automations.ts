@@ -48,6 +48,8 @@ export const automations = {
   fillName: '请填写任务名称',
   fillPrompt: '请填写提示词',
   fillWorkspace: '请选择工作区',
+  unreadableTime: '无法识别执行时间，请按 09:15 这样的格式填写',
+  onceTooFar: '单次任务只能安排在一年之内',
   cronInvalid: 'cron 无效：{{error}}',
   daily: '每天',
   monthly: '每月',

@@ -1,0 +1,41 @@
+import { type MouseEvent as ReactMouseEvent, useEffect } from 'react';
+
+/** Pointer events are not among them: they do not count the clicks. */
+const MOUSE_EVENTS = ['mousedown', 'mouseup', 'click', 'dblclick'] as const;
+
+/** Menus, the browser's own dialogs, and what is drawn beside the page: the kit's dialogs and popups. */
+const LAYER = '[role="menu"], dialog, body > *';
+
+/**
+ * For users who double-click every button. When the first click opens or closes a dialog or menu, the second one hits
+ * what has come under the pointer, which the user did not mean: it does nothing. Nor does it close the menu again whose
+ * button was clicked. All other double clicks stay as they are, so that a button can be pressed quickly several times.
+ */
+export function useDoubleClicks(): void {
+  useEffect(() => {
+    let pressed: Element | null = null;
+    const hear = (event: MouseEvent) => {
+      if (!(event.target instanceof Element)) return;
+      const layer = event.target.closest(LAYER);
+      if (event.detail > 1) {
+        if (layer === pressed && !event.target.closest('button[aria-haspopup]')) return;
+        // The default action of a press would take the focus from the dialog's first field.
+        event.preventDefault();
+        event.stopImmediatePropagation();
+      } else if (event.type === 'mousedown') {
+        pressed = layer;
+      }
+    };
+    for (const type of MOUSE_EVENTS) window.addEventListener(type, hear, true);
+    return () => {
+      for (const type of MOUSE_EVENTS) window.removeEventListener(type, hear, true);
+    };
+  }, []);
+}
+
+/** For a button that opens and closes a panel of the page: a double click does only one of the two. */
+export function atFirstClick(toggle: () => void): (click: ReactMouseEvent) => void {
+  return ({ detail }) => {
+    if (detail <= 1) toggle();
+  };
+}
