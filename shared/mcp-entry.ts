@@ -20,8 +20,8 @@ export function isAppMcpName(name: string): boolean {
 }
 
 /**
- * Whether the app makes the global entry of this name, and not the user. Such a server works in the workspace. One of
- * the user's starts in the home folder: `npx`, `python -m` and relative paths would otherwise run what a cloned folder
+ * Whether the app makes the global entry of this name, and not the user. Such a server works in the workspace, except the
+ * Feishu CLI. One of the user's starts in the home folder: `npx`, `python -m` and relative paths would otherwise run what a cloned folder
  * brings.
  */
 export function isGlobalMcpOfApp(name: string): boolean {

@@ -29,6 +29,7 @@ interface WindowEvents {
   'session:idle': undefined;
   /** Contains a created session, and nothing when one was deleted. */
   'session:list-changed': AgentSession | undefined;
+  'session:forked': { sessionId: string; forkId: string };
   /** The text that replaces the editor's content. */
   'composer:prefill': string;
   'composer:clearSlashes': undefined;

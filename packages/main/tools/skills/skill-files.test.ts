@@ -81,7 +81,7 @@ test('reads display metadata, and writes a Chinese heading back only into a plai
   ];
   expect(displayMetadataOf(paths)).toEqual({
     [own]: { displayName: '周"报' },
-    [fromHub]: { displayName: '周"报' },
+    [fromHub]: { displayName: '周"报', fromHub: true },
     [linked]: { displayName: '周"报' },
     [english]: { displayName: 'Notes' },
     [named]: { displayName: "It's", descriptionZh: '说明' },
@@ -102,6 +102,8 @@ test('imports a folder over the installed skill, and repairs its name only when 
       new SkillPlacement(hostLogger),
     );
   const read = (path: string) => readFileSync(join(folder, path), 'utf8');
+  // The text is the user's from now on, so the program must not take it for a skill of the hub.
+  write(join(folder, 'skills/notes/.velmor-install.json'), '{}');
   const misnamed = skillText('name: Other\ndescription: d');
   write(join(folder, 'from/notes/SKILL.md'), misnamed);
   symlinkSync('same.md', join(folder, 'from/notes/link.md'));
@@ -116,6 +118,7 @@ test('imports a folder over the installed skill, and repairs its name only when 
     'from/notes/same.md',
     skillText('name: "notes"\ndescription: d'),
   ]);
+  expect(readdirSync(join(folder, 'skills/notes'))).not.toContain('.velmor-install.json');
   expect(read('from/notes/SKILL.md')).toBe(misnamed);
   expect((await run('from/notes', true)).code).toBe(0);
 

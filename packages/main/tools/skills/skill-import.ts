@@ -1,12 +1,12 @@
 import { existsSync, lstatSync, realpathSync, statSync } from 'node:fs';
-import { cp } from 'node:fs/promises';
+import { cp, rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { ActionResult } from '@velmor/shared/action-message';
 import type { ImportedSkill, SkillImportRefusal } from '@velmor/shared/actions/skill';
 import { isTaken } from '../../agent-config/files/agent-folder.ts';
 import { writeIfChanged } from '../../agent-config/files/config-file.ts';
 import { readRegularFile } from '../../core/local-files/regular-file.ts';
-import { SKILL_FILE } from './skill-folders.ts';
+import { INSTALL_MARKER_FILE, SKILL_FILE } from './skill-folders.ts';
 import type { SkillPlacement } from './skill-placement.ts';
 import { validateSkill } from './skill-validation.ts';
 
@@ -43,6 +43,8 @@ export async function importSkill(
     await placement.place(skillsFolder, folderName, async (folder) => {
       await cp(realpathSync(source), folder, { recursive: true });
       if (installed) await copyMissingFiles(installed, folder);
+      // The text is the user's now, even if either folder came from the hub.
+      await rm(join(folder, INSTALL_MARKER_FILE), { force: true });
       repairIn(folder);
     });
   }

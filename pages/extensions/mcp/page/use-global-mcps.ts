@@ -87,9 +87,10 @@ export function useGlobalMcps(onAdded: () => void) {
   }
 
   async function uninstall(name: string): Promise<void> {
-    await dataOf(mcpClient.removeGlobalMcp({ name }), t('halden.mcp.uninstallFailed'));
+    const answer = await dataOf(mcpClient.removeGlobalMcp({ name }), t('halden.mcp.uninstallFailed'));
     await reload();
     toast.success(t('halden.mcp.uninstalled'));
+    if (answer) toast.warning(t('halden.mcp.feishu.loginLeft', { reason: answer.loginLeft }));
     await syncOrWarn(t('halden.mcp.uninstalledNotSynced'));
   }
 

@@ -152,5 +152,7 @@ export const mcp: Translated<typeof zh> = {
     continue: 'Continue',
     editApp: 'Edit app details',
     checkApp: 'Check the Feishu app’s details and authorize again',
+    loginLeft:
+      'The connection and the app secret are deleted, but signing out of Feishu failed. The sign-in may still be stored on this computer: {{reason}}',
   },
 };

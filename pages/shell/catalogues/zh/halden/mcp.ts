@@ -145,5 +145,6 @@ export const mcp = {
     continue: '继续授权',
     editApp: '修改应用信息',
     checkApp: '请检查飞书应用信息后重新授权',
+    loginLeft: '连接和应用密钥已删除，但未能退出飞书登录，登录凭证可能仍保存在本机：{{reason}}',
   },
 } as const;
