@@ -1,4 +1,4 @@
-import { useLayoutEffect, useState } from 'react';
+import { type RefObject, useLayoutEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { PromptQueue, type PromptQueueOwner, queueKey } from '../model/prompt/prompt-queue.ts';
@@ -15,17 +15,22 @@ interface PromptQueueOptions {
   onSend: PromptQueueOwner['send'];
   sessionId: string | null | undefined;
   /** The queued prompt that the panel is editing. */
-  editedItemId: PromptQueueOwner['editedItemId'];
+  editingRef: RefObject<{ itemId: string; text: string } | null>;
 }
 
 /** The prompt queue of the shown session. Its operations keep their identity. */
 export function usePromptQueue(options: PromptQueueOptions) {
-  const { busy, loading = false, paused = false, failed = false, onSend, sessionId } = options;
+  const { busy, loading = false, paused = false, failed = false, onSend, sessionId, editingRef } = options;
   const send = useStableCallback(onSend);
-  const editedItemId = useStableCallback(options.editedItemId);
-  const [prompts] = useState(() => new PromptQueue({ send, editedItemId }));
+  const [prompts] = useState(
+    () =>
+      new PromptQueue({
+        send,
+        editedItemId: () => editingRef.current?.itemId,
+      }),
+  );
   const key = queueKey(sessionId);
-  // Before the effects of the queue's panel. They may end an edit, and then the next prompt goes to the session shown.
+  // Before the last session's panel ends its edit on unmount: that would send its prompt to the session now shown.
   useLayoutEffect(
     () => prompts.observe(key, { busy, loading, paused, failed }),
     [prompts, key, busy, loading, paused, failed],

@@ -1,9 +1,8 @@
-import { useState } from 'react';
+import { useRef } from 'react';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
 import { type MessageKey, useTranslation } from '../../../shell/base/translation.ts';
 import { rendererLogger } from '../../../shell/host/page-logger.ts';
 import type { AgentBrowsing } from '../../../side-panels/model/browser/agent-browsing.ts';
-import type { QueueEdit } from '../../composer/prompt-queue-list.tsx';
 import { usePromptQueue } from '../../composer/use-prompt-queue.ts';
 import type { EditorPart } from '../../model/prompt/editor-parts.ts';
 import { isRunningStatus } from '../../model/runtime/message-model.ts';
@@ -35,8 +34,7 @@ export function useSessionSending(
   const running = isRunningStatus(runtime.status);
   const failed = !running && hasFailedRun(runtime);
   const barrier = promptBarrier(runtime.digitalEmployeeWorkItem, running);
-  // By session: an edit stays open, and holds its prompt back, while another session is shown.
-  const [edits] = useState(() => new Map<string | null, QueueEdit>());
+  const editingRef = useRef<{ itemId: string; text: string } | null>(null);
 
   /** Resolves to false when nothing was sent, so that composer and queue keep the prompt. */
   const send = useStableCallback(async (parts: EditorPart[]): Promise<boolean> => {
@@ -68,7 +66,7 @@ export function useSessionSending(
     failed,
     onSend: send,
     sessionId: selection.sessionId,
-    editedItemId: () => edits.get(selection.sessionId)?.itemId,
+    editingRef,
   });
 
   const stop = useStableCallback(async () => {
@@ -83,12 +81,8 @@ export function useSessionSending(
   });
 
   const onEditingChange = useStableCallback((itemId: string, text: string) => {
-    if (itemId) {
-      edits.set(selection.sessionId, { itemId, text });
-      return;
-    }
-    edits.delete(selection.sessionId);
-    queue.resumeAutoSend();
+    editingRef.current = itemId ? { itemId, text } : null;
+    if (!itemId) queue.resumeAutoSend();
   });
 
   const notice = barrier ? QUEUE_NOTICES[barrier] : failed ? 'session.queueHeldAfterFailure' : null;
@@ -99,7 +93,6 @@ export function useSessionSending(
     enqueue: queue.enqueue,
     queueListProps: {
       items: queue.queue,
-      openEdit: edits.get(selection.sessionId) ?? null,
       notice: notice ? t(notice) : undefined,
       onRemove: queue.remove,
       onEdit: queue.edit,
