@@ -157,6 +157,17 @@ test('a field that is read-only until it has the focus takes text, and a tree it
   expect(await said()).toEqual(['2026-03-09', 'name']);
 });
 
+test('boxes that only a script makes clickable can be clicked, and no part of a control gets a second reference', async () => {
+  const { session, signal, click, said } = await pageOf(`<style>.hand { cursor: pointer }</style>
+    <div class="hand" onclick="say('row')"><span>Order 17</span></div>
+    <img class="hand" alt="Close" style="width: 20px; height: 20px" onclick="say('closed')">
+    <p>Plain</p><button class="hand"><span>Send</span></button><a href="#x">Link</a>`);
+  await click('StaticText "Order 17"');
+  await click('image "Close"');
+  expect(await said()).toEqual(['row', 'closed']);
+  expect((await session.snapshot(signal)).elementCount).toBe(4);
+});
+
 test('the wheel moves what scrolls: the middle of the page, or the part under the mouse', async () => {
   const { session, signal, hover, view } = await pageOf(`
     <body style="display: flex; margin: 0; height: 100vh; overflow: hidden">
