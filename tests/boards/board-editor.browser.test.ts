@@ -227,6 +227,10 @@ it('keeps one shape library for all boards, and draws a pasted diagram apart fro
   expect(picture.width).toBeGreaterThan(50);
   await paste('graph of the year');
   await until('the text', () => elementsOf(path).some(({ text }) => text === 'graph of the year'));
+  await page.keyboard.down('Shift');
+  await paste('flowchart TD\n  A --> B');
+  await until('the source', () => elementsOf(path).some(({ text }) => text === 'flowchart TD\n  A --> B'));
+  await page.keyboard.up('Shift');
   expect(site.requests).toEqual([]);
   site.close();
 });

@@ -12,11 +12,12 @@ it('streams an answer, sends the history with the next question, and stops', asy
   await chat.says('Half');
   await chat.field.fill('Too early');
   await chat.field.press('Enter');
+  await chat.button(/思考/).click();
+  await chat.says('Easy.');
   rest.open();
   await chat.says('Half and half');
-  // The finished answer replaces the view of the streamed one.
+  // The finished answer replaces the view of the streamed one, and its reasoning stays open.
   await chat.log.locator('[aria-busy="true"]').waitFor({ state: 'detached' });
-  await chat.button(/^已思考/).click();
   await chat.says('Easy.');
 
   await chat.ask('Second?');

@@ -5,6 +5,9 @@ import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'v
 import { type MarkdownBrowser, type MarkdownPage, startMarkdownBrowser } from '../testing/markdown-page.ts';
 import { DIAGRAMS, DRAWING, fence, mixedAnswer, SHELL_COMMAND } from '../testing/markdown-samples.ts';
 
+/** A global of the page, for functions that run there. */
+declare const testPage: { show(props: object): void };
+
 let browser: MarkdownBrowser;
 let view: MarkdownPage;
 
@@ -46,6 +49,52 @@ test('an answer that came letter by letter equals one render of it, and its code
   await view.page.locator('.code-copy-btn').last().click();
   await view.page.waitForSelector('.code-copy-text:text-is("已复制")');
   expect(await view.page.evaluate('navigator.clipboard.readText()')).toBe(`${SHELL_COMMAND}\n`);
+});
+
+const SECTIONS = Array.from({ length: 40 }, (_, n) => `# Part ${n}\n\n${mixedAnswer(n)}`);
+/** Shows a long text and acts on it before its first slice. The result includes how many blocks were missing. */
+const actAtOnce = (props: object, action: string) =>
+  view.page.evaluate<unknown[]>(`(() => {
+    const missing = () => document.querySelectorAll('.markdown-missing').length;
+    testPage.show(${JSON.stringify({ source: `${SECTIONS.join('')}[Back](#part-20)`, ...props })});
+    const before = missing();
+    ${action};
+    return [before > 0, missing()];
+  })()`);
+
+test('a long text shows both ends first, and is in the end the same as its parts', async () => {
+  await view.show(SECTIONS[0] ?? '');
+  await view.page.waitForSelector('.hljs');
+  const parts: string[] = [];
+  for (const [key, source] of SECTIONS.entries()) {
+    await view.show(source, { key: String(key) });
+    parts.push(await view.page.innerHTML('.markdown-view'));
+  }
+
+  await view.page.evaluate((source) => {
+    testPage.show({ source, key: 'long' });
+  }, SECTIONS.join(''));
+  const headings = await view.page.locator('h1').allTextContents();
+  expect([headings[0], headings.at(-1)]).toEqual(['Part 0', 'Part 39']);
+  await view.page.waitForFunction(`!document.querySelector('.markdown-missing')`);
+  const html = await view.page.evaluate(`(() => {
+    for (const section of document.querySelectorAll('.markdown-section')) section.replaceWith(...section.childNodes);
+    return document.querySelector('.markdown-view').innerHTML;
+  })()`);
+  expect(html).toBe(parts.join(''));
+});
+
+test('copying, searching and links to headings find the whole of a long text at once', async () => {
+  await view.show(SECTIONS[0] ?? '');
+  await view.page.waitForSelector('.hljs');
+  const copied = `getSelection().selectAllChildren(document.body); document.execCommand('copy')`;
+  expect(await actAtOnce({ key: 'copied' }, copied)).toEqual([true, 0]);
+  expect(await view.page.evaluate('navigator.clipboard.readText()')).toContain('Part 20');
+
+  expect(await actAtOnce({ key: 'linked' }, `[...document.querySelectorAll('a')].at(-1).click()`)).toEqual([true, 0]);
+
+  await actAtOnce({ key: 'searched', search: { query: 'Part 2', activeOffset: -1 } }, '');
+  expect(await view.page.locator('mark').count()).toBe(11);
 });
 
 test('a selection, a scrolled code block and a drawn diagram survive the next tokens', async () => {

@@ -1,11 +1,14 @@
 import type { ChatPart } from '@velmor/shared/actions/cloud-chat';
 import type { SearchResult } from '@velmor/shared/search-result';
 import { Lightbulb } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffectEvent, useLayoutEffect, useState } from 'react';
 import { MarkdownView } from '../../conversation/markdown/markdown-view.tsx';
 import { Chevron } from '../../conversation/parts/disclosure.tsx';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { AnswerStepTimeline, GeneratedImages } from './answer-step-timeline.tsx';
+
+/** The first step of the reasoning that was open when its answer ended, because another view shows the finished answer. */
+let leftOpen: string | undefined;
 
 interface AnswerTextPartProps {
   part: ChatPart;
@@ -25,7 +28,7 @@ export function AnswerTextPart({ part, searchResultList, streaming }: AnswerText
     <div>
       {steps.length > 0 && (hasText || timeRange) && (
         // The new key collapses the steps when the text begins.
-        <ThinkingHeader key={String(hasText)} timeRange={timeRange}>
+        <ThinkingHeader key={String(hasText)} timeRange={timeRange} firstStep={steps[0]?.message} streaming={streaming}>
           <AnswerStepTimeline steps={steps} />
         </ThinkingHeader>
       )}
@@ -35,9 +38,27 @@ export function AnswerTextPart({ part, searchResultList, streaming }: AnswerText
   );
 }
 
-function ThinkingHeader({ timeRange, children }: { timeRange?: string; children: ReactNode }) {
+interface ThinkingHeaderProps {
+  timeRange?: string;
+  /** Tells the reasoning of one answer from that of others. */
+  firstStep?: string;
+  streaming: boolean;
+  children: ReactNode;
+}
+
+function ThinkingHeader({ timeRange, firstStep, streaming, children }: ThinkingHeaderProps) {
   const { t, i18n } = useTranslation();
   const [open, setOpen] = useState(false);
+  const leave = useEffectEvent(() => {
+    if (streaming) leftOpen = open ? firstStep : undefined;
+  });
+  const enter = useEffectEvent(() => {
+    if (!streaming && leftOpen !== undefined && leftOpen === firstStep) setOpen(true);
+  });
+  useLayoutEffect(() => {
+    enter();
+    return () => leave();
+  }, []);
   return (
     <div className="mb-2">
       <button

@@ -5,6 +5,15 @@ interface Block {
   nodes: ChildNode[];
 }
 
+/** Stands for a block that will be written later. */
+const MISSING_BLOCK = '<div class="markdown-missing"></div>';
+
+/**
+ * When an element gets a new sibling, the browser computes the styles of everything in their parent again. So the blocks
+ * that are written later lie in small groups.
+ */
+const SECTION_SIZE = 12;
+
 /**
  * Writes the blocks of a text into an element and touches only what differs from the last write. So a selection, a
  * scroll position, and whatever the view has added (diagrams, chips, pictures, file links) survive the next token.
@@ -17,21 +26,62 @@ export class BlockPatcher {
   }
 
   write(htmls: string[]): void {
-    for (const { nodes } of this.blocks.slice(htmls.length)) for (const node of nodes) node.remove();
-    this.blocks = htmls.map((html, index) => {
-      const old = this.blocks[index];
-      if (old?.html === html) return old;
-      // Only an inline render can be without nodes, and that is the only block.
-      const successor = old?.nodes.at(-1)?.nextSibling ?? null;
-      const live = { parent: this.root, nodes: old?.nodes ?? [], successor };
-      const [before, after] = withoutSharedPieces(old?.html ?? '', html);
-      const nodes = patchNodes(live, parse(before), parse(after));
-      // Where an element around the pieces was replaced, they have come in empty.
-      if (!nodes.some((node) => node instanceof Element && node.querySelector(EMPTY_PIECE_SELECTOR)))
-        return { html, nodes };
+    this.removeFrom(htmls.length);
+    for (const [index, html] of htmls.entries()) this.writeBlock(index, html);
+  }
+
+  /**
+   * Makes room for blocks that `writeBlock` then writes in any order.
+   * @param isHeading By index. A heading stays with what follows it.
+   */
+  reserve(isHeading: readonly boolean[], keepsOld: boolean): void {
+    this.removeFrom(keepsOld ? isHeading.length : 0);
+    const sections: Element[] = [];
+    for (let index = this.blocks.length; index < isHeading.length; index += 1) {
+      let section = sections.at(-1);
+      if (!section || (section.childElementCount >= SECTION_SIZE && !isHeading[index - 1])) {
+        section = Object.assign(document.createElement('div'), { className: 'markdown-section' });
+        sections.push(section);
+      }
+      const node = section.appendChild(document.createElement('div'));
+      node.className = 'markdown-missing';
+      this.blocks.push({ html: MISSING_BLOCK, nodes: [node] });
+    }
+    this.root.append(...sections);
+  }
+
+  writeBlock(index: number, html: string): void {
+    const old = this.blocks[index];
+    if (old?.html === html) return;
+    // Only an inline render can be without nodes, and that is the only block.
+    const successor = old?.nodes.at(-1)?.nextSibling ?? null;
+    const live = { parent: old?.nodes[0]?.parentNode ?? this.root, nodes: old?.nodes ?? [], successor };
+    const [before, after] = withoutSharedPieces(old?.html ?? '', html);
+    let nodes = patchNodes(live, parse(before), parse(after));
+    // Where an element around the pieces was replaced, they have come in empty.
+    if (nodes.some((node) => node instanceof Element && node.querySelector(EMPTY_PIECE_SELECTOR))) {
       for (const node of nodes) node.remove();
-      return { html, nodes: patchNodes({ ...live, nodes: [] }, [], parse(html)) };
-    });
+      nodes = patchNodes({ ...live, nodes: [] }, [], parse(html));
+    }
+    this.blocks[index] = { html, nodes };
+  }
+
+  /** The index of the block at this height of the window, or of the nearest one. */
+  blockAt(y: number): number {
+    // The position of a text that the browser skips is not worth its layout.
+    if (!this.root.checkVisibility({ contentVisibilityAuto: true })) return this.blocks.length - 1;
+    let [low, high] = [0, this.blocks.length - 1];
+    while (low < high) {
+      const middle = Math.floor((low + high) / 2);
+      const element = this.blocks[middle]?.nodes.find((node) => node instanceof Element);
+      if (element && element.getBoundingClientRect().bottom < y) low = middle + 1;
+      else high = middle;
+    }
+    return low;
+  }
+
+  private removeFrom(count: number): void {
+    for (const { nodes } of this.blocks.splice(count)) for (const node of nodes) node.remove();
   }
 }
 

@@ -8,6 +8,7 @@ import { downloadMermaidPng } from '../diagrams/diagram-png.ts';
 import { downloadSvgFile, SvgZoomOverlay } from '../drawings/svg-actions.ts';
 import { scrollIntoListView } from '../model/scroll-into-view.ts';
 import { citedPageAt } from './citation-tooltip.ts';
+import { finishInsertion } from './gradual-insertion.ts';
 import { localPathOf } from './local-address.ts';
 import { followLocalFileLink, openLinkedFile } from './local-file-links.ts';
 
@@ -87,6 +88,7 @@ function followLink(address: string, { appMode, workingDir }: ClickContext, clic
  * and without most signs; those to a repeated heading end with its number. Other texts of the page may have the same.
  */
 function headingOf(fragment: string, text: Element | null): Element | undefined {
+  if (text) finishInsertion(text);
   const headings = [...(text?.querySelectorAll('h1, h2, h3, h4, h5, h6') ?? [])];
   const named = (name: string) => headings.filter(({ textContent }) => lettersOf(textContent) === lettersOf(name));
   const name = percentDecoded(fragment) ?? fragment;

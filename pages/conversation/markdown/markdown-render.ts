@@ -2,6 +2,7 @@ import { shallow } from 'zustand/vanilla/shallow';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { escapeHtml } from '../model/card-html.ts';
 import { BlockPatcher } from './block-patcher.ts';
+import { cancelInsertion, continueWhenIdle, GradualInsertion, type UnrenderedBlock } from './gradual-insertion.ts';
 import { LazyLibrary } from './lazy-library.ts';
 import { upgradeLocalFileLinks } from './local-file-links.ts';
 import { loadLocalImage } from './local-pictures.ts';
@@ -15,20 +16,50 @@ const LONG_TEXT_LENGTH = 20_000;
 
 const patchers = new WeakMap<Element, BlockPatcher>();
 const streams = new WeakMap<Element, { look: object; settled: SettledText }>();
+const writtenSources = new WeakMap<Element, string>();
 
 /** Pictures whose file was asked for while their text was streaming. A missing one is not asked for with every token. */
 const requestedPictures = new WeakSet<Element>();
 
-/** Updates the root's content to the source, and starts the work that needs the host. */
-export function renderMarkdownInto(root: Element, source: string, settings: MarkdownRenderSettings): void {
+/**
+ * Updates the root's content to the source, and starts the work that needs the host.
+ *
+ * A long text that doesn't stream is written in slices: what needs all of it must call `finishInsertion` first.
+ * @param onCompleted Called when the rest of such a text has been written.
+ */
+export function renderMarkdownInto(
+  root: Element,
+  source: string,
+  settings: MarkdownRenderSettings,
+  onCompleted: () => void,
+): void {
   const patcher = patchers.get(root) ?? new BlockPatcher(root);
   patchers.set(root, patcher);
-  root.toggleAttribute('data-long-text', source.length > LONG_TEXT_LENGTH);
-  patcher.write(blocksOf(source, settings, settledTextOf(root, source, settings)));
+  const isLong = source.length > LONG_TEXT_LENGTH;
+  root.toggleAttribute('data-long-text', isLong);
+  cancelInsertion(root);
 
+  const blocks = isLong && !settings.streaming ? unrenderedBlocksOf(source, settings) : undefined;
+  if (blocks) {
+    const isSameText = source.startsWith(writtenSources.get(root) ?? source);
+    const insertion = new GradualInsertion(patcher, blocks, isSameText);
+    const complete = () => {
+      askHost(root, settings, true);
+      onCompleted();
+    };
+    if (!insertion.isFinished) continueWhenIdle(root, insertion, complete);
+  } else {
+    patcher.write(blocksOf(source, settings, settledTextOf(root, source, settings)));
+  }
+  writtenSources.set(root, source);
+  askHost(root, settings, settings.streaming);
+}
+
+/** Finds local files and loads local pictures. */
+function askHost(root: Element, settings: MarkdownRenderSettings, onlyNewPictures: boolean): void {
   if (settings.enableLocalFileLinks && !settings.streaming) void upgradeLocalFileLinks(root);
   for (const image of root.querySelectorAll<HTMLImageElement>('img[src^="file://" i]')) {
-    if (settings.streaming && requestedPictures.has(image)) continue;
+    if (onlyNewPictures && requestedPictures.has(image)) continue;
     requestedPictures.add(image);
     void loadLocalImage(image);
   }
@@ -51,8 +82,37 @@ function blocksOf(source: string, settings: MarkdownRenderSettings, settled?: Se
     const blocks = parser.get(settings.pendingLoads)?.renderBlocks(source, settings, settled);
     if (blocks) return blocks;
   } catch (error) {
-    // An error here would unmount the whole page, each time the session is opened.
-    rendererLogger.error('[markdown] render failed:', error);
+    reportFailure(error);
   }
-  return [`<span class="markdown-pending">${escapeHtml(source)}</span>`];
+  return [plainText(source)];
+}
+
+/** Undefined while the parser loads, and when it fails. */
+function unrenderedBlocksOf(source: string, settings: MarkdownRenderSettings): UnrenderedBlock[] | undefined {
+  try {
+    const blocks = parser.get(settings.pendingLoads)?.unrenderedBlocks(source, settings);
+    return blocks?.map(({ text, isHeading, render }) => ({
+      isHeading,
+      render: () => {
+        try {
+          return render();
+        } catch (error) {
+          reportFailure(error);
+          return plainText(text);
+        }
+      },
+    }));
+  } catch (error) {
+    reportFailure(error);
+    return undefined;
+  }
+}
+
+/** An error that is thrown on would unmount the whole page, each time the session is opened. */
+function reportFailure(error: unknown): void {
+  rendererLogger.error('[markdown] render failed:', error);
+}
+
+function plainText(source: string): string {
+  return `<span class="markdown-pending">${escapeHtml(source)}</span>`;
 }

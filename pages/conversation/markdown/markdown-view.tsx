@@ -19,6 +19,7 @@ import { attachDiagramPanZoom } from '../diagrams/diagram-pan-zoom.ts';
 import { renderPendingDiagrams } from '../diagrams/diagram-pass.ts';
 import type { WorkspaceSkill } from '../model/workspace-skill.ts';
 import { attachCitationTooltip } from './citation-tooltip.ts';
+import { finishInsertion } from './gradual-insertion.ts';
 import { handleMarkdownClick, handleMarkdownKey } from './markdown-clicks.ts';
 import { renderMarkdownInto } from './markdown-render.ts';
 import { useMessageSearch } from './message-search-context.ts';
@@ -104,8 +105,8 @@ export const MarkdownView = memo(function MarkdownView({
     ],
   );
 
-  const placeholders = useRenderedContent(root, content, onLibraryLoaded);
-  useDiagrams(root, content);
+  const { placeholders, completions } = useRenderedContent(root, content, onLibraryLoaded);
+  useDiagrams(root, content, completions);
   useSearchMarks(root, content, messageId, partId);
   useInteraction(root, workingDir, refererList);
 
@@ -120,22 +121,30 @@ export const MarkdownView = memo(function MarkdownView({
   );
 });
 
-/** @returns The placeholders for skill chips in the written content. */
-function useRenderedContent(root: Root, content: Content, onLibraryLoaded: () => void): readonly Element[] {
+/** @returns The placeholders for skill chips in the written content, and how often a long text was completed later. */
+function useRenderedContent(root: Root, content: Content, onLibraryLoaded: () => void) {
   const [placeholders, setPlaceholders] = useState<readonly Element[]>(NONE);
+  const [completions, onCompleted] = useReducer((count: number) => count + 1, 0);
   const lastRenderAt = useRef(Number.NEGATIVE_INFINITY);
 
   useLayoutEffect(() => {
+    const pendingLoads = new Set<Promise<void>>();
+    const { source, ...settings } = content;
     function render(): void {
       if (!root.current) return;
       lastRenderAt.current = performance.now();
-      const pendingLoads = new Set<Promise<void>>();
-      const { source, ...settings } = content;
-      renderMarkdownInto(root.current, source, { ...settings, pendingLoads });
+      renderMarkdownInto(root.current, source, { ...settings, pendingLoads }, () => {
+        finish();
+        onCompleted();
+      });
+      finish();
+    }
+    function finish(): void {
       for (const load of pendingLoads) void load.then(onLibraryLoaded);
+      pendingLoads.clear();
       // A search through the whole of a long text is felt while it grows.
       const found =
-        settings.skills.length > 0 ? [...root.current.querySelectorAll('[data-markdown-skill-name]')] : NONE;
+        settings.skills.length > 0 ? [...(root.current?.querySelectorAll('[data-markdown-skill-name]') ?? [])] : NONE;
       setPlaceholders((known) =>
         found.length === known.length && found.every((each, index) => each === known[index]) ? known : found,
       );
@@ -145,14 +154,15 @@ function useRenderedContent(root: Root, content: Content, onLibraryLoaded: () =>
     return () => cancelAnimationFrame(frame);
   }, [root, content, onLibraryLoaded]);
 
-  return placeholders;
+  return { placeholders, completions };
 }
 
-function useDiagrams(root: Root, content: Content): void {
+function useDiagrams(root: Root, content: Content, completions: number): void {
   const isDark = useDarkMode();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the completed text may hold more diagrams
   useLayoutEffect(() => {
     if (root.current && !content.streaming) return renderPendingDiagrams(root.current, isDark);
-  }, [root, content, isDark]);
+  }, [root, content, completions, isDark]);
 }
 
 /** React runs this effect's clean-up before the next render of the content, which therefore never meets a mark. */
@@ -163,6 +173,7 @@ function useSearchMarks(root: Root, content: Content, messageId?: string, partId
   const activeOffset = holdsActiveHit ? search.activeOffset : -1;
   useLayoutEffect(() => {
     if (!root.current || content.streaming || query === '') return;
+    finishInsertion(root.current);
     return markSearchHits(root.current, { query, source: content.source, activeOffset });
   }, [root, content, query, activeOffset]);
 }

@@ -10,14 +10,22 @@ import '@excalidraw/excalidraw/index.css';
 import type { ImportedDataState } from '@excalidraw/excalidraw/data/types';
 import type { AppState, ExcalidrawImperativeAPI, ExcalidrawProps } from '@excalidraw/excalidraw/types';
 import type { BoardDocument } from '@velmor/shared/board-document';
-import { type CSSProperties, type DragEvent, type PointerEvent, useMemo, useRef, useState } from 'react';
+import {
+  type CSSProperties,
+  type DragEvent,
+  type KeyboardEvent,
+  type PointerEvent,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import { useDarkMode } from '../../shell/base/dark-mode.ts';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { storedLibrary, storeLibrary } from '../model/board/board-library.ts';
 import { boardScene, type CanvasContent, inertElement } from '../model/board/board-scene.ts';
 import type { BoardSession } from '../model/board/board-session.ts';
-import { isDiagramSource, pasteDiagram } from './pasted-diagram.ts';
+import { addText, isDiagramSource, pasteDiagram } from './pasted-diagram.ts';
 import './board-canvas.css';
 
 const PNG_SCALE = 2;
@@ -62,6 +70,7 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
   const api = useRef<ExcalidrawImperativeAPI>(null);
   const attached = useRef(false);
   const pointer = useRef({ clientX: 0, clientY: 0 });
+  const shiftIsDown = useRef(false);
 
   const keepApi = useStableCallback((given: ExcalidrawImperativeAPI) => {
     api.current = given;
@@ -85,9 +94,14 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
   const followPointer = ({ clientX, clientY }: PointerEvent) => {
     pointer.current = { clientX, clientY };
   };
+  const followShift = ({ shiftKey }: KeyboardEvent) => {
+    shiftIsDown.current = shiftKey;
+  };
   const paste = useStableCallback<Parameters<NonNullable<ExcalidrawProps['onPaste']>>, boolean>(({ text }) => {
     if (!api.current || !text || !isDiagramSource(text)) return true;
-    void pasteDiagram(api.current, text, pointer.current);
+    // The canvas would draw a diagram also when the user pastes as plain text.
+    if (shiftIsDown.current) addText(api.current, text, pointer.current);
+    else void pasteDiagram(api.current, text, pointer.current);
     return false;
   });
 
@@ -97,6 +111,8 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
       style={{ '--library-hint': JSON.stringify(t('halden.board.libraryHint')) } as CSSProperties}
       onDropCapture={acceptOnlyPictures}
       onPointerMoveCapture={followPointer}
+      onKeyDownCapture={followShift}
+      onKeyUpCapture={followShift}
     >
       <Excalidraw
         initialData={initialData}

@@ -21,25 +21,32 @@ export function isDiagramSource(text: string): boolean {
   return DIAGRAM_SOURCE.test(text);
 }
 
+interface Place {
+  clientX: number;
+  clientY: number;
+}
+
 /** Adds the diagram as a picture whose middle is at this place of the window. Other text stays text. */
-export async function pasteDiagram(
-  canvas: ExcalidrawImperativeAPI,
-  source: string,
-  place: { clientX: number; clientY: number },
-): Promise<void> {
+export async function pasteDiagram(canvas: ExcalidrawImperativeAPI, source: string, place: Place): Promise<void> {
   const picture = await pictureOf(source);
-  const appState = canvas.getAppState();
-  const { x, y } = viewportCoordsToSceneCoords(place, appState);
-  const { currentItemStrokeColor: strokeColor, currentItemFontSize: fontSize, currentItemFontFamily } = appState;
-  const skeleton: Skeleton = picture
-    ? { ...picture.size, type: 'image', fileId: picture.file.id, status: 'saved', x: 0, y: 0 }
-    : { type: 'text', text: source.trim(), strokeColor, fontSize, fontFamily: currentItemFontFamily, x: 0, y: 0 };
+  if (!picture) return addText(canvas, source, place);
+  canvas.addFiles([picture.file]);
+  add(canvas, { ...picture.size, type: 'image', fileId: picture.file.id, status: 'saved', x: 0, y: 0 }, place);
+}
+
+export function addText(canvas: ExcalidrawImperativeAPI, text: string, place: Place): void {
+  const { currentItemStrokeColor: strokeColor, currentItemFontSize: fontSize, ...state } = canvas.getAppState();
+  const look = { strokeColor, fontSize, fontFamily: state.currentItemFontFamily };
+  add(canvas, { ...look, type: 'text', text: text.trim(), x: 0, y: 0 }, place);
+}
+
+function add(canvas: ExcalidrawImperativeAPI, skeleton: Skeleton, place: Place): void {
+  const { x, y } = viewportCoordsToSceneCoords(place, canvas.getAppState());
   const added = convertToExcalidrawElements([skeleton]).map((element) => ({
     ...element,
     x: x - element.width / 2,
     y: y - element.height / 2,
   }));
-  if (picture) canvas.addFiles([picture.file]);
   canvas.updateScene({
     elements: [...canvas.getSceneElementsIncludingDeleted(), ...added],
     appState: { selectedElementIds: Object.fromEntries(added.map(({ id }) => [id, true])) },

@@ -1,4 +1,4 @@
-import MarkdownIt, { type MarkdownIt as Parser, type Token } from 'markdown-it';
+import MarkdownIt, { type Env, type MarkdownIt as Parser, type Token } from 'markdown-it';
 import { admonitions } from './admonition-rule.ts';
 import { citations } from './citation-rule.ts';
 import { renderFence } from './code-fence.ts';
@@ -18,21 +18,31 @@ const WRITTEN_WITHOUT_SPACES =
 /** The growing block can still merge with the previous one: "2" does when it becomes the list item "2.". */
 const UNSETTLED_BLOCKS = 2;
 
+/** Finds the blocks of a text, and all link definitions. */
+const blockParser = createParser();
+blockParser.core.ruler.enableOnly(['normalize', 'block', 'unfinished_text']);
+/** Parses the text in them, which takes most of the time. So it is done block by block. */
+const textParser = createParser();
+textParser.core.ruler.disable(['normalize', 'block', 'unfinished_text']);
+
 /**
  * Raw HTML is off, and every rule must escape what it takes from the source, because the result is inserted into the
  * page.
  */
-const markdownParser = new MarkdownIt({ html: false, linkify: true, breaks: true })
-  .use(links)
-  .use(boldInChinese)
-  .use(pipeTables)
-  .use(math)
-  .use(citations)
-  .use(pictures)
-  .use(admonitions)
-  .use(unfinishedText);
-markdownParser.renderer.rules.code_inline = renderInlineCode;
-markdownParser.renderer.rules.fence = renderFence;
+function createParser(): Parser {
+  const parser = new MarkdownIt({ html: false, linkify: true, breaks: true })
+    .use(links)
+    .use(boldInChinese)
+    .use(pipeTables)
+    .use(math)
+    .use(citations)
+    .use(pictures)
+    .use(admonitions)
+    .use(unfinishedText);
+  parser.renderer.rules.code_inline = renderInlineCode;
+  parser.renderer.rules.fence = renderFence;
+  return parser;
+}
 
 /**
  * The start of a streaming text whose blocks further tokens cannot change. It is not parsed again, so a link whose
@@ -48,16 +58,33 @@ export interface SettledText {
  * @param settled From an earlier render with the same settings. This render extends it.
  */
 export function renderBlocks(source: string, settings: MarkdownRenderSettings, settled?: SettledText): string[] {
-  if (settings.inline) return [markdownParser.renderInline(source, { settings })];
+  const env = { settings };
+  if (settings.inline) return [htmlOf(blockParser.parseInline(source, env), env)];
 
   const rest = source.slice(settled?.source.length);
-  const env = { settings };
-  const blocks = topLevelBlocks(markdownParser.parse(rest, env));
-  const htmls = blocks.map((tokens) => markdownParser.renderer.render(tokens, markdownParser.options, env));
+  const blocks = topLevelBlocks(blockParser.parse(rest, env));
+  const htmls = blocks.map((tokens) => htmlOf(tokens, env));
   const all = [...(settled?.blocks ?? []), ...htmls];
   // What was rendered without a library will look different once that has loaded.
   if (settled && settings.pendingLoads.size === 0) settle(settled, rest, blocks, htmls);
   return all;
+}
+
+/** The top-level blocks of a long text. Each has its source's text, and is rendered when it is needed. */
+export function unrenderedBlocks(source: string, settings: MarkdownRenderSettings) {
+  const env = { settings };
+  return topLevelBlocks(blockParser.parse(source, env)).map((tokens) => ({
+    text: tokens.map(({ content }) => content).join('\n'),
+    isHeading: tokens[0]?.type === 'heading_open',
+    render: () => htmlOf(tokens, env),
+  }));
+}
+
+function htmlOf(tokens: Token[], env: Env): string {
+  const state = new textParser.core.State('', textParser, env);
+  state.tokens = tokens;
+  textParser.core.process(state);
+  return textParser.renderer.render(state.tokens, textParser.options, env);
 }
 
 function topLevelBlocks(tokens: Token[]): Token[][] {
