@@ -141,8 +141,8 @@ it('also removes the worktrees of earlier executions, unless something would be 
     paths.push(path);
   }
   writeFileSync(join(paths[1] ?? '', 'work.txt'), '');
-  const { data } = await ask('digitalEmployee:cleanupWorktree', { id, workspaceId: 'ws' });
-  expect(data).toMatchObject({ removed: true, path: paths[2], item: { worktreePath: null } });
+  const data = { removed: true, path: paths[2], item: { worktreePath: null } };
+  expect(await ask('digitalEmployee:cleanupWorktree', { id, workspaceId: 'ws' })).toMatchObject({ code: 0, data });
   expect(paths.map((path) => existsSync(path))).toEqual([false, true, false]);
 });
 

@@ -134,7 +134,7 @@ function worktreeOf(item: WorkItem): string {
 }
 
 function refusalOf(error: unknown): unknown {
-  if (!(error instanceof ProgramFailure) || error.exitCode !== REFUSED_PUSH || lacksLogin(error)) return error;
+  if (lacksLogin(error) || !(error instanceof ProgramFailure) || error.exitCode !== REFUSED_PUSH) return error;
   // A hook says on its standard output which of the project's checks has failed.
   const reason = [error.output, error.message].filter(Boolean).join('\n');
   return new RefusedError(reason, '推送被拒绝。请继续执行，由员工处理后自动交付');
