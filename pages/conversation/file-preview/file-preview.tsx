@@ -8,7 +8,7 @@ import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
 import { EmptyState } from '../../shell/kit/empty-state.tsx';
 import { openForeignLink } from '../../shell/kit/external-link.tsx';
 import { OpenWithMenuForPath } from '../artifacts/open-with-menu.tsx';
-import { readPreview } from './file-readers.ts';
+import { isShownAsText, readPreview } from './file-readers.ts';
 import { type FailureReason, PreviewFailure } from './formats/preview-failure.ts';
 import { type PreviewFile, PreviewSource } from './preview-source.ts';
 
@@ -54,11 +54,10 @@ function FileContent({ url, name, type, content }: PreviewFile) {
       setState({ failure: reason });
       shown.abort();
     };
-    setState({});
-    readPreview(new PreviewSource({ url, name, content }, shown.signal, fail), type).then(
-      (result) => shown.signal.aborted || setState({ view: result }),
-      fail,
-    );
+    const source = new PreviewSource({ url, name, content }, shown.signal, fail);
+    // A text stays until its new version has been read, so that the reader does not lose the place.
+    if (!isShownAsText(source, type)) setState({});
+    readPreview(source, type).then((result) => shown.signal.aborted || setState({ view: result }), fail);
     return () => shown.abort();
   }, [url, name, type, content]);
 

@@ -37,7 +37,8 @@ export function FilesPage({ state, shown }: { state: SidePanelState; shown: bool
         <div className="min-h-0 flex-1">
           {shown && (
             <FilePreviewPane
-              key={`${state.activePageId}:${rewrites}`}
+              key={state.activePageId}
+              version={rewrites}
               path={selectedPath ?? ''}
               workspaceRoot={root}
               fileSessionId={fileSession.sessionId}
@@ -95,7 +96,7 @@ export function ArtifactPage({ state, pageId, path }: { state: SidePanelState; p
         )}
       </PreviewHeader>
       <div className="min-h-0 flex-1">
-        <FilePreviewPane key={rewrites} path={path} workspaceRoot={root} onReveal={reveal} headless />
+        <FilePreviewPane version={rewrites} path={path} workspaceRoot={root} onReveal={reveal} headless />
       </div>
     </div>
   );

@@ -20,6 +20,8 @@ interface FilePreviewPaneProps {
   /** The work panel's header has the controls for these, and the pane reads files through the host. */
   headless?: true;
   fileSessionId?: string | null;
+  /** Another number reads the file again. */
+  version?: number;
   onReveal?(path: string): void;
   onCloseExternalPreview?(): void;
 }
@@ -27,7 +29,7 @@ interface FilePreviewPaneProps {
 type LoadState = { status: 'loading' } | { status: 'error'; message: string } | { status: 'ready'; file: PreviewFile };
 
 /** Shows one file. The work panel draws the header above it. */
-export function FilePreviewPane({ path, workspaceRoot, externalPreview }: FilePreviewPaneProps) {
+export function FilePreviewPane({ path, workspaceRoot, externalPreview, version = 0 }: FilePreviewPaneProps) {
   const { t } = useTranslation();
   if (!externalPreview && !path) {
     return <EmptyState icon={FileIcon} title={t('halden.filesPanel.selectFileToPreview')} />;
@@ -36,15 +38,24 @@ export function FilePreviewPane({ path, workspaceRoot, externalPreview }: FilePr
   const localPath = externalPreview ? fileUrlToPath(url) : resolveAgainstBase(path, workspaceRoot);
   if (!localPath) return <ThemedPreview file={{ url, name: filename || 'file', type: mime }} />;
   const name = filename || pathBaseName(localPath);
-  return <LocalFilePreview key={localPath} path={localPath} name={name} type={mime || mimeTypeOf(name)} />;
+  return (
+    <LocalFilePreview key={localPath} path={localPath} name={name} type={mime || mimeTypeOf(name)} version={version} />
+  );
 }
 
-function LocalFilePreview({ path, name, type }: { path: string; name: string; type: string }) {
+interface LocalFilePreviewProps {
+  path: string;
+  name: string;
+  type: string;
+  version: number;
+}
+
+function LocalFilePreview({ path, name, type, version }: LocalFilePreviewProps) {
   const { t } = useTranslation();
   const [state, setState] = useState<LoadState>({ status: 'loading' });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another version has another content.
   useEffect(() => {
     let abandoned = false;
-    setState({ status: 'loading' });
     readLocalFile(path, name, type).then(
       (file) => abandoned || setState({ status: 'ready', file }),
       (error) => abandoned || setState({ status: 'error', message: messageOf(error) }),
@@ -52,10 +63,11 @@ function LocalFilePreview({ path, name, type }: { path: string; name: string; ty
     return () => {
       abandoned = true;
     };
-  }, [path, name, type]);
+  }, [path, name, type, version]);
 
   if (state.status === 'loading') return <CenteredSpinner />;
-  if (state.status === 'ready') return <ThemedPreview file={state.file} />;
+  // A large file is read by its address, which stays the same.
+  if (state.status === 'ready') return <ThemedPreview key={state.file.content ? 0 : version} file={state.file} />;
   return <EmptyState failed icon={CircleAlert} title={state.message || t('halden.filesPanel.readFileFailed')} />;
 }
 
