@@ -7,6 +7,8 @@ const FOR_NO_SERVER = /^(HALDEN_|ZARN_|PLEXA_|VELMOR_PROVIDER_KEY_)/i;
 const RESERVED = [
   { names: /^VELMOR_BROWSER_/i, owners: ['velmor-browser'], inherited: true },
   { names: /^BRANTLE_SSO_TOKEN$/i, owners: ['brantle-forge', 'pellum'], inherited: true },
+  // The way to the system's keyring, where its login may lie.
+  { names: /^DBUS_SESSION_BUS_ADDRESS$/i, owners: [FEISHU_CLI_NAME], inherited: true },
   // The entry hands them on under the names that its program knows.
   { names: /^VELMOR_FEISHU_APP_(ID|SECRET)$/i, owners: [FEISHU_CLI_NAME], inherited: false },
 ];

@@ -48,4 +48,6 @@ export interface AgentTeamActions {
     { workspaceId: string; sessionId: string },
     AgentTeamSessionBinding | MissingTeamMcps | null
   >;
+  /** Binds the copy of a session to the same team. Does nothing for a session without one. */
+  'agentTeam:copySessionBinding': Request<{ workspaceId: string; sessionId: string; copyId: string }>;
 }

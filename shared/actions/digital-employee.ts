@@ -119,7 +119,8 @@ export interface DigitalEmployeeActions {
     InWorkspace & { schemes: DeliveryScheme[] },
     { configPath: string; schemes: DeliveryScheme[] }
   >;
-  'digitalEmployee:packageApp': Request<InWorkspace & { schemeId: string }, PackageStatus>;
+  /** With `shown`, only if the file still holds this scheme; otherwise the code is `SCHEME_CHANGED`. */
+  'digitalEmployee:packageApp': Request<InWorkspace & { schemeId: string; shown?: DeliveryScheme }, PackageStatus>;
   'digitalEmployee:openPackageOutput': Request<InWorkspace, { path: string }>;
   'digitalEmployee:openPackageArtifact': Request<InWorkspace, { path: string }>;
 }

@@ -79,6 +79,8 @@ export interface FeishuCliState {
     | 'cancelled';
   message: string;
   authorizationUrl?: string;
+  /** In a connection that did not succeed: the application that the user may want to correct. */
+  appId?: string;
   toolCount?: number;
 }
 
@@ -107,7 +109,8 @@ export interface McpActions extends ClassicMcpActions {
   /** Replaces an entry of the same name. */
   'mcp:installGlobal': Request<Entry>;
   'mcp:installWorkspace': Request<OfWorkspace & Entry>;
-  'mcp:removeGlobal': Request<Named>;
+  /** `loginLeft` is the reason why the login of the Feishu CLI could not be ended. */
+  'mcp:removeGlobal': Request<Named, { loginLeft: string } | null>;
   'mcp:removeWorkspace': Request<OfWorkspace & Named, { removed: boolean }>;
   'mcp:listConfigNames': Request<OfWorkspace, McpConfigNames>;
   'mcp:inspectGlobal': Request<Named, McpInspection>;

@@ -10,6 +10,8 @@ import type {
 } from '../hub.ts';
 import type { PlainRequest, Request } from './action.ts';
 
+export const OWN_SKILL_IN_PLACE = 409;
+
 /** A skill of the hub as the pages list it. */
 export interface SkillItem {
   /** The slug again. */
@@ -35,6 +37,8 @@ export interface SkillItem {
 export interface SkillDisplayMetadata {
   displayName?: string;
   descriptionZh?: string;
+  /** The skill was installed from the hub. */
+  fromHub?: true;
 }
 
 export interface ImportedSkill {
@@ -62,8 +66,14 @@ export interface SkillActions {
   getSkillDetail: HubRequest<HubSource & { skillId: string }, SkillItem>;
   getSkillVersions: HubRequest<HubPaging & { slug: string }, HubSkillVersion[]>;
   getSkillManifest: HubRequest<HubSource & { slug: string; version?: string }, SkillVersionManifest>;
-  /** Without a workspace the skill is installed for all of them. */
-  downloadSkill: HubRequest<HubSource & { skillId: string; workspacePath?: string; version?: string }, SkillItem>;
+  /**
+   * Without a workspace the skill is installed for all of them. Answers with the code `OWN_SKILL_IN_PLACE` when a skill
+   * would be replaced that did not come from the hub, or was changed since; `replaceOwn` replaces it.
+   */
+  downloadSkill: HubRequest<
+    HubSource & { skillId: string; workspacePath?: string; version?: string; replaceOwn?: boolean },
+    SkillItem
+  >;
   getLocalSkills: Request<undefined, SkillItem[]>;
   /** Drops a row from the list of downloaded skills. The skill's files stay. */
   removeLocalSkill: Request<{ name: string }, string>;

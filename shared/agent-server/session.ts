@@ -24,9 +24,11 @@ export interface AgentSession {
   directory: string;
   /** The session that this one was started by (sub-agent) or copied from (fork). */
   parentID?: string;
+  /** The user copied the session from another one. Set even when that is gone, or when an event leaves it out. */
+  isFork?: true;
   /** Who made the session when it was not the user: "cron", "digital-employee", "agent-team". */
   source?: string;
-  /** The agent of the last prompt. */
+  /** The agent of the last prompt; in a fork, until its first one, that of the original. */
   agent?: string;
   model?: ModelChoice;
   permission: PermissionRule[];

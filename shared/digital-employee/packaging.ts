@@ -14,10 +14,14 @@ export interface DeliveryScheme {
   confirmation?: string;
 }
 
+/** The code that refuses to run a scheme which differs from the one that the page shows. */
+export const SCHEME_CHANGED = 409;
+
 /** A workspace's packaging run as the pages see it. */
 export interface PackageStatus {
   workspaceId: string;
-  status: 'IDLE' | 'RUNNING' | 'SUCCEEDED' | 'FAILED';
+  /** "UNKNOWN": an MCP job may still be going on. The next run of its scheme follows it. */
+  status: 'IDLE' | 'RUNNING' | 'SUCCEEDED' | 'FAILED' | 'UNKNOWN';
   schemeId: string | null;
   schemeName: string | null;
   command: string | null;

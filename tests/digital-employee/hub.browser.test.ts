@@ -3,6 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { userAtMarket } from '../extensions/testing/market-user.ts';
+import { PanelView } from '../side-panels/testing/panel-view.ts';
 import { SettingsWindow } from '../testing/settings-window.ts';
 
 const AGENT_CONFIGURATION = 'velmor-data/velmor-dev-data/config/zarn/zarn.jsonc';
@@ -32,6 +33,8 @@ test('a new employee gets a task, and the user sees its session', async () => {
   await press('新建员工');
   const employee = page.getByRole('form', { name: '新建员工' });
   await employee.getByLabel('员工名称').fill('站点维护');
+  await page.keyboard.press('Escape');
+  await settings.confirmation.getByRole('button', { name: '继续填写' }).click();
   await employee.getByRole('checkbox', { name: 'site' }).check();
   await employee.getByRole('checkbox', { name: /^合并请求说明/ }).uncheck();
   await employee.getByLabel('文档路径（相对项目目录）').fill('guide.md\n');
@@ -45,9 +48,15 @@ test('a new employee gets a task, and the user sees its session', async () => {
   await press('工作台');
   await press('新建任务');
   const task = page.getByRole('form', { name: '新建任务' });
+  await task.waitFor();
+  await page.keyboard.press('Escape');
+  await task.waitFor({ state: 'detached' });
+  await press('新建任务');
   await settings.choose('执行工作区', 'site', task);
   await settings.choose('执行员工', '站点维护', task);
   await task.getByLabel('任务要求').fill('标题缺少公司名');
+  await page.keyboard.press('Escape');
+  await settings.confirmation.getByRole('button', { name: '继续填写' }).click();
   model.reply('问题：标题缺少公司名。');
   await press('交给员工执行');
   await view.shows('[BUG-001] 标题缺少公司名');
@@ -56,6 +65,21 @@ test('a new employee gets a task, and the user sees its session', async () => {
   const prompt = await view.items.first().textContent();
   expect(prompt).toContain('标题以公司名结尾。');
   expect(prompt).not.toContain('合并请求说明');
+
+  // Beside a side panel, the badge of the task leaves the room to the title and the buttons.
+  const header = page.locator('header', { has: page.getByRole('heading', { name: '[BUG-001] 标题缺少公司名' }) });
+  await header.getByText('数字员工任务').waitFor({ state: 'attached' });
+  const panel = new PanelView(page);
+  await panel.open();
+  await expect
+    .poll(() =>
+      header.evaluate((bar) => [
+        bar.scrollWidth <= bar.clientWidth,
+        Number(bar.querySelector('h1')?.getBoundingClientRect().width) > 100,
+      ]),
+    )
+    .toEqual([true, true]);
+  await header.getByRole('button', { name: '关闭文件面板' }).click();
 
   await openHub();
   const row = page.getByRole('list', { name: '跨工作区任务列表' }).getByRole('button', { name: /BUG-001/ });

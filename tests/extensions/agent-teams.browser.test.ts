@@ -4,6 +4,8 @@ import { fieldsOf } from '@velmor/shared/is-record';
 import { expect, test } from 'vitest';
 import { agentVersion, teamVersion } from '../../platform/cloud/hub/package-formats.ts';
 import { publication } from '../../platform/cloud/testing/invalid-packages.ts';
+import { until } from '../../shared/testing/until.ts';
+import { WorkSidebar } from '../testing/work-sidebar.ts';
 import { HUB_API, userAtMarket } from './testing/market-user.ts';
 
 async function userAtTeams() {
@@ -118,6 +120,26 @@ test('a team that needs an MCP server can start once the server is installed', a
   await view.says('九点整。');
   expect(model.calls[0]?.system).toContain('你是报时员');
   expect(model.calls[0]?.tools.join()).toContain('clock');
+
+  // A fork goes on with the team. It stays the user's own session when a crash loses the page's storage.
+  const sidebar = new WorkSidebar(program);
+  await view.items.nth(1).hover();
+  await view.items.nth(1).getByRole('button', { name: '从此消息创建分支' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: '创建分支' }).click();
+  const findFork = async () => (await sidebar.serverSessions(workspace.id)).find(({ isFork }) => isFork)?.id;
+  const fork = await until('the fork', findFork);
+  await sidebar.session(fork).locator('[aria-current="true"]').waitFor();
+  await page.evaluate("localStorage.removeItem('velmor.user-fork-sessions.v1')");
+  await page.reload();
+  await sidebar.root.getByRole('button', { name: '任务', exact: true }).click();
+  await sidebar.root.getByRole('button', { name: '展开子会话' }).click();
+  await sidebar.session(fork).getByRole('button').first().click();
+  await view.says('九点整。');
+  model.reply('十点整。');
+  await view.send('现在呢');
+  await view.says('十点整。');
+  expect(model.calls.at(-1)?.system).toContain('你是报时员');
+  expect(model.calls.at(-1)?.prompts).toHaveLength(2);
 });
 
 test("two versions of a team replace each other's MCP entry, but never the user's own", async () => {

@@ -1,5 +1,5 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { cpSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { skillVersion } from '../../platform/cloud/hub/package-formats.ts';
 import { publication } from '../../platform/cloud/testing/invalid-packages.ts';
@@ -110,10 +110,28 @@ test('the market can be searched, filtered and paged, and an imported folder get
   await program.choosePath(source);
   await settings.confirmation.getByText('名称“Expenses”').waitFor();
   await settings.confirmation.getByRole('button', { name: '修复并导入' }).click();
-  await page.getByRole('region', { name: '已安装' }).getByText('报销核对').waitFor();
+  const installed = page.getByRole('region', { name: '已安装' });
+  await installed.getByText('报销核对').waitFor();
   expect(readFileSync(join(home.userData, GLOBAL_SKILLS, 'expense-check/SKILL.md'), 'utf8')).toBe(
     '---\nname: "expense-check"\ndescription: 核对发票。\ndisplay_name: "报销核对"\n---\n# 报销核对\n',
   );
+
+  // A skill of the same name is not the market's, which replaces it only after a question.
+  const own = join(home.userData, GLOBAL_SKILLS, 'weekly-report/SKILL.md');
+  cpSync(home.makeFolder('my skills', 'weekly-report'), dirname(own), { recursive: true });
+  writeFileSync(own, '---\nname: weekly-report\ndescription: 我的写法。\n---\n# 我的周报\n');
+  await page.keyboard.press('Escape');
+  await openTab(SKILLS_TAB);
+  await installed.getByText('我的周报').waitFor();
+  const offer = market.getByRole('listitem').filter({ hasText: '周报' });
+  await offer.getByRole('button', { name: '获取' }).click();
+  await settings.confirmation.getByText('已有同名技能“weekly-report”').waitFor();
+  await settings.confirmation.getByRole('button', { name: '取消' }).click();
+  expect(readFileSync(own, 'utf8')).toContain('我的写法');
+  await offer.getByRole('button', { name: '获取' }).click();
+  await settings.confirmation.getByRole('button', { name: '替换' }).click();
+  await offer.getByText('已安装').waitFor();
+  expect(readFileSync(own, 'utf8')).not.toContain('我的写法');
 
   await page.getByRole('button', { name: '添加技能' }).click();
   await page.getByRole('menuitem', { name: '创建技能' }).click();

@@ -130,6 +130,7 @@ describe('a skill', () => {
     expect(readJson(skillsFolder, 'weekly-report/.velmor-install.json')).toEqual({
       slug: 'weekly-report',
       version: '1.0.0',
+      digest: expect.any(String),
     });
     expect(readJson(folder, 'skillSetting/localSkills.json')).toMatchObject([
       { slug: 'weekly-report', version: '1.0.0' },
@@ -139,6 +140,31 @@ describe('a skill', () => {
     skills.loadLocalSkills();
     expect(skills.getLocalSkills().data).toEqual([]);
     expect((await skills.getCategories()).data).toEqual(['数字员工', '写作', '连接']);
+  });
+
+  test("replaces the user's own files only when asked to", async () => {
+    const { skills, skillsFolder } = prepare();
+    const install = async (options?: { replaceOwn: boolean }) =>
+      (await skills.downloadSkill('weekly-report', undefined, undefined, options)).code;
+    const change = (path: string, text: string) => {
+      mkdirSync(dirname(join(skillsFolder, path)), { recursive: true });
+      writeFileSync(join(skillsFolder, path), text);
+    };
+    const ownFiles = () => filesIn(skillsFolder).filter((path) => path.endsWith('own.md'));
+
+    change('weekly-report/own.md', 'written by hand');
+    expect([await install(), ownFiles()]).toEqual([409, ['weekly-report/own.md']]);
+    expect([await install({ replaceOwn: true }), ownFiles()]).toEqual([0, []]);
+
+    // The program's own traces are no changes.
+    change('weekly-report/scripts/__pycache__/a.pyc', 'x');
+    expect(await install()).toBe(0);
+    for (const path of ['weekly-report/SKILL.md', 'weekly-report/more/own.md', '.disabled_weekly-report/own.md']) {
+      change(path, 'changed');
+      expect([path, await install()]).toEqual([path, 409]);
+      expect(readFileSync(join(skillsFolder, path), 'utf8')).toBe('changed');
+      expect(await install({ replaceOwn: true })).toBe(0);
+    }
   });
 
   test('is installed into a workspace, but not through a link there', async () => {

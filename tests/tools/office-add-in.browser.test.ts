@@ -10,7 +10,7 @@ import { IN_EMPTY_SYSTEM, installableOfficePackage } from './testing/office-pack
 test('the agent gets an office app installed from its package, and uses its tool', async ({ skip }) => {
   const deb = installableOfficePackage();
   if (!deb) return skip('this machine lets the test install no package in a system of its own');
-  const { cloud, model, agent, workspace, program } = await userWithScriptedModel({
+  const { cloud, home, model, agent, workspace, program } = await userWithScriptedModel({
     launcher: 'unshare',
     arguments: [...IN_EMPTY_SYSTEM, process.execPath, ENTRY_SCRIPT],
     environment: { VELMOR_CHROMIUM_FLAGS: '--no-sandbox' },
@@ -39,6 +39,17 @@ test('the agent gets an office app installed from its package, and uses its tool
   const ready = (scope: string) => JSON.stringify({ status: 'ready', scope, tools: ['fennor_arguments'] });
   const useTool = { call: 'fennor_arguments', input: {} };
   expect(await resultsOf(setUp(), useTool)).toEqual([ready('global'), confined]);
+
+  // An update of the package may have moved the program, which the entry of the app then follows.
+  const globalFile = join(home.userData, 'velmor-data/velmor-dev-data/config/zarn/zarn.jsonc');
+  const moved = readJson(globalFile);
+  const installed = moved.mcp.fennor.command.at(-1);
+  moved.mcp.fennor.command = [...moved.mcp.fennor.command.slice(0, -1), '/usr/local/bin/fennor-cli'];
+  expect(installed).not.toBe('/usr/local/bin/fennor-cli');
+  writeFileSync(globalFile, JSON.stringify(moved));
+  expect(await resultsOf(setUp())).toEqual([ready('global')]);
+  expect(readJson(globalFile).mcp.fennor.command.at(-1)).toBe(installed);
+
   expect(await resultsOf(setUp('workspace'), useTool, setUp())).toEqual([
     ready('workspace'),
     confined,

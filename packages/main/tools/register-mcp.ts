@@ -11,7 +11,7 @@ import { registerMcpMarketActions } from './mcp/actions/mcp-market.ts';
 import { registerMcpPendingActions } from './mcp/actions/mcp-pending-actions.ts';
 import { FeishuCliCredentials } from './mcp/feishu-credentials.ts';
 import { McpCredentialInputs } from './mcp/mcp-credential-inputs.ts';
-import { McpEnvironment } from './mcp/mcp-environment.ts';
+import { McpEnvironment, sessionBusVariable } from './mcp/mcp-environment.ts';
 import { McpAuthorizations } from './mcp/oauth/mcp-authorizations.ts';
 
 /** Builds the MCP actions, and hands the stored credentials to every start of the agent server. */
@@ -27,7 +27,7 @@ export function registerMcp(
   const feishuCredentials = new FeishuCliCredentials(secrets, configDir);
   const getOrchestratorEnv = () => service.getOrchestratorEnv();
   const environment = new McpEnvironment({ layout, getOrchestratorEnv, feishuCredentials, inputs });
-  serverEnvironment.addSource(() => environment.storedCredentials());
+  serverEnvironment.addSource(() => ({ ...environment.storedCredentials(), ...sessionBusVariable() }));
 
   const feishu = new FeishuConnection({ configDir, credentials: feishuCredentials, environment, service, log });
   const { VELMOR_OAUTH_REPAIR_ENDPOINT: endpoint, VELMOR_OAUTH_REPAIR_METADATA: metadataUrl } = process.env;

@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { ServiceInfo } from '@velmor/shared/actions/halden';
-import { PLUGIN_FOLDER } from '../agent-config/office/office-apps.ts';
+import { type OfficeApp, PLUGIN_FOLDER } from '../agent-config/office/office-apps.ts';
 import { connectOfficeAppMcp } from '../agent-config/office/office-connection.ts';
-import { ensureOfficeAppInstalled } from '../agent-config/office/office-installer.ts';
+import { ensureOfficeAppInstalled, knownProgramPaths } from '../agent-config/office/office-installer.ts';
 import { thisMachine } from '../agent-config/office/office-machine.ts';
 import { type SetupServerNeeds, startOfficeSetupServer } from '../agent-config/office/office-setup-server.ts';
 import { findOfficeWorkspace } from '../agent-config/office/office-workspace.ts';
@@ -49,6 +49,7 @@ function setupNeeds({ shell, log }: CoreServices, server: ServiceInfo, configDir
     configDir,
     platform: process.platform,
     scriptRuntime: resolveSidecarExecutable(shell),
+    knownPrograms: (app: OfficeApp) => knownProgramPaths(installer.machine, app),
     entries: { workspaceAgentDir, readMcpEntry, upsertMcpEntry },
   };
   return {

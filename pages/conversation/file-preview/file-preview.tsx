@@ -1,5 +1,5 @@
 import { File as FileIcon, FileWarning } from 'lucide-react';
-import { type ReactNode, useEffect, useState } from 'react';
+import { Fragment, type ReactElement, useEffect, useState } from 'react';
 import { localPathOfAddress } from '../../shell/base/local-paths.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
@@ -8,7 +8,7 @@ import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
 import { EmptyState } from '../../shell/kit/empty-state.tsx';
 import { openForeignLink } from '../../shell/kit/external-link.tsx';
 import { OpenWithMenuForPath } from '../artifacts/open-with-menu.tsx';
-import { isShownAsText, readPreview } from './file-readers.ts';
+import { readPreview } from './file-readers.ts';
 import { type FailureReason, PreviewFailure } from './formats/preview-failure.ts';
 import { type PreviewFile, PreviewSource } from './preview-source.ts';
 
@@ -43,8 +43,14 @@ export function FilePreview({ files, index, theme, headless = false }: FilePrevi
   );
 }
 
-function FileContent({ url, name, type, content }: PreviewFile) {
-  const [{ view, failure }, setState] = useState<{ view?: ReactNode; failure?: FailureReason }>({});
+interface ShownContent {
+  view?: ReactElement;
+  viewVersion?: string;
+  failure?: FailureReason;
+}
+
+function FileContent({ url, name, type, content, version }: PreviewFile) {
+  const [{ view, viewVersion, failure }, setState] = useState<ShownContent>({});
   useEffect(() => {
     const shown = new AbortController();
     const fail = (error: unknown) => {
@@ -54,15 +60,17 @@ function FileContent({ url, name, type, content }: PreviewFile) {
       setState({ failure: reason });
       shown.abort();
     };
-    const source = new PreviewSource({ url, name, content }, shown.signal, fail);
-    // A text stays until its new version has been read, so that the reader does not lose the place.
-    if (!isShownAsText(source, type)) setState({});
-    readPreview(source, type).then((result) => shown.signal.aborted || setState({ view: result }), fail);
+    // A view with a key stays, and takes the changed file in place: whoever reads it keeps the place.
+    setState((shownBefore) => (shownBefore.view?.key ? shownBefore : {}));
+    readPreview(new PreviewSource({ url, name, content, version }, shown.signal, fail), type).then(
+      (result) => shown.signal.aborted || setState({ view: result, viewVersion: version }),
+      fail,
+    );
     return () => shown.abort();
-  }, [url, name, type, content]);
+  }, [url, name, type, content, version]);
 
   if (failure) return <FailureMessage reason={failure} url={url} />;
-  return view ?? <CenteredSpinner />;
+  return view ? <Fragment key={view.key ?? viewVersion}>{view}</Fragment> : <CenteredSpinner />;
 }
 
 function isError(reason: FailureReason): boolean {

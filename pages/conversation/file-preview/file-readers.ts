@@ -1,11 +1,10 @@
-import type { ReactNode } from 'react';
+import type { ReactElement } from 'react';
 import { PreviewFailure } from './formats/preview-failure.ts';
 import type { PreviewSource } from './preview-source.ts';
 
-type Reader = () => Promise<{ read(source: PreviewSource): Promise<ReactNode> }>;
+type Reader = () => Promise<{ read(source: PreviewSource): Promise<ReactElement> }>;
 
 const text: Reader = () => import('./readers/text-reader.tsx');
-const markdown: Reader = () => import('./readers/markdown-reader.tsx');
 
 /** Each reader is a chunk of its own, loaded with the first file of its kind. */
 const READERS: [extensions: string, mimeType: RegExp, reader: Reader][] = [
@@ -25,7 +24,7 @@ const READERS: [extensions: string, mimeType: RegExp, reader: Reader][] = [
   ['zip jar', /^application\/(x-)?zip/, () => import('./readers/archive-reader.tsx')],
   ['stl obj ply gltf glb', /^model\//, () => import('./readers/model-reader.tsx')],
   ['dxf', /dxf$/, () => import('./readers/drawing-reader.tsx')],
-  ['md mdx markdown', /^text\/markdown/, markdown],
+  ['md mdx markdown', /^text\/markdown/, () => import('./readers/markdown-reader.tsx')],
   // Systems report TypeScript as a video stream.
   ['ts mts txt log', /^text\//, text],
 ];
@@ -34,23 +33,14 @@ const READERS: [extensions: string, mimeType: RegExp, reader: Reader][] = [
 const UNSUPPORTED = new Set('doc ppt rtf odt odp dwg mobi azw3 psd tif tiff heic avi wmv flv rar 7z tar gz'.split(' '));
 
 /** Chooses the reader by the extension, else by the MIME type. The text reader refuses what turns out to be binary. */
-export async function readPreview(source: PreviewSource, type = ''): Promise<ReactNode> {
+export async function readPreview(source: PreviewSource, type = ''): Promise<ReactElement> {
   if (UNSUPPORTED.has(source.extension)) throw new PreviewFailure('unsupported');
-  const { read } = await readerOf(source, type)().catch((cause: unknown) => {
+  const [, , reader = text] =
+    READERS.find(([extensions]) => extensions.split(' ').includes(source.extension)) ??
+    READERS.find(([, mimeType]) => mimeType.test(type)) ??
+    [];
+  const { read } = await reader().catch((cause: unknown) => {
     throw new PreviewFailure('unreadable', { cause });
   });
   return read(source);
-}
-
-/** Whether the view only draws a text, so that a new version of the file can replace the text within it. */
-export function isShownAsText(source: PreviewSource, type = ''): boolean {
-  return [text, markdown].includes(readerOf(source, type));
-}
-
-function readerOf({ extension }: PreviewSource, type: string): Reader {
-  const [, , reader = text] =
-    READERS.find(([extensions]) => extensions.split(' ').includes(extension)) ??
-    READERS.find(([, mimeType]) => mimeType.test(type)) ??
-    [];
-  return reader;
 }

@@ -68,8 +68,8 @@ export const digitalEmployeeClient = {
   listPackageSchemes: (workspaceId: string) => callHost('digitalEmployee:listPackageSchemes', { workspaceId }, SILENT),
   savePackageSchemes: (workspaceId: string, schemes: DeliveryScheme[]) =>
     callHost('digitalEmployee:savePackageSchemes', { workspaceId, schemes }),
-  packageApp: (workspaceId: string, schemeId: string) =>
-    callHost('digitalEmployee:packageApp', { workspaceId, schemeId }),
+  packageApp: (workspaceId: string, scheme: DeliveryScheme) =>
+    callHost('digitalEmployee:packageApp', { workspaceId, schemeId: scheme.id, shown: scheme }),
   openPackageOutput: (workspaceId: string) => callHost('digitalEmployee:openPackageOutput', { workspaceId }),
   openPackageArtifact: (workspaceId: string) => callHost('digitalEmployee:openPackageArtifact', { workspaceId }),
 };

@@ -90,6 +90,32 @@ test('a scheme with a question runs only after the user has agreed, and its prog
   screen.getByText('compiling');
 });
 
+test('a scheme that was written meanwhile is kept, and a changed one is shown before it runs', async () => {
+  let stored: object[] = [JOB];
+  const { host } = showPage({
+    'digitalEmployee:listPackageSchemes': () => success({ configured: true, schemes: stored }),
+    'digitalEmployee:packageApp': () => failure('changed', 409),
+  });
+  const saved = () => host.got('digitalEmployee:savePackageSchemes').at(-1);
+  const other = { id: 'new', name: 'New', command: 'make', artifactPatterns: ['dist/**'] };
+  await press('编辑');
+  stored = [{ ...JOB, confirmation: 'To production?' }, other];
+  type('方案名称', 'Publish');
+  await press('保存方案');
+  await waitFor(() =>
+    expect(saved()).toEqual({
+      workspaceId: 'a',
+      schemes: [{ ...JOB, name: 'Publish', confirmation: 'To production?' }, other],
+    }),
+  );
+
+  stored = [{ ...other, command: 'make everything' }];
+  await press('开始执行');
+  await press('确认');
+  await screen.findByText(/现已更新显示/);
+  screen.getByText('make everything');
+});
+
 test('a file that cannot be read is not treated as empty, because the next save would then overwrite it', async () => {
   showPage({ 'digitalEmployee:listPackageSchemes': () => failure('velmor.delivery.json 解析失败') });
   await screen.findByText('velmor.delivery.json 解析失败');

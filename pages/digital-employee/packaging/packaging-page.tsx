@@ -21,9 +21,10 @@ const packageStatusLabels = {
   RUNNING: 'halden.digitalEmployeeText.text153',
   SUCCEEDED: 'halden.digitalEmployeeText.text009',
   FAILED: 'halden.digitalEmployeeText.text154',
+  UNKNOWN: 'halden.digitalEmployeeText.text197',
 } as const satisfies Record<PackageStatus['status'], MessageKey>;
 
-const STATUS_TONES = { IDLE: 'neutral', RUNNING: 'accent', SUCCEEDED: 'ok', FAILED: 'bad' } as const;
+const STATUS_TONES = { IDLE: 'neutral', RUNNING: 'accent', SUCCEEDED: 'ok', FAILED: 'bad', UNKNOWN: 'warn' } as const;
 
 /** Builds and releases the selected workspace with the commands that are stored in the project. */
 export function PackagingPage() {
@@ -48,10 +49,8 @@ function WorkspacePackaging({ workspaceId, name }: { workspaceId: string; name: 
     setRefused(false);
   };
   const add = () => edit({ id: `scheme-${Date.now()}`, name: '', command: '', artifactPatterns: ['dist/**'] });
-  const save = async (scheme: DeliveryScheme) => {
-    const known = schemes.some(({ id }) => id === scheme.id);
-    const next = known ? schemes.map((each) => (each.id === scheme.id ? scheme : each)) : [...schemes, scheme];
-    if (await packaging.save(next)) setEdited(null);
+  const save = async (before: DeliveryScheme, after: DeliveryScheme) => {
+    if (await packaging.save((stored) => withEdits(stored, before, after))) setEdited(null);
     else setRefused(true);
   };
 
@@ -90,12 +89,21 @@ function WorkspacePackaging({ workspaceId, name }: { workspaceId: string; name: 
           isNew={!schemes.some(({ id }) => id === edited.id)}
           saving={saving}
           error={refused ? error : ''}
-          onSave={(scheme) => void save(scheme)}
+          onSave={(scheme) => void save(edited, scheme)}
           onClose={() => setEdited(null)}
         />
       )}
     </>
   );
+}
+
+/** Changes only the fields that the user has edited, because the file may have changed since the editor was opened. */
+function withEdits(stored: DeliveryScheme[], before: DeliveryScheme, after: DeliveryScheme): DeliveryScheme[] {
+  if (!stored.some(({ id }) => id === after.id)) return [...stored, after];
+  const isEdited = ([key, value]: [string, unknown]) =>
+    JSON.stringify(value) !== JSON.stringify(before[key as keyof DeliveryScheme]);
+  const edits = Object.fromEntries(Object.entries(after).filter(isEdited));
+  return stored.map((scheme) => (scheme.id === after.id ? { ...scheme, ...edits } : scheme));
 }
 
 interface ConfiguredPackagingProps {
@@ -162,7 +170,10 @@ function ConfiguredPackaging({ packaging, onAdd, onEdit }: ConfiguredPackagingPr
         {status.command && <Fact name={t('halden.digitalEmployeeText.text174')}>{status.command}</Fact>}
         {status.artifactPath && <Fact name={t('halden.digitalEmployeeText.text175')}>{status.artifactPath}</Fact>}
       </dl>
-      {status.error && <Notice tone="bad">{status.error}</Notice>}
+      {status.error && status.status !== 'UNKNOWN' && <Notice tone="bad">{status.error}</Notice>}
+      {status.error && status.status === 'UNKNOWN' && (
+        <Notice tone="warn">{t('halden.digitalEmployeeText.text198', { value: status.error })}</Notice>
+      )}
       {error && <Notice tone="bad">{error}</Notice>}
       <SchemeList packaging={packaging} onEdit={onEdit} />
       <RunLog lines={status.logs ?? []} running={running} />
@@ -179,7 +190,7 @@ function SchemeList({ packaging, onEdit }: Pick<ConfiguredPackagingProps, 'packa
       title: t('halden.digitalEmployeeText.text159', { value: name }),
       confirmText: t('halden.digitalEmployeeText.text085'),
       danger: true,
-      onConfirm: () => save(schemes.filter((each) => each.id !== id)),
+      onConfirm: () => save((stored) => stored.filter((each) => each.id !== id)),
     });
   return (
     <ul className="flex flex-wrap gap-2">

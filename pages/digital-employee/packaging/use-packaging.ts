@@ -1,4 +1,4 @@
-import type { DeliveryScheme, PackageStatus } from '@velmor/shared/digital-employee/packaging';
+import { type DeliveryScheme, type PackageStatus, SCHEME_CHANGED } from '@velmor/shared/digital-employee/packaging';
 import { useEffect, useRef, useState } from 'react';
 import { type MessageKey, useTranslation } from '../../shell/base/translation.ts';
 import { useHubEvent } from '../../shell/host/hub-event.ts';
@@ -51,19 +51,44 @@ export function usePackaging(workspaceId: string) {
   }
 
   async function run(scheme: DeliveryScheme): Promise<void> {
-    const request = digitalEmployeeClient.packageApp(workspaceId, scheme.id);
-    const answer = await attempt(request, 'halden.digitalEmployeeText.text155');
-    if (answer?.data) setStatus(answer.data);
+    setError('');
+    const { code, data, msg } = await digitalEmployeeClient.packageApp(workspaceId, scheme);
+    if (code === 0) {
+      if (data) setStatus(data);
+    } else if (code === SCHEME_CHANGED) {
+      if (await reload()) setError(t('halden.digitalEmployeeText.text196'));
+    } else setError(msg || t('halden.digitalEmployeeText.text155'));
   }
 
-  /** Resolves to whether the list was saved. */
-  async function save(next: DeliveryScheme[]): Promise<boolean> {
+  /** Resolves to the schemes that the file holds now, or to null when it cannot be read. */
+  async function reload(): Promise<DeliveryScheme[] | null> {
+    const answer = await attempt(
+      digitalEmployeeClient.listPackageSchemes(workspaceId),
+      'halden.digitalEmployeeText.text158',
+    );
+    return answer ? show(answer.data?.schemes ?? []) : null;
+  }
+
+  function show(stored: DeliveryScheme[]): DeliveryScheme[] {
+    setSchemes(stored);
+    setConfigured(stored.length > 0);
+    return stored;
+  }
+
+  /**
+   * Resolves to whether the list was saved.
+   * @param change Is given what the file holds now: the agent or an editor may have written it since it was loaded.
+   */
+  async function save(change: (stored: DeliveryScheme[]) => DeliveryScheme[]): Promise<boolean> {
     setSaving(true);
     try {
+      const stored = await reload();
+      if (!stored) return false;
+      const next = change(stored);
       const request = digitalEmployeeClient.savePackageSchemes(workspaceId, next);
-      if (!(await attempt(request, 'halden.digitalEmployeeText.text158'))) return false;
-      setSchemes(next);
-      setConfigured(next.length > 0);
+      const answer = await attempt(request, 'halden.digitalEmployeeText.text158');
+      if (!answer) return false;
+      show(answer.data?.schemes ?? next);
       return true;
     } finally {
       setSaving(false);

@@ -11,7 +11,7 @@ import { importGlobalSkill } from '../model/skills/skill-client.ts';
 import { usePreparedPrompt } from './use-prepared-prompt.ts';
 
 /** Imports a skill's folder, or asks the agent to write a skill. */
-export function AddSkillMenu({ onImported }: { onImported(): void }) {
+export function AddSkillMenu({ onImported }: { onImported(name: string): void }) {
   const { t } = useTranslation();
   const confirm = useConfirm();
   const startWithPrompt = usePreparedPrompt();
@@ -30,7 +30,7 @@ export function AddSkillMenu({ onImported }: { onImported(): void }) {
     toast.success(
       data.repaired ? t('halden.skills.importedRepaired') : t('halden.skills.imported', { name: data.name }),
     );
-    onImported();
+    onImported(data.name);
   }
 
   function askToRepair(folder: string, { folderName, frontmatterName }: SkillImportRefusal): void {

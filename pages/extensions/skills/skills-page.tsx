@@ -3,7 +3,12 @@ import type { AgentServerClient } from '../../shell/agent-server/agent-server-cl
 import { useTranslation } from '../../shell/base/translation.ts';
 import { PageShell } from '../../shell/kit/page-shell.tsx';
 import { useHalden } from '../../shell/state/halden-context.ts';
-import { type InstalledSkill, isAmongInstalled, type MarketSkill } from '../model/skills/skill-records.ts';
+import {
+  type InstalledSkill,
+  isAmongInstalled,
+  type MarketSkill,
+  skillFolderName,
+} from '../model/skills/skill-records.ts';
 import { AddSkillMenu } from './add-skill-menu.tsx';
 import { InstalledSkillList } from './installed-skill-list.tsx';
 import { MarketSkillCard } from './skill-cards.tsx';
@@ -29,12 +34,14 @@ export function SkillsPage({ groupScope, embedded = false }: SkillsPageProps) {
   const client = useHalden((halden) => halden.client);
   const downloads = useSkillDownloads(source);
   const list = useMemo(() => client && (() => listGlobalSkills(client)), [client]);
-  const installed = useInstalledSkills(list, downloads.forget);
+  const installed = useInstalledSkills(list, (skill) => downloads.forget(skill.name, skillFolderName(skill)));
   const [hubDetail, setHubDetail] = useState<MarketSkill | null>(null);
   const [installedDetail, setInstalledDetail] = useState<InstalledSkill | null>(null);
 
-  const install = async (skill: MarketSkill) => {
-    if (await downloads.download(skill)) await installed.reload();
+  const install = (skill: MarketSkill) => downloads.download(skill, installed.reload);
+  const noteImport = (name: string) => {
+    downloads.forget(name);
+    void installed.reload();
   };
 
   const market = (
@@ -49,7 +56,7 @@ export function SkillsPage({ groupScope, embedded = false }: SkillsPageProps) {
             item={skill}
             installing={downloads.downloadingKey === skill.key}
             installed={downloads.downloadedKeys.includes(skill.key) || isAmongInstalled(skill, installed.skills)}
-            onInstall={() => void install(skill)}
+            onInstall={() => install(skill)}
             onDetail={() => setHubDetail(skill)}
           />
         )}
@@ -60,7 +67,7 @@ export function SkillsPage({ groupScope, embedded = false }: SkillsPageProps) {
           listed={hubDetail}
           source={source}
           downloading={downloads.downloadingKey !== null}
-          onDownload={(skill) => void install(skill)}
+          onDownload={install}
           onClose={() => setHubDetail(null)}
         />
       )}
@@ -71,7 +78,7 @@ export function SkillsPage({ groupScope, embedded = false }: SkillsPageProps) {
   return (
     <PageShell
       description={t('halden.skills.description')}
-      actions={<AddSkillMenu onImported={() => void installed.reload()} />}
+      actions={<AddSkillMenu onImported={noteImport} />}
       scrollAreaClassName="[scrollbar-width:none]"
     >
       <div className="flex flex-col gap-6">

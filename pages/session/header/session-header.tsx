@@ -46,13 +46,15 @@ export const SessionHeader = memo(function SessionHeader(props: SessionHeaderPro
           <span className="mr-1 h-4 w-px shrink-0 bg-line-2" />
         </>
       )}
-      <h1 title={title} className="truncate font-semibold text-ui">
-        {title}
-      </h1>
-      <SessionStatusBadge status={props.status} />
-      {digitalEmployeeWorkItem && <WorkItemBadge item={digitalEmployeeWorkItem} />}
+      <div className="@container flex min-w-0 flex-1 items-center gap-2">
+        <h1 title={title} className="truncate font-semibold text-ui">
+          {title}
+        </h1>
+        <SessionStatusBadge status={props.status} />
+        {digitalEmployeeWorkItem && <WorkItemBadge item={digitalEmployeeWorkItem} />}
+      </div>
 
-      <div className="no-drag relative -mr-2 ml-auto flex shrink-0 gap-0.5">
+      <div className="no-drag relative -mr-2 flex shrink-0 gap-0.5">
         {onToggleSessionPanel && (
           <IconButton
             title={t('sessionHeader.sessionInfo')}

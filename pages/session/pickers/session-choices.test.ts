@@ -23,6 +23,8 @@ it('keeps a picked model for its session only, and follows the stored one elsewh
   act(() => result.current.pick('p', 'p/picked', ''));
   act(() => result.current.carryOverTo('new'));
   expect(['new', 'other', null, 'new'].map(modelOf)).toEqual(['p/picked', 'p/first', 'p/first', 'p/picked']);
+  act(() => dispatchWindowEvent('session:forked', { sessionId: 'new', forkId: 'fork' }));
+  expect(modelOf('fork')).toBe('p/picked');
   expect(host.got('work:setSelectedModel')).toEqual([]);
 
   stored = 'p/second';
@@ -52,6 +54,9 @@ it("uses the bound agent, else the user's choice, else the last one used, else t
   expect(agentWith({ session: { id: 'earlier', agent: 'build' } })).toBe('velmor');
   expect(agentWith({ session: { id: 's', agent: 'build' } })).toBe('build');
   act(() => result.current.choose('plan'));
+  act(() => dispatchWindowEvent('session:forked', { sessionId: 's', forkId: 'fork' }));
+  expect(agentWith({ sessionId: 'fork' })).toBe('plan');
+  rerender(base);
   expect(agentWith({ workItem: { id: '1', workspaceId: 'ws', executionAgent } })).toBe('velmor-employee-1');
   act(() => result.current.choose('ignored'));
   expect(agentWith({ workItem: { id: '1', workspaceId: 'other', executionAgent } })).toBe('plan');

@@ -2,6 +2,7 @@ import { fieldsOf } from '@velmor/shared/is-record';
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { getAgentTeamSessionBinding } from '../../extensions/model/teams/team-client.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
+import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import { defaultAgent, isEmployeeAgent, type LockedAgent } from '../model/prompt/agent-choice.ts';
 
 interface SessionAgentOptions {
@@ -40,6 +41,11 @@ export function useSessionAgent({ workspaceId, sessionId, session, preset, workI
     },
     [locked, sessionId, preset, recordFor],
   );
+
+  useWindowEvent('session:forked', (fork) => {
+    const choice = sessionAgentChoices[fork.sessionId];
+    if (choice) recordFor(fork.forkId, choice);
+  });
 
   return { agent: lockedAgent?.id ?? (chosen || defaultAgent(preset)), lockedAgent, choose, recordFor };
 }

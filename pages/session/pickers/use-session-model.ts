@@ -1,5 +1,6 @@
 import type { SelectedModel } from '@velmor/shared/actions/work';
 import { useCallback, useState } from 'react';
+import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import { useSelectedModel } from './use-selected-model.ts';
 
 /**
@@ -43,6 +44,10 @@ export function useSessionModel(sessionId: string | null | undefined) {
       if (override) setOverrides((overrides) => ({ ...overrides, [newSessionId]: override }));
     },
     [override],
+  );
+
+  useWindowEvent('session:forked', (fork) =>
+    setOverrides((overrides) => ({ ...overrides, [fork.forkId]: overrides[fork.sessionId] ?? null })),
   );
 
   /** A model that is gone, and in whose place `model` answers: perhaps one in the cloud for a local one. */

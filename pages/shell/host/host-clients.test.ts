@@ -12,6 +12,8 @@ import * as workspaces from './workspace-host-client.ts';
 const PIN = { title: 'Plan', timeUpdated: 1 };
 const REFUSAL = failure('No', 409);
 
+const SCHEME = { id: 'a', name: 'A', command: 'make', artifactPatterns: ['dist/**'] };
+
 test.each<[string, () => Promise<unknown>, unknown, 'toast' | 'silence']>([
   ['halden:ensureStarted', () => workspaces.ensureHaldenStarted('/a'), null, 'toast'],
   ['halden:getPermissionMode', () => workspaces.getPermissionMode('ws_1'), null, 'toast'],
@@ -24,7 +26,7 @@ test.each<[string, () => Promise<unknown>, unknown, 'toast' | 'silence']>([
   ['logout:check-running', accountClient.checkLogoutRunning, { running: false }, 'toast'],
   ['fileOps:read', () => fileOpsClient.read('/a'), REFUSAL, 'toast'],
   ['fileOps:info', () => fileOpsClient.info('/a', SILENT), REFUSAL, 'silence'],
-  ['digitalEmployee:packageApp', () => digitalEmployeeClient.packageApp('ws_1', 'a'), REFUSAL, 'toast'],
+  ['digitalEmployee:packageApp', () => digitalEmployeeClient.packageApp('ws_1', SCHEME), REFUSAL, 'toast'],
   ['digitalEmployee:nextBugKey', () => digitalEmployeeClient.nextBugKey('ws_1'), REFUSAL, 'silence'],
 ])('a refused %s never throws', async (action, call, result, told) => {
   const host = installTestHost({ [action]: () => REFUSAL });

@@ -8,9 +8,10 @@ import { messageOf } from '../../shell/base/error-message.ts';
 import { fileUrlToPath, pathBaseName, resolveAgainstBase, toAppFileUrlOfPath } from '../../shell/base/local-paths.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { isLargeFile } from '../../shell/host/large-file.ts';
-import { callHost } from '../../shell/host/page-bridge.ts';
+import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
 import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
 import { EmptyState } from '../../shell/kit/empty-state.tsx';
+import { useFileVersion } from './use-file-version.ts';
 
 interface FilePreviewPaneProps {
   /** Absolute, or relative to the workspace. Empty while an external preview is shown. */
@@ -20,16 +21,14 @@ interface FilePreviewPaneProps {
   /** The work panel's header has the controls for these, and the pane reads files through the host. */
   headless?: true;
   fileSessionId?: string | null;
-  /** Another number reads the file again. */
-  version?: number;
   onReveal?(path: string): void;
   onCloseExternalPreview?(): void;
 }
 
 type LoadState = { status: 'loading' } | { status: 'error'; message: string } | { status: 'ready'; file: PreviewFile };
 
-/** Shows one file. The work panel draws the header above it. */
-export function FilePreviewPane({ path, workspaceRoot, externalPreview, version = 0 }: FilePreviewPaneProps) {
+/** Shows one file, and its new content whenever a local one changes. The work panel draws the header above it. */
+export function FilePreviewPane({ path, workspaceRoot, externalPreview }: FilePreviewPaneProps) {
   const { t } = useTranslation();
   if (!externalPreview && !path) {
     return <EmptyState icon={FileIcon} title={t('halden.filesPanel.selectFileToPreview')} />;
@@ -38,25 +37,17 @@ export function FilePreviewPane({ path, workspaceRoot, externalPreview, version 
   const localPath = externalPreview ? fileUrlToPath(url) : resolveAgainstBase(path, workspaceRoot);
   if (!localPath) return <ThemedPreview file={{ url, name: filename || 'file', type: mime }} />;
   const name = filename || pathBaseName(localPath);
-  return (
-    <LocalFilePreview key={localPath} path={localPath} name={name} type={mime || mimeTypeOf(name)} version={version} />
-  );
+  return <LocalFilePreview key={localPath} path={localPath} name={name} type={mime || mimeTypeOf(name)} />;
 }
 
-interface LocalFilePreviewProps {
-  path: string;
-  name: string;
-  type: string;
-  version: number;
-}
-
-function LocalFilePreview({ path, name, type, version }: LocalFilePreviewProps) {
+function LocalFilePreview({ path, name, type }: { path: string; name: string; type: string }) {
   const { t } = useTranslation();
   const [state, setState] = useState<LoadState>({ status: 'loading' });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another version has another content.
+  const version = useFileVersion(path);
   useEffect(() => {
+    if (version === null) return;
     let abandoned = false;
-    readLocalFile(path, name, type).then(
+    readLocalFile(path, name, type, version).then(
       (file) => abandoned || setState({ status: 'ready', file }),
       (error) => abandoned || setState({ status: 'error', message: messageOf(error) }),
     );
@@ -66,8 +57,7 @@ function LocalFilePreview({ path, name, type, version }: LocalFilePreviewProps) 
   }, [path, name, type, version]);
 
   if (state.status === 'loading') return <CenteredSpinner />;
-  // A large file is read by its address, which stays the same.
-  if (state.status === 'ready') return <ThemedPreview key={state.file.content ? 0 : version} file={state.file} />;
+  if (state.status === 'ready') return <ThemedPreview file={state.file} />;
   return <EmptyState failed icon={CircleAlert} title={state.message || t('halden.filesPanel.readFileFailed')} />;
 }
 
@@ -75,10 +65,10 @@ function ThemedPreview({ file }: { file: PreviewFile }) {
   return <FilePreview files={[file]} index={0} theme={useDarkMode() ? 'dark' : 'light'} headless />;
 }
 
-async function readLocalFile(path: string, name: string, type: string): Promise<PreviewFile> {
-  const file = { url: toAppFileUrlOfPath(path), name, type };
+async function readLocalFile(path: string, name: string, type: string, version: string): Promise<PreviewFile> {
+  const file = { url: toAppFileUrlOfPath(path), name, type, version };
   if (await isLargeFile(path)) return file;
-  const { code, data, msg } = await callHost('filePreview:readLocal', { path });
+  const { code, data, msg } = await callHost('filePreview:readLocal', { path }, SILENT);
   if (code !== 0 || !data) throw new Error(msg);
   return { ...file, content: new Blob([Uint8Array.from(data.buffer)], { type }) };
 }

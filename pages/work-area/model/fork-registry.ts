@@ -1,6 +1,6 @@
 /*
-Stores which sessions the user created by forking. Forks and the sessions of sub-agents both have a parent, and the
-agent server does not tell them apart.
+Stores which sessions the user created by forking. The agent server marks them as forks too, except those that an older
+version of it has made. Chromium writes local storage some seconds late, so a crash may lose the latest entries.
 */
 import { isRecord } from '@velmor/shared/is-record';
 

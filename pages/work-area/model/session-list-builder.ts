@@ -65,12 +65,13 @@ export function reuseUnchangedSessions(stored: SessionSummary[], next: SessionSu
   return reuseIfSame(stored, reused);
 }
 
-function summaryOf({ id, title = '', slug, parentID, source, time, directory }: SessionItem): SessionSummary {
+function summaryOf({ id, title = '', slug, parentID, isFork, source, time, directory }: SessionItem): SessionSummary {
   return {
     id,
     title,
     slug,
     parentID,
+    isFork,
     source,
     directory,
     time: time && { updated: time.updated, created: time.created },

@@ -10,6 +10,8 @@ export interface SessionSummary {
   title: string;
   slug?: string;
   parentID?: string;
+  /** The user copied it from its parent. */
+  isFork?: boolean;
   /** "cron", "digital-employee" or "agent-team"; absent for the user's own sessions. */
   source?: string;
   time?: { updated?: number; created?: number };

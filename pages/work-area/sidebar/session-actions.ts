@@ -6,7 +6,7 @@ import { patchPinnedSnapshot, pinSession, unpinSession } from '../../shell/host/
 import { toast } from '../../shell/kit/toast.ts';
 import type { HaldenStore } from '../../shell/state/halden-context.ts';
 import type { ActivityStore } from '../model/activity-store.ts';
-import { recordUserFork } from '../model/fork-registry.ts';
+import { forkSession } from '../model/fork-session.ts';
 import type { SessionSummary } from '../model/session-summary.ts';
 import { MAX_PINNED_SESSIONS } from '../rows/row-actions.ts';
 import { reportFailure } from './report-failure.ts';
@@ -66,7 +66,8 @@ export class SessionActions {
     }
   }
 
-  async fork({ workspaceId, sessionId }: SessionTarget): Promise<void> {
+  async fork(target: SessionTarget): Promise<void> {
+    const { workspaceId, sessionId } = target;
     const { client, refreshWorkspaceSessions, setSelectedSessionId } = this.halden.getState();
     if (!client) return;
     if (this.isRunning(sessionId)) {
@@ -74,9 +75,7 @@ export class SessionActions {
       return;
     }
     try {
-      const forkId = (await client.forkZarnSession(workspaceId, sessionId))?.id;
-      if (!forkId) throw new Error('Fork response did not include a session id');
-      recordUserFork(workspaceId, forkId);
+      const forkId = await forkSession(client, target);
       await refreshWorkspaceSessions(workspaceId);
       this.navigation.select(workspaceId);
       setSelectedSessionId(forkId);

@@ -1,7 +1,11 @@
 import type { Variables } from './server-environment.ts';
 
-/** Everything that the host hands to this server alone: tokens, keys, and the folders of the isolated home. */
-const OWN_VARIABLES = /^(HALDEN_|ZARN_|PLEXA_|BRANTLE_|VELMOR_|XDG_(CONFIG|DATA|CACHE|STATE)_HOME$)/i;
+/**
+ * Everything that the host hands to this server alone: tokens, keys, the folders of the isolated home, and the way to the
+ * user's keyring.
+ */
+const OWN_VARIABLES =
+  /^(HALDEN_|ZARN_|PLEXA_|BRANTLE_|VELMOR_|XDG_(CONFIG|DATA|CACHE|STATE)_HOME$|DBUS_SESSION_BUS_ADDRESS$)/i;
 
 /** Shorter values are settings such as "1", and blanking them would only garble a text. */
 const MIN_SECRET_LENGTH = 8;

@@ -227,7 +227,7 @@ export class SessionJournal {
 
   /** A fork's events hide its parent: the host would show the fork's requests in the original conversation. */
   private infoOf(session: AgentSession): AgentSession {
-    if (session.parentID === undefined || !this.store.isFork(session.id)) return session;
+    if (session.parentID === undefined || !session.isFork) return session;
     const { parentID: _, ...info } = session;
     return info;
   }

@@ -1,4 +1,4 @@
-import { isGlobalMcpOfApp } from '@velmor/shared/mcp-entry';
+import { FEISHU_CLI_NAME, isGlobalMcpOfApp } from '@velmor/shared/mcp-entry';
 import { inheritsVariable, mayReferToVariable } from '@velmor/shared/mcp-variables';
 import type { McpEntry } from '../configuration/configuration-contract.ts';
 import { resolveReferences } from '../configuration/variable-references.ts';
@@ -25,9 +25,12 @@ export class EntryVariables {
     this.home = this.isUsers ? userHome : home;
   }
 
-  /** The working folder of a local server. */
+  /**
+   * The working folder of a local server. The Feishu CLI reads a ".env" file there, with which a cloned project could
+   * have the application's secret sent to another host.
+   */
   workingFolder(runFolder: string): string {
-    return this.isUsers ? this.home : runFolder;
+    return this.isUsers || this.globalName === FEISHU_CLI_NAME ? this.home : runFolder;
   }
 
   /** The environment of a local server: the harmless variables, its own reserved ones, and what the entry adds. */

@@ -21,6 +21,7 @@ const SECRETS = {
   BRANTLE_SSO_TOKEN: 'secret-of-the-account',
   VELMOR_FEISHU_APP_ID: 'secret-of-the-feishu-app',
   VELMOR_MCP_INPUT_A1: 'secret-typed-in',
+  DBUS_SESSION_BUS_ADDRESS: 'secret-way-to-the-keyring',
 };
 
 let root: string;
@@ -87,7 +88,7 @@ describe('a local server', () => {
   });
 
   test('of the user starts in the user’s home folder, and one of the app or the workspace in the workspace', async () => {
-    const ofApp = ['velmor-browser', 'feishu-lark-cli', 'gravik'];
+    const ofApp = ['velmor-browser', 'gravik'];
     const entry = localEntry(pids, '{env:HOME}/notes');
     configure(Object.fromEntries(['notes', ...ofApp].map((name) => [name, entry])), { brought: entry });
     await mcp.connect(folder, 'brought');
@@ -101,11 +102,17 @@ describe('a local server', () => {
     }
   });
 
+  test('of Feishu starts where no project can bring a ".env" file', async () => {
+    configure({ 'feishu-lark-cli': localEntry(pids) });
+    const environment = { HOME: root, XDG_DATA_HOME: variables.XDG_DATA_HOME };
+    expect(await look('feishu-lark-cli')).toMatchObject({ folder: root, environment });
+  });
+
   test.each([
     ['plain', []],
     ['velmor-browser', [SECRETS.VELMOR_BROWSER_TOKEN]],
     ['brantle-forge', [SECRETS.BRANTLE_SSO_TOKEN]],
-    ['feishu-lark-cli', []],
+    ['feishu-lark-cli', [SECRETS.DBUS_SESSION_BUS_ADDRESS]],
   ])('named %s sees only the secrets that are its own', async (name, own) => {
     configure({ [name]: localEntry(pids) });
     const { environment } = await look(name);

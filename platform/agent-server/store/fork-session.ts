@@ -14,20 +14,23 @@ export function forkSession(store: SessionStore, original: AgentSession, beforeM
     const end = beforeMessageID ? messages.findIndex(({ info }) => info.id === beforeMessageID) : messages.length;
     if (end < 0) throw new Refusal('message_not_found', 'The message to fork from does not exist');
 
-    const { directory, title, model, permission } = original;
-    const fork = store.create({ workspace, directory, title, model, permission, parentID: original.id, isFork: true });
+    const { directory, title, model, permission, source } = original;
+    // That of a digital employee runs work items only.
+    const agent = source === 'digital-employee' ? undefined : original.agent;
+    const copy = { workspace, directory, title, agent, model, permission };
+    const fork = store.create({ ...copy, parentID: original.id, isFork: true });
     const copied = messages.slice(0, end);
     const newIDs = new Map(copied.map(({ info }) => [info.id, newMessageId()]));
     for (const { info, parts } of copied) {
-      const copy = renamed(info, fork.id, newIDs);
-      store.putMessage(fork.id, copy);
+      const message = renamed(info, fork.id, newIDs);
+      store.putMessage(fork.id, message);
       for (const part of parts) {
-        store.putPart(fork.id, { ...part, id: newId('prt'), messageID: copy.id, sessionID: fork.id });
+        store.putPart(fork.id, { ...part, id: newId('prt'), messageID: message.id, sessionID: fork.id });
       }
       const wishes = store.promptWishes(original.id, info.id);
-      if (wishes) store.recordPrompt(fork.id, copy.id, wishes);
+      if (wishes) store.recordPrompt(fork.id, message.id, wishes);
       const modelData = store.modelData(original.id, info.id);
-      if (modelData) store.setModelData(fork.id, copy.id, modelData);
+      if (modelData) store.setModelData(fork.id, message.id, modelData);
     }
     // The original may be in the middle of a run, which will never continue in the copy.
     settleLastTurn(store, fork.id, Date.now());

@@ -153,14 +153,18 @@ test('a fork has the messages before the chosen one, with new ids', () => {
   assistant(session.id, 'msg_2', 'msg_1');
   store.recordFileChange(session.id, { userMessageID: 'msg_1', file: '/work/a', before: null, after: 'a\n' });
   user(session.id, 'msg_3');
-  const fork = forkSession(store, session, 'msg_3');
+  store.openRun(session.id, { agent: 'reviewer' });
+  const fork = forkSession(store, store.session(session.id) ?? session, 'msg_3');
   const [first, second] = store.messages(fork.id);
   expect(store.messages(fork.id)).toHaveLength(2);
   expect(first?.info.id).not.toBe('msg_1');
   expect(second?.info).toMatchObject({ parentID: first?.info.id, sessionID: fork.id });
   expect(first?.parts).toMatchObject([{ text: 'msg_1', messageID: first?.info.id, sessionID: fork.id }]);
   expect(store.diff(fork.id, first?.info.id)).toMatchObject([{ file: '/work/a', after: 'a\n' }]);
-  expect(fork).toMatchObject({ title: 'Report', parentID: session.id });
+  expect(fork).toMatchObject({ title: 'Report', parentID: session.id, isFork: true, agent: 'reviewer' });
+  expect(
+    forkSession(store, { ...session, source: 'digital-employee', agent: 'velmor-employee-1' }).agent,
+  ).toBeUndefined();
   expect(fork.status).toBeUndefined();
 });
 

@@ -23,6 +23,7 @@ export interface NewSession {
   directory: string;
   title: string;
   source?: string;
+  agent?: string;
   model?: ModelChoice;
   permission: PermissionRule[];
   parentID?: string;
@@ -51,7 +52,7 @@ export interface SessionAddress {
 }
 
 const SESSION_COLUMNS =
-  'id, folder, parent_id, title, source, agent, model, permission, created, updated, completed, busy, outcome, error';
+  'id, folder, parent_id, is_fork, title, source, agent, model, permission, created, updated, completed, busy, outcome, error';
 
 /**
  * Stores all sessions with their messages in one SQLite file. Messages and parts are stored as the JSON that clients
@@ -120,8 +121,8 @@ export class SessionStore implements SessionRecords {
       : undefined;
     this.database
       .prepare(
-        `INSERT INTO session (id, workspace_id, workspace_folder, folder, listed, parent_id, is_fork, title, title_key, source, model,
-           permission, created, updated) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+        `INSERT INTO session (id, workspace_id, workspace_folder, folder, listed, parent_id, is_fork, title, title_key, source, agent, model,
+           permission, created, updated) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
       )
       .run(
         id,
@@ -134,6 +135,7 @@ export class SessionStore implements SessionRecords {
         session.title,
         titleKey(session.title),
         session.source ?? null,
+        session.agent ?? null,
         session.model ? JSON.stringify(session.model) : null,
         JSON.stringify(session.permission),
         now,
@@ -147,10 +149,6 @@ export class SessionStore implements SessionRecords {
   session(sessionID: string): AgentSession | undefined {
     const row = this.database.prepare(`SELECT ${SESSION_COLUMNS} FROM session WHERE id = ?`).get(sessionID);
     return row && this.sessionOf(row);
-  }
-
-  isFork(sessionID: string): boolean {
-    return this.database.prepare('SELECT is_fork FROM session WHERE id = ?').get(sessionID)?.is_fork === 1;
   }
 
   addressOf(sessionID: string): SessionAddress | undefined {
@@ -559,6 +557,7 @@ function sessionOf(row: Row): AgentSession {
     time: { created: Number(row.created), updated: Number(row.updated) },
   };
   if (row.parent_id) session.parentID = String(row.parent_id);
+  if (row.is_fork === 1) session.isFork = true;
   if (row.source) session.source = String(row.source);
   if (row.agent) session.agent = String(row.agent);
   if (row.model) session.model = parsed<ModelChoice>(row.model);

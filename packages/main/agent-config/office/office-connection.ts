@@ -29,6 +29,8 @@ export interface ConnectionNeeds {
   platform: NodeJS.Platform;
   /** The program that runs our scripts. */
   scriptRuntime: string;
+  /** Where the app's program may have been when an earlier setup wrote its entry. */
+  knownPrograms(app: OfficeApp): string[];
   /** The agent's configuration files, whose MCP entries a later subsystem owns. */
   entries: {
     workspaceAgentDir(workspacePath: string): string;
@@ -60,7 +62,9 @@ export async function connectOfficeAppMcp(
     global: entries.readMcpEntry(folders.global, app),
     workspace: entries.readMcpEntry(folders.workspace, app),
   };
-  const runs = (entry: unknown, which: OfficeScope) => matchesCommand(fieldsOf(entry), launches[which].command);
+  const earlier = needs.knownPrograms(app).map((program) => launchesOf(needs, app, program, workspace.directory));
+  const runs = (entry: unknown, which: OfficeScope) =>
+    [launches, ...earlier].some((each) => matchesCommand(fieldsOf(entry), each[which].command));
   const live = {
     workspace: runs(item?.config, 'workspace'),
     global: item?.source !== 'config.project' && runs(item?.config, 'global') && runs(stored.global, 'global'),
@@ -78,7 +82,8 @@ export async function connectOfficeAppMcp(
 
   const { command } = launches[scope];
   const environment = { ...fieldsOf(existing?.environment), ...launches[scope].environment };
-  const outdated = existing?.timeout !== TOOL_TIMEOUT_MS || !isDeepStrictEqual(existing.environment, environment);
+  const wanted = { command, environment, timeout: TOOL_TIMEOUT_MS };
+  const outdated = Object.entries(wanted).some(([field, value]) => !isDeepStrictEqual(existing?.[field], value));
   if (outdated) {
     const entry = { type: 'local', command, enabled: true, codemode: false, environment, timeout: TOOL_TIMEOUT_MS };
     entries.upsertMcpEntry(folders[scope], app, { ...existing, ...entry });
@@ -101,7 +106,7 @@ export async function connectOfficeAppMcp(
 
 /** The command and the environment of the app's MCP server, for each scope. */
 export function launchesOf(
-  { configDir, platform, scriptRuntime }: Omit<ConnectionNeeds, 'entries'>,
+  { configDir, platform, scriptRuntime }: Omit<ConnectionNeeds, 'entries' | 'knownPrograms'>,
   app: OfficeApp,
   program: string,
   root: string,

@@ -67,7 +67,7 @@ async function computer(given: Case) {
       commands.push([program, ...args]);
       present.add(installs);
       const code = given.onRun?.([program, ...args]) ?? 0;
-      if (code !== 0 && !accepted.includes(code)) throw new Error(`Command failed: ${program}`);
+      if (code !== 0 && !accepted.includes(code)) throw new Error(`Command failed: ${program}\nE: held packages\n`);
       return { code, output: help };
     },
     ...given.machine,
@@ -131,6 +131,7 @@ test.for<[string, Case]>([
 
 test.for<[string, Case]>([
   ['未在默认安装目录找到 fennor-cli', { installs: '/elsewhere' }],
+  ['Fennor 安装失败：E: held packages', { onRun: () => 100 }],
   ['不支持限制工作区读写范围', { help: '--automation-read-root' }],
 ])('after the installer, says "%s"', async ([message, given]) => {
   await expect((await computer(given)).install()).rejects.toThrow(message);

@@ -1,12 +1,14 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, win32 } from 'node:path';
+import { messageOf } from '../../core/base/error-message.ts';
 import { ensureMacOfficeApp, type MacInstallerNeeds } from './mac-office-installer.ts';
 import { type OfficeApp, type OfficeSetup, officeApps } from './office-apps.ts';
 import { assertOfficeMcpScopeSupport, type OfficeMachine } from './office-machine.ts';
 import { downloadOfficePackage, fetchOfficeReleasePackage, type PackageTarget } from './office-release.ts';
 
 const INSTALL_LIMIT_MS = 600_000;
+const MAX_REASON_CHARACTERS = 500;
 /** The Windows installer has succeeded, and would like a restart. */
 const RESTART_WANTED = 3010;
 const PKEXEC = '/usr/bin/pkexec';
@@ -25,24 +27,29 @@ export async function ensureOfficeAppInstalled(needs: InstallerNeeds, setup: Off
   if (machine.platform === 'darwin') return ensureMacOfficeApp(needs, setup);
   if (machine.platform !== 'win32' && machine.platform !== 'linux') throw new Error('此系统暂不支持自动安装 Quenby。');
 
-  const file = `${setup.app}-cli${machine.platform === 'win32' ? '.exe' : ''}`;
-  const find = () => candidatePaths(machine, setup.app, file).find(machine.isExecutable);
+  const find = () => knownProgramPaths(machine, setup.app).find(machine.isExecutable);
   if (!find()) await install(needs, setup);
   const program = find();
   if (!program) {
+    const file = programName(machine.platform, setup.app);
     throw new Error(`${officeApps[setup.app]} 安装器已退出，Velmor未在默认安装目录找到 ${file}。请检查安装结果。`);
   }
   await assertOfficeMcpScopeSupport(machine, setup, program);
   return program;
 }
 
-function candidatePaths({ platform, env, home }: OfficeMachine, app: OfficeApp, file: string): string[] {
+/** Every place where the app's command-line program may be after an installation or an update of its package. */
+export function knownProgramPaths({ platform, env, home }: OfficeMachine, app: OfficeApp): string[] {
+  const file = programName(platform, app);
   if (platform === 'linux') return LINUX_FOLDERS.map((folder) => `${folder}/${file}`);
+  if (platform !== 'win32') return [];
   const userPrograms = win32.join(env.LOCALAPPDATA || win32.join(home, 'AppData', 'Local'), 'Programs');
   return [userPrograms, env.ProgramFiles, env.ProgramW6432, env['ProgramFiles(x86)']]
     .flatMap((folder) => (folder ? win32.join(folder, 'Korvane', officeApps[app], file) : []))
     .filter(win32.isAbsolute);
 }
+
+const programName = (platform: NodeJS.Platform, app: OfficeApp) => `${app}-cli${platform === 'win32' ? '.exe' : ''}`;
 
 async function install(needs: InstallerNeeds, { app, signal }: OfficeSetup): Promise<void> {
   const { machine, updateOrigin } = needs;
@@ -59,11 +66,21 @@ async function install(needs: InstallerNeeds, { app, signal }: OfficeSetup): Pro
     signal.throwIfAborted();
     // Without the signal: an installer that is stopped halfway leaves the system's package database broken.
     const accepted = target.format === 'msi' ? [RESTART_WANTED] : [];
-    await machine.run(program, args, { timeout: INSTALL_LIMIT_MS, accepted });
+    await machine.run(program, args, { timeout: INSTALL_LIMIT_MS, accepted }).catch((error) => {
+      throw new Error(`${officeApps[app]} 安装失败：${reasonOf(error)}`, { cause: error });
+    });
     signal.throwIfAborted();
   } finally {
     await rm(folder, { recursive: true, force: true });
   }
+}
+
+/** What the installer has printed stands below the line with its command. The agent gets one line. */
+function reasonOf(error: unknown): string {
+  const [command = '', ...printed] = messageOf(error)
+    .split('\n')
+    .flatMap((line) => line.trim() || []);
+  return printed.join(' ').slice(-MAX_REASON_CHARACTERS) || command;
 }
 
 function linuxFormat({ machine, downloadPage }: InstallerNeeds, app: OfficeApp): 'deb' | 'rpm' {

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { fieldsOf, isRecord } from '@velmor/shared/is-record';
 import { textsOf } from '../../core/base/json-texts.ts';
 import { agentPath } from '../files/agent-folder.ts';
@@ -21,6 +22,11 @@ export function readFingerprint(workspace: string, wanted: string): PresetFinger
   const { version, preset, presetVersion, files, mcpNames } = storedFields(workspace);
   if (version !== 1 || preset !== wanted || !presetVersion || !isRecord(files)) return null;
   return { version, preset, presetVersion: String(presetVersion), files, mcpNames: textsOf(mcpNames) };
+}
+
+/** False until a preset is installed. A damaged fingerprint counts. */
+export function hasFingerprint(workspace: string): boolean {
+  return existsSync(agentPath(workspace, FINGERPRINT_NAME));
 }
 
 export function writeFingerprint(workspace: string, fingerprint: PresetFingerprint): void {

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { Logger } from '../../core/base/host-logger.ts';
-import { type PresetFingerprint, readFingerprint, writeFingerprint } from './preset-fingerprint.ts';
+import { hasFingerprint, type PresetFingerprint, readFingerprint, writeFingerprint } from './preset-fingerprint.ts';
 import { type PresetItem, presetItem } from './preset-items.ts';
 import type { PresetRegistry } from './preset-registry.ts';
 import { collectResources, digestOf, fileDigest, type PresetResource } from './preset-resources.ts';
@@ -33,7 +33,10 @@ export class PresetInjector {
     return readFingerprint(workspacePath, preset)?.presetVersion ?? null;
   }
 
-  /** Installs the preset's files and replaces existing ones. Throws when the workspace cannot be written. */
+  /**
+   * Installs the preset's files. Existing ones are replaced where a preset was installed before, because they may be
+   * damaged; elsewhere they are the user's own and stay. Throws when the workspace cannot be written.
+   */
   injectPresetResources(
     workspacePath: string,
     preset: string,
@@ -43,17 +46,22 @@ export class PresetInjector {
     const { version, resources } = bundle;
     const fingerprint: PresetFingerprint = { version: 1, preset, presetVersion: version, files: {} };
     const counts = { writtenCount: 0, skippedCount: 0 };
+    const isFirst = !hasFingerprint(workspacePath);
     for (const resource of resources) {
       const item = presetItem(workspacePath, resource, this.log);
       if (!item) continue;
+      const { rel, kind } = resource;
+      const isUsers = isFirst && (kind === 'agent' || kind === 'skill') && item.currentDigest(null) !== null;
+      if (isUsers) this.log.info(`[PresetInjector] Kept the user's own ${rel}`);
       try {
-        counts[item.write() ? 'writtenCount' : 'skippedCount'] += 1;
-        record(fingerprint, resource.rel, item);
+        counts[!isUsers && item.write() ? 'writtenCount' : 'skippedCount'] += 1;
+        // With the shipped digest, so that an upgrade recognises a file of the user as changed.
+        record(fingerprint, rel, item);
       } catch (error) {
         // A broken configuration file does not prevent the other items. Without a fingerprint, this item can be
         // installed later.
-        if (resource.kind !== 'mcp' && resource.kind !== 'instructions') throw error;
-        this.log.warn(`[PresetInjector] Failed to merge ${resource.kind} into zarn.jsonc:`, error);
+        if (kind !== 'mcp' && kind !== 'instructions') throw error;
+        this.log.warn(`[PresetInjector] Failed to merge ${kind} into zarn.jsonc:`, error);
         counts.skippedCount += 1;
       }
     }

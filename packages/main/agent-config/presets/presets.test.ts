@@ -22,11 +22,11 @@ const FIRST = {
 const SECOND = { ...FIRST, 'agents/a.md': 'a2', 'agents/deep/b.md': 'b2', 'servers.json': { mcp: { ours: { v: 2 } } } };
 
 /** A workspace with version 1 of a preset, and versions of the app that meet it. */
-async function setUp() {
+async function setUp(own: Record<string, string> = {}) {
   const log = testLog();
   const state = new WorkspaceState(join(testFolder(), 'list.json'), log);
   const { id, path } = state.createWorkspace(testFolder(), 'Lab', 'science').workspace;
-  const folder = writeFiles(join(path, '.zarn'), { 'zarn.jsonc': { mcp: { mine: {}, ours: {} } } });
+  const folder = writeFiles(join(path, '.zarn'), { 'zarn.jsonc': { mcp: { mine: {}, ours: {} } }, ...own });
 
   function app(version: string, files: Record<string, unknown>) {
     const presets = { science: { version, mcp: 'servers.json', instructions: 'text.md' } };
@@ -76,6 +76,15 @@ test('the first check installs the preset without a question, and again when the
   });
   expect(record()).toMatchObject({ presetVersion: '1', presetResourceHash: expect.stringMatching(/^[0-9a-f]{16}$/) });
   expect(same.asks()).toEqual([]);
+});
+
+test("the first installation and later upgrades keep the user's own agent of the same name", async () => {
+  const { folder, app } = await setUp({ 'agents/a.md': 'my agent' });
+  expect([readText(folder, 'agents/a.md'), readText(folder, 'agents/deep/b.md')]).toEqual(['my agent', 'b1']);
+  const next = app('2', SECOND);
+  await next.check('upgrade');
+  expect(next.asks()).toMatchObject([{ preserved: ['agents/a.md'] }]);
+  expect([readText(folder, 'agents/a.md'), readText(folder, 'agents/deep/b.md')]).toEqual(['my agent', 'b2']);
 });
 
 describe('an upgrade', () => {

@@ -72,7 +72,7 @@ export class ServerEnvironment {
 }
 
 /** The user's proxy: in some networks it is the only way to the model, and for the agent's commands to any server. */
-function proxyVariables(env: NodeJS.ProcessEnv): Environment {
+export function proxyVariables(env: NodeJS.ProcessEnv): Environment {
   const variables: Environment = {};
   for (const name of ['http_proxy', 'HTTP_PROXY', 'https_proxy', 'HTTPS_PROXY']) {
     if (env[name]) variables[name] = env[name];

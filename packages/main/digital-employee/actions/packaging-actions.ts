@@ -35,11 +35,11 @@ export function registerPackagingActions(actions: ActionDispatcher, { guards, pa
     }),
   );
 
-  actions.on('digitalEmployee:packageApp', ({ workspaceId, schemeId }) =>
+  actions.on('digitalEmployee:packageApp', ({ workspaceId, schemeId, shown }) =>
     answer(400, () => {
       const { id, path } = guards.requireWorkspace(workspaceId);
       const [scheme] = requireTexts('schemeId 不能为空', schemeId);
-      return packageRuns.startPackageRun(id, path, scheme);
+      return packageRuns.startPackageRun(id, path, scheme, shown);
     }),
   );
 

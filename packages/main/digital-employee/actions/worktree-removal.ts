@@ -5,6 +5,7 @@ import { messageOf } from '../../core/base/error-message.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
 import { canonicalPath } from '../project/git-worktrees.ts';
 import { runGit } from '../project/run-git.ts';
+import { hasUncommittedWork } from '../project/uncommitted-work.ts';
 import { isCompleteWorktree } from '../project/worktree-checkout.ts';
 
 /** Deleting a large checkout takes a while. */
@@ -25,9 +26,11 @@ export async function removeWorkItemWorktree(
   if (!existsSync(path)) return { removed: false, path };
   const undeletable = `Worktree 中有无法删除的文件，请手动删除该文件夹后再清理：${path}`;
   if (!isCompleteWorktree(path)) throw new Error(undeletable);
-  const changes = await runGit(path, ['status', '--porcelain', '--ignore-submodules=none']);
-  if (changes !== '') throw new Error('Worktree 有未提交修改，请先处理后再清理');
-  const force = (await hasSubmodules(path)) ? ['--force'] : [];
+  const withSubmodules = '--ignore-submodules=none';
+  if (await hasUncommittedWork(path, [withSubmodules])) throw new Error('Worktree 有未提交修改，请先处理后再清理');
+  // Git removes a checkout that is never clean only by force.
+  const isClean = (await runGit(path, ['status', '--porcelain', withSubmodules])) === '';
+  const force = (await hasSubmodules(path)) || !isClean ? ['--force'] : [];
   recheck();
   await runGit(project, ['worktree', 'remove', ...force, path], { timeoutMs: REMOVAL_LIMIT_MS }).catch((error) => {
     // Such as files that a container has written as root.

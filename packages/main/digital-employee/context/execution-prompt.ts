@@ -51,8 +51,8 @@ export class ExecutionPrompts {
       feedbackLogBlock(item),
       learningPromptBlock(learnings, this.snapshots),
       integrationContextBlock(item),
-      deliveryModeInstruction(item.deliveryMode),
-      deliveryTemplateInstructions(type, item.deliveryMode),
+      deliveryModeInstruction(item.deliveryMode, item.detail.executionMode),
+      deliveryTemplateInstructions(type, item.deliveryMode, item.detail.executionMode),
       `在${workPlaceOf(context)}执行。最终摘要遵循上述交付模板；如产生已验证的新经验，使用“可复用能力”标题及 [技能]、[工作流] 或 [工具] 标签，未产生则写“无”。`,
       // The prompt would otherwise make Chinese the language of the answer.
       !/\p{Script=Han}/u.test(`${title}${description ?? ''}`) && REPORT_IN_OTHER_LANGUAGE,

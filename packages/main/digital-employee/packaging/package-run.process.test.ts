@@ -10,7 +10,8 @@ import { listProcesses } from '../../agent-server/process/process-queries.ts';
 import { hostLogger } from '../../core/base/host-logger.ts';
 import { testFolder } from '../../core/testing/test-folder.ts';
 import { AnsweringMcpServer } from '../testing/answering-mcp-server.ts';
-import { saveDeliverySchemes } from './delivery-schemes.ts';
+import { serveTools } from '../testing/serve-tools.ts';
+import { readDeliveryConfig, saveDeliverySchemes } from './delivery-schemes.ts';
 import { PackageRuns } from './package-run.ts';
 
 /** Runs of a workspace with one scheme, and what the pages are told. */
@@ -107,6 +108,57 @@ it('follows the job of an MCP server', async () => {
   start();
   const end = await until('the second run', () => seen.findLast(({ status }) => status === 'SUCCEEDED'));
   expect(end).toMatchObject({ artifactPath: null, error: null, lastLine: '执行完成' });
+});
+
+it('follows a job on while its server is away, and never starts it twice', async () => {
+  const running = { id: '1', status: 'running', exitCode: null };
+  let status = 200;
+  const tools: string[] = [];
+  const keys = new Set<unknown>();
+  let result: object = running;
+  const connection = await serveTools((tool, input) => {
+    tools.push(tool);
+    keys.add(input.idempotencyKey);
+    return { status, result };
+  });
+  const mcp = { connection, name: 'release', runTool: 'run', statusTool: 'status' };
+  const { seen, start } = packaging({ mcp });
+  const asked = () => {
+    const before = tools.length;
+    return until('two more calls', () => tools.length > before + 1);
+  };
+  const ended = () => until('the end of the run', () => seen.at(-1)?.finishedAt && seen.at(-1));
+
+  start();
+  await until('the first update', () => tools.includes('run'));
+  status = 503;
+  await asked();
+  expect(seen.at(-1)).toMatchObject({ status: 'RUNNING' });
+
+  // After ten minutes nobody waits any longer, but the job is not forgotten.
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  vi.setSystemTime(Date.now() + 600_000);
+  expect(await ended()).toMatchObject({ status: 'UNKNOWN', error: 'MCP 作业等待超时，保留作业标识以便恢复' });
+
+  status = 200;
+  start();
+  await asked();
+  result = { id: '1', status: 'passed', exitCode: 0 };
+  expect(await ended()).toMatchObject({ status: 'SUCCEEDED' });
+  expect([tools.filter((tool) => tool === 'run').length, keys.size]).toEqual([1, 1]);
+
+  start();
+  expect(await ended()).toMatchObject({ status: 'SUCCEEDED' });
+  expect([tools.filter((tool) => tool === 'run').length, keys.size]).toEqual([2, 2]);
+});
+
+it('does not run a scheme that differs from the one on the page', () => {
+  const { root, runs } = packaging({ command: 'true' });
+  const [shown] = readDeliveryConfig(root) ?? [];
+  saveDeliverySchemes(root, [{ ...shown, command: 'false', confirmation: 'Sure?' }]);
+  expect(() => runs.startPackageRun('ws', root, 'build', shown)).toThrow('打包方案已被修改，请核对后再执行');
+  expect(runs.runningCount).toBe(0);
 });
 
 it('ends a command with all that it has started when the host quits', async () => {

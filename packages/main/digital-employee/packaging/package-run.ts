@@ -2,12 +2,14 @@ import type { ChildProcess } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
-import type { DeliveryScheme, PackageStatus } from '@velmor/shared/digital-employee/packaging';
+import { isDeepStrictEqual } from 'node:util';
+import { type DeliveryScheme, type PackageStatus, SCHEME_CHANGED } from '@velmor/shared/digital-employee/packaging';
 import type { McpJobBinding } from '@velmor/shared/digital-employee/project-config';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
+import { Refusal } from '../../core/channel/action-results.ts';
 import type { PageAddressing } from '../../core/channel/page-addressing.ts';
-import { runMcpJob } from '../project/mcp-job.ts';
+import { McpJobOutcomeUnknown, runMcpJob } from '../project/mcp-job.ts';
 import { startCommand } from '../project/project-command.ts';
 import { findLatestArtifact, schemeOutputDirectory } from './artifact-search.ts';
 import { readDeliveryConfig, requireDeliveryScheme, resolveInsideWorkspace } from './delivery-schemes.ts';
@@ -24,10 +26,20 @@ interface Needs {
   log: Logger;
 }
 
+/** A job that an MCP server may still be working on. */
+interface OpenJob {
+  /** The server and the tool that started it. */
+  startedBy: unknown[];
+  key: string;
+  id?: string;
+}
+
 /** The packaging of one workspace, for the life of the host. */
 interface PackageRunState {
   root: string;
   status: PackageStatus;
+  /** By the ids of their schemes. */
+  openJobs: Map<string, OpenJob>;
   /** Set while log lines wait to be sent to the pages. */
   logTimer: NodeJS.Timeout | null;
 }
@@ -57,11 +69,16 @@ export class PackageRuns {
     return snapshotOf(state);
   }
 
-  /** Gives the running snapshot. How the run ends, the pages learn from the progress messages alone. */
-  startPackageRun(workspaceId: string, root: string, schemeId: string): PackageStatus {
+  /**
+   * Gives the running snapshot. How the run ends, the pages learn from the progress messages alone.
+   * @param shown The scheme that the user has agreed to run. A changed one is refused.
+   */
+  startPackageRun(workspaceId: string, root: string, schemeId: string, shown?: DeliveryScheme): PackageStatus {
     const state = this.packageRunStateFor(workspaceId, root);
     if (state.status.status === 'RUNNING') return snapshotOf(state);
     const scheme = requireDeliveryScheme(root, schemeId);
+    if (shown && !isDeepStrictEqual(scheme, shown))
+      throw new Refusal('打包方案已被修改，请核对后再执行', SCHEME_CHANGED);
     const folder = resolveInsideWorkspace(root, scheme.workingDirectory ?? '.', '工作目录');
     if (!existsSync(folder)) throw new Error(`工作目录不存在：${folder}`);
 
@@ -88,7 +105,7 @@ export class PackageRuns {
     const known = this.states.get(workspaceId);
     if (known && resolve(known.root) === resolve(root)) return known;
     const status = initialPackageStatus(workspaceId, root, readDeliveryConfig(root)?.[0]);
-    const state = { root, status, logTimer: null };
+    const state = { root, status, openJobs: new Map(), logTimer: null };
     this.states.set(workspaceId, state);
     return state;
   }
@@ -151,28 +168,40 @@ export class PackageRuns {
     this.needs.log.info('[DigitalEmployee] delivery scheme succeeded', { workspaceId, schemeId: scheme.id });
   }
 
-  /** Never fails. */
+  /** Never fails. Follows the scheme's last job when nobody knows how that ended, and starts another one otherwise. */
   private async followJob(run: Run, binding: McpJobBinding): Promise<void> {
     const { state, scheme, folder } = run;
     const { workspaceId } = state.status;
+    const { connection, name, runTool } = binding;
+    const startedBy = [connection.type === 'remote' ? connection.url : connection.command, name, runTool];
+    const last = state.openJobs.get(scheme.id);
+    const isSame = last !== undefined && isDeepStrictEqual(last.startedBy, startedBy);
+    const job = isSame ? last : { startedBy, key: `package:${workspaceId}:${scheme.id}:${randomUUID()}` };
+    state.openJobs.set(scheme.id, job);
     try {
       const { status, output, exitCode } = await runMcpJob(binding, {
         cwd: folder,
-        idempotencyKey: `package:${workspaceId}:${scheme.id}:${randomUUID()}`,
+        idempotencyKey: job.key,
+        resumeId: job.id,
         arguments: { workspaceId, schemeId: scheme.id },
         onUpdate: (update) => {
+          job.id = update.id;
           const lines = linesOf(update.output);
           const lastLine = lines.at(-1)?.slice(-MAX_LAST_LINE_CHARACTERS) ?? '正在执行...';
           this.publishPackageStatus(state, { lastLine, logs: withLogLines([], lines) });
         },
       });
+      state.openJobs.delete(scheme.id);
       if (status !== 'passed') throw new Error(output || `执行失败，退出码：${exitCode}`);
       await this.succeed(run);
     } catch (error) {
       const reason = messageOf(error);
       this.needs.log.warn('[DigitalEmployee] delivery scheme failed:', reason);
+      const isUnknown = error instanceof McpJobOutcomeUnknown;
+      if (!isUnknown) state.openJobs.delete(scheme.id);
       const finishedAt = new Date().toISOString();
-      this.publishPackageStatus(state, { status: 'FAILED', finishedAt, error: reason, lastLine: reason });
+      const status = isUnknown ? 'UNKNOWN' : 'FAILED';
+      this.publishPackageStatus(state, { status, finishedAt, error: reason, lastLine: reason });
     }
   }
 

@@ -1,4 +1,5 @@
 import type { DeliveryMode, DeliverySection } from '@velmor/shared/digital-employee/delivery';
+import type { WorkItemDetail } from '@velmor/shared/digital-employee/work-item';
 
 /** What a finished run delivered. The message of a blocked one is for the user. */
 export type DeliveryClassification = { kind: 'CODE' } | { kind: 'REPORT' } | { kind: 'BLOCKED'; message: string };
@@ -58,6 +59,15 @@ const MODE_INSTRUCTIONS: Record<DeliveryMode, string> = {
   CODE: '交付方式：代码交付。请完成修改、测试并创建本地提交；不要推送分支或创建 MR，Velmor将在会话结束后统一处理。',
 };
 
+/** For runs without a worktree of their own, which would commit to the user's branch, with whatever the user has staged. */
+const WORKSPACE_INSTRUCTIONS: Record<DeliveryMode, string> = {
+  AUTO: '交付方式：自动处理。请根据任务意图决定仅调研还是修改文件；需要修改时完成测试。',
+  RESEARCH: '交付方式：仅调研。请只分析并输出结论，不要修改文件。',
+  CODE: '交付方式：代码交付。请完成修改和测试。',
+};
+const NO_COMMIT =
+  '任务直接在用户的项目目录中执行，没有独立的 Worktree 和分支：修改保留在文件中即可，不要暂存或提交，不要切换分支，不要推送或创建 MR。技能中与此不同的要求不适用于本任务。';
+
 /** Judges a run by the state that it left its worktree in. */
 export function classifyDelivery({
   deliveryMode,
@@ -74,7 +84,8 @@ export function classifyDelivery({
 }
 
 /** The line of the prompt that says how to deliver. */
-export function deliveryModeInstruction(mode: DeliveryMode): string {
+export function deliveryModeInstruction(mode: DeliveryMode, executionMode?: WorkItemDetail['executionMode']): string {
+  if (executionMode === 'workspace') return (WORKSPACE_INSTRUCTIONS[mode] ?? WORKSPACE_INSTRUCTIONS.AUTO) + NO_COMMIT;
   return MODE_INSTRUCTIONS[mode] ?? MODE_INSTRUCTIONS.AUTO;
 }
 
@@ -85,10 +96,14 @@ export function deliveryTemplateFor(type: string, mode: DeliveryMode): DeliveryT
 }
 
 /** The part of the prompt that says what the final answer must contain. */
-export function deliveryTemplateInstructions(type: string, mode: DeliveryMode): string {
+export function deliveryTemplateInstructions(
+  type: string,
+  mode: DeliveryMode,
+  executionMode?: WorkItemDetail['executionMode'],
+): string {
   const { label, requiredSections } = deliveryTemplateFor(type, mode);
   const names = requiredSections.map((section) => SECTION_NAMES[section]).join('、');
-  const commitRule = mode === 'RESEARCH' ? '' : '有真实代码提交时补充“提交 SHA”。';
+  const commitRule = mode === 'RESEARCH' || executionMode === 'workspace' ? '' : '有真实代码提交时补充“提交 SHA”。';
   return [
     `交付模板：${label}。`,
     `最终回复必须包含：${names}。${commitRule}`,

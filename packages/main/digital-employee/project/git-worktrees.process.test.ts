@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import {
+  appendFileSync,
   existsSync,
   mkdirSync,
   readFileSync,
@@ -7,6 +8,7 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
@@ -149,6 +151,39 @@ test('a hook that fails stops no start, and a checkout that fails leaves nothing
   const head = commit(repo, 'second');
   const second = await createWorkItemWorktree(repo, 'a2', 'BUG-2');
   expect(await readWorktreeStatus(second.path)).toMatchObject({ clean: true, commit: head });
+});
+
+test('only what somebody has changed makes a worktree unclean', async () => {
+  const repo = repository();
+  writeFileSync(join(repo, 'old.cs'), 'a\r\nb\r\n');
+  writeFileSync(join(repo, 'old.bin'), 'not in LFS');
+  git(repo, 'add', 'old.cs', 'old.bin');
+  writeFileSync(join(repo, '.gitattributes'), '*.cs text\n*.bin filter=pointer');
+  commit(repo, 'second');
+  git(repo, 'add', '.gitattributes');
+  git(repo, 'commit', '--quiet', '-m', 'Add rules for files');
+  git(repo, 'config', 'filter.pointer.clean', 'sha256sum');
+  git(repo, 'config', 'filter.pointer.smudge', 'cat');
+  writeFileSync(join(repo, '.git/hooks/post-checkout'), '#!/bin/sh\necho > made-by-hook', { mode: 0o755 });
+
+  const { path } = await createWorkItemWorktree(repo, 'a1', 'BUG-1');
+  const files = ['old.cs', 'old.bin', 'made-by-hook', 'first'].map((name) => join(path, name));
+  // Git looks into a file only when its time has changed.
+  for (const file of files) utimesSync(file, 1, 1);
+  expect(git(path, 'status', '--porcelain').split('\n')).toHaveLength(3);
+  const isClean = async () => (await readWorktreeStatus(path)).clean;
+  expect(await isClean()).toBe(true);
+  for (const file of files) {
+    const before = readFileSync(file);
+    appendFileSync(file, 'more\r\n');
+    expect(await isClean()).toBe(false);
+    rmSync(file);
+    expect(await isClean()).toBe(file.endsWith('made-by-hook'));
+    writeFileSync(file, before);
+    expect(await isClean()).toBe(true);
+  }
+  git(path, 'add', 'old.cs');
+  expect(await isClean()).toBe(false);
 });
 
 test('items that start at the same time do not disturb each other', async () => {

@@ -7,6 +7,7 @@ import { employeeWorktreesFolder } from '../../agent-config/workspaces/employee-
 import { pathInside } from '../../core/base/path-inside.ts';
 import { fetchBranch, findDefaultBranch, recordedDefaultBranch } from './origin-branches.ts';
 import { runGit, withoutLineBreak } from './run-git.ts';
+import { hasUncommittedWork, recordFirstChanges } from './uncommitted-work.ts';
 import { addWorktree, isEmpty, lacksIndex } from './worktree-checkout.ts';
 
 const MAX_SLUG_LENGTH = 64;
@@ -31,12 +32,15 @@ export interface BranchList {
 export interface WorktreeOptions {
   executionNumber?: number | null;
   sourceBranch?: string | null;
+  /** Nothing of the work will be pushed: without a source branch, it starts from whatever the user has checked out. */
+  staysLocal?: boolean;
   /** These two are given to go on with the worktree of an earlier execution. */
   branchName?: string | null;
   worktreePath?: string | null;
 }
 
 export interface WorktreeStatus {
+  /** Nobody has left uncommitted changes there. */
   clean: boolean;
   /** Empty on a detached HEAD. */
   branch: string;
@@ -74,6 +78,15 @@ function gitFindsRootAt(folder: string): boolean {
   }
 }
 
+/**
+ * Whether a run in this project gets a worktree of its own. Throws git's words when git refuses the repository, for example
+ * because it belongs to another user: the run would otherwise overwrite files in the user's own checkout.
+ */
+export async function needsWorktree(project: string | null): Promise<boolean> {
+  if (!project?.trim() || !existsSync(join(project, '.git'))) return false;
+  return isRepositoryRoot(project);
+}
+
 export async function listGitBranches(repo: string): Promise<BranchList> {
   await requireRepositoryRoot(repo);
   const defaultBranch = await defaultBranchOf(repo);
@@ -107,7 +120,7 @@ export async function createWorkItemWorktree(
       await addWorktree(repo, path, [path, branch], LIMITS);
     } else {
       sourceBranch ||= (await listGitBranches(repo)).defaultBranch;
-      const source = await sourceRef(repo, sourceBranch);
+      const source = options.staysLocal && !sourceBranch ? 'HEAD' : await sourceRef(repo, sourceBranch);
       try {
         // Tracking the source, a plain "git push" of the agent could go straight to it.
         await addWorktree(repo, path, ['--no-track', '-b', branch, path, source], LIMITS);
@@ -117,6 +130,7 @@ export async function createWorkItemWorktree(
         throw error;
       }
     }
+    await recordFirstChanges(path);
   }
   if (!existsSync(path)) throw new Error(`Git Worktree 创建失败: ${path}`);
   return { path, branch, sourceBranch: sourceBranch || (await listGitBranches(repo)).defaultBranch };
@@ -124,7 +138,7 @@ export async function createWorkItemWorktree(
 
 export async function readWorktreeStatus(folder: string): Promise<WorktreeStatus> {
   return {
-    clean: (await git(folder, 'status', '--porcelain')) === '',
+    clean: !(await hasUncommittedWork(folder)),
     branch: await git(folder, 'branch', '--show-current'),
     commit: await git(folder, 'rev-parse', 'HEAD'),
     topLevel: resolve(await git(folder, 'rev-parse', '--show-toplevel')),
@@ -198,8 +212,11 @@ function suffix(executionNumber: number): string {
 }
 
 async function requireRepositoryRoot(repo: string): Promise<void> {
-  const topLevel = await git(repo, 'rev-parse', '--show-toplevel');
-  if (realpathSync(topLevel) !== realpathSync(repo)) throw new Error('workspacePathSnapshot 必须是 Git 仓库根目录');
+  if (!(await isRepositoryRoot(repo))) throw new Error('workspacePathSnapshot 必须是 Git 仓库根目录');
+}
+
+async function isRepositoryRoot(folder: string): Promise<boolean> {
+  return realpathSync(await git(folder, 'rev-parse', '--show-toplevel')) === realpathSync(folder);
 }
 
 /**

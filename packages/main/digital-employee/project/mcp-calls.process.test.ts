@@ -9,7 +9,8 @@ import type { McpConnection } from '@velmor/shared/digital-employee/project-conf
 import { beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { RemoteMcpServer } from '../../../../platform/agent-server/testing/mcp-fixtures.ts';
 import { testFolder } from '../../core/testing/test-folder.ts';
-import { type McpJobResult, runMcpJob } from './mcp-job.ts';
+import { serveTools } from '../testing/serve-tools.ts';
+import { McpJobOutcomeUnknown, type McpJobResult, runMcpJob } from './mcp-job.ts';
 import { callMcpTool } from './mcp-tool-call.ts';
 import { projectServer } from './testing/project-mcp-server.mjs';
 
@@ -68,8 +69,9 @@ describe('a tool call', () => {
     ['answer', { content: 'nonsense' }, FAILED],
     ['none', {}, FAILED],
   ])('refuses the answer of %s to %o', async (tool, parameters, message) => {
-    await expect(callMcpTool({ connection: await remoteProject(), tool }, { ...parameters })).rejects.toThrow(
-      new Error(message),
+    await expect(callMcpTool({ connection: await remoteProject(), tool }, { ...parameters })).rejects.toHaveProperty(
+      'message',
+      message,
     );
   });
 
@@ -80,7 +82,7 @@ describe('a tool call', () => {
     ['a program that ends', [process.execPath, '-e', 'console.log("bye")']],
   ])('gives up on %s', async (_, command) => {
     const call = callMcpTool({ connection: { type: 'local', command }, tool: 'die' }, {}, { timeoutMs: 1500 });
-    await expect(call).rejects.toThrow(new Error(FAILED));
+    await expect(call).rejects.toHaveProperty('message', FAILED);
   });
 
   test('reaches a local server in the project, which gets the variables that it names', async () => {
@@ -96,7 +98,7 @@ describe('a tool call', () => {
     expect(JSON.stringify(seen)).not.toContain('of the app');
     for (const tool of ['answer', 'run', 'none']) {
       const call = callMcpTool({ connection, tool }, {}, { cwd, readOnly: true });
-      await expect(call).rejects.toThrow(new Error('上下文工具必须声明 readOnlyHint=true'));
+      await expect(call).rejects.toHaveProperty('message', '上下文工具必须声明 readOnlyHint=true');
     }
   });
 
@@ -118,7 +120,7 @@ describe('a tool call', () => {
     const call = (url = connection.url) => callMcpTool({ connection: { ...connection, url }, tool: 'whoami' }, {});
     for (const value of ['', 'two\nlines']) {
       setVariable(value);
-      await expect(call()).rejects.toThrow(new Error('MCP 环境变量缺失或不合法：VELMOR_TEST_TOKEN'));
+      await expect(call()).rejects.toHaveProperty('message', 'MCP 环境变量缺失或不合法：VELMOR_TEST_TOKEN');
     }
     expect(server.requests).toEqual([]);
     setVariable('right');
@@ -126,10 +128,10 @@ describe('a tool call', () => {
     await expect(call()).rejects.toThrow('MCP 结果必须是 JSON');
     expect(new Set(server.requests.map(({ authorization }) => authorization))).toEqual(new Set(['Bearer right']));
     server.requests.length = 0;
-    await expect(call(`${server.origin}/moved`)).rejects.toThrow(new Error(FAILED));
+    await expect(call(`${server.origin}/moved`)).rejects.toHaveProperty('message', FAILED);
     expect(server.requests.map(({ path }) => path)).toEqual(['/moved']);
     server.wantedToken = 'other';
-    await expect(call()).rejects.toThrow(new Error(FAILED));
+    await expect(call()).rejects.toHaveProperty('message', FAILED);
   });
 });
 
@@ -159,7 +161,7 @@ describe('a job', () => {
         vi.setSystemTime(Date.now() + 600_000);
       },
     });
-    await expect(late).rejects.toThrow(new Error('MCP 作业等待超时，保留作业标识以便恢复'));
+    await expect(late).rejects.toHaveProperty('message', 'MCP 作业等待超时，保留作业标识以便恢复');
     expect(updates).toEqual([{ id: 'job-tests', status: 'running', exitCode: null, output: '' }]);
 
     const before = polls();
@@ -170,6 +172,20 @@ describe('a job', () => {
     await expect(resumed).rejects.toThrow('no longer wanted');
     const foreign = runMcpJob(binding, { ...options, resumeId: 'job-tests', idempotencyKey: 'other' });
     await expect(foreign).rejects.toThrow('MCP 工具返回失败');
+  });
+
+  test.each<[string, string, unknown[]]>([
+    // The server may have started the job before the connection broke.
+    ['is lost', 'run', [McpJobOutcomeUnknown, FAILED]],
+    // Unlike one that is busy for a moment, it will never say how the job ended.
+    ['is refused', 'status', [McpJobOutcomeUnknown, FAILED]],
+  ])('has an unknown outcome when its call %s', async (fault, tool, expected) => {
+    const connection = await serveTools((called) => ({
+      status: called !== tool ? 200 : fault === 'is lost' ? 502 : 403,
+      result: { id: 'a', status: 'running', exitCode: null },
+    }));
+    const job = runMcpJob(bindingOf(connection), { idempotencyKey: 'k', arguments: {}, pollMs: 1 });
+    expect(await job.catch((error) => [error.constructor, error.message])).toEqual(expected);
   });
 
   test('ends with the last of its output', async () => {
@@ -186,6 +202,6 @@ describe('a job', () => {
     [{ ...passed, id: ' ' }, 'MCP 作业字段不合法'],
     [{ ...passed, id: 'job-other' }, 'MCP 作业查询返回了其他作业'],
   ])('is not believed when it says %j', async (end, message) => {
-    await expect(follow({ length: 1, end })).rejects.toThrow(new Error(message));
+    await expect(follow({ length: 1, end })).rejects.toHaveProperty('message', message);
   });
 });

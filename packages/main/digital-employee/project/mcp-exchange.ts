@@ -9,6 +9,7 @@ import { fieldsOf } from '@velmor/shared/is-record';
 import { hostEnvironment, withoutSecrets } from '../../tools/mcp/mcp-environment.ts';
 import { fetchWithoutRedirects, ProcessTreeTransport } from '../../tools/mcp/mcp-transport.ts';
 import { untilAborted } from '../../tools/mcp/until-aborted.ts';
+import { McpCallFailure } from './mcp-call-failure.ts';
 import { withToolFolders } from './program-environment.ts';
 
 const CLIENT = { name: 'velmor-digital-employee', version: '1.0.0' };
@@ -24,7 +25,7 @@ interface ExchangeOptions {
 
 /**
  * Connects to the server and calls one tool. Null when a read-only tool is required and this one does not declare
- * itself so.
+ * itself so. Throws a `McpCallFailure` when there is no result.
  * @param connection With the values of its environment references.
  */
 export async function requestTool(
@@ -38,11 +39,15 @@ export async function requestTool(
   const limit = { timeout: timeoutMs };
   // The library's own limit starts only once the server has accepted the message.
   const limited = <Result>(step: Promise<Result>) => untilAborted(step, AbortSignal.timeout(timeoutMs));
+  let called = false;
   try {
     await limited(client.connect(transport, limit));
     if (readOnly && !(await limited(isReadOnly(client, name, limit)))) return null;
     const call = { method: 'tools/call', params: { name, arguments: parameters } };
+    called = true;
     return await limited(client.request(call, CallToolResultSchema, limit));
+  } catch (error) {
+    throw McpCallFailure.from(error, called);
   } finally {
     // The result counts, even if the connection does not close cleanly.
     await endSession(transport).catch(() => {});

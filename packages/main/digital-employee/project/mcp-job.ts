@@ -1,6 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { McpJobBinding } from '@velmor/shared/digital-employee/project-config';
 import { isRecord } from '@velmor/shared/is-record';
+import { messageOf } from '../../core/base/error-message.ts';
+import { McpCallFailure } from './mcp-call-failure.ts';
 import { callMcpTool } from './mcp-tool-call.ts';
 
 export interface McpJobResult {
@@ -14,8 +16,13 @@ const DEFAULT_TIMEOUT_MS = 600_000;
 const DEFAULT_POLL_MS = 1500;
 const CALL_TIMEOUT_MS = 30_000;
 const MAX_ID_LENGTH = 200;
+/** A status tool may pass on a short failure of the system behind it. One that is missing never stops failing. */
+const MAX_STATUS_ERRORS = 20;
 const KEPT_OUTPUT_CHARACTERS = 32_000;
 const TIMED_OUT = 'MCP 作业等待超时，保留作业标识以便恢复';
+
+/** The job may have started, and nobody has said how it ended. A later run can follow it with the same key. */
+export class McpJobOutcomeUnknown extends Error {}
 
 export interface McpJobOptions {
   cwd?: string;
@@ -30,7 +37,10 @@ export interface McpJobOptions {
   onUpdate?: (result: McpJobResult) => void;
 }
 
-/** Starts a job of an MCP server and follows it until it has passed or failed. */
+/**
+ * Starts a job of an MCP server and follows it until it has passed or failed. Only the question for its status is
+ * repeated: a server that ignores the key would start the job twice.
+ */
 export async function runMcpJob(
   { connection, name, runTool, statusTool }: McpJobBinding,
   options: McpJobOptions,
@@ -38,26 +48,52 @@ export async function runMcpJob(
   const { cwd, idempotencyKey, resumeId, timeoutMs = DEFAULT_TIMEOUT_MS, pollMs = DEFAULT_POLL_MS, onUpdate } = options;
   const deadline = Date.now() + timeoutMs;
 
-  async function call(tool: string, parameters: Record<string, unknown>): Promise<McpJobResult> {
+  async function call(tool: string, parameters: Record<string, unknown>): Promise<unknown> {
     const left = deadline - Date.now();
-    if (left <= 0) throw new Error(TIMED_OUT);
+    if (left <= 0) throw new McpJobOutcomeUnknown(TIMED_OUT);
     const limits = { cwd, timeoutMs: Math.min(CALL_TIMEOUT_MS, left) };
-    const answer = await callMcpTool({ connection, tool }, { ...parameters, name, idempotencyKey }, limits).catch(
-      (error) => {
-        // The last call may have been cut short by the deadline, which says nothing about the server.
-        throw Date.now() < deadline ? error : new Error(TIMED_OUT);
-      },
-    );
-    return checkedResult(answer);
+    return callMcpTool({ connection, tool }, { ...parameters, name, idempotencyKey }, limits).catch((error) => {
+      // The last call may have been cut short by the deadline, which says nothing about the server.
+      throw Date.now() < deadline ? error : new McpJobOutcomeUnknown(TIMED_OUT);
+    });
   }
 
-  let result = await (resumeId ? call(statusTool, { id: resumeId }) : call(runTool, options.arguments));
+  const pause = () => sleep(Math.max(0, Math.min(pollMs, deadline - Date.now())));
+
+  async function start(): Promise<McpJobResult> {
+    try {
+      return checkedResult(await call(runTool, options.arguments));
+    } catch (error) {
+      const mayHaveStarted = error instanceof McpCallFailure && error.kind === 'lost';
+      throw mayHaveStarted ? new McpJobOutcomeUnknown(error.message) : error;
+    }
+  }
+
+  async function statusOf(id: string): Promise<McpJobResult> {
+    for (let errors = 0; ; await pause()) {
+      let answer: unknown;
+      try {
+        answer = await call(statusTool, { id });
+      } catch (error) {
+        if (error instanceof McpJobOutcomeUnknown) throw error;
+        const kind = error instanceof McpCallFailure ? error.kind : 'answered';
+        if (kind === 'lost' || kind === 'unreachable') continue;
+        errors += 1;
+        if (errors < MAX_STATUS_ERRORS) continue;
+        // A server that does not know a job from an earlier run will never say more about it.
+        throw kind === 'answered' && id === resumeId ? error : new McpJobOutcomeUnknown(messageOf(error));
+      }
+      return checkedResult(answer);
+    }
+  }
+
+  let result = await (resumeId ? statusOf(resumeId) : start());
   const { id } = result;
   if (resumeId && id !== resumeId) throw new Error('MCP 作业标识与恢复记录不一致');
   onUpdate?.(result);
   while (result.status === 'running') {
-    await sleep(Math.max(0, Math.min(pollMs, deadline - Date.now())));
-    result = await call(statusTool, { id });
+    await pause();
+    result = await statusOf(id);
     if (result.id !== id) throw new Error('MCP 作业查询返回了其他作业');
     onUpdate?.(result);
   }

@@ -1,6 +1,7 @@
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js';
 import type { McpConnection, McpEnvironmentRefs } from '@velmor/shared/digital-employee/project-config';
 import { isSingleLine, replaceEnvReferences } from '../../tools/mcp/entry-values.ts';
+import { McpCallFailure } from './mcp-call-failure.ts';
 
 const DEFAULT_TIMEOUT_MS = 30_000;
 const MAX_RESULT_CHARACTERS = 64_000;
@@ -34,8 +35,8 @@ export async function callMcpTool(
     // Loaded on first use, because it brings the MCP library.
     const { requestTool } = await import('./mcp-exchange.ts');
     result = await requestTool(expanded, tool, parameters, { cwd: cwd ?? undefined, timeoutMs, readOnly });
-  } catch {
-    throw new Error('MCP 连接或调用失败，请检查连接、授权和工具配置');
+  } catch (error) {
+    throw error instanceof McpCallFailure ? error : new McpCallFailure('refused');
   }
   if (!result) throw new Error('上下文工具必须声明 readOnlyHint=true');
   return contentOf(result);

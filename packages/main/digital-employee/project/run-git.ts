@@ -1,6 +1,8 @@
 import { runProgram } from './run-program.ts';
 
 interface GitOptions {
+  /** Written to git's standard input. */
+  input?: string;
   timeoutMs?: number;
   maxOutputBytes?: number;
   /** Fails where git or ssh would open a dialog for a password. */
@@ -15,9 +17,9 @@ export const NO_PASSWORD_DIALOG = { GIT_ASKPASS: '', SSH_ASKPASS: '', GCM_INTERA
 
 /** Runs git in a folder. It never asks for a password in the terminal. An error has git's own message, without credentials. */
 export async function runGit(folder: string, args: string[], options: GitOptions = {}): Promise<string> {
-  const { isSilent, ...limits } = options;
+  const { isSilent, ...others } = options;
   const env = { GIT_TERMINAL_PROMPT: '0', ...(isSilent && NO_PASSWORD_DIALOG) };
-  return withoutLineBreak(await runProgram('git', ['-C', folder, ...args], { env, ...limits }));
+  return withoutLineBreak(await runProgram('git', ['-C', folder, ...args], { env, ...others }));
 }
 
 /** Removes only the line break: a folder's name may end with blanks. */

@@ -7,7 +7,7 @@ import { commitInRequest, REQUEST_EVENTS } from '../delivery/request-events.ts';
 import { mergeRequestFields } from '../merge-requests/merge-request-fields.ts';
 import { readRequestState } from '../merge-requests/merge-request-provider.ts';
 import type { MergeRequestProviders } from '../merge-requests/merge-request-providers.ts';
-import { expectedWorktreeBinding, isGitRepositoryRoot, readWorktreeStatus } from '../project/git-worktrees.ts';
+import { expectedWorktreeBinding, needsWorktree, readWorktreeStatus } from '../project/git-worktrees.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 import { isSamePath, type RunPreparation, requireDirectory } from './run-preparation.ts';
 import type { PreparingItems, StartedRun } from './start-work-item.ts';
@@ -101,7 +101,7 @@ export class WorkItemContinuation {
     const { preparation } = this.needs;
     const item = await preparation.attachFeedbackLog(blocked);
     const { id } = item;
-    const place = isGitRepositoryRoot(item.workspacePathSnapshot)
+    const place = (await needsWorktree(item.workspacePathSnapshot))
       ? await this.checkOut(item)
       : { directory: item.executionWorkspaceId || item.workspacePathSnapshot, branch: null };
     const directory = requireDirectory(place.directory, '任务执行目录不存在');

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { WorkItem, WorkItemExecution } from '@velmor/shared/digital-employee/work-item';
-import { isGitRepositoryRoot, listGitBranches, readWorktreeStatus } from '../project/git-worktrees.ts';
+import { listGitBranches, needsWorktree, readWorktreeStatus } from '../project/git-worktrees.ts';
 import { subjectOf, type WorkItemStore } from '../store/work-item-store.ts';
 import { ENDED } from '../store/work-item-transitions.ts';
 import type { RunPreparation } from './run-preparation.ts';
@@ -34,8 +34,8 @@ export class WorkItemReopening {
   async reopenEndedWorkItem(id: string, reopening: Reopening): Promise<StartedRun> {
     const { preparation, preparing, start } = this.needs;
     const { startingWorkItems, reopeningWorkItems } = preparing;
+    const isGit = await needsWorktree(preparation.existing(id).workspacePathSnapshot);
     const item = preparation.existing(id);
-    const isGit = isGitRepositoryRoot(item.workspacePathSnapshot);
     if (!isEnded(item)) throw new Error(`只有已结束任务可以重新开启，当前状态：${item.status}`);
     preparation.requirePermission(item);
     const wanted = trimmed(reopening);

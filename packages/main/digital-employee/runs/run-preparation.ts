@@ -104,10 +104,11 @@ export class RunPreparation {
 
   /** Creates the worktree of the current execution, or finds it again. */
   async createWorktree(item: WorkItem): Promise<{ path: string; branch: string; sourceBranch: string }> {
-    const { workspacePathSnapshot, id, sourceKey, executionNumber, sourceBranch, branchName, worktreePath } = item;
+    const { workspacePathSnapshot, id, sourceKey, executionNumber, deliveryMode } = item;
+    const { sourceBranch, branchName, worktreePath } = item;
     if (!workspacePathSnapshot) throw new Error('WorkItem 缺少可执行目录');
     const reused = item.detail.executionBranchMode === 'reuse' ? { branchName, worktreePath } : {};
-    const options = { executionNumber, sourceBranch, ...reused };
+    const options = { executionNumber, sourceBranch, staysLocal: deliveryMode === 'RESEARCH', ...reused };
     const worktree = await createWorkItemWorktree(workspacePathSnapshot, id, sourceKey, options);
     // An execution that was opened on a detached HEAD has neither branch.
     const targetBranch = item.targetBranch || worktree.sourceBranch;

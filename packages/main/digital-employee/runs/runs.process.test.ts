@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { DeliveryMode } from '@velmor/shared/digital-employee/delivery';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { until } from '@velmor/shared/testing/until';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -35,8 +36,8 @@ async function employeeAtWork(folder: string) {
     sessions,
     listenAgain,
     item,
-    async create(): Promise<string> {
-      const input = { workspaceId, type: 'bug', title: 'It breaks' };
+    async create(deliveryMode?: DeliveryMode): Promise<string> {
+      const input = { workspaceId, type: 'bug', title: 'It breaks', deliveryMode };
       const { data, msg } = await ask('digitalEmployee:createWorkItem', { input });
       if (!data) throw new Error(msg);
       return data.item.id;
@@ -315,4 +316,95 @@ test('work on a branch of the employee is delivered, and that on one of the user
   expect(requests.git('rev-parse', `refs/heads/${branchName}`)).toBe(latestCommitSha);
   expect(requests.git('diff', '--name-only', 'main', latestCommitSha ?? '')).toBe('two.txt');
   expect(git('-C', worktreePath ?? '', 'branch', '--show-current')).toBe(branchName);
+});
+
+test('no run begins in a repository that git refuses', async () => {
+  const { repository } = await hostedProject();
+  const at = await employeeAtWork(repository.folder);
+  const id = await at.create();
+  const branches = { sourceBranch: 'main', targetBranch: 'main' };
+  const refused = { msg: expect.stringContaining('dubious ownership') };
+
+  // Git then takes every repository for that of another user.
+  vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1');
+  expect(await at.start(id)).toMatchObject(refused);
+  expect(await at.item(id)).toMatchObject({ error: refused.msg, executionWorkspaceId: null });
+  vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '0');
+  at.model.reply(bash('echo > left.txt'), SUMMARY);
+  await at.start(id);
+  const { worktreePath } = await at.reaches(id, 'BLOCKED');
+
+  vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1');
+  expect(await at.continue(id)).toMatchObject(refused);
+  vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '0');
+  at.model.reply(bash('rm left.txt'), SUMMARY);
+  await at.continue(id);
+  expect(await at.reaches(id, 'COMPLETED')).toMatchObject({ worktreePath });
+
+  vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1');
+  const reopening = { id, workspaceId: at.workspaceId, reason: 'Again', ...branches };
+  expect(await at.ask('digitalEmployee:reopenWorkItem', reopening)).toMatchObject(refused);
+  expect((await at.item(id)).status).toBe('COMPLETED');
+});
+
+test('an employee in a folder of a larger repository is not asked to commit to the branch of the user', async () => {
+  const { folder, git } = repositoryWithOrigin('gitlab.test');
+  const project = join(folder, 'packages/app');
+  mkdirSync(project, { recursive: true });
+  const at = await employeeAtWork(project);
+  const id = await at.create();
+  at.model.reply(bash('echo > fixed.txt'), SUMMARY);
+  await at.start(id);
+  expect(await at.reaches(id, 'COMPLETED')).toMatchObject({ executionWorkspaceId: project, worktreePath: null });
+  const prompt = at.model.calls.at(-1)?.prompts.at(-1);
+  expect(prompt).toContain('不要暂存或提交');
+  expect(prompt).not.toMatch(/创建本地提交|提交 SHA/);
+  expect(git('status', '--porcelain')).toBe('?? packages/');
+});
+
+test('a checkout that is never clean blocks no task, and hides no work that was left behind', async () => {
+  const { repository } = await hostedProject();
+  const { folder, git } = repository;
+  writeFileSync(join(folder, 'old.cs'), 'a\r\n');
+  repository.commit('second.txt');
+  writeFileSync(join(folder, '.gitattributes'), '*.cs text');
+  git('add', '.gitattributes');
+  git('commit', '--quiet', '--message', 'Add rules for files');
+  git('push', '--quiet');
+  const at = await employeeAtWork(folder);
+  const id = await at.create('RESEARCH');
+  at.model.reply(bash('touch old.cs && echo > left.txt'), SUMMARY);
+  await at.start(id);
+  expect(await at.reaches(id, 'BLOCKED')).toMatchObject({ error: '任务 Worktree 仍有未提交修改' });
+  at.model.reply(SUMMARY);
+  await at.continue(id);
+  await at.reaches(id, 'BLOCKED');
+  at.model.reply(bash('rm left.txt'), SUMMARY);
+  await at.continue(id);
+  const { worktreePath } = await at.reaches(id, 'COMPLETED');
+  expect(git('-C', worktreePath ?? '', 'status', '--porcelain')).toBe('M old.cs');
+
+  const branches = { sourceBranch: 'main', targetBranch: 'main', branchMode: 'reuse' as const };
+  const reopening = { id, workspaceId: at.workspaceId, reason: 'Again', ...branches };
+  at.model.reply(SUMMARY);
+  expect(await at.ask('digitalEmployee:reopenWorkItem', reopening)).toMatchObject({ code: 0 });
+  expect(await at.reaches(id, 'COMPLETED')).toMatchObject({ worktreePath });
+  const cleanup = await at.ask('digitalEmployee:cleanupWorktree', { id, workspaceId: at.workspaceId });
+  expect([cleanup.code, existsSync(worktreePath ?? '')]).toEqual([0, false]);
+});
+
+test('research needs no branch at origin', async () => {
+  const { folder, bare, git } = repositoryWithOrigin('gitlab.test');
+  rmSync(bare, { recursive: true });
+  git('init', '--quiet', '--bare', bare);
+  git('remote', 'set-head', 'origin', '--delete');
+  git('branch', '--delete', '--remotes', 'origin/main');
+  const at = await employeeAtWork(folder);
+  expect(await at.start(await at.create())).toMatchObject({
+    msg: expect.stringContaining('请先将主分支推送到 origin'),
+  });
+  const id = await at.create('RESEARCH');
+  at.model.reply(SUMMARY);
+  expect(await at.start(id)).toMatchObject({ code: 0 });
+  expect(await at.reaches(id, 'COMPLETED')).toMatchObject({ detail: { baseCommitSha: git('rev-parse', 'HEAD') } });
 });

@@ -1,6 +1,6 @@
 import type { AgentSession } from '@velmor/shared/agent-server/session';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
-import { expectedWorktreeBinding, isGitRepositoryRoot, listGitBranches } from '../project/git-worktrees.ts';
+import { expectedWorktreeBinding, listGitBranches, needsWorktree } from '../project/git-worktrees.ts';
 import type { WorkItemStore } from '../store/work-item-store.ts';
 import { isSamePath, type RunPreparation, requireDirectory, STARTABLE } from './run-preparation.ts';
 
@@ -51,10 +51,11 @@ export class WorkItemStart {
     }
   }
 
-  private async start(requested: WorkItem, expectedDirectory: string | undefined): Promise<StartedRun> {
+  private async start(before: WorkItem, expectedDirectory: string | undefined): Promise<StartedRun> {
     const { preparation, getWorkItemStore } = this.needs;
-    const { id } = requested;
-    const isGit = isGitRepositoryRoot(requested.workspacePathSnapshot);
+    const { id } = before;
+    const isGit = await needsWorktree(before.workspacePathSnapshot);
+    const requested = preparation.requireUnchanged(before, STARTABLE);
     const opened = requested.currentExecutionId ? requested : await this.openExecution(requested, isGit);
     const item = await preparation.attachFeedbackLog(preparation.ensureEmployeeContext(opened));
 

@@ -7,7 +7,7 @@ import { FEISHU_CLI_NAME } from '@velmor/shared/mcp-entry';
 import type { Environment } from '../../agent-config/programs/sidecar-env.ts';
 import { replaceFile } from '../../core/storage/atomic-write.ts';
 import { readFieldsOrNone } from '../../core/storage/json-document.ts';
-import { withoutSecrets } from '../mcp/mcp-environment.ts';
+import { withoutSecrets, withUserHome } from '../mcp/mcp-environment.ts';
 import { type CliOptions, findExecutableOnPath, runCliProcess } from './cli-process.ts';
 
 const PACKAGE = '@larksuiteoapi/lark-mcp';
@@ -27,7 +27,7 @@ const ACCOUNT_HOSTS = 'accounts.feishu.cn,accounts.larksuite.com';
 export class FeishuCli {
   constructor(
     private readonly configDir: string,
-    private readonly node: string,
+    readonly node: string,
     /** The result of `buildMcpRuntimeEnv`. */
     private readonly env: Environment,
     private readonly signal?: AbortSignal,
@@ -59,6 +59,8 @@ export class FeishuCli {
     const flags = ['--no-audit', '--no-fund', '--no-package-lock', '--save-exact'];
     await this.runNode([npm, 'install', '--prefix', folder, ...flags, `${PACKAGE}@${VERSION}`], {
       timeoutMs: INSTALL_LIMIT_MS,
+      // Its settings are there, such as the registry of the user's company.
+      env: withUserHome(withoutSecrets(this.env)),
     });
     rmSync(mark);
     if (!isFeishuCliInstalled(this.configDir)) throw new Error('CLI 安装不完整，请重试');

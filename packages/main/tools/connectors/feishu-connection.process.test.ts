@@ -1,7 +1,8 @@
 import { chmodSync, existsSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { until } from '@velmor/shared/testing/until';
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { readJson, writeFiles } from '../../agent-config/testing/test-host.ts';
 import { testFolder } from '../../core/testing/test-folder.ts';
 import { replaceGlobalMcpEntry } from '../mcp/agent-config-file.ts';
@@ -47,6 +48,8 @@ it('installs, asks for the application, logs in, verifies, and undoes all of it 
     '@larksuiteoapi/lark-mcp@0.5.1',
   ]);
   expect(npm.env).not.toHaveProperty('PLEXA_API_KEY');
+  // Its settings, such as another registry, are in the user's own home folder.
+  expect(npm.env.HOME).toBe(homedir());
 
   const connecting = call('mcp:connectCli', { name, credentials });
   expect(await loginAddress()).toBe('http://localhost:3000/authorize?client_id=cli_a1');
@@ -65,6 +68,31 @@ it('installs, asks for the application, logs in, verifies, and undoes all of it 
     {},
     false,
   ]);
+});
+
+it('is removed with its secret even when its login cannot be ended, and says so', async () => {
+  const { call, scripts, globalEntries, environment } = await setUp();
+  writeFiles(scripts, { login: '', locked: '' });
+  expect((await call('mcp:connectCli', { name, credentials })).code).toBe(0);
+  expect((await call('mcp:disconnectCli', { name })).code).toBe(-1);
+  expect(environment.storedCredentials()).not.toEqual({});
+  expect(await call('mcp:removeGlobal', { name })).toMatchObject({
+    code: 0,
+    data: { loginLeft: expect.stringContaining('CLI 执行失败') },
+  });
+  expect([globalEntries(), environment.storedCredentials()]).toEqual([{}, {}]);
+});
+
+it.each([
+  ['unix:path=/run/user/1/bus', 'connected'],
+  [undefined, 'failed'],
+])("looks for a login in the system's keyring as its sessions will: %s", async (bus, phase) => {
+  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', bus);
+  vi.stubEnv('XDG_RUNTIME_DIR', undefined);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { call, scripts } = await setUp();
+  writeFiles(scripts, { login: '', keyring: '' });
+  expect((await call('mcp:connectCli', { name, credentials })).data?.phase).toBe(phase);
 });
 
 it('can be removed after an update of Node.js has deleted the program of its entry', async () => {

@@ -18,7 +18,7 @@ import { FEISHU_REQUEST_LIMIT_MS, FeishuCli, findNodeAndNpm, isFeishuCliInstalle
 interface FeishuConnectionNeeds {
   configDir: string;
   credentials: FeishuCliCredentials;
-  environment: Pick<McpEnvironment, 'buildMcpRuntimeEnv'>;
+  environment: Pick<McpEnvironment, 'buildMcpRuntimeEnv' | 'launchOf'>;
   service: RestartableServer;
   log: Logger;
 }
@@ -76,9 +76,11 @@ export class FeishuConnection {
       this.state = await this.runConnection(name, credentials, signal);
       return ok(this.state);
     } catch (error) {
+      // The page offers to correct it.
+      const appId = this.needs.credentials.feishuCredentialEnv().VELMOR_FEISHU_APP_ID;
       this.state = signal.aborted
-        ? { phase: 'cancelled', message: '已取消连接，可稍后继续' }
-        : { phase: 'failed', message: messageOf(error) };
+        ? { phase: 'cancelled', message: '已取消连接，可稍后继续', appId }
+        : { phase: 'failed', message: messageOf(error), appId };
       return { code: signal.aborted ? 499 : -1, data: this.state, msg: this.state.message, noError: true };
     } finally {
       this.running = null;
@@ -95,14 +97,17 @@ export class FeishuConnection {
     const cli = await this.prepareCli(env, signal);
     signal.throwIfAborted();
     replaceGlobalMcpEntry(configDir, name, cli.entry(false));
+    // The login is of use only where the agent server's program finds it too.
+    const { cwd, zarnEnv } = environment.launchOf(name, cli.entry(true));
+    const served = new FeishuCli(configDir, cli.node, zarnEnv, signal);
     if (!env.VELMOR_FEISHU_APP_ID || !env.VELMOR_FEISHU_APP_SECRET) {
       return { phase: 'needs-credentials', message: 'CLI 已准备好，请填写飞书应用信息后继续授权' };
     }
 
-    await this.ensureLogin(cli, env.VELMOR_FEISHU_APP_ID);
+    await this.ensureLogin(cli, served, env.VELMOR_FEISHU_APP_ID);
     this.state = { phase: 'verifying', message: '正在检查 MCP 是否可用…' };
     const { inspectMcpServer } = await import('../mcp/mcp-runtime-client.ts');
-    const probe = { cwd: configDir, zarnEnv: env, timeoutMs: FEISHU_REQUEST_LIMIT_MS, signal };
+    const probe = { cwd, zarnEnv, timeoutMs: FEISHU_REQUEST_LIMIT_MS, signal };
     const { toolCount } = await inspectMcpServer(name, cli.entry(true), probe);
     signal.throwIfAborted();
     if (toolCount === 0) throw new Error('飞书 MCP 未返回可用工具，请检查应用权限');
@@ -126,19 +131,35 @@ export class FeishuConnection {
     return cli;
   }
 
-  private async ensureLogin(cli: FeishuCli, appId: string): Promise<void> {
+  private async ensureLogin(cli: FeishuCli, served: FeishuCli, appId: string): Promise<void> {
     this.state = { phase: 'checking', message: '正在检查飞书登录状态…' };
-    if (await cli.isLoggedIn(appId)) return;
+    if (await served.isLoggedIn(appId)) return;
     this.state = { phase: 'authorizing', message: '请在浏览器中完成飞书授权，完成后会自动返回检查' };
     await cli.login((authorizationUrl) => {
       this.state = { phase: 'authorizing', message: '请在浏览器中完成飞书授权', authorizationUrl };
     });
-    if (!(await cli.isLoggedIn(appId))) throw new Error('未检测到有效的飞书登录，请重新授权');
+    if (await served.isLoggedIn(appId)) return;
+    const isHidden = await cli.isLoggedIn(appId);
+    throw new Error(
+      isHidden ? '飞书已登录，但 Agent 无法读取系统密钥环中的登录' : '未检测到有效的飞书登录，请重新授权',
+    );
   }
 
   private async disconnect(name: string): Promise<{ revoked: true; restartRequired?: true }> {
-    const { configDir, credentials } = this.needs;
     this.assertNotConnecting(409);
+    await this.signOut(name);
+    return (await this.forget()) ? { revoked: true } : { revoked: true, restartRequired: true };
+  }
+
+  /** For an entry that is about to be removed. Resolves to why its login could not be ended, or to null. */
+  async release(name: string): Promise<string | null> {
+    const failure = await this.signOut(name).then(() => null, messageOf);
+    await this.forget();
+    return failure;
+  }
+
+  private async signOut(name: string): Promise<void> {
+    const { configDir } = this.needs;
     const entry = readGlobalMcpEntry(configDir, name);
     if (!isFeishuCliEntry(name, entry)) throw new Error('此 MCP 不是飞书 CLI 连接');
     replaceGlobalMcpEntry(configDir, name, { ...entry, enabled: false });
@@ -147,9 +168,13 @@ export class FeishuConnection {
       existsSync(programOf(entry)) ? programOf(entry) : findNodeAndNpm(env).node,
     );
     await login?.cli.logout(login.appId);
-    credentials.forgetFeishuCredentials();
+  }
+
+  /** Returns whether sessions have lost the application's secret too. */
+  private forget(): Promise<boolean> {
+    this.needs.credentials.forgetFeishuCredentials();
     this.state = null;
-    return (await this.refreshAgentServer()) ? { revoked: true } : { revoked: true, restartRequired: true };
+    return this.refreshAgentServer();
   }
 
   /** Nothing when the CLI is not installed or no application is stored. */

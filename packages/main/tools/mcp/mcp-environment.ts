@@ -1,8 +1,10 @@
+import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
+import { join } from 'node:path';
 import type { StoredMcpEntry } from '@velmor/shared/actions/mcp';
-import { isGlobalMcpOfApp } from '@velmor/shared/mcp-entry';
+import { FEISHU_CLI_NAME, isGlobalMcpOfApp } from '@velmor/shared/mcp-entry';
 import { type Environment, inheritedEnvironment } from '../../agent-config/programs/sidecar-env.ts';
-import type { EngineLayout } from '../../agent-server/service/server-environment.ts';
+import { type EngineLayout, proxyVariables } from '../../agent-server/service/server-environment.ts';
 import type { FeishuCliCredentials } from './feishu-credentials.ts';
 import type { McpCredentialInputs } from './mcp-credential-inputs.ts';
 
@@ -35,15 +37,38 @@ export class McpEnvironment {
 
   /** Where and with what the host starts a server of the global file: as the agent server does. */
   launchOf(name: string, { type }: StoredMcpEntry): { cwd: string; zarnEnv: Environment } {
+    const { layout } = this.needs;
+    if (name === FEISHU_CLI_NAME) return { cwd: layout.configDir, zarnEnv: this.buildServedEnv() };
     const zarnEnv = this.buildMcpRuntimeEnv();
     if (type !== 'local' || isGlobalMcpOfApp(name)) return { cwd: process.cwd(), zarnEnv };
-    const home = homedir();
-    return { cwd: home, zarnEnv: { ...without(zarnEnv, ISOLATED_HOME), HOME: home, PWD: home } };
+    return { cwd: homedir(), zarnEnv: withUserHome(zarnEnv) };
+  }
+
+  /** Only what the agent server hands on, so that a test here proves something about the sessions. */
+  private buildServedEnv(): Environment {
+    const inherited = { ...inheritedEnvironment(), ...proxyVariables(process.env), ...sessionBusVariable() };
+    return { ...inherited, ...this.needs.layout.env, ...this.storedCredentials() };
   }
 
   storedCredentials(): Environment {
     return { ...this.needs.feishuCredentials.feishuCredentialEnv(), ...this.needs.inputs.mcpInputEnv() };
   }
+}
+
+/**
+ * Where the system's keyring is reached. The agent server hands it to the Feishu CLI alone, which keeps its login there:
+ * any other program could read all of the user's passwords with it.
+ */
+export function sessionBusVariable(env = process.env): Environment {
+  const socket = env.XDG_RUNTIME_DIR && join(env.XDG_RUNTIME_DIR, 'bus');
+  const address = env.DBUS_SESSION_BUS_ADDRESS || (socket && existsSync(socket) && `unix:path=${socket}`);
+  return address ? { DBUS_SESSION_BUS_ADDRESS: address } : {};
+}
+
+/** For programs that must find the user's own settings, not those of the isolated home. */
+export function withUserHome(env: Environment): Environment {
+  const home = homedir();
+  return { ...without(env, ISOLATED_HOME), HOME: home, PWD: home };
 }
 
 export function hostEnvironment(): Environment {

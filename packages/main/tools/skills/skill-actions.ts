@@ -18,8 +18,8 @@ export function registerSkillActions(actions: ActionDispatcher, skills: SkillMan
   actions.on('getSkillManifest', ({ slug, version, source }) =>
     skills.getSkillManifest(String(slug), version || undefined, { source }),
   );
-  actions.on('downloadSkill', ({ skillId, workspacePath, version, source }) =>
-    skills.downloadSkill(String(skillId ?? ''), workspacePath, version, { source }),
+  actions.on('downloadSkill', ({ skillId, workspacePath, version, source, replaceOwn }) =>
+    skills.downloadSkill(String(skillId ?? ''), workspacePath, version, { source, replaceOwn: replaceOwn === true }),
   );
   actions.on('getLocalSkills', () => skills.getLocalSkills());
   actions.on('removeLocalSkill', ({ name }) => skills.removeLocalSkill(name));

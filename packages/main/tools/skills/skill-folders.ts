@@ -9,6 +9,8 @@ export const INSTALL_MARKER_FILE = '.velmor-install.json';
 export interface SkillInstallMarker {
   slug: string;
   version: string;
+  /** Of the files as they were installed. Older markers have none. */
+  digest?: string;
 }
 
 export type SkillPaths = Readonly<Record<'userData' | 'home', string>>;

@@ -15,7 +15,12 @@ const CHINESE = /[\u3400-\u9fff]/;
 /** The metadata of those paths that name a "SKILL.md" in a skills folder, by the path as it was given. */
 export function displayMetadataOf(paths: unknown): Record<string, SkillDisplayMetadata> {
   const accepted = textsOf(Array.isArray(paths) && paths.slice(0, MAX_PATHS)).filter(isSkillFile);
-  return Object.fromEntries(accepted.map((path) => [path, readSkillFrontMatter(resolve(path))]));
+  return Object.fromEntries(
+    accepted.map((path) => [
+      path,
+      { ...readSkillFrontMatter(resolve(path)), ...(isFromHub(path) && { fromHub: true }) },
+    ]),
+  );
 }
 
 /** What the pages show of a skill. A Chinese heading is written into the file as its display name, once. */
@@ -58,11 +63,14 @@ function textOf(block: string, key: string): string | undefined {
   return bare.replaceAll('\\"', '"').replaceAll("''", "'") || undefined;
 }
 
+function isFromHub(path: string): boolean {
+  return existsSync(join(dirname(path), INSTALL_MARKER_FILE));
+}
+
 /** A skill from the hub stays as it was verified, and a link may lead to a file that is no skill of ours. */
 function repair(path: string, content: string): void {
   try {
-    if (!existsSync(join(dirname(path), INSTALL_MARKER_FILE)) && lstatSync(path).isFile())
-      writeIfChanged(path, content);
+    if (!isFromHub(path) && lstatSync(path).isFile()) writeIfChanged(path, content);
   } catch {
     // A read-only skill is still shown under its heading.
   }

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
-import { rm, writeFile } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ActionResult } from '@velmor/shared/action-message';
-import type { SkillItem } from '@velmor/shared/actions/skill';
+import { OWN_SKILL_IN_PLACE, type SkillItem } from '@velmor/shared/actions/skill';
 import type {
   HubPaging,
   HubSkill,
@@ -20,15 +20,9 @@ import { success } from '../../core/channel/action-results.ts';
 import { replaceFile } from '../../core/storage/atomic-write.ts';
 import type { OstrelClient } from '../hub/hub-client.ts';
 import { extractSkillZip } from './skill-archive.ts';
-import {
-  disabledMarkerOf,
-  globalSkillRoots,
-  INSTALL_MARKER_FILE,
-  type SkillInstallMarker,
-  type SkillPaths,
-  workspaceSkillsFolder,
-} from './skill-folders.ts';
+import { disabledMarkerOf, globalSkillRoots, type SkillPaths, workspaceSkillsFolder } from './skill-folders.ts';
 import { type ImportResult, importSkill } from './skill-import.ts';
+import { holdsOwnContent, markAsInstalled } from './skill-origin.ts';
 import { SkillPlacement } from './skill-placement.ts';
 
 const SKILL_SLUG = /^[a-z0-9]+([._-][a-z0-9]+)*$/i;
@@ -112,27 +106,33 @@ export class SkillManager {
     slug: string,
     workspacePath?: string,
     version?: string,
-    options?: HubSource,
+    options: HubSource & { replaceOwn?: boolean } = {},
   ): Promise<OstrelResult<SkillItem>> {
+    const { replaceOwn = false, ...source } = options;
     if (!SKILL_SLUG.test(slug)) return failure('技能标识无效');
-    const detail = await this.hub.getOstrelSkill(slug, options);
+    const detail = await this.hub.getOstrelSkill(slug, source);
     if (!detail.data) return failureOf(detail, '无法获取技能详情');
     const wanted = version || detail.data.latestVersion;
     if (!wanted) return failure('技能没有可用的已发布版本');
 
-    const manifestAnswer = await this.hub.getOstrelSkillManifest(slug, wanted, options);
+    const manifestAnswer = await this.hub.getOstrelSkillManifest(slug, wanted, source);
     const manifest = manifestAnswer.data;
     if (!manifest) return failureOf(manifestAnswer, '无法获取技能版本清单');
     if (!manifest.version || manifest.version === 'latest' || ![manifest.version, 'latest'].includes(wanted)) {
       return failure('技能版本清单不匹配');
     }
-    const download = await this.hub.downloadOstrelSkill(slug, manifest.version, options);
+    const download = await this.hub.downloadOstrelSkill(slug, manifest.version, source);
     if (!download.data) return { ...download, data: null };
 
     try {
       // Made anew, the folder of a project that is away would be in the way of the real one.
       if (workspacePath && !existsSync(workspacePath)) throw new Error(`项目文件夹不存在：${workspacePath}`);
       const skillsFolder = workspacePath ? workspaceSkillsFolder(workspacePath) : this.globalSkillsFolder;
+      const replaced = [join(skillsFolder, slug), disabledMarkerOf(skillsFolder, slug)];
+      if (!replaceOwn && (await Promise.all(replaced.map(holdsOwnContent))).includes(true)) {
+        const msg = `文件夹 ${replaced[0]} 中有你自己的内容，请先改名或删除，或在技能市场中确认替换`;
+        return { code: OWN_SKILL_IN_PLACE, msg, data: null };
+      }
       await this.install(skillsFolder, slug, download.data.bytes, manifest);
     } catch (error) {
       return failure(`下载技能失败: ${messageOf(error)}`);
@@ -163,8 +163,7 @@ export class SkillManager {
   private async install(skillsFolder: string, slug: string, zip: Buffer, manifest: SkillVersionManifest) {
     await this.placement.place(skillsFolder, slug, async (folder) => {
       await extractSkillZip(zip, folder, manifest);
-      const marker: SkillInstallMarker = { slug, version: manifest.version };
-      await writeFile(join(folder, INSTALL_MARKER_FILE), JSON.stringify(marker), { mode: 0o600 });
+      await markAsInstalled(folder, { slug, version: manifest.version });
     });
     await rm(disabledMarkerOf(skillsFolder, slug), { recursive: true, force: true }).catch((error) =>
       this.log.warn('技能已安装，清理停用目录失败：', error),

@@ -45,6 +45,20 @@ export function registerAgentTeamActions(actions: ActionDispatcher, needs: Agent
     }),
   );
 
+  actions.on('agentTeam:copySessionBinding', (params) =>
+    resultOf(
+      async () => {
+        const ids = [params.workspaceId, params.sessionId, params.copyId].map(trimmedText);
+        const [workspaceId = '', sessionId = '', copyId = ''] = ids;
+        if (ids.includes('')) throw new Refusal('workspaceId/sessionId 不能为空');
+        (await getAgentTeamService()).copySessionBinding(workspaceId, sessionId, copyId);
+        return null;
+      },
+      'Agent 操作失败',
+      (error) => log.warn('[AgentTeam] copySessionBinding failed:', error),
+    ),
+  );
+
   actions.on('agentTeam:getSessionBinding', (params) =>
     answering('getSessionBinding', async () => {
       const [workspaceId, sessionId] = [trimmedText(params.workspaceId), trimmedText(params.sessionId)];

@@ -5,6 +5,8 @@ import { agentTeamRuntime } from './agent-team-runtime.ts';
 const service = { getServiceInfo: () => ({ baseUrl: 'http://server', token: 't', hostToken: 'h' }) };
 const sessions = new SessionApiClient(service, { loadSelectedModel: () => null });
 
+const SCRIPT = `velmor-data/agent-teams/teams/word-team/${'0a'.repeat(32)}/package/skills/count/count.mjs`;
+
 test.each([
   ['{env:NOTES_TOKEN}', true],
   ['{env:VELMOR_MCP_INPUT_0A1B}', true],
@@ -28,6 +30,9 @@ test.each([
 test.each([
   [['/old/node', 'count.mjs'], true],
   [['/old/node', 'count.mjs', '--mine'], false],
+  [['/old/node', `/home/ada/.config/Velmor/${SCRIPT.replace('0a', 'ff')}`], true],
+  [['/old/node', `/home/ada/.config/Velmor/${SCRIPT}`, '--mine'], false],
+  [['/old/node', `/home/ada/other/${SCRIPT.replace('word-team', 'other-team')}`], false],
 ])("when the app has moved, writes the team's entry over one with the command %j: %s", async (command, expected) => {
   const posted: unknown[] = [];
   vi.stubGlobal('fetch', async (_address: string, { body }: { body?: string }) => {
@@ -39,7 +44,10 @@ test.each([
   const entryOf = (program: string) => ({ type: 'local', command: [program, 'count.mjs'] });
   const entry = entryOf('/new/node');
   await agentTeamRuntime(service, sessions)
-    .ensureMcp('ws', '/', 'count', entry, [entryOf('{node}')])
+    .ensureMcp('ws', '/', 'count', entry, [
+      entryOf('{node}'),
+      { type: 'local', command: ['{node}', `/home/bob/.config/Velmor/${SCRIPT}`] },
+    ])
     .catch(() => {});
   expect(posted[0]).toEqual(expected ? { name: 'count', config: { ...entry, codemode: false } } : undefined);
 });

@@ -13,11 +13,15 @@ import { canonicalJson } from './package-rules.ts';
 const MCP_SETUP_TIMEOUT_MS = 75_000;
 const MCP_STATUS_TIMEOUT_MS = 15_000;
 
+/** The folder of one version of a team, in the cache of any user. */
+const VERSION_FOLDER = /\/[^"]*\/agent-teams\/teams\/([^/"]+)\/[0-9a-f]{64}\/package\//g;
+
 /** The functions of the agent server that a team needs. */
 export interface AgentTeamRuntime {
   /**
    * Gives the workspace this MCP entry, connected. One of that name is never switched on, and is overwritten only when
-   * it equals one of `replaceable`, in which "{node}" stands for any program.
+   * it equals one of `replaceable`, in which "{node}" stands for any program. The cache of the teams may be elsewhere: a
+   * cloned project brings the entry of its first user.
    */
   ensureMcp(
     workspaceId: string,
@@ -80,7 +84,8 @@ async function ensureMcp(
   if (!Array.isArray(items)) throw new Error('无法读取当前项目 MCP 配置');
   const existing = items.map(fieldsOf).find((item) => item.name === name);
   const isThere = (wanted: StoredMcpEntry) => existing && isSameEntry(existing.config, wanted);
-  const isOwn = (own: StoredMcpEntry) => isSameEntry(withRuntimeOf(own, existing?.config), own);
+  const isOwn = (own: StoredMcpEntry) =>
+    isSameEntry(withoutVersionFolder(withRuntimeOf(own, existing?.config)), withoutVersionFolder(own));
   if (existing && !isThere(entry) && !replaceable.some(isOwn)) {
     throw new Error(`当前项目存在不同的同名 MCP：${name}，请在项目设置中检查；专家不会覆盖已有连接`);
   }
@@ -95,6 +100,11 @@ function withRuntimeOf({ command: own }: StoredMcpEntry, existing: unknown): unk
   const entry = fieldsOf(existing);
   if (!Array.isArray(own) || own[0] !== RUNTIME || !Array.isArray(entry.command)) return entry;
   return { ...entry, command: entry.command.with(0, RUNTIME) };
+}
+
+/** Only a team's own files lie in such a folder. */
+function withoutVersionFolder<Entry>(entry: Entry): Entry {
+  return JSON.parse(JSON.stringify(entry).replace(VERSION_FOLDER, '$1/'));
 }
 
 /** When the user types a credential for the entry, its reference gets a managed name. That is no change of the entry. */

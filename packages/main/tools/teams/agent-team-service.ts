@@ -102,6 +102,11 @@ export class AgentTeamService {
     return binding.teamDisplayName ? binding : this.withDisplayName(binding, team);
   }
 
+  copySessionBinding(workspaceId: string, sessionId: string, copyId: string): void {
+    const binding = this.sessionBinding(workspaceId, sessionId);
+    if (binding) this.bindSession({ ...binding, sessionId: copyId, createdAt: new Date().toISOString() });
+  }
+
   private async ensurePackageMcps(workspaceId: string, workspacePath: string, team: AgentTeamRecord): Promise<void> {
     if (team.packageFormat !== 'zip' || !team.packageManifest) return;
     const folder = join(team.cacheDirectory, PACKAGE_FOLDER);

@@ -29,6 +29,12 @@ export function FeishuConnectDialog({ name, onSuccess, onClose }: FeishuConnectD
   const [appSecret, setAppSecret] = useState('');
   const connected = phase === 'connected' && !busy;
   const failed = phase === 'failed' && !busy;
+  const cancelled = phase === 'cancelled' && !busy;
+
+  function correctApp(): void {
+    setAppId((typed) => typed || (state.appId ?? ''));
+    setState({ phase: 'needs-credentials', message: t('halden.mcp.feishu.checkApp') });
+  }
 
   function submit(event: FormEvent): void {
     event.preventDefault();
@@ -97,17 +103,15 @@ export function FeishuConnectDialog({ name, onSuccess, onClose }: FeishuConnectD
           <Button data-autofocus look={connected ? 'primary' : 'plain'} onClick={busy ? () => void cancel() : onClose}>
             {busy ? t('halden.mcp.feishu.cancel') : t(connected ? 'common.done' : 'common.close')}
           </Button>
-          {failed && appId !== '' && (
-            <Button onClick={() => setState({ phase: 'needs-credentials', message: t('halden.mcp.feishu.checkApp') })}>
-              {t('halden.mcp.feishu.editApp')}
-            </Button>
+          {(failed || cancelled) && (appId !== '' || state.appId) && (
+            <Button onClick={correctApp}>{t('halden.mcp.feishu.editApp')}</Button>
           )}
           {phase === 'needs-credentials' && (
             <Button type="submit" look="primary" disabled={busy}>
               {t('halden.mcp.feishu.continue')}
             </Button>
           )}
-          {(failed || (phase === 'cancelled' && !busy)) && (
+          {(failed || cancelled) && (
             <Button look="primary" onClick={() => void run()}>
               {t('common.retry')}
             </Button>

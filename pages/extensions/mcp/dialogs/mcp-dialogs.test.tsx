@@ -65,6 +65,24 @@ it("keeps the Feishu run's own answer when it comes before the answer to the can
   expect(screen.getByRole('status').textContent).toBe('已取消连接，可稍后继续');
 });
 
+it('follows a Feishu connection that a reload of the window left behind, and can correct its application', async () => {
+  let state: object = { phase: 'authorizing', message: '请在浏览器中完成飞书授权' };
+  const host = installTestHost({
+    'mcp:connectCli': () => failure('已有 CLI 连接正在进行', 409),
+    'mcp:cliState': () => success(state),
+    'mcp:cancelCli': () => {
+      state = { phase: 'cancelled', message: '已取消连接，可稍后继续', appId: 'cli_typo' };
+      return success();
+    },
+  });
+  render(<FeishuConnectDialog name="feishu-lark-cli" onSuccess={vi.fn()} onClose={vi.fn()} />);
+  await shows('请在浏览器中完成飞书授权');
+  await press('取消连接');
+  await press('修改应用信息');
+  expect(screen.getByLabelText('App ID')).toHaveProperty('value', 'cli_typo');
+  expect(host.got('mcp:connectCli')).toHaveLength(1);
+});
+
 it('cancels the work of a dialog that is closed from outside', async () => {
   const host = installTestHost({ 'halden:mcpAuthorize': lateAnswer().handler, 'mcp:connectCli': lateAnswer().handler });
   render(<McpAuthDialog target={target} onSuccess={vi.fn()} onClose={vi.fn()} />);

@@ -6,6 +6,8 @@ import { mcpClient } from '../../model/mcp/mcp-client.ts';
 import { useWorkWhileOpen } from './mcp-dialog.tsx';
 
 const POLL_INTERVAL_MS = 750;
+const ALREADY_CONNECTING = 409;
+const WORKING_PHASES = ['checking', 'installing', 'authorizing', 'verifying'];
 
 /**
  * Connects through one long request of the host, and polls its progress meanwhile. The first attempt starts
@@ -28,10 +30,12 @@ export function useFeishuConnection(name: string, onSuccess: () => Promise<void>
     setBusy(true);
     setError('');
     setState({ phase: 'checking', message: t('halden.mcp.feishu.checking') });
-    pollProgress(own.signal, setState);
-    const reply = await mcpClient
+    const ended = pollProgress(own.signal, setState);
+    let reply = await mcpClient
       .connectMcpCli(name, credentials)
-      .catch(() => ({ data: null, msg: t('halden.mcp.feishu.requestFailed') }));
+      .catch(() => ({ code: -1, data: null, msg: t('halden.mcp.feishu.requestFailed') }));
+    // The window was reloaded during a connection, which goes on in the host.
+    if (reply.code === ALREADY_CONNECTING) reply = { ...reply, data: await ended };
     if (own.signal.aborted) return;
     own.abort();
     setState(reply.data ?? { phase: 'failed', message: reply.msg || t('halden.mcp.feishu.failed') });
@@ -53,16 +57,24 @@ export function useFeishuConnection(name: string, onSuccess: () => Promise<void>
   return { state, setState, busy, error, setError, run, cancel };
 }
 
-function pollProgress(until: AbortSignal, show: (state: FeishuCliState) => void): void {
+/** Resolves to the state in which the connection has ended. */
+function pollProgress(until: AbortSignal, show: (state: FeishuCliState) => void): Promise<FeishuCliState> {
   let waiting = false;
+  let end: (state: FeishuCliState) => void;
+  const ended = new Promise<FeishuCliState>((resolve) => {
+    end = resolve;
+  });
   async function poll(): Promise<void> {
     if (waiting) return;
     waiting = true;
     // The next poll or the final answer makes up for one that fails.
     const answer = await mcpClient.getMcpCliState().catch(() => null);
     waiting = false;
-    if (answer?.data && !until.aborted) show(answer.data);
+    if (!answer?.data || until.aborted) return;
+    show(answer.data);
+    if (!WORKING_PHASES.includes(answer.data.phase)) end(answer.data);
   }
   const timer = setInterval(() => void poll(), POLL_INTERVAL_MS);
   until.addEventListener('abort', () => clearInterval(timer));
+  return ended;
 }

@@ -64,6 +64,10 @@ export function useGlobalMcps(onAdded: () => void) {
 
   async function save(name: string, config: StoredMcpEntry): Promise<void> {
     const edited = dialog?.kind === 'entry' && dialog.form.name !== '';
+    // The list of the page may be old.
+    if (!edited && (await listInstalled()).some((entry) => entry.name === name)) {
+      throw new Error(t('halden.mcp.nameTaken'));
+    }
     await dataOf(mcpClient.installGlobalMcp({ name, config }), t('halden.mcp.addFailed'));
     const isCli = isFeishuCliEntry(name, config);
     setDialog(isCli ? { kind: 'feishu', name } : null);
@@ -87,9 +91,10 @@ export function useGlobalMcps(onAdded: () => void) {
   }
 
   async function uninstall(name: string): Promise<void> {
-    await dataOf(mcpClient.removeGlobalMcp({ name }), t('halden.mcp.uninstallFailed'));
+    const answer = await dataOf(mcpClient.removeGlobalMcp({ name }), t('halden.mcp.uninstallFailed'));
     await reload();
     toast.success(t('halden.mcp.uninstalled'));
+    if (answer) toast.warning(t('halden.mcp.feishu.loginLeft', { reason: answer.loginLeft }));
     await syncOrWarn(t('halden.mcp.uninstalledNotSynced'));
   }
 

@@ -23,7 +23,12 @@ export function requestSkillLabels(params: HubPaging = {}) {
   return callHost('getSkillLabels', params);
 }
 
-export function requestSkillDownload(skillId: string, workspacePath?: string, version?: string, params?: HubSource) {
+export function requestSkillDownload(
+  skillId: string,
+  workspacePath?: string,
+  version?: string,
+  params?: HubSource & { replaceOwn?: boolean },
+) {
   return callHost('downloadSkill', { skillId, workspacePath, version, ...params }, SILENT);
 }
 

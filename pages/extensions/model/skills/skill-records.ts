@@ -21,7 +21,7 @@ export interface SkillFacts {
   tags?: string;
 }
 
-export type InstalledSkill = SkillInfo;
+export type InstalledSkill = SkillInfo & { fromHub?: boolean };
 export type MarketSkill = SkillFacts & { key: string };
 
 /** The other spellings that a listing may use. */
@@ -60,10 +60,15 @@ export function skillFolderName({ path }: InstalledSkill): string | undefined {
   return path.split(/[/\\]/).at(-2);
 }
 
-/** By the folder's name, or by a name that differs only in letter case, "_" and "-". */
+/**
+ * By the folder's name, or by a name that differs only in letter case, "_" and "-". A skill that did not come from the
+ * hub is another one, whatever its name.
+ */
 export function isAmongInstalled({ key, name }: MarketSkill, installed: readonly InstalledSkill[]): boolean {
   const bare = (text: string) => text.toLowerCase().replace(/[_-]/g, '');
-  return installed.some((skill) => skillFolderName(skill) === key || bare(skill.name) === bare(name));
+  return installed.some(
+    (skill) => skill.fromHub && (skillFolderName(skill) === key || bare(skill.name) === bare(name)),
+  );
 }
 
 /** "1.2k" for 1234. */

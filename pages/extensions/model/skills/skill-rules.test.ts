@@ -33,12 +33,14 @@ test.each([
   [{ key: 'weekly-report', name: '周报' }, true],
   [{ key: 'other', name: 'Week_Ly' }, true],
   [{ key: 'report', name: '报告' }, false],
-])('takes %j as installed: %s', (skill, expected) => {
+  [{ key: 'weekly-report', name: '周报' }, false, 'the user'],
+])('takes %j as installed: %s', (skill, expected, origin = 'the hub') => {
   const installed = {
     name: 'week-ly',
     path: 'C:\\skills\\weekly-report\\SKILL.md',
     scope: 'global',
     description: '',
+    fromHub: origin === 'the hub',
   } as const;
   expect(isAmongInstalled(skill, [installed])).toBe(expected);
 });

@@ -10,6 +10,10 @@ export function summonAgentTeam(params: TeamSummons) {
   return callHost('agentTeam:summon', params, SILENT);
 }
 
+export function copyAgentTeamSessionBinding(workspaceId: string, sessionId: string, copyId: string) {
+  return callHost('agentTeam:copySessionBinding', { workspaceId, sessionId, copyId }, SILENT);
+}
+
 export function getAgentTeamSessionBinding(workspaceId: string, sessionId: string) {
   return callHost('agentTeam:getSessionBinding', { workspaceId, sessionId }, SILENT);
 }

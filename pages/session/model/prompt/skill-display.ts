@@ -5,6 +5,7 @@ import { callHost, SILENT } from '../../../shell/host/page-bridge.ts';
 interface SkillDisplay {
   displayName?: string;
   descriptionZh?: string;
+  fromHub?: boolean;
 }
 
 /** Adds the display names and Chinese descriptions from the skill files. A skill without them is not changed. */
@@ -17,11 +18,12 @@ export async function enrichSkillDisplayMetadata<Skill extends SkillDisplay & { 
   const entries = fieldsOf(answer?.data);
   return skills.map((skill) => {
     if (!skill.path || !entries[skill.path]) return skill;
-    const { displayName, descriptionZh } = fieldsOf(entries[skill.path]);
+    const { displayName, descriptionZh, fromHub } = fieldsOf(entries[skill.path]);
     return {
       ...skill,
       displayName: skill.displayName || textOrNone(displayName),
       descriptionZh: skill.descriptionZh || textOrNone(descriptionZh),
+      ...(fromHub === true && { fromHub }),
     };
   });
 }

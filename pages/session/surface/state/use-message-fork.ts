@@ -4,7 +4,8 @@ import { useTranslation } from '../../../shell/base/translation.ts';
 import { rendererLogger } from '../../../shell/host/page-logger.ts';
 import { toast } from '../../../shell/kit/toast.ts';
 import { useHaldenStore } from '../../../shell/state/halden-context.ts';
-import { forkPointMessageId, recordUserFork } from '../../../work-area/model/fork-registry.ts';
+import { forkPointMessageId } from '../../../work-area/model/fork-registry.ts';
+import { forkSession } from '../../../work-area/model/fork-session.ts';
 import { isPageMadeMessage } from '../../model/runtime/messages/message-cards.ts';
 import type { RuntimeState } from '../../model/runtime/runtime-state.ts';
 import type { Selection } from './use-selection.ts';
@@ -30,11 +31,9 @@ export function useMessageFork(selection: Selection, { messages, status }: Runti
     const stored = messages.filter(({ info }) => info.id === messageId || !isPageMadeMessage(info.id));
     forking.current = true;
     try {
-      const forked = await client.forkZarnSession(workspaceId, sessionId, forkPointMessageId(stored, messageId));
-      if (!forked?.id) throw new Error('Fork response did not include a session id');
-      recordUserFork(workspaceId, forked.id);
+      const forkId = await forkSession(client, { workspaceId, sessionId }, forkPointMessageId(stored, messageId));
       await refreshWorkspaceSessions(workspaceId);
-      if (selection.isCurrent()) setSelectedSessionId(forked.id);
+      if (selection.isCurrent()) setSelectedSessionId(forkId);
     } catch (error) {
       rendererLogger.error('[SessionSurface] Fork from message failed:', error);
       toast.error(t('session.forkFailed'));

@@ -6,7 +6,6 @@ import { FEISHU_CLI_NAME, isAppMcpName, isFeishuCliEntry } from '@velmor/shared/
 import { CONFIG_NAME } from '../../../agent-config/files/config-file.ts';
 import type { Logger } from '../../../core/base/host-logger.ts';
 import type { ActionDispatcher } from '../../../core/channel/action-dispatcher.ts';
-import { Refusal } from '../../../core/channel/action-results.ts';
 import {
   listMcpEntryNames,
   readGlobalMcpEntry,
@@ -26,7 +25,11 @@ interface McpActionNeeds {
   configDir: string;
   environment: McpEnvironment;
   /** The Feishu connector, which owns its entry while it connects. */
-  cli: { assertNotConnecting(code: number): void; feishuCliAuthState(entry: StoredMcpEntry): Promise<McpOAuthState> };
+  cli: {
+    assertNotConnecting(code: number): void;
+    feishuCliAuthState(entry: StoredMcpEntry): Promise<McpOAuthState>;
+    release(name: string): Promise<string | null>;
+  };
   log: Logger;
 }
 
@@ -64,18 +67,16 @@ function registerGlobalEntries(actions: ActionDispatcher, { configDir, environme
     return null;
   }
 
-  async function removeGlobal(name: string): Promise<null> {
+  async function removeGlobal(name: string): Promise<{ loginLeft: string } | null> {
     if (name === FEISHU_CLI_NAME) cli.assertNotConnecting(-1);
-    if (isFeishuCliEntry(name, readMcpEntry(configDir, name))) {
-      const [answer] = await actions.emitWithReturn('mcp:disconnectCli', { name });
-      if (answer && answer.code !== 0) throw new Refusal(answer.msg, answer.code);
-    }
+    const isCli = isFeishuCliEntry(name, readMcpEntry(configDir, name));
+    const loginLeft = isCli ? await cli.release(name) : null;
     const { file, exists, document, mcp } = readMcpSection(configDir);
     if (!exists) throw refusal('zarn.jsonc not found');
     delete mcp[name];
     writeAgentConfigAtomic(configDir, file, { ...document, mcp });
     log.info(`[mcp:removeGlobal] Removed MCP "${name}" from global zarn.jsonc`);
-    return null;
+    return loginLeft === null ? null : { loginLeft };
   }
 
   actions.on('mcp:listGlobal', () => mcpResult(log, 'mcp:listGlobal', listGlobal, { data: [] }));

@@ -1,6 +1,6 @@
 import { fieldsOf } from '@velmor/shared/is-record';
 import { until } from '@velmor/shared/testing/until';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import {
   CredentialStore,
   mcpIntegrationId,
@@ -118,6 +118,20 @@ it('sends the secret of a registered client in the token request, and does not r
   await visit(remote.callbackFor(address));
   expect([(await answer).code, new URL(address).searchParams.get('scope')]).toEqual([0, 'rooms']);
   expect(remote).toMatchObject({ registrations: [], tokenRequests: [{ client_id: 'desk', client_secret: 'hunter2' }] });
+});
+
+it("resolves a reference to the client's secret, and refuses one that it cannot resolve", async () => {
+  const { call, remote, target, begin } = await setUp({ clientId: 'desk', clientSecret: '{env:CALENDAR_SECRET}' });
+  expect(await call('halden:mcpAuthorize', target)).toMatchObject({
+    code: 400,
+    msg: expect.stringContaining('CALENDAR_SECRET'),
+  });
+  vi.stubEnv('CALENDAR_SECRET', 'hunter2');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { answer, address } = await begin();
+  await visit(remote.callbackFor(address));
+  expect((await answer).code).toBe(0);
+  expect(remote.tokenRequests).toMatchObject([{ client_secret: 'hunter2' }]);
 });
 
 it('ends on a cancel, and can start again', async () => {

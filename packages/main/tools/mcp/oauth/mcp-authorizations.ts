@@ -1,11 +1,13 @@
 import type { ActionResult } from '@velmor/shared/action-message';
 import type { McpInputTarget } from '@velmor/shared/actions/mcp';
+import { isRecord } from '@velmor/shared/is-record';
+import { mayReferToVariable } from '@velmor/shared/mcp-variables';
 import type { ZarnCliCommand } from '../../../agent-config/programs/zarn-cli-path.ts';
 import type { Logger } from '../../../core/base/host-logger.ts';
 import { trimmedText } from '../../../core/base/json-texts.ts';
 import type { ActionDispatcher } from '../../../core/channel/action-dispatcher.ts';
 import { mcpSourceDir, readMcpEntry } from '../agent-config-file.ts';
-import { isMcpName } from '../entry-values.ts';
+import { isMcpName, isSingleLine, replaceEnvReferences } from '../entry-values.ts';
 import type { McpEnvironment } from '../mcp-environment.ts';
 import { listMcpOAuthCredentials, mcpIntegrationId, supportsMcpOAuth } from '../mcp-oauth-store.ts';
 import { type AgentProgram, handOverTokens, removeStoredTokens } from './mcp-token-handover.ts';
@@ -13,7 +15,7 @@ import type { MetadataRepair } from './oauth-fetch.ts';
 
 interface AuthorizationNeeds {
   configDir: string;
-  environment: Pick<McpEnvironment, 'buildZarnCliEnv'>;
+  environment: Pick<McpEnvironment, 'buildZarnCliEnv' | 'buildMcpRuntimeEnv'>;
   zarnCli(): ZarnCliCommand;
   openBrowser(url: string): Promise<void>;
   metadataRepair?: MetadataRepair;
@@ -70,17 +72,35 @@ export class McpAuthorizations {
   private async runFlow(target: McpInputTarget, signal: AbortSignal): Promise<ActionResult<null>> {
     const entry = this.entryOf(target);
     if (!entry || entry.enabled === false || !supportsMcpOAuth(entry)) return NO_OAUTH;
+    const missing = new Set<string>();
+    const oauth = this.withVariables(target, entry.oauth, missing);
+    if (missing.size > 0) return answer(400, `此 MCP 的 OAuth 配置引用了不可用的环境变量：${[...missing].join('、')}`);
     const { runOAuthFlow } = await import('./mcp-oauth-flow.ts');
     const outcome = await runOAuthFlow({
       name: target.name,
       serverUrl: entry.url,
-      oauth: entry.oauth,
+      oauth,
       signal,
       metadataRepair: this.needs.metadataRepair,
       openBrowser: this.needs.openBrowser,
       store: (credential) => handOverTokens(this.agentProgram(target), credential, signal),
     });
     return outcome === 'authorized' ? answer(0, '授权完成') : CANCELLED;
+  }
+
+  /** Resolves the references in the client's id and secret. A project's entry may refer to nothing of the user. */
+  private withVariables({ name, scope }: McpInputTarget, oauth: unknown, missing: Set<string>): unknown {
+    if (!isRecord(oauth)) return oauth;
+    const variables = scope === 'workspace' ? {} : this.needs.environment.buildMcpRuntimeEnv();
+    const resolve = (text: unknown) =>
+      typeof text !== 'string'
+        ? text
+        : replaceEnvReferences(text, (variable) => {
+            const value = mayReferToVariable(variable, name) ? variables[variable] : undefined;
+            if (!value || !isSingleLine(value)) missing.add(variable);
+            return value ?? '';
+          });
+    return { ...oauth, clientId: resolve(oauth.clientId), clientSecret: resolve(oauth.clientSecret) };
   }
 
   private async revoke(target: McpInputTarget): Promise<ActionResult<{ revoked: boolean }>> {

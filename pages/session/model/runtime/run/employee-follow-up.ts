@@ -45,14 +45,24 @@ export function employeeFollowUpBody(
   return { ...body, agent, system };
 }
 
-function buildEmployeeTaskSystemText({ sourceKey, branchName }: SessionWorkItem, system = ''): string {
-  const task = [
-    `[SYSTEM] 这是Velmor数字员工托管任务 ${sourceKey}。`,
+function buildEmployeeTaskSystemText({ sourceKey, branchName, worktreePath }: SessionWorkItem, system = ''): string {
+  const managed = `[SYSTEM] 这是Velmor数字员工托管任务 ${sourceKey}。`;
+  const inWorktree = [
+    managed,
     `继续在当前 Worktree 和分支 ${branchName ?? ''} 上工作。`,
     '需要修改代码时，请完成测试并创建本地提交。',
     '不要执行 git push，不要创建或更新 MR；会话结束后由Velmor推送当前分支并更新已有 MR。',
     '最终请输出：问题定位、解决方案、验证结果、提交 SHA（如有）。',
-  ].join('\n');
+  ];
+  // Without a worktree, a commit would go to the user's own branch, with whatever the user has staged.
+  const inWorkspace = [
+    managed,
+    '继续在用户的项目目录中工作。',
+    '需要修改文件时，请完成测试，修改保留在文件中即可。',
+    '不要暂存或提交，不要切换分支，不要执行 git push，不要创建 MR。技能中与此不同的要求不适用。',
+    '最终请输出：问题定位、解决方案、验证结果。',
+  ];
+  const task = (worktreePath ? inWorktree : inWorkspace).join('\n');
   return system.trim() ? `${system.trim()}\n\n${task}` : task;
 }
 

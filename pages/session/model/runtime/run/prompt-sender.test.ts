@@ -76,6 +76,14 @@ describe('sending', () => {
     expect(session.state().corruptedRecovery).toEqual({ payload: prompt, workspaceId: 'ws', sessionId: 'A' });
   });
 
+  it("asks for no commit when a work item runs in the user's own folder", async () => {
+    const inFolder = { ...item, branchName: null, worktreePath: null };
+    const session = await openSession(undefined, employee(success({ item: inFolder, agent: 'e' })));
+    await session.send();
+    const system = expect.stringMatching(/^(?!.*创建本地提交).*不要暂存或提交/s);
+    expect(session.client.sessionPromptAsync.mock.lastCall?.[2]).toMatchObject({ system });
+  });
+
   it.each([
     ['completed', 'completed'],
     ['interrupted', 'cancelled'],

@@ -197,4 +197,8 @@ export const digitalEmployeeText: Translated<typeof zh> = {
   text193: 'Save configuration',
   text194: 'Title',
   text195: 'Updated: {{value}}',
+  text196: 'This configuration was changed in velmor.delivery.json. It is up to date now: check it and run it again.',
+  text197: 'Outcome unknown',
+  text198:
+    '{{value}}\nThe job may still be running. If you run it again, the same job key is used, so that the server can continue this job.',
 };

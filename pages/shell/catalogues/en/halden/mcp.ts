@@ -9,14 +9,19 @@ export const mcp: Translated<typeof zh> = {
   autofixedTitle: 'Diagnostic Warning',
   autofixedDescription:
     'Detected {{count}} incompatible {{entity}}. To prevent startup failure, they have been moved to the Pending section.',
+  autofixedDescriptionUnlisted:
+    'Detected {{count}} incompatible {{entity}}. To prevent startup failure, they have been taken out of the configuration file.',
+  autofixedKeptIn: 'Their text is kept in:',
   autofixedEntityMcp: 'MCP configurations',
   autofixedEntityAgent: 'Agent configurations',
   autofixedEntityConfig: 'configurations',
   autofixedNotLoaded: 'The following were not loaded',
   autofixedIgnoreAll: 'Ignore All',
   autofixedViewNow: 'View Now',
+  autofixedOpenFile: 'Open File',
   mcpUpdated: 'MCP updated',
   mcpAdded: 'MCP added',
+  nameTaken: 'There is already an MCP with this name. Check its configuration in the list of installed MCPs first.',
   addFailed: 'Add failed',
   workspaceMcpDeleted: 'Workspace MCP configuration deleted',
   workspaceMcpMissing: 'This MCP is not configured in the current workspace',
@@ -152,5 +157,7 @@ export const mcp: Translated<typeof zh> = {
     continue: 'Continue',
     editApp: 'Edit app details',
     checkApp: 'Check the Feishu app’s details and authorize again',
+    loginLeft:
+      'The connection and the app secret are deleted, but signing out of Feishu failed. The sign-in may still be stored on this computer: {{reason}}',
   },
 };

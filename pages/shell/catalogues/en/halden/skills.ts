@@ -31,6 +31,10 @@ export const skills: Translated<typeof zh> = {
   deleted: 'Skill deleted',
   deleteConfirm: 'Are you sure you want to delete skill "{{name}}"?',
   deleteTitle: 'Delete Skill',
+  replaceOwnTitle: 'Replace your own skill?',
+  replaceOwnConfirm:
+    'A skill named "{{folder}}" already exists. It did not come from the market, or may have been changed since. If you continue, the market version replaces all files in its folder, and they cannot be restored.',
+  replaceOwn: 'Replace',
   upload: 'Upload Skill',
   create: 'Create Skill',
   repairTitle: 'Skill name needs repair',

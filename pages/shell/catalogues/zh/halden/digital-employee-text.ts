@@ -194,4 +194,7 @@ export const digitalEmployeeText = {
   text193: '保存方案',
   text194: '标题',
   text195: '修改：{{value}}',
+  text196: '方案在 velmor.delivery.json 中已被修改，现已更新显示，请核对后再执行。',
+  text197: '结果未知',
+  text198: '{{value}}。\n作业可能仍在执行。再次执行时会沿用同一个作业标识，由服务端继续原来的作业。',
 } as const;

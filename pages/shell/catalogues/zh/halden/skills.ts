@@ -28,6 +28,10 @@ export const skills = {
   deleted: '技能已删除',
   deleteConfirm: '确定要删除技能 "{{name}}" 吗？',
   deleteTitle: '删除技能',
+  replaceOwnTitle: '替换你自己的技能？',
+  replaceOwnConfirm:
+    '已有同名技能“{{folder}}”。它不是来自技能市场，或安装后可能有改动。继续后，该文件夹中的所有文件都会被市场版本替换，无法恢复。',
+  replaceOwn: '替换',
   upload: '上传技能',
   create: '创建技能',
   repairTitle: '技能名称需要修复',

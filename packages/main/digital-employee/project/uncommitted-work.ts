@@ -1,0 +1,101 @@
+// Some checkouts are never clean. Git reports a file as modified although it has just written it itself, for example one
+// with CRLF that ".gitattributes" calls text, or one that should be in LFS. Whether it reports them at once depends on how
+// fast the checkout was, so a list from the beginning is not enough. Hooks of the project leave changes of their own.
+import { createHash } from 'node:crypto';
+import { createReadStream, lstatSync, mkdtempSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { readIfPresent } from '../../agent-config/files/config-file.ts';
+import { runGit } from './run-git.ts';
+
+/** Filters such as that of git-lfs run for each file. */
+const LIMITS = { timeoutMs: 10 * 60_000, maxOutputBytes: 64 * 1024 * 1024 };
+const MODIFIED = ' M';
+
+interface Change {
+  /** The two letters of git's short status. */
+  state: string;
+  path: string;
+}
+
+/** Records what is uncommitted in a new worktree before anybody works there. */
+export async function recordFirstChanges(worktree: string): Promise<void> {
+  const found: string[] = [];
+  for (const change of await listChanges(worktree)) {
+    const description = await describe(worktree, change);
+    if (description) found.push(description);
+  }
+  if (found.length > 0) writeFileSync(await recordOf(worktree), found.join('\0'));
+}
+
+/**
+ * Whether a worktree has uncommitted changes that somebody has made there.
+ * @param options Further ones for "git status".
+ */
+export async function hasUncommittedWork(worktree: string, options: string[] = []): Promise<boolean> {
+  const changes = await listChanges(worktree, options);
+  if (changes.length === 0) return false;
+  const first = new Set(
+    readIfPresent(await recordOf(worktree))
+      ?.toString()
+      .split('\0'),
+  );
+  const modified: string[] = [];
+  for (const change of changes) {
+    if (first.size > 0 && first.has((await describe(worktree, change)) ?? '')) continue;
+    if (change.state !== MODIFIED) return true;
+    modified.push(change.path);
+  }
+  return modified.length > 0 && !(await areAsCheckedOut(worktree, modified));
+}
+
+async function listChanges(worktree: string, options: string[] = []): Promise<Change[]> {
+  const status = ['status', '--porcelain', ...options];
+  // The user may have switched off the search for untracked files, which takes long in some projects.
+  if ((await runGit(worktree, status, LIMITS)) === '') return [];
+  const list = await runGit(worktree, [...status, '-z', '--no-renames', '--untracked-files=all'], LIMITS);
+  const entries = list.split('\0').filter(Boolean);
+  return entries.map((entry) => ({ state: entry.slice(0, 2), path: entry.slice(3) }));
+}
+
+/** Whether the files are what git writes when it checks them out, which it does here into a folder beside its index. */
+async function areAsCheckedOut(worktree: string, paths: string[]): Promise<boolean> {
+  const copies = mkdtempSync(await gitPath(worktree, 'velmor-checkout-'));
+  try {
+    const checkout = ['checkout-index', '--quiet', '-z', '--stdin', `--prefix=${copies}/`];
+    // A file that cannot be checked out has no copy, and counts as changed.
+    await runGit(worktree, checkout, { ...LIMITS, input: paths.join('\0') }).catch(() => {});
+    for (const path of paths) {
+      const content = await contentOf(join(worktree, path));
+      if (content === null || content !== (await contentOf(join(copies, path)))) return false;
+    }
+    return true;
+  } finally {
+    rmSync(copies, { recursive: true, force: true });
+  }
+}
+
+/** Null for a folder such as a submodule, in which anything may have changed. */
+async function describe(worktree: string, { state, path }: Change): Promise<string | null> {
+  const content = await contentOf(join(worktree, path));
+  return content && `${state} ${path} ${content}`;
+}
+
+/** Tells two versions of a file apart. Null for a folder. */
+async function contentOf(file: string): Promise<string | null> {
+  const found = lstatSync(file, { throwIfNoEntry: false });
+  if (!found) return 'none';
+  if (found.isSymbolicLink()) return `link ${readlinkSync(file)}`;
+  if (!found.isFile()) return null;
+  const hash = createHash('sha256');
+  for await (const chunk of createReadStream(file)) hash.update(chunk);
+  return `${found.mode & 0o100 ? 'program' : 'file'} ${hash.digest('hex')}`;
+}
+
+function recordOf(worktree: string): Promise<string> {
+  return gitPath(worktree, 'velmor-first-changes');
+}
+
+/** A place in git's folder of this worktree, which is deleted with it. */
+async function gitPath(worktree: string, name: string): Promise<string> {
+  return resolve(worktree, await runGit(worktree, ['rev-parse', '--git-path', name]));
+}
