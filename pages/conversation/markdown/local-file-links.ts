@@ -9,8 +9,7 @@ import { revealFolder } from '../model/reveal-folder.ts';
 
 const CANDIDATE = 'data-local-file-candidate';
 const LINK_CLASS = 'markdown-local-file';
-/** "#L10", ":10", ":10:4" or ":10-12" */
-const PLACE_IN_FILE = /(?:#[^#\\/]*|:\d+(?:[:-]\d+)?)$/;
+const PLACE_IN_FILE = /(?:#[^#\\/]*|(?::\d+(?:-\d+)?)+)$/;
 
 /** Turns the inline code that names an existing file into a link, with one request for all of it. */
 export async function upgradeLocalFileLinks(root: Element): Promise<void> {
