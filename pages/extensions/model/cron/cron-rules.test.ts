@@ -40,6 +40,8 @@ test('a one-time job that is moved to a later day expires after that day, and a 
   expect(faultOfJobForm(form)).toBeUndefined();
   expect(faultOfJobForm({ ...form, schedule: once('2027-01-31T11:59') })).toMatch(/unsupported.schedule/);
   expect(faultOfJobForm({ ...form, schedule: once('2028-02-01T12:00') })).toMatch(/onceTooFar/);
+  // The field for a single run needs the date, too.
+  expect(faultOfJobForm({ ...form, unreadableTime: true })).toMatch(/unreadableDateTime/);
 });
 
 test('a range covers its first and last day in full', () => {

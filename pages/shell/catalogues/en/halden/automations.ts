@@ -52,6 +52,7 @@ export const automations: Translated<typeof zh> = {
   fillPrompt: 'Please enter prompt',
   fillWorkspace: 'Please select a workspace',
   unreadableTime: 'The time could not be read. Write it like 09:15.',
+  unreadableDateTime: 'The date and time could not be read. Write them like 2026-12-29 09:15.',
   onceTooFar: 'A one-time job must run within a year',
   cronInvalid: 'Invalid cron: {{error}}',
   daily: 'Daily',

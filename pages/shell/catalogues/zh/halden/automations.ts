@@ -49,6 +49,7 @@ export const automations = {
   fillPrompt: '请填写提示词',
   fillWorkspace: '请选择工作区',
   unreadableTime: '无法识别执行时间，请按 09:15 这样的格式填写',
+  unreadableDateTime: '无法识别执行时间，请按 2026-12-29 09:15 这样的格式填写',
   onceTooFar: '单次任务只能安排在一年之内',
   cronInvalid: 'cron 无效：{{error}}',
   daily: '每天',
