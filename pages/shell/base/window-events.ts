@@ -28,7 +28,8 @@ interface WindowEvents {
   'halden:mcp-goto-pending': undefined;
   'velmor:open-system-settings': { tab?: string } | undefined;
 
-  'session:idle': undefined;
+  /** The open session's run has ended. */
+  'session:idle': { workspaceId: string; sessionId: string };
   /** Contains a created session, and nothing when one was deleted. */
   'session:list-changed': AgentSession | undefined;
   'session:forked': { sessionId: string; forkId: string };
