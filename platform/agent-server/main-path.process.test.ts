@@ -79,6 +79,9 @@ test('a stream that opens just after a quick run in a worktree still reports its
   expect((await late.next('session.idle')).properties).toEqual(idle.properties);
   const listed = async (query: string) => (await server.ok('GET', `${server.managing}/sessions?${query}`)).items.length;
   expect([await listed('roots=false'), await listed(`includeSessionId=${id}`)]).toEqual([1, 2]);
+  const includeSessionIds = [id, ...Array.from({ length: 3000 }, (_, number) => `${id}${number}`)];
+  const named = await server.ok('POST', `${server.managing}/sessions/list?roots=true`, { includeSessionIds });
+  expect(named.items).toHaveLength(2);
 });
 
 test('a busy session is forked as it stands, keeps its messages, and is deleted after its run has ended', async () => {

@@ -44,6 +44,9 @@ it("the pages' client works with the real server in a real page", async () => {
   await call('deleteSession', ws, id);
   expect((await snapshotOf(fork.id)).messages.at(-1)?.parts).toMatchObject([{ text: 'Hello.' }]);
   expect(await call('listSessions', ws, { roots: false })).toMatchObject({ items: [{ id: fork.id }] });
+  // A project's digital employees may have had thousands of sessions.
+  const includeSessionIds = Array.from({ length: 3000 }, (_, number) => `ses_${String(number).padStart(26, '0')}`);
+  expect(await call('listSessions', ws, { includeSessionIds })).toMatchObject({ items: [{ id: fork.id }] });
 
   const refusal = `connect({ token: 'wrong' }).listWorkspaces().catch(({ status, code }) => ({ status, code }))`;
   expect(await page.evaluate(refusal)).toEqual({ status: 401, code: 'unauthorized' });

@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { userWithScriptedModel } from '../session/testing/scripted-user.ts';
@@ -71,4 +71,42 @@ it('shows unusual names and a link loop, and follows the files that the agent wr
   await view.editor.click();
   await page.keyboard.press('Control+f');
   await view.main.getByRole('search').waitFor();
+});
+
+it('keeps an open preview current, whoever changes the file', async () => {
+  const { home, page, model, view } = await userWithScriptedModel();
+  const panel = new PanelView(page);
+  const file = (name: string) => join(home.defaultWorkspace, name);
+  const picture = (width: number) =>
+    `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="40"><!--${' '.repeat(300_000)}--></svg>`;
+  const lines = Array.from({ length: 300 }, (_, index) => `line ${index}`).join('\n');
+  writeFileSync(file('run.log'), lines);
+  writeFileSync(file('large.svg'), picture(50));
+  model.reply('Ready.');
+  await view.start('Files');
+  await view.says('Ready.');
+  await panel.open();
+  await panel.add('文件');
+
+  await panel.file('run.log').click();
+  const text = panel.region.locator('pre');
+  await text.hover();
+  await page.mouse.wheel(0, 2000);
+  const place = () => text.evaluate(({ scrollTop }) => scrollTop);
+  await expect.poll(place).toBe(2000);
+  appendFileSync(file('run.log'), '\nadded from outside');
+  await text.getByText('added from outside').waitFor({ state: 'attached' });
+  expect(await place()).toBe(2000);
+
+  rmSync(file('run.log'));
+  await panel.region.getByRole('heading', { name: '文件不存在' }).waitFor();
+  expect(await page.locator('.hud-toast').count()).toBe(0);
+  writeFileSync(file('run.log'), 'back again');
+  await text.getByText('back again').waitFor();
+
+  await panel.file('large.svg').click();
+  const shownWidth = () => panel.region.locator('section img').evaluate((image) => Reflect.get(image, 'naturalWidth'));
+  await expect.poll(shownWidth).toBe(50);
+  writeFileSync(file('large.svg'), picture(90));
+  await expect.poll(shownWidth).toBe(90);
 });

@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
+import { isInView } from '../testing/in-view.ts';
 import { WorkSidebar } from '../testing/work-sidebar.ts';
 import { userAtWork } from '../testing/work-window.ts';
 
@@ -90,6 +91,11 @@ it('explains in the dialog why a project is refused, and leaves nothing behind',
   await dialog.getByRole('button', { name: '移除' }).click();
   await sidebar.pickFolder(READ_ONLY_FOLDER);
   await expectRefusal('无法写入该文件夹，请检查权限或选择其他文件夹');
+  const withFile = home.makeFolder('with-file');
+  writeFileSync(join(withFile, '.zarn'), 'not ours');
+  await dialog.getByRole('button', { name: '移除' }).click();
+  await sidebar.pickFolder(withFile);
+  await expectRefusal('该文件夹中有名为 .zarn 的文件，无法保存项目配置。请重命名该文件或选择其他文件夹');
   await page.keyboard.press('Escape');
 
   await sidebar.expectProjects([]);
@@ -111,4 +117,26 @@ it('explains in the dialog why a project is refused, and leaves nothing behind',
   expect(readdirSync(elsewhere)).toEqual(['zarn.jsonc']);
   expect(readFileSync(join(elsewhere, 'zarn.jsonc'), 'utf8')).toBe('not ours');
   await expect.poll(() => home.log()).toContain('the agent folder is a symbolic link');
+});
+
+it('scrolls to a new project, also in a folded group', async () => {
+  const { home, program, agent, work } = await userAtWork();
+  const sidebar = new WorkSidebar(program);
+  for (let count = 1; count <= 12; count += 1) {
+    await agent.addWorkspace(home.makeFolder('Documents', `Project ${count}`), 'smart');
+  }
+  await work.resize(1200, 500);
+  await work.reload();
+  const created = (name: string) => sidebar.root.getByRole('button', { name, exact: true }).first();
+
+  await sidebar.createProject('First');
+  await created('First').waitFor();
+  await expect.poll(() => isInView(created('First'))).toBe(true);
+  await sidebar.dialog.waitFor({ state: 'detached' });
+
+  await sidebar.root.getByRole('button', { name: /^项目 \(/ }).click();
+  await created('First').waitFor({ state: 'detached' });
+  await sidebar.createProject('Second');
+  await created('Second').waitFor();
+  await expect.poll(() => isInView(created('Second'))).toBe(true);
 });

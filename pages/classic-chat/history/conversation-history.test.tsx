@@ -15,6 +15,7 @@ function showHistory(stubObserver = stubResizeObserver) {
   const source = {
     conversationList: [{ conversationId: 7, question: 'Trip', createTime: Date.now() }],
     pagination: { page: 2, pageSize: 20, hasMore: true },
+    loadFailed: false,
     updateConversation: vi.fn(async (): Promise<unknown> => null),
     loadMoreConversation: vi.fn(async (): Promise<unknown> => null),
   };
@@ -82,10 +83,17 @@ test('a list that does not fill its window loads the next page by itself, and a 
   expect(source.loadMoreConversation.mock.calls).toEqual([[{ page: 3 }]]);
 });
 
-test('a refused rename keeps its field open, and deleting the open conversation leads home', async () => {
+test('an empty name changes nothing, a refused one keeps its field open, and deleting the open conversation leads home', async () => {
   const renameConversation = vi.fn().mockReturnValueOnce(failure('Offline')).mockReturnValue(success());
   installTestHost({ renameConversation, deleteConversation: () => success() });
   const { source, router } = showHistory();
+  await choose('重命名');
+  const emptied = await screen.findByDisplayValue('Trip');
+  fireEvent.change(emptied, { target: { value: ' ' } });
+  await act(async () => fireEvent.keyDown(emptied, { key: 'Enter' }));
+  screen.getByText('Trip');
+  expect(renameConversation).not.toHaveBeenCalled();
+
   await choose('重命名');
   const field = await screen.findByDisplayValue('Trip');
   fireEvent.change(field, { target: { value: '旅行' } });

@@ -1,11 +1,12 @@
 import type { ConversationSummary } from '@velmor/shared/actions/cloud-chat';
 import { RefreshCw, SquarePen } from 'lucide-react';
-import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
-import { useNavigate } from 'react-router';
+import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { useMatch, useNavigate } from 'react-router';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { useAnalyticsEvents } from '../../shell/host/analytics/analytics-events.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
+import { Button } from '../../shell/kit/button.tsx';
 import { NavigationRow, ROW_SCROLLER } from '../../shell/kit/rows/list-row.tsx';
 import { confirmLeaveWhileRecording } from '../dictation/active-recorder.ts';
 import { groupChatHistory } from '../model/history-groups.ts';
@@ -19,6 +20,7 @@ const PAGE_SIZE = 30;
 export interface ConversationSource {
   conversationList: ConversationSummary[];
   pagination: { page: number; pageSize: number; hasMore: boolean };
+  loadFailed: boolean;
   /** Replaces the list with one page. */
   updateConversation(wanted: { page: number; pageSize: number }): Promise<unknown>;
   loadMoreConversation(wanted: { page: number }): Promise<unknown>;
@@ -46,7 +48,7 @@ export function ConversationHistory({ source }: { source: ConversationSource }) 
 }
 
 function ConversationList(source: ConversationSource) {
-  const { conversationList, pagination, updateConversation, loadMoreConversation } = source;
+  const { conversationList, pagination, loadFailed, updateConversation, loadMoreConversation } = source;
   const { t } = useTranslation();
   const list = useRef<HTMLDivElement>(null);
   const [loading, setLoading] = useState<'refreshing' | 'loadingMore' | null>(null);
@@ -66,6 +68,7 @@ function ConversationList(source: ConversationSource) {
     if (scrollHeight - scrollTop - clientHeight > LOAD_MORE_WITHIN_PX) return;
     load('loadingMore', () => loadMoreConversation({ page: pagination.page + 1 }));
   };
+  useNewConversationInView(list, conversationList);
   useFilledList(list, conversationList, loading === null, loadMoreConversations);
   const reloadFirstPage = () => void updateConversation({ page: 1, pageSize: PAGE_SIZE }).catch(logFailure);
   const pullDistance = usePullToRefresh(list, loading === null, refreshConversations);
@@ -73,7 +76,7 @@ function ConversationList(source: ConversationSource) {
   const groups = groupChatHistory(conversationList).filter(({ items }) => items.length > 0);
   return (
     <div ref={list} className={ROW_SCROLLER} onScroll={loadMoreConversations}>
-      {(pullDistance > 0 || loading === 'refreshing') && (
+      {(pullDistance > 0 || (loading === 'refreshing' && !loadFailed)) && (
         <PullIndicator distance={pullDistance} refreshing={loading === 'refreshing'} />
       )}
       {groups.map(({ key, items }) => (
@@ -84,11 +87,32 @@ function ConversationList(source: ConversationSource) {
           ))}
         </section>
       ))}
-      {!pagination.hasMore && groups.length === 0 && (
+      {loadFailed && (
+        <div role="alert" className="flex flex-col items-center gap-2 px-2 py-3 text-center text-cap text-ink-3">
+          {t('chat.historyLoadFailed')}
+          <Button size="small" busy={loading === 'refreshing'} onClick={refreshConversations}>
+            {t('common.retry')}
+          </Button>
+        </div>
+      )}
+      {!pagination.hasMore && !loadFailed && groups.length === 0 && (
         <p className="py-3 text-center text-cap text-ink-3">{t('common.noData')}</p>
       )}
     </div>
   );
+}
+
+/** Scrolls to the top when the list arrives with a conversation that the user has just begun. */
+function useNewConversationInView(listRef: RefObject<HTMLElement | null>, rows: readonly ConversationSummary[]): void {
+  const openId = Number(useMatch('/chat/:id')?.params.id);
+  const known = useRef(rows);
+  // Before the browser paints: the new list is shorter, and at its end it would load further pages.
+  useLayoutEffect(() => {
+    const newest = rows[0]?.conversationId;
+    const isNew = known.current.length > 0 && !known.current.some(({ conversationId }) => conversationId === newest);
+    known.current = rows;
+    if (isNew && newest === openId) listRef.current?.scrollTo({ top: 0 });
+  }, [listRef, rows, openId]);
 }
 
 /**

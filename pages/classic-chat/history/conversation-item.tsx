@@ -44,7 +44,9 @@ export function ConversationItem({ item, clickCallback, onDelete }: Conversation
     }
     clickCallback?.();
   };
-  const rename = async (question: string) => {
+  const rename = async (typed: string) => {
+    const question = typed.trim();
+    if (!question || question === title) return setRenaming(false);
     if ((await classicConversationApi.renameConversation({ conversationId, question })).code !== 0) return;
     setRenamed({ item, title: question });
     setRenaming(false);

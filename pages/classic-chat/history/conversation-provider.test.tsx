@@ -1,9 +1,9 @@
 import { act, cleanup, renderHook, waitFor } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { MemoryRouter } from 'react-router';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { UserProvider } from '../../shell/state/user-provider.tsx';
-import { installTestHost, lateAnswer, success } from '../../shell/testing/test-host.ts';
+import { failure, installTestHost, lateAnswer, success, toasts } from '../../shell/testing/test-host.ts';
 import { ConversationProvider, useConversation } from './conversation-provider.tsx';
 
 afterEach(cleanup);
@@ -41,4 +41,29 @@ test('a page that arrives after the list was loaded anew is not appended, as tho
     await loading;
   });
   expect([ids(), result.current.pagination.page]).toEqual([[1], 1]);
+});
+
+test('a failed list is asked for again, ever more rarely and without further toasts, until it arrives', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  let away = true;
+  const host = installTestHost({
+    getUserInfo: () => success({ userInfo: { phone: '13800138000' }, isVisitor: false }),
+    getConversationList: () => (away ? failure('Offline') : pageWith(1)),
+  });
+  const { result } = renderHook(useConversation, { wrapper: Providers });
+  const asked = () => host.got('getConversationList').length;
+  const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+  await pass(0);
+  expect([asked(), result.current.loadFailed, toasts()]).toEqual([1, true, ['Offline']]);
+  await pass(2000);
+  expect([asked(), toasts()]).toEqual([1, []]);
+  await pass(1000);
+  await pass(5999);
+  expect(asked()).toBe(2);
+  away = false;
+  await pass(1);
+  expect([asked(), result.current.loadFailed, result.current.conversationList.length]).toEqual([3, false, 1]);
+  await pass(100_000);
+  expect([asked(), toasts()]).toEqual([3, []]);
 });

@@ -3,6 +3,7 @@ import { createContext, type ReactNode, useCallback, useEffect, useMemo, useRef,
 import { useLocation, useMatch } from 'react-router';
 import { arrangementOf } from '../../shell/base/route-arrangement.ts';
 import { useHubEvent, useSignOut } from '../../shell/host/hub-event.ts';
+import { type CallOptions, SILENT } from '../../shell/host/page-bridge.ts';
 import { useProvided } from '../../shell/state/provided.ts';
 import { useLoginOpen } from '../../shell/state/user-provider.tsx';
 import { classicConversationApi } from '../model/classic-chat-api.ts';
@@ -20,6 +21,8 @@ interface ConversationState {
   /** The open conversation, else the newest. */
   currentConversation: ConversationSummary | undefined;
   pagination: Pagination;
+  /** The list is empty because its last load failed. It is loaded again after a while. */
+  loadFailed: boolean;
   /** Replaces the list with one page. After a failure the list is empty. */
   updateConversation(wanted: { page?: number; pageSize?: number }): Promise<void>;
   /** Appends a page. After a failure the list stays as it is. */
@@ -30,7 +33,17 @@ interface ConversationState {
 const ConversationContext = createContext<ConversationState | null>(null);
 
 const PAGE_SIZE = 30;
-const NO_ROWS = { rows: [] as ConversationSummary[], page: 1, pageSize: PAGE_SIZE, total: 0, hasMore: false };
+const FIRST_RETRY_MS = 3000;
+const MAX_RETRY_MS = 30_000;
+const NO_ROWS = {
+  rows: [] as ConversationSummary[],
+  page: 1,
+  pageSize: PAGE_SIZE,
+  total: 0,
+  hasMore: false,
+  /** How many loads of the whole list have failed since the last success. */
+  failures: 0,
+};
 const NOT_LOADED = { ...NO_ROWS, hasMore: true };
 
 /** The signed-in user's conversations with the cloud chat. */
@@ -44,21 +57,22 @@ export function ConversationProvider({ children }: { children: ReactNode }) {
   const generation = useRef(0);
 
   const load = useCallback(
-    async (page: number, pageSize: number) => {
+    async (page: number, pageSize: number, options?: CallOptions) => {
       if (!signedIn) return 'dropped';
       const asked = generation.current;
-      const { code, data } = await classicConversationApi.getConversationList({ page, pageSize });
+      const { code, data } = await classicConversationApi.getConversationList({ page, pageSize }, options);
       if (asked !== generation.current) return 'dropped';
       if (code !== 0 || !data) return 'failed';
-      return { rows: data.items, page, pageSize, total: data.total, hasMore: data.hasMore };
+      return { rows: data.items, page, pageSize, total: data.total, hasMore: data.hasMore, failures: 0 };
     },
     [signedIn],
   );
   const updateConversation = useCallback(
-    async ({ page = 1, pageSize = PAGE_SIZE }) => {
+    async ({ page = 1, pageSize = PAGE_SIZE }, options?: CallOptions) => {
       generation.current += 1;
-      const loaded = await load(page, pageSize);
-      if (loaded !== 'dropped') setList(loaded === 'failed' ? NO_ROWS : loaded);
+      const loaded = await load(page, pageSize, options);
+      if (loaded === 'failed') setList(({ failures }) => ({ ...NO_ROWS, failures: failures + 1 }));
+      else if (loaded !== 'dropped') setList(loaded);
     },
     [load],
   );
@@ -80,15 +94,23 @@ export function ConversationProvider({ children }: { children: ReactNode }) {
     else clearConversation();
   }, [signedIn, updateConversation, clearConversation]);
   useSignOut(clearConversation);
+  const { failures } = list;
+  useEffect(() => {
+    if (failures === 0) return;
+    // No event tells when only the service was away. The first failure has been shown as a toast.
+    const delay = Math.min(FIRST_RETRY_MS * 2 ** (failures - 1), MAX_RETRY_MS);
+    const timer = setTimeout(() => void updateConversation({}, SILENT), delay);
+    return () => clearTimeout(timer);
+  }, [failures, updateConversation]);
   useHubEvent('conversationListRecoveryRequested', () => {
     if (list.rows.length === 0) void updateConversation({ pageSize });
   });
 
   const state = useMemo<ConversationState>(() => {
-    const { rows, ...pagination } = list;
+    const { rows, failures, ...pagination } = list;
     const currentConversation = rows.find(({ conversationId }) => conversationId === openId) ?? rows[0];
     const operations = { updateConversation, loadMoreConversation, clearConversation };
-    return { conversationList: rows, currentConversation, pagination, ...operations };
+    return { conversationList: rows, currentConversation, pagination, loadFailed: failures > 0, ...operations };
   }, [list, openId, updateConversation, loadMoreConversation, clearConversation]);
   return <ConversationContext value={state}>{children}</ConversationContext>;
 }

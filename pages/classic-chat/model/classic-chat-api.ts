@@ -35,7 +35,8 @@ type Answer = AsyncIterable<ChatAnswerChunk>;
 
 /** The user's list of conversations. */
 export const classicConversationApi = {
-  getConversationList: (data: ParamsFor<'getConversationList'>['data']) => callHost('getConversationList', { data }),
+  getConversationList: (data: ParamsFor<'getConversationList'>['data'], options?: CallOptions) =>
+    callHost('getConversationList', { data }, options),
   createConversation: (params: ParamsFor<'createConversation'>) => callHost('createConversation', params),
   renameConversation: (params: ParamsFor<'renameConversation'>) => callHost('renameConversation', params),
   deleteConversation: (params: ParamsFor<'deleteConversation'>) => callHost('deleteConversation', params),

@@ -1,5 +1,5 @@
 import { File as FileIcon, FileWarning } from 'lucide-react';
-import { type ReactNode, useEffect, useState } from 'react';
+import { Fragment, type ReactElement, useEffect, useState } from 'react';
 import { localPathOfAddress } from '../../shell/base/local-paths.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
@@ -43,8 +43,14 @@ export function FilePreview({ files, index, theme, headless = false }: FilePrevi
   );
 }
 
-function FileContent({ url, name, type, content }: PreviewFile) {
-  const [{ view, failure }, setState] = useState<{ view?: ReactNode; failure?: FailureReason }>({});
+interface ShownContent {
+  view?: ReactElement;
+  viewVersion?: string;
+  failure?: FailureReason;
+}
+
+function FileContent({ url, name, type, content, version }: PreviewFile) {
+  const [{ view, viewVersion, failure }, setState] = useState<ShownContent>({});
   useEffect(() => {
     const shown = new AbortController();
     const fail = (error: unknown) => {
@@ -54,16 +60,17 @@ function FileContent({ url, name, type, content }: PreviewFile) {
       setState({ failure: reason });
       shown.abort();
     };
-    setState({});
-    readPreview(new PreviewSource({ url, name, content }, shown.signal, fail), type).then(
-      (result) => shown.signal.aborted || setState({ view: result }),
+    // A view with a key stays, and takes the changed file in place: whoever reads it keeps the place.
+    setState((shownBefore) => (shownBefore.view?.key ? shownBefore : {}));
+    readPreview(new PreviewSource({ url, name, content, version }, shown.signal, fail), type).then(
+      (result) => shown.signal.aborted || setState({ view: result, viewVersion: version }),
       fail,
     );
     return () => shown.abort();
-  }, [url, name, type, content]);
+  }, [url, name, type, content, version]);
 
   if (failure) return <FailureMessage reason={failure} url={url} />;
-  return view ?? <CenteredSpinner />;
+  return view ? <Fragment key={view.key ?? viewVersion}>{view}</Fragment> : <CenteredSpinner />;
 }
 
 function isError(reason: FailureReason): boolean {

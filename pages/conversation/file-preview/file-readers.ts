@@ -1,8 +1,8 @@
-import type { ReactNode } from 'react';
+import type { ReactElement } from 'react';
 import { PreviewFailure } from './formats/preview-failure.ts';
 import type { PreviewSource } from './preview-source.ts';
 
-type Reader = () => Promise<{ read(source: PreviewSource): Promise<ReactNode> }>;
+type Reader = () => Promise<{ read(source: PreviewSource): Promise<ReactElement> }>;
 
 const text: Reader = () => import('./readers/text-reader.tsx');
 
@@ -33,7 +33,7 @@ const READERS: [extensions: string, mimeType: RegExp, reader: Reader][] = [
 const UNSUPPORTED = new Set('doc ppt rtf odt odp dwg mobi azw3 psd tif tiff heic avi wmv flv rar 7z tar gz'.split(' '));
 
 /** Chooses the reader by the extension, else by the MIME type. The text reader refuses what turns out to be binary. */
-export async function readPreview(source: PreviewSource, type = ''): Promise<ReactNode> {
+export async function readPreview(source: PreviewSource, type = ''): Promise<ReactElement> {
   if (UNSUPPORTED.has(source.extension)) throw new PreviewFailure('unsupported');
   const [, , reader = text] =
     READERS.find(([extensions]) => extensions.split(' ').includes(source.extension)) ??

@@ -13,6 +13,8 @@ export interface PreviewFile {
   type?: string;
   /** The bytes, when the caller has read them already. */
   content?: Blob;
+  /** With a new text here, the file is read again. */
+  version?: string;
 }
 
 /** One file for its reader. It exists while the file is shown. */
@@ -36,7 +38,9 @@ export class PreviewSource {
     this.name = file.name;
     this.localPath = localPathOfAddress(file.url);
     this.extension = fileExtensionOf(file.name) || fileExtensionOf(pathBaseName(this.localPath));
-    this.address = this.localPath ? toAppFileUrlOfPath(this.localPath) : file.url;
+    // A page loads a picture only once from the same address, even if its file has changed since.
+    const fragment = file.version ? `#${encodeURIComponent(file.version)}` : '';
+    this.address = this.localPath ? toAppFileUrlOfPath(this.localPath) + fragment : file.url;
   }
 
   /** The whole file. An empty or oversized one is a failure. */

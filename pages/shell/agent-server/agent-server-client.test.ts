@@ -29,6 +29,11 @@ test.each<[string, (client: AgentServerClient) => Promise<unknown>]>([
     (client) =>
       client.listSessions('w', { roots: false, start: 0, search: ' a b ', includeSessionIds: ['1', ' ', '3 '] }),
   ],
+  [
+    `POST /workspace/w/sessions/list?roots=true&search=a {"includeSessionIds":["${'x'.repeat(8000)}","3"]}`,
+    (client) =>
+      client.listSessions('w', { roots: true, search: 'a', includeSessionIds: ['x'.repeat(8000), ' ', '3 '] }),
+  ],
   ['GET /workspace/w/zarn2/api/session?search=a&limit=100', (client) => client.searchNativeSessions('w', 'a')],
   ['GET /workspace/w/zarn2/api/session?search=a&cursor=c', (client) => client.searchNativeSessions('w', 'a', 'c')],
   [

@@ -7,6 +7,8 @@ import { directoryHeader } from './http-request.ts';
 import { type Abortable, query, route, type ServerConnection, SLOW } from './server-connection.ts';
 
 const SEARCH_PAGE_SIZE = 100;
+/** Node.js refuses a request whose address and headers are longer than 16 KB. */
+const MAX_LIST_PATH_LENGTH = 8000;
 
 interface SessionListOptions extends Abortable {
   roots?: boolean;
@@ -19,10 +21,13 @@ interface SessionListOptions extends Abortable {
 /** Sessions, their prompts and the requests that they wait on. */
 export const sessionOperations = (server: ServerConnection) => ({
   listSessions(ws: string, { roots, start, search, limit, includeSessionIds, signal }: SessionListOptions = {}) {
-    const includeSessionId = includeSessionIds?.map((id) => id.trim());
-    const path =
-      route`/workspace/${ws}/sessions` + query({ roots, start, search: search?.trim(), limit, includeSessionId });
-    return server.get<{ items: AgentSession[] }>(path, { ...SLOW, useQueue: true, priority: 'high', signal });
+    const includeSessionId = includeSessionIds?.map((id) => id.trim()).filter((id) => id !== '');
+    const filter = { roots, start, search: search?.trim(), limit };
+    const options = { ...SLOW, useQueue: true, priority: 'high', signal } as const;
+    const path = route`/workspace/${ws}/sessions` + query({ ...filter, includeSessionId });
+    if (path.length <= MAX_LIST_PATH_LENGTH) return server.get<{ items: AgentSession[] }>(path, options);
+    const listPath = route`/workspace/${ws}/sessions/list` + query(filter);
+    return server.post<{ items: AgentSession[] }>(listPath, { includeSessionIds: includeSessionId }, options);
   },
   searchNativeSessions: (ws: string, search: string, cursor?: string | null, signal?: AbortSignal) =>
     server.get<{ data: AgentSession[]; cursor?: { next?: string } }>(

@@ -20,13 +20,16 @@ interface WindowEvents {
   'halden:pagesClosed': undefined;
   /** Closes the full pages of the work area. The sender selects the session itself. */
   'halden:gotoSession': { workspaceId: string; sessionId: string } | undefined;
+  /** The id of the workspace. */
+  'halden:projectCreated': string;
   'halden:providers-changed': undefined;
   'halden:sharing-restored': undefined;
   'halden:mcp-pending-changed': undefined;
   'halden:mcp-goto-pending': undefined;
   'velmor:open-system-settings': { tab?: string } | undefined;
 
-  'session:idle': undefined;
+  /** The open session's run has ended. */
+  'session:idle': { workspaceId: string; sessionId: string };
   /** Contains a created session, and nothing when one was deleted. */
   'session:list-changed': AgentSession | undefined;
   'session:forked': { sessionId: string; forkId: string };

@@ -5,8 +5,9 @@ export function useReturnFocus(): void {
   const [opener] = useState(document.activeElement);
   useEffect(
     () => () => {
-      // Unless the action that closed the layer has put the focus somewhere else.
-      if (opener instanceof HTMLElement && document.activeElement === document.body) opener.focus();
+      // Unless the action that closed the layer has put the focus somewhere else. It may also have scrolled to its result.
+      if (!(opener instanceof HTMLElement) || document.activeElement !== document.body) return;
+      opener.focus({ preventScroll: true });
     },
     [opener],
   );

@@ -66,6 +66,8 @@ export interface HaldenOperations {
 
   /** Resolves to true when it stored a list. Never rejects. */
   refreshWorkspaceSessions(workspaceId: string, options?: RefreshOptions): Promise<boolean>;
+  /** Updates one session in its list, or adds it. Never rejects. */
+  refreshSession(workspaceId: string, sessionId: string): Promise<void>;
   expandToFull(workspaceId: string): Promise<void>;
   collapseToPreview(workspaceId: string): void;
 

@@ -1,6 +1,5 @@
 import { Folder, Globe } from 'lucide-react';
-import { useEffect, useState } from 'react';
-import { isHtmlPath, localPathOfAddress, relativeToRoot, resolveAgainstBase } from '../../shell/base/local-paths.ts';
+import { isHtmlPath, localPathOfAddress, resolveAgainstBase } from '../../shell/base/local-paths.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { callHost } from '../../shell/host/page-bridge.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
@@ -8,7 +7,6 @@ import { useHalden } from '../../shell/state/halden-context.ts';
 import { FilesPanel } from '../files/files-panel.tsx';
 import { useCatalogTree } from '../files/use-catalog-tree.ts';
 import { useFileSession } from '../files/use-file-session.ts';
-import { onFileChanges } from '../model/files/file-changes.ts';
 import type { SidePanelState } from '../model/side-panel-store.ts';
 import { FilePreviewPane } from '../preview/file-preview-pane.tsx';
 import { PreviewHeader } from './preview-header.tsx';
@@ -21,7 +19,6 @@ export function FilesPage({ state, shown }: { state: SidePanelState; shown: bool
   const { refresh, ...catalog } = useCatalogTree(root);
   const fileSession = useFileSession(state.open);
   const localPath = useLocalPath(selectedPath ?? '', root);
-  const rewrites = useRewrites(selectedPath ?? '', state.scope);
 
   return (
     <div hidden={!shown} className="flex h-full">
@@ -37,7 +34,7 @@ export function FilesPage({ state, shown }: { state: SidePanelState; shown: bool
         <div className="min-h-0 flex-1">
           {shown && (
             <FilePreviewPane
-              key={`${state.activePageId}:${rewrites}`}
+              key={state.activePageId}
               path={selectedPath ?? ''}
               workspaceRoot={root}
               fileSessionId={fileSession.sessionId}
@@ -73,7 +70,6 @@ export function ArtifactPage({ state, pageId, path }: { state: SidePanelState; p
   const { t } = useTranslation();
   const root = state.scope.workspacePath ?? '';
   const localPath = useLocalPath(path, root);
-  const rewrites = useRewrites(path, state.scope);
   return (
     <div className="flex h-full flex-col">
       <PreviewHeader title={path} path={path} openWithPath={localPath} onBack={() => state.closePage(pageId)}>
@@ -95,7 +91,7 @@ export function ArtifactPage({ state, pageId, path }: { state: SidePanelState; p
         )}
       </PreviewHeader>
       <div className="min-h-0 flex-1">
-        <FilePreviewPane key={rewrites} path={path} workspaceRoot={root} onReveal={reveal} headless />
+        <FilePreviewPane path={path} workspaceRoot={root} onReveal={reveal} headless />
       </div>
     </div>
   );
@@ -103,19 +99,6 @@ export function ArtifactPage({ state, pageId, path }: { state: SidePanelState; p
 
 export function reveal(path: string): void {
   if (path) void callHost('revealInFinder', { path });
-}
-
-/** Counts how often the agent has written this file, so that its preview shows the new content. */
-function useRewrites(path: string, { workspaceId, workspacePath }: SidePanelState['scope']): number {
-  const [count, setCount] = useState(0);
-  const watched = relativeToRoot(path, workspacePath);
-  useEffect(() => {
-    if (!watched || !workspaceId) return;
-    return onFileChanges(workspaceId, (changes) => {
-      if (changes.findLast((change) => change.path === watched)?.type === 'write') setCount((old) => old + 1);
-    });
-  }, [watched, workspaceId]);
-  return count;
 }
 
 /** The absolute path of a workspace's file, or "" when the workspace is not on this machine. */

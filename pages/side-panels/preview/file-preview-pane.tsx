@@ -8,9 +8,10 @@ import { messageOf } from '../../shell/base/error-message.ts';
 import { fileUrlToPath, pathBaseName, resolveAgainstBase, toAppFileUrlOfPath } from '../../shell/base/local-paths.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { isLargeFile } from '../../shell/host/large-file.ts';
-import { callHost } from '../../shell/host/page-bridge.ts';
+import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
 import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
 import { EmptyState } from '../../shell/kit/empty-state.tsx';
+import { useFileVersion } from './use-file-version.ts';
 
 interface FilePreviewPaneProps {
   /** Absolute, or relative to the workspace. Empty while an external preview is shown. */
@@ -26,7 +27,7 @@ interface FilePreviewPaneProps {
 
 type LoadState = { status: 'loading' } | { status: 'error'; message: string } | { status: 'ready'; file: PreviewFile };
 
-/** Shows one file. The work panel draws the header above it. */
+/** Shows one file, and its new content whenever a local one changes. The work panel draws the header above it. */
 export function FilePreviewPane({ path, workspaceRoot, externalPreview }: FilePreviewPaneProps) {
   const { t } = useTranslation();
   if (!externalPreview && !path) {
@@ -42,17 +43,18 @@ export function FilePreviewPane({ path, workspaceRoot, externalPreview }: FilePr
 function LocalFilePreview({ path, name, type }: { path: string; name: string; type: string }) {
   const { t } = useTranslation();
   const [state, setState] = useState<LoadState>({ status: 'loading' });
+  const version = useFileVersion(path);
   useEffect(() => {
+    if (version === null) return;
     let abandoned = false;
-    setState({ status: 'loading' });
-    readLocalFile(path, name, type).then(
+    readLocalFile(path, name, type, version).then(
       (file) => abandoned || setState({ status: 'ready', file }),
       (error) => abandoned || setState({ status: 'error', message: messageOf(error) }),
     );
     return () => {
       abandoned = true;
     };
-  }, [path, name, type]);
+  }, [path, name, type, version]);
 
   if (state.status === 'loading') return <CenteredSpinner />;
   if (state.status === 'ready') return <ThemedPreview file={state.file} />;
@@ -63,10 +65,10 @@ function ThemedPreview({ file }: { file: PreviewFile }) {
   return <FilePreview files={[file]} index={0} theme={useDarkMode() ? 'dark' : 'light'} headless />;
 }
 
-async function readLocalFile(path: string, name: string, type: string): Promise<PreviewFile> {
-  const file = { url: toAppFileUrlOfPath(path), name, type };
+async function readLocalFile(path: string, name: string, type: string, version: string): Promise<PreviewFile> {
+  const file = { url: toAppFileUrlOfPath(path), name, type, version };
   if (await isLargeFile(path)) return file;
-  const { code, data, msg } = await callHost('filePreview:readLocal', { path });
+  const { code, data, msg } = await callHost('filePreview:readLocal', { path }, SILENT);
   if (code !== 0 || !data) throw new Error(msg);
   return { ...file, content: new Blob([Uint8Array.from(data.buffer)], { type }) };
 }

@@ -80,7 +80,7 @@ test.each([
   await screen.findByText(expected);
 });
 
-test('a missing file is reported in the pane and as a toast, and a late answer for the file before is dropped', async () => {
+test('a missing file is reported once, in the pane, and a late answer for the file before is dropped', async () => {
   const slow = lateAnswer();
   const host = installTestHost({
     'filePreview:readLocal': (params) =>
@@ -91,5 +91,5 @@ test('a missing file is reported in the pane and as a toast, and a late answer f
   rerender(<FilePreviewPane path="/gone" />);
   await screen.findByRole('heading');
   await act(async () => slow.give(success({ buffer: [1] })));
-  expect([screen.getByRole('heading').textContent, toasts()]).toEqual(['文件不存在', ['文件不存在']]);
+  expect([screen.getByRole('heading').textContent, toasts()]).toEqual(['文件不存在', []]);
 });

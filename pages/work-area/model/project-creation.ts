@@ -1,6 +1,7 @@
 import { fieldsOf } from '@velmor/shared/is-record';
 import type { AgentServerClient } from '../../shell/agent-server/agent-server-client.ts';
 import { i18n, type MessageKey } from '../../shell/base/translation.ts';
+import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { createProjectFolder, createWorkspaceEntry } from '../../shell/host/workspace-host-client.ts';
 
 /** The host's messages for a folder that cannot become a workspace. */
@@ -8,6 +9,7 @@ const FOLDER_REFUSALS = new Map<unknown, MessageKey>([
   ['Folder does not exist', 'halden.createProject.folderMissing'],
   ['Path is not a directory', 'halden.createProject.folderMissing'],
   ['folder_not_writable', 'halden.createProject.folderNotWritable'],
+  ['agent_folder_is_file', 'halden.createProject.agentFolderIsFile'],
 ]);
 
 /**
@@ -25,6 +27,7 @@ export async function createProject(
     // Ask the host first: a folder that it refuses must not stay on the agent server's list without a configuration.
     const { workspace } = await createWorkspaceEntry(folder, name, 'default');
     await client?.createLocalWorkspace({ folderPath: folder, name, preset: 'default' });
+    dispatchWindowEvent('halden:projectCreated', workspace.id);
     return workspace.id;
   } catch (error) {
     throw error instanceof Error ? new Error(reasonOf(error), { cause: error }) : error;

@@ -21,14 +21,15 @@ function setUp(handlers = {}) {
   onTestFinished(() => void vi.useRealTimers());
   const host = installTestHost(handlers);
   const listSessions = vi.fn(async (..._: unknown[]): Promise<unknown> => ({ items: [] }));
-  const newClient = () => ({ listSessions }) as unknown as AgentServerClient;
+  const getSession = vi.fn(async (..._: unknown[]): Promise<unknown> => ({ item: null }));
+  const newClient = () => ({ listSessions, getSession }) as unknown as AgentServerClient;
   const onChange = vi.fn();
   const lists = new WorkspaceSessions(onChange);
   const inputs = { workspaces: [project, other], client: newClient(), selectedWsId: '' };
   lists.update(inputs);
   const group = () => onChange.mock.lastCall?.[0].workspaceGroups[0];
   const ids = () => group().sessions.map(({ id }: { id: string }) => id);
-  return { host, listSessions, newClient, lists, inputs, group, ids };
+  return { host, listSessions, getSession, newClient, lists, inputs, group, ids };
 }
 
 test('a list shows pins, then its sessions by age, then scheduled runs, and drops pins without a session', async () => {
@@ -89,6 +90,42 @@ test('an outdated answer, or one that arrives without a client, changes nothing'
   expect(group()).toMatchObject({ status: 'idle', sessions: [] });
 });
 
+test('changes that follow closely on one another share one reading, and one comes after the last', async () => {
+  const { listSessions, lists } = setUp();
+  const readAt: number[] = [];
+  listSessions.mockImplementation(async () => {
+    readAt.push(Date.now());
+    await new Promise((answer) => setTimeout(answer, 300));
+    return { items: [] };
+  });
+  for (let change = 0; change < 50; change += 1) {
+    void lists.refreshAfterChange('p');
+    await vi.advanceTimersByTimeAsync(50);
+  }
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(readAt).toEqual([0, 1300, 2600]);
+  void lists.refreshAfterChange('p');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(readAt).toHaveLength(4);
+});
+
+test('a run reads only its own session, whose entry is updated or added', async () => {
+  const { listSessions, getSession, lists, ids } = setUp();
+  const pin = { sessionId: 'pinned', pinnedAt: 1, title: '', timeUpdated: 0 };
+  listSessions.mockResolvedValue({ items: [session('pinned', 9), session('new', 5), session('old', 1)] });
+  await lists.refresh('p', { pinnedOverride: [pin] });
+  const afterRunOf = async (item: { id: string } | null) => {
+    getSession.mockResolvedValueOnce({ item });
+    await lists.refreshSession('p', item?.id ?? 'gone');
+    return ids();
+  };
+  expect(await afterRunOf(session('old', 6))).toEqual(['pinned', 'old', 'new']);
+  expect(await afterRunOf(session('added', 7))).toEqual(['pinned', 'added', 'old', 'new']);
+  expect(listSessions).toHaveBeenCalledTimes(1);
+  listSessions.mockResolvedValue({ items: [session('new', 5)] });
+  expect(await afterRunOf(null)).toEqual(['new']);
+});
+
 test('after a failure the list stays and the pauses grow; a new server is asked at once', async () => {
   const { listSessions, newClient, lists, inputs, group, ids } = setUp();
   listSessions.mockResolvedValueOnce({ items: [session('kept')] });
@@ -131,6 +168,20 @@ test.each([
   listSessions.mockRejectedValueOnce(new ApiError(status, 'failed', 'No'));
   await lists.refresh('p');
   expect(group().status).toBe(end);
+});
+
+test('only the first repair after the choice of a workspace counts as asked for by the user', async () => {
+  const { host, listSessions, lists, inputs } = setUp({
+    'halden:diagnoseWorkspace': () => success({ wasFixed: false }),
+  });
+  listSessions.mockRejectedValue(new ApiError(502, 'engine_config_invalid', 'No'));
+  lists.update({ ...inputs, selectedWsId: 'p' });
+  await lists.refresh('p');
+  await vi.advanceTimersByTimeAsync(6000);
+  expect(host.got('halden:diagnoseWorkspace')).toEqual([
+    { workspacePath: project.path, asked: true },
+    { workspacePath: project.path, asked: false },
+  ]);
 });
 
 test('only the selected and the default workspace load automatically, even when the user chooses quickly', async () => {

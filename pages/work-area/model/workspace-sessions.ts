@@ -1,3 +1,4 @@
+import type { PinnedSession } from '@velmor/shared/actions/workspace';
 import type { AgentServerClient } from '../../shell/agent-server/agent-server-client.ts';
 import { isAbortError } from '../../shell/agent-server/api-error.ts';
 import { isRootUserSession } from '../../shell/agent-server/session-rules.ts';
@@ -17,11 +18,13 @@ import {
   PREVIEW_SESSION_COUNT,
   type RefreshOptions,
   type SessionListPhase,
+  type SessionSummary,
   type WorkspaceSessionGroup,
 } from './session-summary.ts';
 import { type Workspace, workspaceFolder } from './workspace.ts';
 
 const AUTO_REFRESH_DELAY_MS = 500;
+const MIN_PAUSE_BETWEEN_CHANGES_MS = 1000;
 const FIRST_BACKOFF_MS = 5000;
 const MAX_BACKOFF_MS = 60_000;
 
@@ -43,6 +46,8 @@ interface ListEntry {
   seq: number;
   latestRequest?: AbortController;
   backoff?: { count: number; nextRetryAt: number };
+  /** Set from a reported change until the pause after its refresh. Further changes then share the next refresh. */
+  following?: { changedAgain: boolean };
 }
 
 /** The session lists of all workspaces. A list is loaded on request, and published when it has changed. */
@@ -51,6 +56,8 @@ export class WorkspaceSessions {
   private readonly entries = new Map<string, ListEntry>();
   private phases: SessionLists['phaseByWorkspaceId'] = {};
   private published: SessionLists = { workspaceGroups: [], phaseByWorkspaceId: this.phases };
+  /** The workspace that the user has chosen, until its list is requested. */
+  private chosenId = '';
   private readonly autoRefreshTimers = new Set<ReturnType<typeof setTimeout>>();
 
   constructor(private readonly onChange: (lists: SessionLists) => void) {}
@@ -65,12 +72,13 @@ export class WorkspaceSessions {
     for (const id of this.entries.keys()) if (!listedIds.has(id)) this.drop(id);
 
     const changed = client ? workspaces.filter((workspace) => this.adopt(workspace)) : [];
+    this.scheduleAutoRefresh(changed);
     if (selectedWsId && selectedWsId !== previous.selectedWsId) {
+      this.chosenId = selectedWsId;
       for (const id of Object.keys(this.phases)) this.setPhase(id, 'preview');
     }
     if (previous.client && client !== previous.client) this.reloadFromNewServer();
     this.publish();
-    this.scheduleAutoRefresh(changed);
   }
 
   /** Resolves to whether a list was stored. Never rejects. */
@@ -87,6 +95,8 @@ export class WorkspaceSessions {
       return false;
     }
 
+    const chosen = this.chosenId === workspaceId;
+    if (chosen) this.chosenId = '';
     const seq = ++entry.seq;
     entry.latestRequest = new AbortController();
     const { signal } = entry.latestRequest;
@@ -99,7 +109,7 @@ export class WorkspaceSessions {
       const folder = workspaceFolder(entry.group.workspace);
       const includeSessionIds = await fetchBoundSessionIds(workspaceId, folder);
       if (seq !== entry.seq) return false;
-      const items = await fetchSessions(client, { workspaceId, folder, includeSessionIds, signal });
+      const items = await fetchSessions(client, { workspaceId, folder, includeSessionIds, signal, chosen });
       if (seq !== entry.seq) {
         rendererLogger.info('[SidebarSessions] refresh stale before processing', { ...facts(), currentSeq: entry.seq });
         return false;
@@ -121,6 +131,52 @@ export class WorkspaceSessions {
       }
       return false;
     }
+  };
+
+  /**
+   * Refreshes a list after a change that was reported: at once, or together with the changes that follow closely on one
+   * another.
+   */
+  readonly refreshAfterChange = async (workspaceId: string): Promise<void> => {
+    const entry = this.entries.get(workspaceId);
+    if (!entry) return;
+    if (entry.following) {
+      entry.following.changedAgain = true;
+      return;
+    }
+    const following = { changedAgain: false };
+    entry.following = following;
+    const startedAt = Date.now();
+    await this.refresh(workspaceId);
+    // Reading a long list keeps the server and the page busy, and whoever deletes many sessions waits for both.
+    const pauseMs = Math.max(MIN_PAUSE_BETWEEN_CHANGES_MS, 2 * (Date.now() - startedAt));
+    this.after(pauseMs, async () => {
+      entry.following = undefined;
+      if (following.changedAgain) await this.refreshAfterChange(workspaceId);
+    });
+  };
+
+  /** Updates one entry, or adds it. A prompt changes no other session, and a list may hold thousands. */
+  readonly refreshSession = async (workspaceId: string, sessionId: string): Promise<void> => {
+    const entry = this.entries.get(workspaceId);
+    const { client } = this.inputs;
+    if (!entry || !client) return;
+    const { seq } = entry;
+    const item = await client.getSession(workspaceId, sessionId).then(
+      (answer) => answer.item,
+      () => null,
+    );
+    // A refresh that began meanwhile reads this session too.
+    if (seq !== entry.seq) return;
+    const { workspace, sessions, status } = entry.group;
+    const others = sessions.filter(({ id }) => id !== sessionId);
+    const isMember = (session: SessionItem) =>
+      others.length < sessions.length || sessionsOfWorkspace([session], workspace, []).length > 0;
+    if (!item || !isMember(item) || status === 'idle' || status === 'error')
+      return this.refreshAfterChange(workspaceId);
+    this.changeGroup(entry, {
+      sessions: reuseUnchangedSessions(sessions, buildSessionList([...others, item], pinsIn(sessions))),
+    });
   };
 
   readonly expandToFull = async (workspaceId: string): Promise<void> => {
@@ -180,10 +236,14 @@ export class WorkspaceSessions {
   private scheduleAutoRefresh(changed: Workspace[]): void {
     const { workspaces, selectedWsId } = this.inputs;
     const candidates = new Set([selectedWsId, workspaces.find(isDefaultNamedWorkspace)?.id]);
-    const due = [...candidates].flatMap((id) => changed.find((workspace) => workspace.id === id) ?? []);
+    const due = changed.flatMap(({ id }) => {
+      const entry = this.entries.get(id);
+      return entry && candidates.has(id) ? { id, entry, seq: entry.seq } : [];
+    });
     if (due.length === 0) return;
     this.after(AUTO_REFRESH_DELAY_MS, async () => {
-      for (const { id } of due) await this.refresh(id);
+      // Somebody else may have asked for the list meanwhile.
+      for (const { id, entry, seq } of due) if (entry.seq === seq) await this.refresh(id);
     });
   }
 
@@ -254,6 +314,13 @@ export class WorkspaceSessions {
     this.published = { workspaceGroups, phaseByWorkspaceId: this.phases };
     this.onChange(this.published);
   }
+}
+
+/** The pins that a list shows. The workspace's own may be older. */
+function pinsIn(sessions: SessionSummary[]): PinnedSession[] {
+  return sessions.flatMap(({ id: sessionId, title, time, pinned, pinnedAt = 0 }) =>
+    pinned ? { sessionId, title, timeUpdated: time?.updated ?? 0, pinnedAt } : [],
+  );
 }
 
 function emptyGroup(workspace: Workspace): WorkspaceSessionGroup {

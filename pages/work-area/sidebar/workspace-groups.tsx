@@ -1,7 +1,8 @@
 import { ChevronDown, ChevronRight, Plus } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
+import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { ROW_SCROLLER } from '../../shell/kit/rows/list-row.tsx';
 import { useHalden } from '../../shell/state/halden-context.ts';
@@ -24,6 +25,8 @@ export function WorkspaceGroups({ onOpenCreateWorkspace, ...list }: WorkspaceGro
     groups: halden.workspaceGroups,
     ready: halden.status === 'ready',
   }));
+  const [createdId, setCreatedId] = useState('');
+  useWindowEvent('halden:projectCreated', setCreatedId);
   const explore = groups.filter(({ workspace }) => isPresetWorkspace(workspace));
   const conversation = groups.find(({ workspace }) => isDefaultTaskWorkspace(workspace));
   const projects = groups.filter((group) => group !== conversation && !explore.includes(group));
@@ -46,6 +49,8 @@ export function WorkspaceGroups({ onOpenCreateWorkspace, ...list }: WorkspaceGro
         label={t('sidebar.projectGroup')}
         count={projects.length}
         storageKey="halden:projects-expanded"
+        newMemberId={projects.find(({ workspace }) => workspace.id === createdId)?.workspace.id}
+        onNewMemberShown={() => setCreatedId('')}
         action={
           <IconButton size={24} title={t('halden.createNewWorkspace')} onClick={onOpenCreateWorkspace}>
             <Plus size={14} />
@@ -63,18 +68,31 @@ interface GroupProps {
   count: number;
   /** The key in local storage that says whether the group is expanded. */
   storageKey: string;
+  /** A workspace that the user has just created: the group expands and scrolls to it. */
+  newMemberId?: string;
+  onNewMemberShown?(): void;
   action?: ReactNode;
   children: ReactNode;
 }
 
-function Group({ label, count, storageKey, action, children }: GroupProps) {
+function Group({ label, count, storageKey, newMemberId, onNewMemberShown, action, children }: GroupProps) {
+  const section = useRef<HTMLElement>(null);
   const [expanded, setExpanded] = useState(() => localStorage.getItem(storageKey) !== 'false');
   const toggle = () => {
     setExpanded(!expanded);
     localStorage.setItem(storageKey, String(!expanded));
   };
+  const showNewMember = useEffectEvent((id: string) => {
+    if (!expanded) return toggle();
+    section.current?.querySelector(`[data-workspace-id="${CSS.escape(id)}"]`)?.scrollIntoView({ block: 'nearest' });
+    onNewMemberShown?.();
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a folded group has the row only after it has expanded.
+  useEffect(() => {
+    if (newMemberId) showNewMember(newMemberId);
+  }, [newMemberId, expanded]);
   return (
-    <section aria-label={label}>
+    <section ref={section} aria-label={label}>
       <div className="flex h-7.5 items-center pr-1">
         <button
           type="button"

@@ -1,15 +1,17 @@
 import type { AgentSession } from '@velmor/shared/agent-server/session';
 import type { Todo } from '@velmor/shared/agent-server/todo';
+import * as z from 'zod';
 import { Refusal, sessionBusy } from '../refusal.ts';
 import type { PagePlace } from '../store/session-store.ts';
-import { type Call, countOf, jsonText, type Routes, sessionOf } from './call.ts';
+import { bodyOf, type Call, countOf, jsonText, type Routes, sessionOf } from './call.ts';
 import type { ServerParts } from './server-parts.ts';
 
 const SEARCH_PAGE_SIZE = 100;
+const LIST_BODY = z.object({ includeSessionIds: z.array(z.string()) });
 
 /** Reading and deleting sessions, for the pages and the host. */
 export function addSessionRoutes(routes: Routes, { store, journal, configuration, engine }: ServerParts): void {
-  routes.get('/workspace/:ws/sessions', async (call) => {
+  const list = async (call: Call, includeIDs: string[] | undefined) => {
     const { id, path } = call.var.workspace;
     // The list is the first thing a page asks for: its refusal is what has a broken configuration repaired.
     await configuration.load({ workspace: path, run: path });
@@ -18,10 +20,15 @@ export function addSessionRoutes(routes: Routes, { store, journal, configuration
       search: call.req.query('search'),
       start: countOf(call, 'start'),
       limit: countOf(call, 'limit'),
-      includeIDs: call.req.queries('includeSessionId'),
+      includeIDs,
     });
     return call.json({ items });
-  });
+  };
+  routes.get('/workspace/:ws/sessions', (call) => list(call, call.req.queries('includeSessionId')));
+  // The same list, for more ids than fit into an address.
+  routes.post('/workspace/:ws/sessions/list', async (call) =>
+    list(call, (await bodyOf(call, LIST_BODY)).includeSessionIds),
+  );
 
   routes.get('/workspace/:ws/sessions/:sid', (call) => call.json({ item: sessionOf(call, store) }));
 

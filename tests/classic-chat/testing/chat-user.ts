@@ -54,7 +54,7 @@ export class ChatView {
   }
 
   /** A row of the sidebar. */
-  conversation(title: string): Locator {
+  conversation(title: string | RegExp): Locator {
     return this.page.getByRole('complementary').first().getByRole('link', { name: title });
   }
 

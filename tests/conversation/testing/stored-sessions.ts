@@ -35,10 +35,7 @@ export function messagesOf(sessionID: string, { prompt, answer, output = 'Done' 
 
 /** Writes a session directly into the running server's store, and returns its id. The page shows it after a reload. */
 export function storeSession(home: TestHome, workspace: WorkspaceRecord, title: string, exchanges: Exchange[]): string {
-  const files = readdirSync(home.userData, { recursive: true, encoding: 'utf8' });
-  const database = files.find((file) => basename(file) === 'sessions.db');
-  if (!database) throw new Error('The agent server has not started yet.');
-  const store = new SessionStore(join(home.userData, database));
+  const store = openSessionStore(home);
   try {
     return store.transaction(() => {
       const directory = workspace.path;
@@ -52,4 +49,12 @@ export function storeSession(home: TestHome, workspace: WorkspaceRecord, title: 
   } finally {
     store.close();
   }
+}
+
+/** Opens the agent server's store beside the server. Close it. */
+export function openSessionStore(home: TestHome): SessionStore {
+  const files = readdirSync(home.userData, { recursive: true, encoding: 'utf8' });
+  const database = files.find((file) => basename(file) === 'sessions.db');
+  if (!database) throw new Error('The agent server has not started yet.');
+  return new SessionStore(join(home.userData, database));
 }

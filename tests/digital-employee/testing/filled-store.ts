@@ -20,9 +20,23 @@ export interface FilledStore {
   sampleIds: string[];
 }
 
-/** A user-data folder whose work items have run, each with the frozen context of a real employee and 100 events. */
+/** A new user-data folder with work items that have run, the latest of which are unfinished. */
 export function fillStore(items: number): FilledStore {
   const userData = mkdtempSync(join(tmpdir(), 'velmor-store-'));
+  const workspaceId = 'ws_bench';
+  const sessionIds = Array.from({ length: items }, (_, index) => `ses_${index + 1}`);
+  addWorkItems(userData, { id: workspaceId, path: userData }, sessionIds, UNFINISHED);
+  const sampleIds = Array.from({ length: 50 }, (_, index) => `item-${Math.ceil(((index + 1) * items) / 50)}`);
+  return { userData, workspaceId, sampleIds };
+}
+
+/** Adds a work item for each session, with the frozen context of a real employee and 100 events. */
+export function addWorkItems(
+  userData: string,
+  workspace: { id: string; path: string },
+  sessionIds: string[],
+  unfinished = 0,
+): void {
   const skillRoot = join(userData, 'velmor-data/velmor-dev-data/home/.zarn/skills');
   for (const slug of readdirSync(HUB_SKILLS)) {
     const [version = ''] = readdirSync(join(HUB_SKILLS, slug)).sort().reverse();
@@ -31,34 +45,31 @@ export function fillStore(items: number): FilledStore {
   const catalogue = new EmployeeCatalogue(() => [skillRoot]);
   const contexts = new EmployeeContexts({ catalogue });
   const database = openEmployeeDatabase(join(userData, 'velmor-data/digital-employee/velmor.sqlite'));
-  const workspaceId = 'ws_bench';
   const store = new WorkItemStore(database, { catalogue, contexts });
   const template = store.create({
-    workspaceId,
-    workspacePathSnapshot: userData,
+    workspaceId: workspace.id,
+    workspacePathSnapshot: workspace.path,
     type: 'bug',
     sourceKey: 'template',
     title: 'Title',
   });
   const detail = JSON.stringify({ ...template.detail, reusableCapability: null, executionMode: 'workspace' });
-  const status = `CASE WHEN n > ${UNFINISHED} THEN 'COMPLETED' ELSE
+  const status = `CASE WHEN n > ${unfinished} THEN 'COMPLETED' ELSE
     CASE n % 3 WHEN 0 THEN 'RUNNING' WHEN 1 THEN 'BLOCKED' ELSE 'SETTLING' END END`;
-  const numbers = (count: number) =>
-    `WITH RECURSIVE numbers(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < ${count})`;
   database.transaction(() => {
     database
-      .prepare(`${numbers(items)} INSERT INTO work_items (id, workspace_id, workspace_path_snapshot, type, source_key, title,
+      .prepare(`WITH sessions (n, id) AS (SELECT key + 1, value FROM json_each(?)) INSERT INTO work_items (id, workspace_id, workspace_path_snapshot, type, source_key, title,
           detail_json, status, root_session_id, execution_workspace_id, current_execution_id, error, created_at, updated_at)
-        SELECT 'item-' || n, ?, ?, 'bug', 'BUG-' || n, 'Title', ?, ${status}, 'ses_' || n, ?, 'execution-' || n,
-          CASE WHEN n > ${UNFINISHED} THEN NULL ELSE 'Reason' END, '2026-01-01T00:00:00.000Z', '2026-01-01T00:00:00.000Z'
-        FROM numbers`)
-      .run(workspaceId, userData, detail, userData);
+        SELECT 'item-' || n, ?, ?, 'bug', 'BUG-' || n, 'Title', ?, ${status}, id, ?, 'execution-' || n,
+          CASE WHEN n > ${unfinished} THEN NULL ELSE 'Reason' END, '2026-01-01T00:00:00.000Z', '2026-01-01T00:00:00.000Z'
+        FROM sessions`)
+      .run(JSON.stringify(sessionIds), workspace.id, workspace.path, detail, workspace.path);
     database.exec(`INSERT INTO work_item_executions (id, work_item_id, execution_number, status, root_session_id,
         detail_json, created_at, updated_at)
       SELECT current_execution_id, id, 1, status, root_session_id, detail_json, created_at, updated_at
       FROM work_items WHERE current_execution_id IS NOT NULL`);
     // Several items run at the same time, so that their events are mixed in the file.
-    database.exec(`${numbers(EVENTS_EACH)}
+    database.exec(`WITH RECURSIVE numbers(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < ${EVENTS_EACH})
       INSERT INTO work_item_events (id, workspace_id, work_item_id, event_type, actor_type, actor_id, payload_json,
         created_at, execution_id)
       SELECT hex(randomblob(16)), workspace_id, work_items.id, 'session.status', 'integration', root_session_id,
@@ -68,6 +79,4 @@ export function fillStore(items: number): FilledStore {
       ORDER BY work_items.rowid / ${RUN_AT_ONCE}, n`);
   });
   database.close();
-  const sampleIds = Array.from({ length: 50 }, (_, index) => `item-${Math.ceil(((index + 1) * items) / 50)}`);
-  return { userData, workspaceId, sampleIds };
 }

@@ -21,12 +21,14 @@ export function createProjectFolder(home: string, name: string): { folder: strin
     const { code } = fieldsOf(error);
     if (code === 'EEXIST') return new LocalReply(409, { error: 'already_exists' });
     if (code === 'ENAMETOOLONG') return badRequest('invalid_name');
-    return refuseReadOnlyFolder(error);
+    return refuseFolder(error);
   }
 }
 
-/** The answer for a write that the file system does not permit. Any other failure is thrown on. */
-export function refuseReadOnlyFolder(error: unknown): LocalReply {
-  if (WRITE_REFUSALS.has(fieldsOf(error).code)) return badRequest('folder_not_writable');
+/** The answer for a folder in which the file system lets no configuration be written. Any other failure is thrown on. */
+export function refuseFolder(error: unknown): LocalReply {
+  const { code } = fieldsOf(error);
+  if (WRITE_REFUSALS.has(code)) return badRequest('folder_not_writable');
+  if (code === 'ENOTDIR') return badRequest('agent_folder_is_file');
   throw error;
 }

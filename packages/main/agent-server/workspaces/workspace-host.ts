@@ -2,7 +2,7 @@ import { statSync } from 'node:fs';
 import { basename } from 'node:path';
 import type { PresetRegistry } from '../../agent-config/presets/preset-registry.ts';
 import { isPermissionMode } from '../../agent-config/workspaces/permission-mode.ts';
-import { createProjectFolder, refuseReadOnlyFolder } from '../../agent-config/workspaces/project-folder.ts';
+import { createProjectFolder, refuseFolder } from '../../agent-config/workspaces/project-folder.ts';
 import { WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
 import { trimmedText } from '../../core/base/json-texts.ts';
 import { badRequest, bodyOf, jsonHost, type LocalHandler, LocalReply } from '../../core/channel/local-app-interface.ts';
@@ -39,7 +39,7 @@ export function workspaceHost(needs: WorkspaceHostNeeds): LocalHandler {
       try {
         return create(needs, bodyOf(request));
       } catch (error) {
-        return refuseReadOnlyFolder(error);
+        return refuseFolder(error);
       }
     },
 

@@ -93,12 +93,12 @@ it('is not trapped by link loops, and deletes or copies a link without touching 
   const { items } = await ask('readDirectory', { path: root });
   expect(items.map(({ kind, path }) => `${kind} ${path}`).sort()).toEqual([
     'dir docs',
-    'file docs/a-up',
+    'dir docs/a-up',
     'file docs/a.md',
   ]);
   const { paths } = await ask('readDirectory', { path: root, pathsOnly: true });
   expect(paths?.[0]).toBe('docs/');
-  expect(paths?.sort()).toEqual(['docs/', 'docs/a-up', 'docs/a.md']);
+  expect(paths?.sort()).toEqual(['docs/', 'docs/a-up/', 'docs/a.md']);
   expect((await ask('searchLocalWorkspaceFiles', { path: root, query: 'a' })).data).toEqual(['docs/a.md']);
   const search = async (options?: object) =>
     (await ask('fileOps:search', { dirPath: root, pattern: 'a-', options })).data;

@@ -52,15 +52,17 @@ export async function listDirectoryTree(root: string): Promise<CatalogEntry[]> {
   return items;
 }
 
-/** The same without sizes and times. A folder's path ends in "/". */
+/** The same without sizes and times. The path of a folder, or of a link to one, ends in "/". Links are not entered. */
 export async function listDirectoryPaths(root: string): Promise<string[]> {
   const paths: string[] = [];
   const walk = async (folder: string, depth: number) => {
     for await (const entry of entriesOf(join(root, folder))) {
-      const path = folder + entry.name + (entry.isDirectory() ? '/' : '');
-      if (isIgnored(entry.name) || (entry.isSymbolicLink() && !(await statsOf(join(root, path))))) continue;
-      paths.push(path);
-      if (entry.isDirectory() && depth + 1 < MAX_DEPTH) await walk(path, depth + 1);
+      if (isIgnored(entry.name)) continue;
+      const path = folder + entry.name;
+      const found = entry.isSymbolicLink() ? await statsOf(join(root, path)) : entry;
+      if (!found) continue;
+      paths.push(found.isDirectory() ? `${path}/` : path);
+      if (entry.isDirectory() && depth + 1 < MAX_DEPTH) await walk(`${path}/`, depth + 1);
     }
   };
   await walk('', 0);

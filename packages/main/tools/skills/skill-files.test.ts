@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { hostLogger } from '../../core/base/host-logger.ts';
@@ -107,6 +116,7 @@ test('imports a folder over the installed skill, and repairs its name only when 
   const misnamed = skillText('name: Other\ndescription: d');
   write(join(folder, 'from/notes/SKILL.md'), misnamed);
   symlinkSync('same.md', join(folder, 'from/notes/link.md'));
+  symlinkSync('../../empty', join(folder, 'from/notes/outside'));
 
   expect([(await run('nowhere')).code, (await run('empty')).code]).toEqual([404, 422]);
   expect(await run('from/notes')).toMatchObject({ code: 409, data: { canRepair: true, frontmatterName: 'Other' } });
@@ -118,6 +128,8 @@ test('imports a folder over the installed skill, and repairs its name only when 
     'from/notes/same.md',
     skillText('name: "notes"\ndescription: d'),
   ]);
+  const linkTo = (name: string) => readlinkSync(join(folder, 'skills/notes', name));
+  expect([linkTo('link.md'), linkTo('outside')]).toEqual(['same.md', join(folder, 'empty')]);
   expect(readdirSync(join(folder, 'skills/notes'))).not.toContain('.velmor-install.json');
   expect(read('from/notes/SKILL.md')).toBe(misnamed);
   expect((await run('from/notes', true)).code).toBe(0);

@@ -1,10 +1,11 @@
-import { existsSync, lstatSync, realpathSync, statSync } from 'node:fs';
+import { existsSync, lstatSync, readlinkSync, realpathSync, statSync, symlinkSync } from 'node:fs';
 import { cp, rm } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import type { ActionResult } from '@velmor/shared/action-message';
 import type { ImportedSkill, SkillImportRefusal } from '@velmor/shared/actions/skill';
 import { isTaken } from '../../agent-config/files/agent-folder.ts';
 import { writeIfChanged } from '../../agent-config/files/config-file.ts';
+import { pathInside } from '../../core/base/path-inside.ts';
 import { readRegularFile } from '../../core/local-files/regular-file.ts';
 import { INSTALL_MARKER_FILE, SKILL_FILE } from './skill-folders.ts';
 import type { SkillPlacement } from './skill-placement.ts';
@@ -41,7 +42,7 @@ export async function importSkill(
   if (installed === realpathSync(source)) repairIn(targetPath);
   else {
     await placement.place(skillsFolder, folderName, async (folder) => {
-      await cp(realpathSync(source), folder, { recursive: true });
+      await copySkill(realpathSync(source), folder);
       if (installed) await copyMissingFiles(installed, folder);
       // The text is the user's now, even if either folder came from the hub.
       await rm(join(folder, INSTALL_MARKER_FILE), { force: true });
@@ -50,6 +51,18 @@ export async function importSkill(
   }
   const msg = repaired ? 'Skill imported and repaired' : 'Skill imported';
   return { code: 0, msg, data: { name: folderName, targetPath, repaired } };
+}
+
+/** A link inside the skill leads to the copied file. One that leads out of the skill still leads to the same place. */
+function copySkill(from: string, to: string): Promise<void> {
+  const filter = (source: string, target: string) => {
+    if (!lstatSync(source).isSymbolicLink()) return true;
+    const goal = resolve(dirname(source), readlinkSync(source));
+    if (pathInside(from, goal) !== null) return true;
+    symlinkSync(goal, target);
+    return false;
+  };
+  return cp(from, to, { recursive: true, verbatimSymlinks: true, filter });
 }
 
 /** Replaces nothing, and follows no link on either side. */

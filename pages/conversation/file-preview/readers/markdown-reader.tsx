@@ -14,7 +14,7 @@ export async function read(source: PreviewSource) {
   const text = decodeText(bytes).replace(/\r\n/g, '\n').replace(FRONT_MATTER, '');
   if (!complete || text.trim() === '') return (await import('./text-reader.tsx')).read(source);
   return (
-    <div className="h-full overflow-y-auto px-5 py-4">
+    <div key="markdown" className="h-full overflow-y-auto px-5 py-4">
       <WorkingDirContext value={source.localPath.replace(/[^\\/]*$/, '')}>
         <MarkdownView source={text} className="mx-auto max-w-4xl" blockRemotePictures />
       </WorkingDirContext>

@@ -19,7 +19,8 @@ export async function read(source: PreviewSource) {
   const text = decodeText(bytes, complete).replace(/\r\n?/g, '\n').replace(/\n$/, '');
   if (text.includes('\0')) throw new PreviewFailure('unsupported');
   const lines = linesOf((await highlighted(text, source.extension)) || escapeHtml(text));
-  return <TextView lines={lines.slice(0, MAX_SHOWN_LINES)} complete={complete && lines.length <= MAX_SHOWN_LINES} />;
+  const shown = lines.slice(0, MAX_SHOWN_LINES);
+  return <TextView key="text" lines={shown} complete={complete && lines.length <= MAX_SHOWN_LINES} />;
 }
 
 async function highlighted(text: string, extension: string): Promise<string> {

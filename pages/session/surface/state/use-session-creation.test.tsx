@@ -30,6 +30,7 @@ function newSessionView() {
     setSelectedWsId: (selectedWsId: string) => set({ selectedWsId }),
     setSelectedSessionId: (selectedSessionId: string) => set({ selectedSessionId }),
     refreshWorkspaceSessions: async () => true,
+    refreshSession: async () => {},
   }));
   const wrapper = ({ children }: { children: ReactNode }) => (
     <HaldenContext value={store as HaldenStore}>

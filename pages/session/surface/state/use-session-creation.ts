@@ -6,9 +6,11 @@ import { summonAgentTeam } from '../../../extensions/model/teams/team-client.ts'
 import type { AgentServerClient } from '../../../shell/agent-server/agent-server-client.ts';
 import { ApiError } from '../../../shell/agent-server/api-error.ts';
 import { newMessageId } from '../../../shell/agent-server/message-id.ts';
+import { sendRepaired } from '../../../shell/agent-server/send-repaired.ts';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
 import { useHaldenStore } from '../../../shell/state/halden-context.ts';
 import { type AgentTeamDraft, useHaldenApp } from '../../../shell/state/work-page-state.tsx';
+import { workspaceFolder } from '../../../work-area/model/workspace.ts';
 import type { EditorPart } from '../../model/prompt/editor-parts.ts';
 import { sessionTitleFromPrompt } from '../../model/prompt/session-title.ts';
 import type { RuntimeOperations, RuntimeState } from '../../model/runtime/runtime-state.ts';
@@ -63,7 +65,7 @@ export function useSessionCreation(
   }
 
   async function create(client: AgentServerClient, parts: EditorPart[], workspaceId: string): Promise<boolean> {
-    const { setSelectedWsId, setSelectedSessionId, refreshWorkspaceSessions } = halden.getState();
+    const { setSelectedWsId, setSelectedSessionId, refreshWorkspaceSessions, refreshSession } = halden.getState();
     const body = await setup.buildPrompt(parts, { workspaceId });
     if (!body || !selection.isCurrent()) return false;
 
@@ -79,7 +81,10 @@ export function useSessionCreation(
     if (agent) setup.agents.recordFor(session.id, agent);
     setCreatedId(session.id);
 
-    await client.sessionPromptAsync(workspaceId, session.id, { ...body, agent, messageID: session.messageId });
+    const folder = workspaceFolder(halden.getState().workspaces.find(({ id }) => id === workspaceId));
+    await sendRepaired(folder, () =>
+      client.sessionPromptAsync(workspaceId, session.id, { ...body, agent, messageID: session.messageId }),
+    );
     unposted.current = null;
     setup.recordUsedFiles(parts);
 
@@ -89,7 +94,7 @@ export function useSessionCreation(
       noteFirstPrompt(session.id);
       setSelectedSessionId(session.id);
     }
-    void refreshWorkspaceSessions(workspaceId);
+    void refreshSession(workspaceId, session.id);
     return true;
   }
 

@@ -166,6 +166,12 @@ test.each([
   expect(world.sessionReads.join('')).toBe(refreshed);
 });
 
+test('the start reads the list of the selected workspace once', async () => {
+  const { world } = await signIn();
+  await pass(5000);
+  expect(world.sessionReads).toEqual(['b']);
+});
+
 test("a root session shows the first of its sub-agents' permissions, then what the host pushes", async () => {
   const entry = (id: string) => ({ sessionID: 'sub', displaySessionID: 'root', permission: { id } });
   const { state } = await signIn({ pending: [entry('first'), entry('second')] });

@@ -76,15 +76,16 @@ export class AgentService {
 
   /** Listens to the host and the window. Returns the function that stops this and all running work. */
   listen(): () => void {
-    const refreshSelected = () => {
-      if (this.inWorkMode) void this.sessions.refresh(this.store.getState().selectedWsId);
-    };
     const listening = new AbortController();
     document.addEventListener('visibilitychange', this.sessions.restartStuckRefresh, { signal: listening.signal });
     window.addEventListener('online', this.sessions.restartStuckRefresh, { signal: listening.signal });
     const stops = [
-      onWindowEvent('session:idle', refreshSelected),
-      onWindowEvent('session:list-changed', refreshSelected),
+      onWindowEvent('session:idle', ({ workspaceId, sessionId }) => {
+        if (this.inWorkMode) void this.sessions.refreshSession(workspaceId, sessionId);
+      }),
+      onWindowEvent('session:list-changed', () => {
+        if (this.inWorkMode) void this.sessions.refreshAfterChange(this.store.getState().selectedWsId);
+      }),
       ...Object.entries(this.pushHandlers()).map(([name, handle]) => {
         // The table's type ties each handler to its message.
         const hear = (params: unknown) => this.signedIn && handle(params as never);
@@ -114,6 +115,7 @@ export class AgentService {
       setSelectedSessionId: setterOf(this.store, 'selectedSessionId'),
       setConnectionStateById: setterOf(this.store, 'connectionStateById'),
       refreshWorkspaceSessions: this.sessions.refresh,
+      refreshSession: this.sessions.refreshSession,
       expandToFull: this.sessions.expandToFull,
       collapseToPreview: this.sessions.collapseToPreview,
       setQuestionBySessionId: setterOf(this.store, 'questionBySessionId'),
@@ -232,6 +234,6 @@ export class AgentService {
     const { workspaces } = this.store.getState();
     // On Linux two workspaces may differ only in case.
     const matches = workspaces.filter((workspace) => keyOf(workspaceFolder(workspace)) === keyOf(directory));
-    for (const { id } of matches.length > 0 ? matches : workspaces) void this.sessions.refresh(id);
+    for (const { id } of matches.length > 0 ? matches : workspaces) void this.sessions.refreshAfterChange(id);
   }
 }

@@ -5,6 +5,7 @@ export const chat: Translated<typeof zh> = {
   pullToRefresh: 'Pull to refresh',
   releaseToRefresh: 'Release to refresh',
   refreshing: 'Refreshing...',
+  historyLoadFailed: 'Your conversations could not be loaded. Trying again soon',
   newChat: 'New Chat',
   send: 'Send',
   sendWithShortcut: 'Send (⌘+Enter)',

@@ -2,6 +2,7 @@ export const chat = {
   pullToRefresh: '下拉刷新',
   releaseToRefresh: '松开刷新',
   refreshing: '刷新中...',
+  historyLoadFailed: '对话列表加载失败，稍后会自动重试',
   newChat: '新对话',
   send: '发送',
   sendWithShortcut: '发送 (⌘+Enter)',

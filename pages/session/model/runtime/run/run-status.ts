@@ -116,7 +116,7 @@ export class RunStatus {
     store.closeOpenTodos(cutShort ? 'cancelled' : 'completed');
     if (this.superseded) this.superseded = false;
     else this.completeRun();
-    dispatchWindowEvent('session:idle');
+    dispatchWindowEvent('session:idle', { workspaceId: store.workspaceId, sessionId: store.sessionId });
   }
 
   /** @param nextAttempt From our agent server: the attempt that will follow, or null when none will. */

@@ -11,5 +11,7 @@ export const createProject: Translated<typeof zh> = {
   alreadyExists: 'A project folder with this name exists. Choose another name or add the existing folder',
   invalidName: 'The project name contains characters that cannot be used in a folder',
   folderMissing: 'The folder does not exist. Choose another one',
+  agentFolderIsFile:
+    'The folder contains a file named .zarn, where the project settings belong. Rename the file or choose another folder',
   folderNotWritable: 'The folder is read-only. Check its permissions or choose another one',
 };

@@ -8,5 +8,6 @@ export const createProject = {
   alreadyExists: '同名项目目录已存在，请更换名称或添加已有文件夹',
   invalidName: '项目名称包含不可用于文件夹的字符',
   folderMissing: '文件夹不存在，请重新选择',
+  agentFolderIsFile: '该文件夹中有名为 .zarn 的文件，无法保存项目配置。请重命名该文件或选择其他文件夹',
   folderNotWritable: '无法写入该文件夹，请检查权限或选择其他文件夹',
 } as const;
