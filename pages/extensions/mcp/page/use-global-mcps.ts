@@ -22,6 +22,8 @@ type OpenDialog =
   | { kind: 'install'; item: HubMcpItem }
   | { kind: 'detail'; entry: McpServerListing };
 
+const ENTER_AGAIN_SECONDS = 6;
+
 export type GlobalMcps = ReturnType<typeof useGlobalMcps>;
 
 const listInstalled = async () => (await dataOf(mcpClient.listGlobalMcp())) ?? [];
@@ -77,8 +79,10 @@ export function useGlobalMcps(onAdded: () => void) {
     if (isCli) return;
     const applySaved = async () => {
       if ((await apply(name)) === 'needs-auth') offerAuthorization(name);
-      else if (await lacksCredentials(name)) setDialog((open) => open ?? { kind: 'credentials', name });
-      else showSavedToast(t(edited ? 'halden.mcp.mcpUpdated' : 'halden.mcp.mcpAdded'));
+      else if (await lacksCredentials(name)) {
+        toast.warning(t('halden.mcp.credentials.enterAgain'), ENTER_AGAIN_SECONDS);
+        setDialog((open) => open ?? { kind: 'credentials', name });
+      } else showSavedToast(t(edited ? 'halden.mcp.mcpUpdated' : 'halden.mcp.mcpAdded'));
     };
     // The row shows the progress, since a server's first start can take a minute.
     if (connecting.runsFor(name)) await applySaved();
