@@ -7,7 +7,7 @@ import { FeishuConnectDialog } from './feishu-connect-dialog.tsx';
 import { McpAuthDialog } from './mcp-auth-dialog.tsx';
 import { McpCredentialsDialog } from './mcp-credentials-dialog.tsx';
 
-/** The questions to the user. Two open dialogs compete for the focus in jsdom without end, so none is drawn. */
+/** The questions to the user. They are not drawn: above another dialog, the real one does not return in jsdom. */
 const confirm = vi.hoisted(() => vi.fn());
 vi.mock('../../../shell/kit/confirm.tsx', () => ({ useConfirm: () => confirm }));
 
