@@ -13,6 +13,7 @@ export const session: Translated<typeof zh> = {
   queueHeldAfterFailure: 'The last run did not complete, so the queue is paused. Review it and send it yourself',
   queueWaitsForDelivery: 'The digital employee is delivering its work. The queue is sent afterwards',
   queueTaskEnded: 'This task has ended and takes no more messages. Create a follow-up task for further changes',
+  undelivered: 'This work has not been delivered yet: {{reason}}',
   pastExecution:
     'This session belongs to an earlier execution of the task and is read-only. Open the current execution to continue',
   inputPlaceholder: 'Describe your task!',
