@@ -49,7 +49,8 @@ export function faultOfJobForm({ name, prompt, workspaceId, schedule, unreadable
   if (!name.trim()) return 'halden.automations.fillName';
   if (!prompt.trim()) return 'halden.automations.fillPrompt';
   if (!workspaceId) return 'halden.automations.fillWorkspace';
-  if (unreadableTime) return `halden.automations.${schedule.mode === 'once' ? 'unreadableDateTime' : 'unreadableTime'}`;
+  if (unreadableTime && schedule.mode === 'once') return 'halden.automations.unreadableDateTime';
+  if (unreadableTime) return 'halden.automations.unreadableTime';
   if (schedule.mode !== 'once') return undefined;
   const at = dayjs(schedule.datetime);
   // A cron expression has no year. The date picker refuses a later day, but not one that is typed.
