@@ -1,4 +1,4 @@
-import { fieldsOf } from './is-record.ts';
+import { fieldsOf, isRecord } from './is-record.ts';
 
 /** The one MCP server that has a guided set-up. */
 export const FEISHU_CLI_NAME = 'feishu-lark-cli';
@@ -10,6 +10,23 @@ const OFFICE_MCP_NAMES = ['fennor', 'gravik', 'hollet', 'pimsey'] as const;
 export const INSTALLABLE_MCP_PROFILE = 'zarn-v1';
 
 const CREDENTIAL_HEADER = /^authorization$|api[-_]?key|token|secret/i;
+
+/**
+ * What the optional fields of an entry may contain. With any other value, the agent server refuses the whole file, and
+ * so every prompt of the workspaces that use it.
+ */
+export const mcpFieldRules = {
+  enabled: (value: unknown): value is boolean => typeof value === 'boolean',
+  timeout: (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value > 0,
+  environment: isTextMap,
+  headers: isTextMap,
+  oauth: (value: unknown): value is boolean | object => typeof value === 'boolean' || isRecord(value),
+};
+
+type McpField = keyof typeof mcpFieldRules;
+
+const LOCAL_FIELDS: McpField[] = ['enabled', 'timeout', 'environment'];
+const REMOTE_FIELDS: McpField[] = [...LOCAL_FIELDS, 'headers', 'oauth'];
 
 export type AppMcpName = (typeof APP_MCP_NAMES)[number];
 export type OfficeMcpName = (typeof OFFICE_MCP_NAMES)[number];
@@ -37,4 +54,14 @@ export function isOauthCapableMcp(entry: unknown): boolean {
   const { type, oauth, headers } = fieldsOf(entry);
   const sendsKey = Object.keys(fieldsOf(headers)).some((name) => CREDENTIAL_HEADER.test(name));
   return type === 'remote' && oauth !== false && !sendsKey;
+}
+
+/** The first optional field of the entry that the agent server refuses. */
+export function invalidMcpField(entry: Record<string, unknown>): McpField | undefined {
+  const checked = entry.type === 'remote' ? REMOTE_FIELDS : LOCAL_FIELDS;
+  return checked.find((field) => entry[field] !== undefined && !mcpFieldRules[field](entry[field]));
+}
+
+function isTextMap(value: unknown): value is Record<string, string> {
+  return isRecord(value) && Object.values(value).every((text) => typeof text === 'string');
 }

@@ -51,7 +51,8 @@ export interface RemovedConfigEntry {
 
 /** One change of a surgical fix. */
 interface ConfigChange {
-  kind: 'deleted' | 'reset-to-template';
+  /** "tightened": a permission rule that could not be read was replaced by "ask" or "deny". */
+  kind: 'deleted' | 'tightened' | 'reset-to-template';
   path: string;
 }
 
@@ -178,7 +179,8 @@ export interface HaldenActions {
   'halden:revokeRemoteSessions': Request<OfWorkspace>;
 
   // Repairing the agent's configuration, and upgrading presets.
-  'halden:diagnoseWorkspace': Request<{ workspacePath: string }, { wasFixed: boolean }>;
+  /** `asked`: the user waits for the result, so a question that was refused before is repeated. */
+  'halden:diagnoseWorkspace': Request<{ workspacePath: string; asked?: boolean }, { wasFixed: boolean }>;
   'halden:configErrorResolve': Send<{ requestId: string; choice: ConfigRecoveryChoice }>;
   'halden:presetUpgradeResolve': Send<{ requestId: string; choice: PresetUpgradeChoice }>;
   'halden:presetUpgradeRetry': Send<OfWorkspace>;
@@ -214,6 +216,8 @@ export interface HaldenMessages {
     removedMcps: RemovedConfigEntry[];
     removedAgents: RemovedConfigEntry[];
     removedOthers: Omit<RemovedConfigEntry, 'name'>[];
+    /** The files that now contain the removed agents and other settings, which no page lists. */
+    keptIn: string[];
     actions: ConfigChange[];
   };
   /** A damaged database was replaced by an empty one. `file` is where the old one is now. */

@@ -14,7 +14,7 @@ export interface WorkTaskMessage {
   /** Milliseconds, like every time here. */
   timestamp: number;
   toolName?: string;
-  /** The tool call has failed. */
+  /** Whether the tool call has failed. Missing while it runs. */
   isError?: boolean;
 }
 

@@ -144,7 +144,7 @@ describe('a broken agent configuration', () => {
     await page.getByRole('dialog').getByRole('listitem').filter({ hasText: 'opened' }).waitFor();
 
     // An activation would join the diagnosis, which continues until the server has restarted.
-    await until('the restart', () => home.log().includes('zarn restarted for config reload'));
+    await until('the restart', () => home.log().includes('zarn restarted for env refresh'));
     // Another workspace is selected.
     await choose(page, /立即查看/);
     await page.getByRole('listitem').filter({ hasText: 'opened' }).getByRole('button', { name: '忽略' }).waitFor();

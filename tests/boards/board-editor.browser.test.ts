@@ -215,10 +215,11 @@ it('keeps one shape library for all boards, and draws a pasted diagram apart fro
   await until('both shapes', async () => (await shapes.count()) === 2);
 
   const site = await startLocalSite({});
-  const paste = (text: string) =>
+  const paste = (text: string, html = '') =>
     page.evaluate(`{
       const clipboardData = new DataTransfer();
       clipboardData.setData('text/plain', ${JSON.stringify(text)});
+      clipboardData.setData('text/html', ${JSON.stringify(html)});
       document.dispatchEvent(new ClipboardEvent('paste', { clipboardData }));
     }`);
   await board.canvas.click({ force: true, position: { x: 20, y: 300 } });
@@ -227,6 +228,8 @@ it('keeps one shape library for all boards, and draws a pasted diagram apart fro
   expect(picture.width).toBeGreaterThan(50);
   await paste('graph of the year');
   await until('the text', () => elementsOf(path).some(({ text }) => text === 'graph of the year'));
+  await paste('Part of a page', `<p>Part of a page<img src="${site.origin}/photo.png"></p>`);
+  await until('its text', () => elementsOf(path).some(({ text }) => text === 'Part of a page'));
   await page.keyboard.down('Shift');
   await paste('flowchart TD\n  A --> B');
   await until('the source', () => elementsOf(path).some(({ text }) => text === 'flowchart TD\n  A --> B'));

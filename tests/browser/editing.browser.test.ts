@@ -65,7 +65,7 @@ it('saves everything that is typed into a page, and never overwrites a change fr
   // A crash ends the edit mode, and the toolbar reloads the page.
   await pickText();
   await program.request('browser:loadURL', { workspacePath: workspace.path, url: 'chrome://crash' });
-  await panel.getByText('Browser renderer stopped').waitFor();
+  await panel.getByText('页面已停止运行').waitFor();
   await editPanel.waitFor({ state: 'detached' });
   await button('编辑').waitFor({ state: 'detached' });
   await button('刷新').click();

@@ -84,6 +84,14 @@ test('a long text shows both ends first, and is in the end the same as its parts
   expect(html).toBe(parts.join(''));
 });
 
+test('a long text that is edited keeps its blocks, and with them the place of its reader', async () => {
+  await view.show(SECTIONS.join(''), { key: 'edited' });
+  await view.page.waitForFunction(`document.querySelector('h1') && !document.querySelector('.markdown-missing')`);
+  const source = SECTIONS.join('').replace('# Part 0', '# Edited');
+  expect(await actAtOnce({ source, key: 'edited' }, '')).toEqual([false, 0]);
+  expect(await view.page.locator('h1').first().textContent()).toBe('Edited');
+});
+
 test('copying, searching and links to headings find the whole of a long text at once', async () => {
   await view.show(SECTIONS[0] ?? '');
   await view.page.waitForSelector('.hljs');

@@ -118,9 +118,14 @@ test('an item whose request was closed while it was blocked is reopened with a n
   await press('执行任务');
   await reaches('待审核');
 
-  // The user sends another prompt, and its run fails.
+  // The employee forgets to commit, which the session says.
   await press('查看任务会话');
   await view.says('报表没有合计行。');
+  model.reply([{ call: 'bash', input: { command: 'touch left.txt' } }], '已修改。');
+  await view.send('改一下标题');
+  await view.main.getByRole('alert').getByText('本次成果尚未交付：任务 Worktree 仍有未提交修改').waitFor();
+
+  // The user sends another prompt, and its run fails.
   model.reply({ status: 400, body: { error: { message: 'The context is too long' } } });
   await view.send('再加一行');
   await openHub();

@@ -50,6 +50,9 @@ describe('MCP servers', () => {
     await tab.open();
     await tab.add('silent', { command: `"${process.execPath}" -e process.stdin.resume()` }, { timeout: 300 });
     await tab.shows('MCP 连接未完成：MCP error -32001: Request timed out');
+    await tab.add('silent', { command: 'true' });
+    await tab.shows('已存在同名 MCP');
+    await tab.answer('取消');
     await tab.uninstall('silent');
   });
 
@@ -126,6 +129,9 @@ describe('MCP servers', () => {
     writeFiles(home.defaultWorkspace, { '.zarn/zarn-pending-mcp.json': { own: heldBack } });
     const repair = async (name: string) => {
       await tab.button('编辑', tab.row(name)).click();
+      await tab.answer('保存');
+      await tab.shows('MCP "timeout" 的值无效');
+      await tab.row(name).getByText('Expected a number').waitFor();
       await tab.dialog.getByLabel('额外配置').fill('');
       await tab.answer('保存');
       await tab.row(name).getByText('Expected a number').waitFor({ state: 'detached' });

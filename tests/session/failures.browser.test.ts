@@ -2,6 +2,7 @@ import { expect, it } from 'vitest';
 import { until } from '../../shared/testing/until.ts';
 import { PHONE } from '../testing/running-program.ts';
 import { userAtWork } from '../testing/work-window.ts';
+import { ComposerView, PNG } from './testing/composer-view.ts';
 import { ConversationView } from './testing/conversation-view.ts';
 import { userWithScriptedModel } from './testing/scripted-user.ts';
 
@@ -54,6 +55,29 @@ it('asks the user to top up an empty balance, and answers afterwards', async () 
   // The card has gone, and the turn without an answer still says why it has none.
   expect(await view.button('管理 API Key 和余额').count()).toBe(0);
   await view.says('API 余额不足，请先充值');
+});
+
+it('puts a prompt that is sent again into the composer with its files', async () => {
+  const { page, model, view } = await userWithScriptedModel();
+  const composer = await ComposerView.of(page);
+  model.reply({ status: 402, body: { error: { message: 'Payment required' } } }, 'A chart.');
+  await view.editor.click();
+  await page.keyboard.type('What does ');
+  await composer.paste({ file: { name: 'chart.png', type: 'image/png', base64: PNG } });
+  await view.editor.getByRole('img').waitFor();
+  await page.keyboard.type('show?');
+  await page.keyboard.press('Enter');
+  await view.says('Payment required');
+  await view.idle();
+
+  await view.items.first().hover();
+  await view.button('重新发送').click();
+  await expect.poll(() => composer.content()).toBe('What does [chart.png] show?');
+  await page.keyboard.press('Enter');
+  await view.says('A chart.');
+  const [failed, repeated] = model.calls.map(({ prompts }) => prompts.at(-1));
+  expect(repeated).toBe(failed);
+  expect(repeated).toContain('.png');
 });
 
 it('retries a 503 automatically, holds the queue meanwhile, and lets the user stop retrying', async () => {

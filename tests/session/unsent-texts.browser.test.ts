@@ -48,6 +48,32 @@ it('keeps the queue after a failed run until the user sends it, also when nobody
   ]);
 });
 
+it('keeps a queued prompt open for editing while another session is shown, and sends it when it is saved', async () => {
+  const { page, model, view } = await userWithScriptedModel();
+  const run = gate();
+  model.reply('Hi.');
+  await view.start('Other');
+  await view.says('Hi.');
+  model.reply(() => run.wait().then(() => 'Copied.'), 'Kept.');
+  await view.start('Copy it');
+  await view.send('Delete the original');
+  await view.button('展开队列').click();
+  await view.button('编辑').click();
+  await page.keyboard.press('Control+a');
+  await page.keyboard.type('Keep the');
+
+  await view.open('Other');
+  run.open();
+  await until('the end of the run', () => model.open === 0);
+  await view.open('Copy it');
+  await view.says('Copied.');
+  await view.idle();
+  await page.keyboard.type(' original');
+  await page.keyboard.press('Control+Enter');
+  await view.says('Kept.');
+  expect(model.calls.map(({ prompts }) => prompts.at(-1))).toEqual(['Other', 'Copy it', 'Keep the original']);
+});
+
 it('keeps queue and drafts over a reload and a restart, and sends the queue when the run has ended meanwhile', async () => {
   const { page, program, start, work, model, view } = await userWithScriptedModel();
   const composer = await ComposerView.of(page);

@@ -143,6 +143,7 @@ describe('the work area', () => {
       removedMcps,
       removedAgents: [],
       removedOthers: [],
+      keptIn: [],
       actions: [],
     });
     await work.sidebar.getByText('工作模式', { exact: true }).click();

@@ -120,6 +120,17 @@ it('finds sessions of all workspaces by title, and remembers the query', async (
   });
 });
 
+it('shows after a reload that an agent works in a collapsed project', async () => {
+  const { cloud, program, agent, work, sidebar, project, ids } = await userWithProject('Running');
+  await cloud.control('POST', 'replies', [{ text: 'Done', delayMs: 600_000 }]);
+  await new PageSession(program, project.id, ids[0] ?? '').prompt('Work for ever');
+  await sidebar.workspaceRow((await agent.defaultWorkspace()).id).click();
+  await expect.poll(async () => (await sidebar.hostWorkspaces()).selectedId).not.toBe(project.id);
+  await work.reload();
+  await sidebar.workspaceRow(project.id).and(program.page.locator('[aria-expanded="false"]')).waitFor();
+  await sidebar.workspaceRow(project.id).getByRole('img', { name: '运行中' }).waitFor();
+});
+
 it("shows the server's state again after the server was killed during a refresh", async () => {
   const { home, cloud, program, agent, sidebar, project, ids, pins } = await userWithProject('Running', 'Pinned');
   const [running = '', pinned = ''] = ids;

@@ -235,9 +235,10 @@ function registerRepairActions(actions: ActionDispatcher, needs: AgentServerActi
   const { service, recoveryMessages, log } = needs;
 
   actions.on('halden:diagnoseWorkspace', async (params) => {
-    const path = trimmedText(fieldsOf(params).workspacePath);
+    const { workspacePath, asked } = fieldsOf(params);
+    const path = trimmedText(workspacePath);
     if (!path) return { code: 400, data: { wasFixed: false }, msg: 'workspacePath 不能为空' };
-    return success({ wasFixed: await service.validateAndAutoFixWorkspace(path) });
+    return success({ wasFixed: await service.validateAndAutoFixWorkspace(path, asked === true) });
   });
 
   // The page gets no reply to these actions, so invalid parameters are only logged.

@@ -53,6 +53,7 @@ export function registerSharing(
     proxy: {
       routes: new MobileRoutes({ providers, secrets, settings, pages, log }),
       runs: pendingRunTracker,
+      repairIfRefused: (workspaceId) => service.repairIfRefused(workspaceId),
       log,
     },
     globalSse: events.globalSse,

@@ -77,6 +77,12 @@ export function registerAgentServer(core: CoreServices, config: AgentConfigServi
     log,
   });
   service.addLifecycleListener(loginRestart);
+  config.routerKey.onLateKey(() => {
+    void refresh
+      .request()
+      .then(({ restarted }) => restarted)
+      .then(() => pages.broadcastToWindows('haldenProvidersChanged', {}));
+  });
   registerAgentServerActions(actions, {
     service,
     workspaces,

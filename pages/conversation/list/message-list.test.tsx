@@ -12,9 +12,9 @@ import { MessageList } from './message-list.tsx';
 
 const markdownRenders = vi.hoisted((): string[] => []);
 vi.mock('../markdown/markdown-view.tsx', () => ({
-  MarkdownView({ source }: { source: string }) {
+  MarkdownView({ source, streaming }: { source: string; streaming?: boolean }) {
     markdownRenders.push(source);
-    return <p>{source}</p>;
+    return <p data-streaming={streaming}>{source}</p>;
   },
 }));
 
@@ -77,6 +77,15 @@ test('a timeline is open while its run is active and folds afterwards, unless th
   update({ messages: answered, busy: true, runTiming: timing(true, 'a', 'b') });
   update({ messages: answered, runTiming: timing(false, 'a', 'b') });
   screen.getByText('已完成思考');
+});
+
+test('a text is complete as soon as the agent goes on with a tool', () => {
+  const isGrowing = () => screen.getByText('Reading _root.js').dataset.streaming;
+  const runTiming = timing(true, 'a');
+  const { update } = show({ messages: [message('assistant', 'a', ['Reading _root.js'])], busy: true, runTiming });
+  expect(isGrowing()).toBe('true');
+  update({ messages: [message('assistant', 'a', ['Reading _root.js', tool('read')])], busy: true, runTiming });
+  expect(isGrowing()).toBe('false');
 });
 
 test('changes that were loaded in the middle of a run neither hide its status nor stay as a second card', () => {

@@ -31,11 +31,11 @@ export class BlockPatcher {
   }
 
   /**
-   * Makes room for blocks that `writeBlock` then writes in any order.
+   * Makes room for blocks that `writeBlock` then writes in any order. Blocks that are there already stay until then.
    * @param isHeading By index. A heading stays with what follows it.
    */
-  reserve(isHeading: readonly boolean[], keepsOld: boolean): void {
-    this.removeFrom(keepsOld ? isHeading.length : 0);
+  reserve(isHeading: readonly boolean[]): void {
+    this.removeFrom(isHeading.length);
     const sections: Element[] = [];
     for (let index = this.blocks.length; index < isHeading.length; index += 1) {
       let section = sections.at(-1);

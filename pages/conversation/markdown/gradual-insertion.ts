@@ -24,19 +24,13 @@ export interface UnrenderedBlock {
 export class GradualInsertion {
   private readonly missing: Set<number>;
 
-  /**
-   * @param keepsOld Blocks that are there already stay until their turn comes. They belong to an earlier render of the text.
-   */
+  /** Blocks of an earlier version of the text stay until their turn comes, and with them the reader's place. */
   constructor(
     private readonly patcher: BlockPatcher,
     private readonly blocks: readonly UnrenderedBlock[],
-    keepsOld: boolean,
   ) {
     this.missing = new Set(blocks.keys());
-    patcher.reserve(
-      blocks.map(({ isHeading }) => isHeading),
-      keepsOld,
-    );
+    patcher.reserve(blocks.map(({ isHeading }) => isHeading));
     let characters = 0;
     for (let index = 0; characters < FIRST_CHARACTERS && this.missing.size > 0; index += 1) {
       characters += this.write(blocks.length - 1 - index) + this.write(index);

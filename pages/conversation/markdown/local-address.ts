@@ -3,10 +3,12 @@ import { isAbsolutePath, resolveAgainstBase } from '../../shell/base/local-paths
 
 /** A single letter before the colon is a drive. */
 const SCHEME_OR_HOST = /^(?:[a-z][a-z\d+.-]+:|\/\/)/i;
+/** As in "a.ts:10", which looks like a scheme. */
+const FILE_AND_LINE = /^[^:/]+\.[^:/]+:\d/;
 
 /** The absolute path of a link's or picture's address that has no scheme. "#" and "?" are part of the name. */
 export function localPathOf(address: string, workingDir: string): string | null {
-  if (SCHEME_OR_HOST.test(address)) return null;
+  if (SCHEME_OR_HOST.test(address) && !FILE_AND_LINE.test(address)) return null;
   const path = resolveAgainstBase((percentDecoded(address) ?? address).replace(/^\.\/+/, ''), workingDir);
   return isAbsolutePath(path) ? path : null;
 }

@@ -9,7 +9,7 @@ import { revealFolder } from '../model/reveal-folder.ts';
 
 const CANDIDATE = 'data-local-file-candidate';
 const LINK_CLASS = 'markdown-local-file';
-const PLACE_IN_FILE = /#[^#\\/]*$/;
+const PLACE_IN_FILE = /(?:#[^#\\/]*|(?::\d+(?:-\d+)?)+)$/;
 
 /** Turns the inline code that names an existing file into a link, with one request for all of it. */
 export async function upgradeLocalFileLinks(root: Element): Promise<void> {
@@ -35,8 +35,8 @@ export async function followLocalFileLink(link: Element): Promise<void> {
 }
 
 /**
- * Opens the file or shows the folder of a Markdown link. A "#" is part of its name, or begins a place in the file, as in
- * "a.ts#L10".
+ * Opens the file or shows the folder of a Markdown link. A "#" or ":" is part of its name, or begins a place in the file,
+ * as in "a.ts#L10" and "a.ts:10".
  */
 export async function openLinkedFile(path: string): Promise<void> {
   if (await openLocalFile(path)) return;

@@ -6,11 +6,14 @@ import { handleMarkdownClick } from './markdown-clicks.ts';
 test.each<[string, string | undefined]>([
   ['src/a.ts', '/w/src/a.ts'],
   ['src/a.ts#L10-L20', '/w/src/a.ts'],
+  ['src/a.ts:10:5', '/w/src/a.ts'],
+  ['b.ts:10-20', '/w/b.ts'],
   ['notes%20%231.md', '/w/notes #1.md'],
   ['notes%20%231.md#top', '/w/notes #1.md'],
   ['gone.md#L1', undefined],
+  ['gone.md:1', undefined],
 ])('a click on the link %s opens %s', async (address, path) => {
-  const files = ['/w/src/a.ts', '/w/notes #1.md', '/w/notes '];
+  const files = ['/w/src/a.ts', '/w/b.ts', '/w/notes #1.md', '/w/notes '];
   installTestHost({
     'fileOps:infoBatch': (params) => {
       const { filePaths } = params as { filePaths: string[] };

@@ -16,7 +16,6 @@ const LONG_TEXT_LENGTH = 20_000;
 
 const patchers = new WeakMap<Element, BlockPatcher>();
 const streams = new WeakMap<Element, { look: object; settled: SettledText }>();
-const writtenSources = new WeakMap<Element, string>();
 
 /** Pictures whose file was asked for while their text was streaming. A missing one is not asked for with every token. */
 const requestedPictures = new WeakSet<Element>();
@@ -41,8 +40,7 @@ export function renderMarkdownInto(
 
   const blocks = isLong && !settings.streaming ? unrenderedBlocksOf(source, settings) : undefined;
   if (blocks) {
-    const isSameText = source.startsWith(writtenSources.get(root) ?? source);
-    const insertion = new GradualInsertion(patcher, blocks, isSameText);
+    const insertion = new GradualInsertion(patcher, blocks);
     const complete = () => {
       askHost(root, settings, true);
       onCompleted();
@@ -51,7 +49,6 @@ export function renderMarkdownInto(
   } else {
     patcher.write(blocksOf(source, settings, settledTextOf(root, source, settings)));
   }
-  writtenSources.set(root, source);
   askHost(root, settings, settings.streaming);
 }
 

@@ -44,7 +44,7 @@ export function AssistantMessageGroup(props: AssistantMessageGroupProps) {
           key={answerPart.id}
           source={answer}
           skills={skills}
-          streaming={active}
+          streaming={active && !turn.answerIsWhole}
           messageId={answerPart.messageID}
           partId={answerPart.id}
           enableLocalFileLinks

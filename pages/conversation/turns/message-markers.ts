@@ -28,8 +28,10 @@ export interface MarkedMessage {
   skills: WorkspaceSkill[];
   /** The parts without the MCP marker and the mentions. Attachment markers stay, and their files are left out. */
   body: MessagePart[];
-  /** What the user copies or sends again: no markers, but the mentions. */
+  /** What the user copies: no markers, but the mentions. */
   visibleText: string;
+  /** What the composer gets when the user sends the prompt again: the same text, with its attachment markers. */
+  textToResend: string;
 }
 
 export function splitMessageMarkers(prompt: readonly MessagePart[], skills: readonly WorkspaceSkill[]): MarkedMessage {
@@ -43,7 +45,8 @@ export function splitMessageMarkers(prompt: readonly MessagePart[], skills: read
     return { ...part, text: rest.text };
   });
   const visibleText = texts.map(withoutMarkers).filter(Boolean).join('\n');
-  return { mcp: lastMcpName(texts.join('\n')), skills: mentioned, body, visibleText };
+  const textToResend = texts.map(stripMcpMarkers).join('\n').trim();
+  return { mcp: lastMcpName(texts.join('\n')), skills: mentioned, body, visibleText, textToResend };
 }
 
 /** A prompt as its bubble shows it, and the texts in it that can be searched, by the part that they come from. */

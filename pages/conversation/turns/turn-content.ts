@@ -17,6 +17,9 @@ export function readTurn(messages: readonly SessionMessage[]) {
     visibleParts,
     answer,
     answerPart,
+    /** The agent already does something else, so nothing is added to the answer's text. */
+    answerIsWhole:
+      allParts.findLast(({ type }) => type === 'text' || type === 'reasoning' || type === 'tool') !== answerPart,
     /** Without an answer the timeline cannot be folded, since nothing would be left to see. */
     hasAnswer: answer !== '' && messages.some(carriesAnswer),
     steps: visibleParts.filter((part) => part !== shownAsAnswer && !isShownBelowAnswer(part)),

@@ -80,6 +80,7 @@ test('a prompt loses its MCP marker and its skill mentions, and keeps its attach
     mcp: '财务 db',
     skills: [skills[0], skills[0]],
     visibleText: '/pdf read\n\n\n\na/pdf /pdf /other',
+    textToResend: `/pdf read\n\n${attached}\n\na/pdf /pdf /other`,
   });
   expect(textsOf(body)).toEqual([`read\n\n${attached}\n\na/pdf /other`]);
   expect(splitMessageMarkers(partsOf('<!--vl-mcp name="%zz"-->hi'), [])).toMatchObject({ mcp: undefined });

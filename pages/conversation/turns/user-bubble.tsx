@@ -16,6 +16,7 @@ import { CapabilityChips, UserAttachmentList } from './user-content.tsx';
 
 interface UserMessageBubbleProps extends MessageViewProps {
   message: SessionMessage;
+  /** Gets the prompt's text with its attachment markers. */
   onResend?: (text: string) => void;
 }
 
@@ -42,7 +43,8 @@ function Prompt(props: BubbleProps) {
   const { message, visibleParts, skills = [], streaming, onResend, onDelete, mayDelete, onFileClick } = props;
   const { t } = useTranslation();
   const { id } = message.info;
-  const { mcp, skills: mentioned, body, visibleText, questionAnswer, texts } = readPrompt(visibleParts, skills);
+  const prompt = readPrompt(visibleParts, skills);
+  const { mcp, skills: mentioned, body, visibleText, questionAnswer, texts } = prompt;
   return (
     <article
       data-message-id={id}
@@ -69,7 +71,7 @@ function Prompt(props: BubbleProps) {
         <div className="absolute top-full right-(--end-inset) z-1 flex gap-0.5 opacity-0 transition-opacity focus-within:opacity-100 group-hover/prompt:opacity-100">
           <CopyButton text={visibleText} title={t('messageBubble.copy')} />
           {onResend && (
-            <IconButton size={24} title={t('messageBubble.resend')} onClick={() => onResend(visibleText)}>
+            <IconButton size={24} title={t('messageBubble.resend')} onClick={() => onResend(prompt.textToResend)}>
               <RotateCcw size={14} />
             </IconButton>
           )}

@@ -1,6 +1,7 @@
 import { Boxes, CircleX } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
+import { Button } from '../../shell/kit/button.tsx';
 import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
 import { EmptyState } from '../../shell/kit/empty-state.tsx';
 import { PageShell } from '../../shell/kit/page-shell.tsx';
@@ -67,7 +68,11 @@ function ServerList({ panel }: Panel) {
   if (items.length === 0) {
     if (panel.loading) return <CenteredSpinner />;
     if (!error) return <EmptyState icon={Boxes} title={t('halden.mcp.noLocalTools')} />;
-    return <EmptyState failed icon={CircleX} title={t('halden.employeePlatform.loadFailed')} description={error} />;
+    return (
+      <EmptyState failed icon={CircleX} title={t('halden.employeePlatform.loadFailed')} description={error}>
+        <Button onClick={() => void panel.reload()}>{t('common.retry')}</Button>
+      </EmptyState>
+    );
   }
   return (
     <FoldedList limit={FOLDED_ROWS} showAll={showAll} onShowAll={setShowAll}>

@@ -10,8 +10,15 @@ import type { PromptQueueItem } from '../model/prompt/prompt-queue.ts';
 
 const MAX_EDIT_LINES = 4;
 
+export interface QueueEdit {
+  itemId: string;
+  text: string;
+}
+
 interface PromptQueueListProps {
   items: readonly PromptQueueItem[];
+  /** The edit that was open when the user left the session. */
+  openEdit: QueueEdit | null;
   /** Why the prompts are not sent now. */
   notice?: string;
   onRemove(id: string): void;
@@ -25,11 +32,11 @@ interface PromptQueueListProps {
 
 /** The panel above the composer with the prompts that wait for the end of the run. */
 export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueListProps) {
-  const { items, notice, onRemove, onEdit, onReorder, onSendOne, onClear, onEditingChange } = props;
+  const { items, openEdit, notice, onRemove, onEdit, onReorder, onSendOne, onClear, onEditingChange } = props;
   const { t } = useTranslation();
   const listId = useId();
-  const [expanded, setExpanded] = useState(false);
-  const [editing, setEditing] = useState<{ id: string; text: string } | null>(null);
+  const [expanded, setExpanded] = useState(openEdit !== null);
+  const [editing, setEditing] = useState(openEdit && { id: openEdit.itemId, text: openEdit.text });
   // By id: the first item may be sent during the drag, which moves all positions.
   const [drag, setDrag] = useState<{ id: string; overId?: string } | null>(null);
   // The row whose edit button gets the focus back.
@@ -46,7 +53,11 @@ export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueL
   useEffect(() => {
     if (editIsHidden) endEditing();
   }, [editIsHidden]);
-  useEffect(() => () => void endEditing(), []);
+  // An edit that has changed nothing ends with the panel. Any other is still there when the user comes back.
+  const endUntouched = useEffectEvent(() => {
+    if (items.some(({ id, text }) => id === editing?.id && text === editing.text)) onEditingChange('', '');
+  });
+  useEffect(() => () => endUntouched(), []);
 
   if (items.length === 0) return null;
 

@@ -1,4 +1,4 @@
-import { type RefObject, useLayoutEffect, useState } from 'react';
+import { useLayoutEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { PromptQueue, type PromptQueueOwner, queueKey } from '../model/prompt/prompt-queue.ts';
@@ -15,22 +15,17 @@ interface PromptQueueOptions {
   onSend: PromptQueueOwner['send'];
   sessionId: string | null | undefined;
   /** The queued prompt that the panel is editing. */
-  editingRef: RefObject<{ itemId: string; text: string } | null>;
+  editedItemId: PromptQueueOwner['editedItemId'];
 }
 
 /** The prompt queue of the shown session. Its operations keep their identity. */
 export function usePromptQueue(options: PromptQueueOptions) {
-  const { busy, loading = false, paused = false, failed = false, onSend, sessionId, editingRef } = options;
+  const { busy, loading = false, paused = false, failed = false, onSend, sessionId } = options;
   const send = useStableCallback(onSend);
-  const [prompts] = useState(
-    () =>
-      new PromptQueue({
-        send,
-        editedItemId: () => editingRef.current?.itemId,
-      }),
-  );
+  const editedItemId = useStableCallback(options.editedItemId);
+  const [prompts] = useState(() => new PromptQueue({ send, editedItemId }));
   const key = queueKey(sessionId);
-  // Before the last session's panel ends its edit on unmount: that would send its prompt to the session now shown.
+  // Before the effects of the queue's panel. They may end an edit, and then the next prompt goes to the session shown.
   useLayoutEffect(
     () => prompts.observe(key, { busy, loading, paused, failed }),
     [prompts, key, busy, loading, paused, failed],

@@ -89,8 +89,8 @@ export class EditorField {
     this.onChange();
   }
 
-  replaceAll(text: string): void {
-    this.replace({ start: 0, end: this.outline.length }, text);
+  replaceAll(...content: (string | Node)[]): void {
+    this.replace({ start: 0, end: this.outline.length }, ...content);
   }
 
   /** One undo step: removes chips, each with the no-break space behind it. The focus stays where it is. */

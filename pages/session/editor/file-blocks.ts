@@ -1,9 +1,9 @@
-import { DIRECTORY_MIME } from '@velmor/shared/attachment-marker';
-import { pathBaseName, toAppFileUrlOfPath } from '../../shell/base/local-paths.ts';
+import { DIRECTORY_MIME, parseAttachmentMarkers } from '@velmor/shared/attachment-marker';
+import { localPathOfAddress, pathBaseName, toAppFileUrlOfPath } from '../../shell/base/local-paths.ts';
 import { callHost, SILENT } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { guessAttachmentMime } from '../model/prompt/attachment-mime.ts';
-import type { FileBlock } from './chips.ts';
+import { AttachmentChips, type FileBlock } from './chips.ts';
 
 /** For files that exist only in memory. */
 export const MAX_COPY_MEGABYTES = 50;
@@ -19,6 +19,16 @@ export function blockOfPath(filePath: string, kind: 'file' | 'directory'): FileB
   const name = pathBaseName(filePath);
   const mime = kind === 'directory' ? DIRECTORY_MIME : guessAttachmentMime(name);
   return { name, mime, filePath, url: toAppFileUrlOfPath(filePath) };
+}
+
+/** The text of an earlier prompt, with a chip in place of each attachment marker. */
+export function withAttachmentChips(text: string): (string | Node)[] {
+  return parseAttachmentMarkers(text).map((segment) => {
+    if (segment.kind === 'text') return segment.text;
+    const { path, filename, mime } = segment.info;
+    const filePath = localPathOfAddress(path);
+    return AttachmentChips({ name: filename, mime, filePath, url: toAppFileUrlOfPath(filePath) });
+  });
 }
 
 /** Gives the file a path that the agent can read. A file without a lasting one is copied into the workspace. */

@@ -23,7 +23,7 @@ import { EditorField } from './editor-field.ts';
 import { createEditorHandle, type MentionEditorHandle } from './editor-handle.ts';
 import { installPlaceholderStyle } from './editor-placeholder.ts';
 import { CARET_STOP, CHIP_CHARACTER, NO_BREAK_SPACE } from './field-content.ts';
-import { deleteTemporaryFile } from './file-blocks.ts';
+import { deleteTemporaryFile, withAttachmentChips } from './file-blocks.ts';
 import type { KeptDrafts } from './kept-drafts.ts';
 import { CommandList, FileMentionList, optionId } from './mention-lists.tsx';
 import { useCommandSuggestions, useFileSuggestions } from './use-suggestions.ts';
@@ -121,7 +121,7 @@ export function MentionEditor(props: MentionEditorProps) {
     [field, workspaceRoot],
   );
   useLayoutEffect(() => onEmptyChange(empty), [onEmptyChange, empty]);
-  useWindowEvent('composer:prefill', (text) => text && !disabled && field?.replaceAll(text));
+  useWindowEvent('composer:prefill', (text) => text && !disabled && field?.replaceAll(...withAttachmentChips(text)));
 
   // React's own beforeinput event has no input type and does not come for deletions.
   const beforeInput = useEffectEvent((event: InputEvent) => {

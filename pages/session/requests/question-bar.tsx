@@ -33,12 +33,18 @@ export function FloatingQuestionBar({ question, active = true, ...answers }: Flo
   if (!question) return null;
   // A request arrives by several channels, each time as a new record. Only other content discards what was entered.
   const key = JSON.stringify([question.id, question.questions]);
-  return <QuestionBar key={key} questions={question.questions} active={active} {...answers} />;
+  return <QuestionBar key={key} requestKey={key} questions={question.questions} active={active} {...answers} />;
 }
 
-function QuestionBar({ questions, active, ...answers }: QuestionAnswers & { questions: Question[]; active: boolean }) {
+interface QuestionBarProps extends QuestionAnswers {
+  requestKey: string;
+  questions: Question[];
+  active: boolean;
+}
+
+function QuestionBar({ requestKey, questions, active, ...answers }: QuestionBarProps) {
   const { t } = useTranslation();
-  const form = useQuestionForm(questions, answers);
+  const form = useQuestionForm(requestKey, questions, answers);
   const bar = useRef<HTMLElement>(null);
   const { current, expanded, index, total } = form;
   useQuestionKeys(bar, form, active && expanded);

@@ -4,6 +4,7 @@ import type { Question } from '@velmor/shared/agent-server/question';
 import type { ReactNode } from 'react';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { i18n } from '../../shell/base/translation.ts';
+import { claimUnsentTexts, forgetUnsentTexts } from '../../shell/host/unsent-texts.ts';
 import { useEscape } from '../../shell/kit/escape.ts';
 import { installTestHost } from '../../shell/testing/test-host.ts';
 import { PermissionModal } from './permission-prompt.tsx';
@@ -101,8 +102,8 @@ describe('a question', () => {
         />
       </>
     );
-    const { rerender } = render(page());
-    return { ...answers, arriveAgain: () => rerender(page()) };
+    const { rerender, unmount } = render(page());
+    return { ...answers, arriveAgain: () => rerender(page()), leave: unmount };
   }
 
   test('collects one answer for each sub-question, and keeps them through a second arrival and a failure', async () => {
@@ -130,6 +131,24 @@ describe('a question', () => {
     await userEvent.type(screen.getByRole('textbox'), '{Enter}');
     const sent = [[['B'], ['B', 'A'], ['A', 'own']]];
     expect(onReply.mock.calls).toEqual([sent, sent]);
+  });
+
+  test('keeps what was entered while another session is shown, until it is answered', async () => {
+    claimUnsentTexts('user');
+    const questions = [{ custom: false, multiple: true }, {}];
+    const { leave } = ask(questions);
+    await userEvent.click(button('B'));
+    await userEvent.click(screen.getByText('下一题'));
+    await userEvent.type(screen.getByRole('textbox'), 'by month');
+    leave();
+
+    const { onReply, leave: leaveAnswered } = ask(questions);
+    await userEvent.click(button('提交'));
+    expect(onReply.mock.calls).toEqual([[[['B'], ['by month']]]]);
+    leaveAnswered();
+    ask(questions);
+    expect(button('B').getAttribute('aria-pressed')).toBe('false');
+    forgetUnsentTexts();
   });
 
   test('is answered with arrows and Enter, and rejected with Escape, but not while collapsed', async () => {

@@ -1,6 +1,8 @@
 import type { Question } from '@velmor/shared/agent-server/question';
+import { isRecord } from '@velmor/shared/is-record';
 import { useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../shell/base/error-message.ts';
+import { readUnsentText, writeUnsentText } from '../../shell/host/unsent-texts.ts';
 
 /** Long enough to see the option as chosen before the next sub-question replaces it. */
 const PICK_DELAY_MS = 150;
@@ -15,7 +17,16 @@ interface Step {
   highlight: number;
 }
 
+const ANSWERS = 'answers.';
+
 const stepAt = (index: number): Step => ({ index, selection: [], freeText: '', highlight: 0 });
+
+/** What the user has entered for one request. */
+interface Entries {
+  step: Step;
+  /** One list of texts for each sub-question. */
+  answers: string[][];
+}
 
 export interface QuestionAnswers {
   /** Sends one list of texts for each sub-question. */
@@ -26,16 +37,21 @@ export interface QuestionAnswers {
 
 export type QuestionForm = ReturnType<typeof useQuestionForm>;
 
-/** Shows the sub-questions of one request one after another, and sends the answers after the last one. */
-export function useQuestionForm(questions: Question[], { onReply, onClose }: QuestionAnswers) {
-  const [step, setStep] = useState(stepAt(0));
-  const [answers, setAnswers] = useState(() => questions.map((): string[] => []));
+/**
+ * Shows the sub-questions of one request one after another, and sends the answers after the last one. What the user has
+ * entered is kept under the request's key, because the form goes when another session is shown.
+ */
+export function useQuestionForm(key: string, questions: Question[], { onReply, onClose }: QuestionAnswers) {
+  const [kept] = useState(() => readEntries(key));
+  const [step, setStep] = useState(kept?.step ?? stepAt(0));
+  const [answers, setAnswers] = useState(() => kept?.answers ?? questions.map((): string[] => []));
   const [expanded, setExpanded] = useState(true);
   const [inFlight, setInFlight] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const pickTimer = useRef<number>(undefined);
   const cancelPick = () => window.clearTimeout(pickTimer.current);
   useEffect(() => () => window.clearTimeout(pickTimer.current), []);
+  useEffect(() => keepEntries(key, { step, answers }), [key, step, answers]);
 
   const { index, selection } = step;
   const current = questions[index];
@@ -51,6 +67,7 @@ export function useQuestionForm(questions: Question[], { onReply, onClose }: Que
     setError(null);
     try {
       await action();
+      keepEntries(key, null);
     } catch (failure) {
       setExpanded(true);
       setError(messageOf(failure));
@@ -106,4 +123,15 @@ export function useQuestionForm(questions: Question[], { onReply, onClose }: Que
     },
     close: () => void run(onClose),
   };
+}
+
+function keepEntries(key: string, entries: Entries | null): void {
+  const { step, answers = [] } = entries ?? {};
+  const isEmpty = !step?.freeText && !step?.selection.length && answers.every((answer) => answer.length === 0);
+  writeUnsentText(ANSWERS + key, isEmpty ? null : entries);
+}
+
+function readEntries(key: string): Entries | null {
+  const stored = readUnsentText(ANSWERS + key);
+  return isRecord(stored) ? (stored as unknown as Entries) : null;
 }

@@ -14,6 +14,7 @@ import { MessageSearchBar } from '../header/message-search-bar.tsx';
 import { SessionHeader } from '../header/session-header.tsx';
 import { SessionSidePanel } from '../header/session-side-panel.tsx';
 import { isRunningStatus } from '../model/runtime/message-model.ts';
+import { undeliveredReason } from '../model/surface/queue-hold.ts';
 import { RequestDock } from '../requests/request-dock.tsx';
 import type { SessionRuntimeResult } from '../runtime/use-session-runtime.ts';
 import { useConversationSearch } from './state/use-conversation-search.ts';
@@ -165,16 +166,22 @@ function useSessionPanel() {
   };
 }
 
-/** The notice above the composer: the compaction hint, else the error of a failed reload. */
-function useNotice({ compactedHint, error, clearError, clearCompactedHint }: SessionRuntimeResult) {
+/** The notice above the composer: the compaction hint, else the error of a failed reload or delivery. */
+function useNotice(runtime: SessionRuntimeResult) {
+  const { compactedHint, error, clearError, clearCompactedHint } = runtime;
+  const { t } = useTranslation();
+  const reason = undeliveredReason(runtime);
+  const dismiss = useStableCallback(() => {
+    clearError();
+    clearCompactedHint();
+  });
   return {
     notice: useMemo(() => {
       if (compactedHint) return { type: 'info' as const, text: compactedHint };
-      return error ? { type: 'error' as const, text: error } : undefined;
-    }, [compactedHint, error]),
-    onDismissNotice: useStableCallback(() => {
-      clearError();
-      clearCompactedHint();
-    }),
+      const text = error || (reason && t('session.undelivered', { reason }));
+      return text ? { type: 'error' as const, text } : undefined;
+    }, [compactedHint, error, reason, t]),
+    // A failed delivery is shown until the next run.
+    onDismissNotice: compactedHint || error ? dismiss : undefined,
   };
 }

@@ -42,7 +42,7 @@ export function UserInfo() {
           type="button"
           aria-haspopup="dialog"
           aria-expanded={popoverOpen}
-          className="flex h-10 min-w-0 flex-1 items-center gap-2.5 rounded-8 px-2 text-left transition-colors hover:bg-hover aria-expanded:bg-selected"
+          className="flex h-10 min-w-0 shrink grow-9999 basis-32 items-center gap-2.5 rounded-8 px-2 text-left transition-colors hover:bg-hover aria-expanded:bg-selected"
         >
           <UserAvatar picture={userInfo.avatar} size={32} />
           <span className="truncate font-semibold text-ink-2 text-row">{userInfo.username}</span>

@@ -33,6 +33,8 @@ export function ImageRoutingSettings() {
     if (await loggedAttempt('[ModelSettings] save failed:', request)) setRouting((old) => ({ ...old, ...change }));
     else toast.error(t('work.settings.saveFailed'));
   }
+  // For a model that is gone the agent takes another one by itself.
+  const isOffered = routing.visionModels.some(({ value }) => value === routing.modelId);
   const toggle = (enabled: boolean) => showOnceStored(workSettingsClient.setImageRoutingEnabled(enabled), { enabled });
   const choose = (modelId: string | null) =>
     showOnceStored(workSettingsClient.setImageAgentModel(modelId), { modelId });
@@ -61,7 +63,7 @@ export function ImageRoutingSettings() {
               id={selectId}
               className="w-80 max-w-full"
               options={[AUTOMATIC, ...routing.visionModels]}
-              value={routing.modelId ?? AUTOMATIC.value}
+              value={isOffered ? routing.modelId : AUTOMATIC.value}
               onChange={(id) => void choose(id || null)}
             />
           </div>

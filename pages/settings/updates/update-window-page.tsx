@@ -26,7 +26,7 @@ export function UpdateWindowPage() {
   const { icon, badge, title, text, button } = contentOf(status, t);
 
   return (
-    <main className="drag relative flex h-full animate-fade-in flex-col items-center justify-center p-5">
+    <main className="drag relative flex h-full animate-fade-in flex-col items-center justify-center border border-line-2 p-5">
       <div className="no-drag absolute top-2 right-2">
         <IconButton title={t('common.close')} onClick={close}>
           <X />

@@ -28,9 +28,12 @@ export async function updatePermissionMode(workspaceId: string, mode: Permission
   return (await callHost('halden:updatePermissionMode', { workspaceId, mode })).code === 0;
 }
 
-/** Repairs the workspace's agent configuration. Returns whether the host has repaired something. */
-export async function diagnoseWorkspace(workspacePath: string): Promise<boolean> {
-  const { data } = await callHost('halden:diagnoseWorkspace', { workspacePath }, SILENT);
+/**
+ * Repairs the workspace's agent configuration. Returns whether the host has repaired something.
+ * @param asked The user waits for the result. Otherwise a question that was refused before is not repeated.
+ */
+export async function diagnoseWorkspace(workspacePath: string, asked: boolean): Promise<boolean> {
+  const { data } = await callHost('halden:diagnoseWorkspace', { workspacePath, asked }, SILENT);
   return data?.wasFixed === true;
 }
 

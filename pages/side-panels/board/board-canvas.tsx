@@ -26,6 +26,7 @@ import { storedLibrary, storeLibrary } from '../model/board/board-library.ts';
 import { boardScene, type CanvasContent, inertElement } from '../model/board/board-scene.ts';
 import type { BoardSession } from '../model/board/board-session.ts';
 import { addText, isDiagramSource, pasteDiagram } from './pasted-diagram.ts';
+import { useTextOfPastedWebPages } from './pasted-web-page.ts';
 import './board-canvas.css';
 
 const PNG_SCALE = 2;
@@ -71,6 +72,8 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
   const attached = useRef(false);
   const pointer = useRef({ clientX: 0, clientY: 0 });
   const shiftIsDown = useRef(false);
+  const wrapper = useRef<HTMLDivElement>(null);
+  useTextOfPastedWebPages(wrapper);
 
   const keepApi = useStableCallback((given: ExcalidrawImperativeAPI) => {
     api.current = given;
@@ -107,6 +110,7 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
 
   return (
     <div
+      ref={wrapper}
       className="board-canvas @container isolate h-full"
       style={{ '--library-hint': JSON.stringify(t('halden.board.libraryHint')) } as CSSProperties}
       onDropCapture={acceptOnlyPictures}

@@ -25,6 +25,8 @@ interface SessionRead {
   folder: string;
   includeSessionIds: string[];
   signal: AbortSignal;
+  /** The user has just chosen the workspace. */
+  chosen: boolean;
 }
 
 /**
@@ -33,14 +35,14 @@ interface SessionRead {
  */
 export async function fetchSessions(
   client: AgentServerClient,
-  { workspaceId, folder, includeSessionIds, signal }: SessionRead,
+  { workspaceId, folder, includeSessionIds, signal, chosen }: SessionRead,
 ): Promise<AgentSession[]> {
   const read = async () => (await client.listSessions(workspaceId, { roots: false, includeSessionIds, signal })).items;
   try {
     return await read();
   } catch (error) {
     if (!isRetriableSessionReadError(error) || !folder) throw error;
-    if (!(await diagnoseWorkspace(folder))) throw error;
+    if (!(await diagnoseWorkspace(folder, chosen))) throw error;
     return read();
   }
 }

@@ -170,6 +170,20 @@ test.each([
   expect(group().status).toBe(end);
 });
 
+test('only the first repair after the choice of a workspace counts as asked for by the user', async () => {
+  const { host, listSessions, lists, inputs } = setUp({
+    'halden:diagnoseWorkspace': () => success({ wasFixed: false }),
+  });
+  listSessions.mockRejectedValue(new ApiError(502, 'engine_config_invalid', 'No'));
+  lists.update({ ...inputs, selectedWsId: 'p' });
+  await lists.refresh('p');
+  await vi.advanceTimersByTimeAsync(6000);
+  expect(host.got('halden:diagnoseWorkspace')).toEqual([
+    { workspacePath: project.path, asked: true },
+    { workspacePath: project.path, asked: false },
+  ]);
+});
+
 test('only the selected and the default workspace load automatically, even when the user chooses quickly', async () => {
   const { listSessions, lists, inputs } = setUp();
   const moved = { ...inputs, workspaces: [{ ...project, path: '/moved' }, { ...other, path: '/moved-too' }, tasks] };

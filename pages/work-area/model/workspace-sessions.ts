@@ -56,6 +56,8 @@ export class WorkspaceSessions {
   private readonly entries = new Map<string, ListEntry>();
   private phases: SessionLists['phaseByWorkspaceId'] = {};
   private published: SessionLists = { workspaceGroups: [], phaseByWorkspaceId: this.phases };
+  /** The workspace that the user has chosen, until its list is requested. */
+  private chosenId = '';
   private readonly autoRefreshTimers = new Set<ReturnType<typeof setTimeout>>();
 
   constructor(private readonly onChange: (lists: SessionLists) => void) {}
@@ -72,6 +74,7 @@ export class WorkspaceSessions {
     const changed = client ? workspaces.filter((workspace) => this.adopt(workspace)) : [];
     this.scheduleAutoRefresh(changed);
     if (selectedWsId && selectedWsId !== previous.selectedWsId) {
+      this.chosenId = selectedWsId;
       for (const id of Object.keys(this.phases)) this.setPhase(id, 'preview');
     }
     if (previous.client && client !== previous.client) this.reloadFromNewServer();
@@ -92,6 +95,8 @@ export class WorkspaceSessions {
       return false;
     }
 
+    const chosen = this.chosenId === workspaceId;
+    if (chosen) this.chosenId = '';
     const seq = ++entry.seq;
     entry.latestRequest = new AbortController();
     const { signal } = entry.latestRequest;
@@ -104,7 +109,7 @@ export class WorkspaceSessions {
       const folder = workspaceFolder(entry.group.workspace);
       const includeSessionIds = await fetchBoundSessionIds(workspaceId, folder);
       if (seq !== entry.seq) return false;
-      const items = await fetchSessions(client, { workspaceId, folder, includeSessionIds, signal });
+      const items = await fetchSessions(client, { workspaceId, folder, includeSessionIds, signal, chosen });
       if (seq !== entry.seq) {
         rendererLogger.info('[SidebarSessions] refresh stale before processing', { ...facts(), currentSeq: entry.seq });
         return false;

@@ -1,6 +1,9 @@
+import type { ActivityRecord } from '@velmor/shared/actions/activity';
 import { memo, useCallback, useEffect, useState } from 'react';
 import { useHalden } from '../../shell/state/halden-context.ts';
+import { useActivity } from '../activity/activity-context.ts';
 import type { WorkspaceSessionGroup } from '../model/session-summary.ts';
+import { workspaceFolder } from '../model/workspace.ts';
 import type { RowActions } from './row-actions.ts';
 import { WorkspaceRow } from './workspace-row.tsx';
 import { WorkspaceSessions } from './workspace-sessions.tsx';
@@ -39,10 +42,13 @@ const WorkspaceEntry = memo(function WorkspaceEntry({ group, active, forkingSess
   const [expandedSessionIds, toggleSession] = useToggledIds();
   const refresh = useHalden(({ refreshWorkspaceSessions }) => refreshWorkspaceSessions);
 
+  // The row of a collapsed workspace shows the state of its sessions, so it has to know them.
+  const hasActiveSession = useActivity(({ activities }) => isActive(activities.get(workspaceFolder(group.workspace))));
+
   // The provider loads only the selected workspace. Another one may still be expanded after its list was dropped.
   const needsList = useHalden(
     ({ status, selectedWsId }) =>
-      status === 'ready' && expanded && group.status === 'idle' && selectedWsId !== workspaceId,
+      status === 'ready' && (expanded || hasActiveSession) && group.status === 'idle' && selectedWsId !== workspaceId,
   );
   useEffect(() => {
     if (needsList) void refresh(workspaceId);
@@ -69,6 +75,12 @@ const WorkspaceEntry = memo(function WorkspaceEntry({ group, active, forkingSess
     </div>
   );
 });
+
+function isActive(activity: ActivityRecord | undefined): boolean {
+  if (!activity) return false;
+  const { runningSessionIds, pendingApprovalSessionIds, idleUnreadSessionIds } = activity;
+  return runningSessionIds.length + pendingApprovalSessionIds.length + idleUnreadSessionIds.length > 0;
+}
 
 /** A workspace expands when it becomes active. After that, only the user changes it. */
 function useExpansion(active: boolean) {

@@ -1,3 +1,4 @@
+import { mcpFieldRules } from '@velmor/shared/mcp-entry';
 import * as z from 'zod';
 
 const action = z.enum(['allow', 'ask', 'deny']);
@@ -10,7 +11,6 @@ const permission = z.preprocess(
   z.record(z.string(), actionsByPattern, ACTION_OR_MAP),
 );
 
-const texts = z.record(z.string(), z.string());
 const milliseconds = z.number().positive();
 
 const agentTraits = {
@@ -43,10 +43,13 @@ const employeeSchema = z.object({
   permissions: z.array(z.object({ action: z.string(), resource: z.string().default('*'), effect: action })).default([]),
 });
 
+const optional = <Value>(accepts: (value: unknown) => value is Value, expected: string) =>
+  z.custom<Value>(accepts, expected).optional();
+
 const mcpSettings = {
-  enabled: z.boolean().optional(),
-  timeout: milliseconds.optional(),
-  environment: texts.optional(),
+  enabled: optional(mcpFieldRules.enabled, 'Expected true or false'),
+  timeout: optional(mcpFieldRules.timeout, 'Expected a number of milliseconds above 0'),
+  environment: optional(mcpFieldRules.environment, 'Expected a map of texts'),
 };
 
 export const mcpEntrySchema = z.discriminatedUnion(
@@ -61,8 +64,8 @@ export const mcpEntrySchema = z.discriminatedUnion(
       ...mcpSettings,
       type: z.literal('remote'),
       url: z.string().refine(isWebAddress, 'Expected an http or https address without user name and password'),
-      headers: texts.optional(),
-      oauth: z.union([z.boolean(), z.object({})], 'Expected false or a map of settings').optional(),
+      headers: optional(mcpFieldRules.headers, 'Expected a map of texts'),
+      oauth: optional(mcpFieldRules.oauth, 'Expected false or a map of settings'),
     }),
   ],
   'Expected an entry of the type "local" or "remote"',
@@ -71,7 +74,7 @@ export const mcpEntrySchema = z.discriminatedUnion(
 const modelSchema = z.object({
   id: z.string().optional(),
   name: z.string().optional(),
-  headers: texts.default({}),
+  headers: z.record(z.string(), z.string()).default({}),
   reasoning: z.boolean().optional(),
   modalities: z.object({ input: z.array(z.string()).optional() }).optional(),
   limit: z.object({ context: z.number().optional(), output: z.number().optional() }).optional(),

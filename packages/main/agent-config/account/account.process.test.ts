@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { RunningCloud } from '../../../../platform/cloud/testing/running-cloud.ts';
 import { until } from '../../../../shared/testing/until.ts';
 import { NO_NETWORK, readJson, readText, type TestHost, testHost, writeFiles } from '../testing/test-host.ts';
@@ -224,6 +224,20 @@ describe('the router key', () => {
     await expire(next);
     await fail(KEYS, { status: 500 });
     expect(keyOf(await signIn(next))).toBeNull();
+  });
+
+  test('follows by itself when the key service has failed at the login', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    await fail(KEYS, { status: 500 });
+    const host = newHost();
+    const late = new Promise<void>((resolve) => host.routerKey.onLateKey(resolve));
+    await signIn(host);
+    expect(keyOf(host)).toBeNull();
+    await cloud.control('DELETE', 'fault');
+    vi.runOnlyPendingTimers();
+    await late;
+    expect([keyOf(host), host.settings.loadSelectedModel()?.provider]).toEqual([expect.any(String), 'plexa-cn']);
   });
 
   test('entered by hand outlasts sign-outs and other phones, from the moment it is stored', async () => {

@@ -27,12 +27,30 @@ const DEFAULT_MODEL_SET = 'plexaCnDefaultModelSet';
 /** The phone number of the account that the stored key belongs to. */
 const ACCOUNT_PHONE = 'plexaCnAccountPhone';
 
+const FIRST_RETRY_MS = 10_000;
+const MAX_RETRY_MS = 300_000;
+
 /** Gives a user who has just signed in a router key and a model, and remembers that it was not the user who did. */
 export class PlexaAutoConfig {
+  private retryDelayMs = FIRST_RETRY_MS;
+  private retryTimer: NodeJS.Timeout | undefined;
+  private lateKeyListener: () => void = () => {};
+
   constructor(private readonly needs: PlexaAutoConfigNeeds) {}
 
-  /** Returns whether a key was stored. Never rejects. */
-  async autoProvisionPlexaKey(): Promise<boolean> {
+  /** Sets what is called when a key was stored by a retry, of which no caller of `autoProvisionPlexaKey` learns. */
+  onLateKey(listener: () => void): void {
+    this.lateKeyListener = listener;
+  }
+
+  /** Returns whether a key was stored. Never rejects. When the key service fails, it is asked again later. */
+  autoProvisionPlexaKey(): Promise<boolean> {
+    this.retryDelayMs = FIRST_RETRY_MS;
+    return this.attempt();
+  }
+
+  private async attempt(): Promise<boolean> {
+    clearTimeout(this.retryTimer);
     this.note('=== autoProvisionPlexaKey started ===');
     try {
       return await this.provision();
@@ -112,6 +130,10 @@ export class PlexaAutoConfig {
 
     const records = await this.fetchRecords();
     if (currentPhone() !== phone || hasKey()) return this.skip('the account or its key changed meanwhile');
+    if (!records) {
+      this.retryLater();
+      return this.skip('the key service has failed');
+    }
     if (records.length === 0) return this.skip('no plexa keys returned from backend');
     const record = this.pickUsableKey(records);
     return record ? this.store(record, phone) : this.skip('no usable (non-masked) plexa key found');
@@ -127,12 +149,21 @@ export class PlexaAutoConfig {
     this.note('Removed the auto-provisioned plexa-cn key of another account');
   }
 
-  private async fetchRecords(): Promise<PlexaKeyRecord[]> {
+  private retryLater(): void {
+    clearTimeout(this.retryTimer);
+    this.retryTimer = setTimeout(() => {
+      void this.attempt().then((stored) => stored && this.lateKeyListener());
+    }, this.retryDelayMs).unref();
+    this.retryDelayMs = Math.min(this.retryDelayMs * 2, MAX_RETRY_MS);
+  }
+
+  /** Null when the service has failed. */
+  private async fetchRecords(): Promise<PlexaKeyRecord[] | null> {
     this.note('Step 3 - fetching plexa keys from backend...');
     const { code, msg, data } = await this.needs.account.fetchPlexaKeys();
     const records = Array.isArray(data?.records) ? data.records : [];
     this.note(`Step 3 - fetchPlexaKeys response: code=${code} msg="${msg}" recordsCount=${records.length}`);
-    return code === 0 ? records : [];
+    return code === 0 ? records : null;
   }
 
   private pickUsableKey(records: PlexaKeyRecord[]): PlexaKeyRecord | null {

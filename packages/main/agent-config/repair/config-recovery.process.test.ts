@@ -4,7 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { testFolder } from '../../core/testing/test-folder.ts';
 import { testLog, writeFiles } from '../testing/test-host.ts';
 import { runZarnDebugConfig } from './config-check.ts';
-import { ConfigRecovery } from './config-recovery.ts';
+import { ConfigRecovery, type FixOptions } from './config-recovery.ts';
 import { ConfigRepair } from './config-repair.ts';
 import { PendingEntryFiles } from './pending-config-entries.ts';
 import { RecoveryMessages } from './recovery-messages.ts';
@@ -56,11 +56,30 @@ test.each<[string, (start: AbortController) => unknown]>([
 ])('an unanswered question ends %s', async (_, end) => {
   const { target, recovery, pages, asked } = setUp(SYNTAX_ERROR);
   const start = new AbortController();
-  const usable = recovery.autoFixAndContinue(target, start.signal);
+  const usable = recovery.autoFixAndContinue(target, start);
   await asked;
   end(start);
   expect(await usable).toBe(false);
   expect([pages.broadcastToWindows.mock.calls.length, vi.getTimerCount()]).toEqual([1, 0]);
+});
+
+test('a refused question is only repeated for a changed file, or when the user asks for the repair', async () => {
+  const { target, recovery, messages, pages } = setUp(SYNTAX_ERROR);
+  pages.broadcastToWindows.mockImplementation((_, { requestId }) =>
+    messages.resolveRecoveryRequest(requestId, 'cancel'),
+  );
+  const questions = async (options: FixOptions) => {
+    pages.broadcastToWindows.mockClear();
+    await recovery.autoFixAndContinue(target, options);
+    return pages.broadcastToWindows.mock.calls.length;
+  };
+  writeFiles(target.workspace, { '.zarn/zarn.jsonc': '{' });
+  const mayRepeat = () => false;
+  // A withdrawn question is no refusal.
+  expect(await questions({ mayRepeat, signal: AbortSignal.abort() })).toBe(0);
+  expect([await questions({ mayRepeat }), await questions({ mayRepeat }), await questions({})]).toEqual([1, 0, 1]);
+  writeFiles(target.workspace, { '.zarn/zarn.jsonc': '{ "a"' });
+  expect(await questions({ mayRepeat })).toBe(1);
 });
 
 test('two starts that fail on one file are both repeated after its repair', async () => {

@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ConfigRecoveredAction } from '@velmor/shared/actions/halden';
 import type { Logger } from '../../core/base/host-logger.ts';
@@ -6,7 +7,7 @@ import { CONFIG_NAME } from '../files/config-file.ts';
 import { type CheckTarget, runZarnDebugConfig } from './config-check.ts';
 import { parseZarnConfigError, type ZarnConfigError } from './config-error-parser.ts';
 import type { ConfigRepair } from './config-repair.ts';
-import { type RecoveryMessages, withoutValues } from './recovery-messages.ts';
+import { type RecoveryMessages, UNANSWERED, withoutValues } from './recovery-messages.ts';
 
 const MAX_ATTEMPTS = 2;
 
@@ -15,6 +16,13 @@ export type ConfigDiagnosis =
   { isConfigIssue: false; rawStderr?: string } | { isConfigIssue: true; error: ZarnConfigError };
 
 type RecoveryOutcome = { applied: false } | { applied: true; action: ConfigRecoveredAction };
+
+export interface FixOptions {
+  /** Withdraws a question when the start that it is about is no longer wanted. */
+  signal?: AbortSignal;
+  /** Whether a question that the user has refused may be repeated. True unless given. */
+  mayRepeat?(): boolean;
+}
 
 export interface ConfigRecoveryNeeds {
   /** The folder of the global configuration. */
@@ -34,6 +42,8 @@ export class ConfigRecovery {
   private turns: Promise<unknown> = Promise.resolve();
   /** Increases with every repair, so that the next in line sees whether the one before has mended its file. */
   private repairs = 0;
+  /** The version of each file whose repair the user has refused. */
+  private readonly refused = new Map<string, string>();
 
   constructor(private readonly needs: ConfigRecoveryNeeds) {
     this.globalFile = join(needs.configDir, CONFIG_NAME);
@@ -63,12 +73,11 @@ export class ConfigRecovery {
    * Tells whether the configuration was repaired and can be used now. One that was healthy all along is not what the
    * caller failed on. Repairs run one after another: the pages show one question at a time, and a file that one repair
    * has mended must not look unrepairable to the next.
-   * @param signal Withdraws a question when the start that it is about is no longer wanted.
    */
-  autoFixAndContinue(target: CheckTarget, signal?: AbortSignal): Promise<boolean> {
+  autoFixAndContinue(target: CheckTarget, options: FixOptions = {}): Promise<boolean> {
     const { repairs } = this;
     const result = this.turns.then(async () => {
-      const outcome = await this.autoFix(target, signal);
+      const outcome = await this.autoFix(target, options);
       if (outcome === 'repaired') this.repairs += 1;
       return outcome === 'repaired' || (outcome === 'healthy' && this.repairs !== repairs);
     });
@@ -77,7 +86,7 @@ export class ConfigRecovery {
     return result;
   }
 
-  private async autoFix(target: CheckTarget, signal?: AbortSignal): Promise<'healthy' | 'repaired' | 'unusable'> {
+  private async autoFix(target: CheckTarget, options: FixOptions): Promise<'healthy' | 'repaired' | 'unusable'> {
     const { repair, messages, log } = this.needs;
     const diagnosis = await this.diagnoseConfig(target);
     if (!diagnosis.isConfigIssue) return diagnosis.rawStderr === undefined ? 'healthy' : 'unusable';
@@ -90,10 +99,12 @@ export class ConfigRecovery {
       messages.notifyConfigAutoFixed(target.workspace, error, actions);
       return 'repaired';
     }
+    const wasRefused = this.refused.get(error.filePath) === versionOf(error.filePath);
+    if (wasRefused && options.mayRepeat?.() === false) return 'unusable';
     const reason = error.isSyntaxError ? 'syntax error' : 'surgical produced no actions';
     log.warn(`[HaldenService] autoFix: ${reason}, falling back to modal`);
     log.warn('[HaldenService] autoFix exhausted, falling back to interactive modal');
-    return (await this.interactiveRecoverLoop(target, diagnosis, signal)) ? 'repaired' : 'unusable';
+    return (await this.interactiveRecoverLoop(target, diagnosis, options.signal)) ? 'repaired' : 'unusable';
   }
 
   /** The choice of the last attempt is applied but not checked. The start fails, and succeeds when the user retries. */
@@ -108,7 +119,11 @@ export class ConfigRecovery {
       const occasion = { workspacePath, attempt, maxAttempts: MAX_ATTEMPTS, isGlobal: this.isGlobal(error) };
       const choice = await messages.askUserForRecovery(error, occasion, signal);
       log.info(`[HaldenService] interactiveRecoverLoop attempt ${attempt}: user chose "${choice}"`);
-      if (choice === 'cancel') return false;
+      if (choice === UNANSWERED) return false;
+      if (choice === 'cancel') {
+        this.refused.set(error.filePath, versionOf(error.filePath));
+        return false;
+      }
       const outcome = this.applyRecovery(choice, error, workspacePath);
       if (outcome.applied) {
         this.repairs += 1;
@@ -136,4 +151,10 @@ export class ConfigRecovery {
   private isGlobal({ filePath }: ZarnConfigError): boolean {
     return filePath === this.globalFile;
   }
+}
+
+/** Changes whenever the file is written. */
+function versionOf(file: string): string {
+  const stats = statSync(file, { throwIfNoEntry: false });
+  return stats ? `${stats.ino} ${stats.mtimeMs} ${stats.size}` : '';
 }

@@ -59,6 +59,33 @@ describe('a surgical fix', () => {
     expect(pending.listPendingByType(folder, type)).toMatchObject(held);
   });
 
+  test.each([
+    [['permission.bash'], { permission: { '*': 'allow', bash: 'Ask' } }, { permission: { '*': 'allow', bash: 'ask' } }],
+    [['permission'], { permission: 'Ask' }, { permission: 'ask' }],
+    [
+      ['permission', 'permission'],
+      { permission: { '*': false, 'a b': 'allow' } },
+      { permission: { '*': 'deny', 'a b': 'allow' } },
+    ],
+    [
+      ['permission.bash'],
+      { permission: { bash: { '*': 'allow', 'rm *': ' Deny', 'rm x': 'allow' }, edit: 'deny' } },
+      { permission: { bash: { '*': 'allow', 'rm *': 'deny', 'rm x': 'allow' }, edit: 'deny' } },
+    ],
+    [['permission.bash'], { permission: { bash: { rm: { x: 'allow' } } } }, { permission: { bash: { rm: 'ask' } } }],
+    [
+      ['agent.build.permission.bash'],
+      { agent: { build: { prompt: 'p', permission: { bash: 'never' } } } },
+      { agent: { build: { prompt: 'p', permission: { bash: 'ask' } } } },
+    ],
+  ])('of %j keeps a permission rule that cannot be read as a restriction', (paths, before, after) => {
+    const { folder, file, pending, fix } = setUp(before);
+    expect(fix(...paths)).toMatchObject([{ kind: 'tightened' }]);
+    // As text, because the last pattern that matches decides.
+    expect(JSON.stringify(readJson(file))).toBe(JSON.stringify(after));
+    expect(Object.keys(pending.listPendingByType(folder, 'other'))).toEqual([paths[0]]);
+  });
+
   test('does not change the file when the paths match nothing', () => {
     const text = '{ "mcp": {}, "p": { "a": 1 } } // mine';
     const { file, fix } = setUp(text);

@@ -115,13 +115,14 @@ export class ConfigRepair {
   }
 }
 
-/** What a surgical fix has deleted. An MCP server or agent has its own name and messages, anything else its path. */
+/** What a surgical fix has removed. An MCP server or agent has its own name and messages, anything else its path. */
 export function removedEntries(error: ZarnConfigError, actions: SurgicalAction[]): RemovedEntry[] {
   return actions.flatMap((action): RemovedEntry[] => {
-    if (action.kind !== 'deleted') return [];
-    const { path, removedEntry: value } = action;
+    if (action.kind === 'reset-to-template') return [];
+    const { kind, path, removedEntry: value } = action;
     const [type, name] = path.split('.');
-    if ((type !== 'mcp' && type !== 'agent') || !name) return [{ type: 'other', name: path, path, message: '', value }];
+    if (kind === 'tightened' || (type !== 'mcp' && type !== 'agent') || !name)
+      return [{ type: 'other', name: path, path, message: '', value }];
     return [{ type, name, path, message: formatFieldErrors(error, type, name), value }];
   });
 }

@@ -21,7 +21,6 @@ export type PendingConfigEntries = Record<string, unknown>;
 const OWNER_ONLY = 0o600;
 const LOGGED_ERROR_LENGTH = 200;
 
-/** @public */
 export function pendingFilePath(folder: string, type: PendingType): string {
   return join(folder, `zarn-pending-${type}.json`);
 }

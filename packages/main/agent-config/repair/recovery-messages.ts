@@ -1,13 +1,17 @@
+import { dirname } from 'node:path';
 import type { ConfigRecoveredAction, ConfigRecoveryRequest, HaldenMessages } from '@velmor/shared/actions/halden';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { OpenQuestions } from '../../core/channel/open-questions.ts';
 import type { PageAddressing } from '../../core/channel/page-addressing.ts';
 import type { ZarnConfigError } from './config-error-parser.ts';
 import { removedEntries } from './config-repair.ts';
-import type { PendingType } from './pending-config-entries.ts';
+import { type PendingType, pendingFilePath } from './pending-config-entries.ts';
 import type { SurgicalAction } from './surgical-delete.ts';
 
 type AutoFixedNotice = HaldenMessages['haldenConfigAutoFixed'];
+/** The answer to a question that nobody has answered in time, or that was withdrawn. */
+export const UNANSWERED = 'unanswered';
+
 type Occasion = Pick<ConfigRecoveryRequest, 'workspacePath' | 'attempt' | 'maxAttempts' | 'isGlobal'>;
 
 /**
@@ -25,7 +29,7 @@ export class RecoveryMessages {
     this.pendingRecoveryRequests = new OpenQuestions(
       {
         idPrefix: 'config-recovery',
-        fallback: 'cancel',
+        fallback: UNANSWERED,
         notSent: '[HaldenService] askUserForRecovery broadcast failed:',
         timedOut: '[HaldenService] askUserForRecovery timeout for',
         unknownId: '[HaldenService] resolveRecoveryRequest: unknown requestId',
@@ -66,12 +70,14 @@ export class RecoveryMessages {
       removedEntries(error, actions)
         .filter(({ type }) => type === wanted)
         .map(({ name, path, message }) => ({ name, path, message }));
+    const unlisted = (['agent', 'other'] as const).filter((type) => removed(type).length > 0);
     const notice = {
       workspacePath,
       filePath: error.filePath,
       removedMcps: removed('mcp'),
       removedAgents: removed('agent'),
       removedOthers: removed('other').map(({ path, message }) => ({ path, message })),
+      keptIn: unlisted.map((type) => pendingFilePath(dirname(error.filePath), type)),
       actions: withoutValues(actions),
     };
     if (this.early) this.early.notice = notice;

@@ -328,7 +328,8 @@ describe('the build', () => {
   test.each([
     [['kimi-1', 'other', 'Verbo-2'], null, 'plexa-cn/Verbo-2'],
     [['kimi-1', 'first', 'second'], null, 'plexa-cn/first'],
-    [['first'], 'plexa-cn/chosen', 'plexa-cn/chosen'],
+    [['first', 'chosen'], 'plexa-cn/chosen', 'plexa-cn/chosen'],
+    [['first'], 'plexa-cn/gone', 'plexa-cn/first'],
     [['first'], 'ollama/switched-off', 'plexa-cn/first'],
     [[], null, undefined],
     [['first'], 'plexa-cn/chosen', undefined, false],

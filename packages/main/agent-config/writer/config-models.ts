@@ -35,9 +35,11 @@ export function withModels(template: AgentConfigFile, sources: ModelSources): Ag
   if (IMAGE_AGENT in agent) {
     const { settings } = sources;
     const chosen = settings.loadImageAgentModel();
-    // The provider of the chosen model may have been switched off, or lost its key.
-    const usable = Object.keys(provider).some((id) => chosen?.startsWith(`${id}/`));
-    const model = usable ? chosen : pickImageModel(catalogue);
+    // The chosen model may be gone, or its provider switched off.
+    const offered = Object.entries(provider).flatMap(([id, entry]) =>
+      Object.keys(fieldsOf(fieldsOf(entry).models)).map((key) => `${id}/${key}`),
+    );
+    const model = chosen && offered.includes(chosen) ? chosen : pickImageModel(catalogue);
     if (model && settings.loadImageRouting()) agent[IMAGE_AGENT] = { ...fieldsOf(agent[IMAGE_AGENT]), model };
     else delete agent[IMAGE_AGENT];
   }

@@ -9,7 +9,7 @@ import type { PageAddressing } from '../../core/channel/page-addressing.ts';
 import { STOPPED_EARLY } from '../process/supervisor.ts';
 import { hasActiveSessions } from './active-sessions.ts';
 import type { ReloadOptions, ServerLauncher, StartRequest } from './server-launcher.ts';
-import { requestServer, route, type ServerAccess } from './server-request.ts';
+import { isConfigInvalid, requestServer, route, type ServerAccess } from './server-request.ts';
 import { type LifecycleListener, ServiceBus } from './service-bus.ts';
 import { type WorkspaceBasics, WorkspaceConnections } from './workspace-connections.ts';
 import type { WorkspaceDiagnosis } from './workspace-diagnosis.ts';
@@ -235,9 +235,23 @@ export class HaldenService {
   /**
    * Checks a workspace's configuration and repairs it. Returns whether a repair was made. The server uses the repaired
    * file at once, and is replaced when it is idle.
+   * @param asked The user waits for the result, so a question that was refused before is repeated.
    */
-  validateAndAutoFixWorkspace(path: string): Promise<boolean> {
-    return this.diagnosis.validateAndAutoFix(path, () => this.restartWhenIdle());
+  validateAndAutoFixWorkspace(path: string, asked = false): Promise<boolean> {
+    return this.diagnosis.validateAndAutoFix(path, () => this.restartWhenIdle(), asked);
+  }
+
+  /** For a request that the server has refused with `engine_config_invalid`, and that no page can repeat. */
+  repairConfigurationOf(workspaceId: string): Promise<boolean> {
+    return this.validateAndAutoFixWorkspace(this.getWorkspaceDirectory(workspaceId) ?? '');
+  }
+
+  /** Has a workspace's configuration repaired if the server refuses to work with it. Never rejects. */
+  async repairIfRefused(workspaceId: string): Promise<void> {
+    if (!this.info) return;
+    const path = `${route`/workspace/${workspaceId}/sessions`}?limit=1`;
+    const reply = await requestServer(this.info, path).catch(() => null);
+    if (reply && isConfigInvalid(reply)) await this.repairConfigurationOf(workspaceId);
   }
 
   /** Runs once at a time: a call during another one gets its result, whatever workspace it names. */

@@ -130,7 +130,7 @@ export class ServerLauncher {
         throw error;
       }
       log.warn(`[HaldenService] startAll failed, attempting interactive config recovery: ${messageOf(error)}`);
-      if (!(await recovery.autoFixAndContinue(options, signal))) throw error;
+      if (!(await recovery.autoFixAndContinue(options, { signal }))) throw error;
       log.info('[HaldenService] config recovered, retrying startAll');
       return this.startOnPort(options, signal);
     }

@@ -23,6 +23,11 @@ export async function requestServer(server: ServerAccess, path: string, request?
   return { ok: response.ok, status: response.status, text: await response.text().catch(() => '') };
 }
 
+/** Whether the server refuses to work with a workspace because of its configuration. */
+export function isConfigInvalid({ ok, text }: ServerReply): boolean {
+  return !ok && text.includes('"engine_config_invalid"');
+}
+
 /** Sends a request whose answer is a stream. Redirects are refused, because the headers contain both tokens. */
 export function fetchFromServer(server: ServerAccess, path: string, request: ServerRequest = {}): Promise<Response> {
   const { body, method = body ? 'POST' : 'GET', headers, signal } = request;

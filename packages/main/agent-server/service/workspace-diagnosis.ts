@@ -13,6 +13,8 @@ export class WorkspaceDiagnosis {
   private readonly diagnoseInFlight: Running = new Map();
   /** By file. A broken global file affects all workspaces, but needs only one question and one restart. */
   private readonly repairInFlight: Running = new Map();
+  /** How many calls in progress the user waits for. */
+  private asked = 0;
 
   constructor(
     private readonly launcher: Pick<ServerLauncher, 'checkTarget'>,
@@ -20,11 +22,20 @@ export class WorkspaceDiagnosis {
     private readonly log: Logger,
   ) {}
 
-  /** Returns whether something was repaired and `restart` was called. Never rejects. */
-  async validateAndAutoFix(folder: string, restart: Restart): Promise<boolean> {
+  /**
+   * Returns whether something was repaired and `restart` was called. Never rejects.
+   * @param asked The user waits for the result, so a question that was refused before is repeated.
+   */
+  async validateAndAutoFix(folder: string, restart: Restart, asked = false): Promise<boolean> {
     if (!folder) return false;
     const path = resolve(folder);
-    return joinOrRun(this.diagnoseInFlight, path, () => this.diagnose(path, restart));
+    if (asked) this.asked += 1;
+    try {
+      // A prompt and the list of sessions often meet the same fault. A second restart would end the repeated prompt.
+      return await joinOrRun(this.diagnoseInFlight, path, () => this.diagnose(path, restart));
+    } finally {
+      if (asked) this.asked -= 1;
+    }
   }
 
   private async diagnose(folder: string, restart: Restart): Promise<boolean> {
@@ -42,7 +53,7 @@ export class WorkspaceDiagnosis {
 
   private async repair(target: CheckTarget, restart: Restart): Promise<boolean> {
     this.log.warn(`[HaldenService] workspace ${target.workspace} config invalid, running autoFix`);
-    const usable = await this.recovery.autoFixAndContinue(target);
+    const usable = await this.recovery.autoFixAndContinue(target, { mayRepeat: () => this.asked > 0 });
     if (usable) await restart();
     return usable;
   }

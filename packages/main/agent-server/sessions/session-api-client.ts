@@ -10,6 +10,7 @@ import { EventBlocks } from '../events/event-blocks.ts';
 import {
   directoryHeader,
   fetchFromServer,
+  isConfigInvalid,
   requestServer,
   route,
   type ServerAccess,
@@ -34,15 +35,23 @@ export class HaldenNotReadyError extends Error {
   }
 }
 
+/** The agent server as this client needs it. */
+interface SessionService {
+  getServiceInfo(): ServerAccess | null;
+  /** Returns whether the broken configuration was repaired, so that a refused request can be repeated. */
+  repairConfigurationOf?(workspaceId: string): Promise<boolean>;
+}
+
 type PromptOptions = Pick<PromptBody, 'model' | 'agent' | 'tools'> & { directory?: string };
 type Call = ServerRequest & { directory?: string; query?: Record<string, string> };
 
 /**
- * Runs agent sessions that no page has started. Each call uses the server that runs at that moment, and is not retried.
+ * Runs agent sessions that no page has started. Each call uses the server that runs at that moment, and is not retried,
+ * except for a prompt that was refused for a broken configuration.
  */
 export class SessionApiClient {
   constructor(
-    private readonly service: { getServiceInfo(): ServerAccess | null },
+    private readonly service: SessionService,
     private readonly settings: Pick<AppSettings, 'loadSelectedModel'>,
   ) {}
 
@@ -69,7 +78,11 @@ export class SessionApiClient {
     const { directory, model, agent, tools } = options;
     const body: PromptBody = { parts: [{ type: 'text', text }], model: this.modelOr(model), agent, tools };
     const path = route`/w/${workspaceId}/zarn/session/${sessionId}/prompt_async`;
-    const response = await call(server, path, { body, directory });
+    let response = await call(server, path, { body, directory });
+    // Perhaps no page is open that would ask for the repair.
+    if (isConfigInvalid(response) && (await this.service.repairConfigurationOf?.(workspaceId))) {
+      response = await call(this.server(), path, { body, directory });
+    }
     if (!response.ok) throw new Error(`发送 prompt 失败 (HTTP ${response.status}): ${quoted(response)}`);
   }
 

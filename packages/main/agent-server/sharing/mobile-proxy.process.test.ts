@@ -45,6 +45,7 @@ async function sharedWorkspace(serverBaseUrl = server.url) {
   const proxy = new MobileProxy(workspaceId, {
     routes: new MobileRoutes({ providers, secrets, settings, pages, log }),
     runs,
+    repairIfRefused: async () => {},
     log,
   });
   const connection = { serverBaseUrl, clientToken: tokens.client, workspaceId, directory };

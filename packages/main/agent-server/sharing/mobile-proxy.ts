@@ -13,8 +13,12 @@ import type { PendingRunTracker } from './pending-run-tracker.ts';
 export interface MobileProxyNeeds {
   routes: Pick<MobileRoutes, 'answer'>;
   runs: Pick<PendingRunTracker, 'markRunStarted'>;
+  /** Repairs a broken configuration before it makes the agent server refuse a prompt. Never rejects. */
+  repairIfRefused(workspaceId: string): Promise<unknown>;
   log: Logger;
 }
+
+const PROMPT_ROUTE = /^\/session\/[^/]+\/prompt_async(?:\?|$)/;
 
 /**
  * The HTTP server through which phones use one shared workspace. No other port of the program is reachable from the
@@ -129,8 +133,13 @@ export class MobileProxy {
       return;
     }
     const deviceId = this.devices.note(headers);
-    if (url.startsWith('/mobile/')) await this.needs.routes.answer(request, response);
-    else this.forwarder.forward(request, response, { connection, deviceId });
+    if (url.startsWith('/mobile/')) {
+      await this.needs.routes.answer(request, response);
+      return;
+    }
+    if (method === 'POST' && PROMPT_ROUTE.test(url)) await this.needs.repairIfRefused(workspaceId);
+    // The phone may have given up meanwhile.
+    if (!response.destroyed) this.forwarder.forward(request, response, { connection, deviceId });
   }
 
   private holdsToken(authorization = ''): boolean {

@@ -42,7 +42,7 @@ function sharing() {
   const workspaces = new WorkspaceSharing({
     service,
     remoteAccess,
-    proxy: { routes: { answer: async () => {} }, runs: { markRunStarted() {} }, log },
+    proxy: { routes: { answer: async () => {} }, runs: { markRunStarted() {} }, repairIfRefused: async () => {}, log },
     globalSse: { ensureConnected() {} },
     workspaces: () => ({ getWorkspace: () => undefined }),
     settings,

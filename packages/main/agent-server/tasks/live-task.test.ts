@@ -70,6 +70,15 @@ it('tells each text, thought and tool call once, and then only how it changes', 
   expect(after(updated(call({ status: 'error', input, error: 'No rule' })))).toMatchObject([
     { type: 'work:messageUpdated', messageId: 'prt_3', content: 'make\n\nNo rule', isError: true },
   ]);
+  const silent = { status: 'completed', input, output: '' } as const;
+  const [running, ended] = [
+    after(updated({ ...call({ status: 'running', input }), id: 'prt_4' })),
+    after(updated({ ...call(silent), id: 'prt_4' })),
+  ];
+  expect([running, ended]).toMatchObject([
+    [{ message: { isError: undefined } }],
+    [{ type: 'work:messageUpdated', messageId: 'prt_4', content: 'make', isError: false }],
+  ]);
   expect(after()).toEqual([]);
 });
 

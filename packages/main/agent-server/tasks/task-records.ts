@@ -41,7 +41,8 @@ export function taskMessagesOf({ info, parts }: SessionMessage): WorkTaskMessage
     const { id } = part;
     const last = messages.at(-1);
     if (part.type === 'tool') {
-      const isError = part.state.status === 'error';
+      const { status } = part.state;
+      const isError = status === 'error' || (status === 'completed' ? false : undefined);
       messages.push({ id, role: 'tool', content: reportOf(part), timestamp, toolName: part.tool, isError });
     } else if (part.type === 'reasoning' && part.text) {
       messages.push({ id, role: 'assistant', content: '', thinkContent: part.text, timestamp });

@@ -18,6 +18,8 @@ const CONTENT_ROLES = new Set([
   'StaticText',
 ]);
 const STATES = new Set(['checked', 'disabled', 'expanded', 'focused', 'level', 'pressed', 'required', 'selected']);
+/** Where the mouse pointer shows that a click does something, these get a reference too. */
+const CLICKABLE_CONTENT = new Set(['StaticText', 'image']);
 /** The engine repeats every text once more for each line that it fills. */
 const LINE_OF_TEXT = 'InlineTextBox';
 
@@ -35,6 +37,7 @@ export interface AxNode {
   value?: AxValue;
   description?: AxValue;
   properties?: { name: string; value?: AxValue }[];
+  parentId?: string;
   childIds?: string[];
   backendDOMNodeId?: number;
 }
@@ -64,11 +67,18 @@ export interface PageOutline {
 /**
  * Writes a page's accessibility tree as indented text, with a reference behind each interactive element. A long page is
  * read in parts, each from a given line.
+ * @param underPointer The elements over which the mouse pointer is a hand.
  */
-export function outlineOf(nodes: AxNode[], snapshotVersion: number, fromLine = 1): PageOutline {
+export function outlineOf(
+  nodes: AxNode[],
+  snapshotVersion: number,
+  fromLine = 1,
+  underPointer: ReadonlySet<number> = new Set(),
+): PageOutline {
   const references = new Map<string, ElementReference>();
   const written: AxNode[] = [];
   const isWritten = writtenNodes(nodes);
+  const clickableElementOf = clickableElements(nodes, isWritten, underPointer);
   const lines: string[] = [];
   let length = 0;
   let nodesRead = 0;
@@ -78,9 +88,9 @@ export function outlineOf(nodes: AxNode[], snapshotVersion: number, fromLine = 1
     const kind = isWritten(node);
     if (!kind) continue;
     written.push(node);
-    const { backendDOMNodeId: backendNodeId } = node;
+    const backendNodeId = kind === 'control' ? node.backendDOMNodeId : clickableElementOf(node);
     let ref = '';
-    if (kind === 'control' && backendNodeId !== undefined) {
+    if (backendNodeId !== undefined) {
       ref = `e_${snapshotVersion}_${references.size + 1}`;
       references.set(ref, { backendNodeId, role: textOf(node.role), name: textOf(node.name), snapshotVersion });
     }
@@ -120,6 +130,29 @@ function writtenNodes(nodes: AxNode[]): (node: AxNode) => 'control' | 'content' 
       (role === LABEL && !labelsOfControls.has(node.backendDOMNodeId));
     if (isControl && node.backendDOMNodeId !== undefined) return 'control';
     return CONTENT_ROLES.has(role) || (textOf(node.name) && role !== 'generic') ? 'content' : null;
+  };
+}
+
+/**
+ * Finds the element to click for a text or a picture. Many pages build buttons, rows and tick boxes from plain boxes
+ * that have no role and take no focus.
+ */
+function clickableElements(
+  nodes: AxNode[],
+  isWritten: (node: AxNode) => 'control' | 'content' | null,
+  underPointer: ReadonlySet<number>,
+): (node: AxNode) => number | undefined {
+  const byId = new Map(nodes.map((node) => [node.nodeId, node]));
+  const parentOf = ({ parentId }: AxNode) => (parentId === undefined ? undefined : byId.get(parentId));
+  const isUnderPointer = (node?: AxNode) => underPointer.has(node?.backendDOMNodeId ?? -1);
+  return (node) => {
+    const role = textOf(node.role);
+    if (!CLICKABLE_CONTENT.has(role)) return undefined;
+    const element = role === 'StaticText' ? parentOf(node) : node;
+    let box = element;
+    // A part of a control needs no reference of its own.
+    while (box && isUnderPointer(box) && isWritten(box) !== 'control') box = parentOf(box);
+    return isUnderPointer(box) ? undefined : isUnderPointer(element) ? element?.backendDOMNodeId : undefined;
   };
 }
 

@@ -141,6 +141,8 @@ test('a navigation ends the references, but its late report spares those of the 
   const { page, run } = heldTab();
   page.debugger.sendCommand.mockResolvedValue({
     nodes: [{ nodeId: '1', role: { value: 'button' }, backendDOMNodeId: 1 }],
+    documents: [],
+    strings: [],
   });
   const referenceAfter = async (before: () => void, after: () => void) => {
     before();

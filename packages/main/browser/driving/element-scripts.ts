@@ -23,13 +23,14 @@ export const AIM = `function (x, y) {
   const onLabels = labels
     .flatMap((label) => linesOf(label).slice(0, 1))
     .flatMap((line) => [pointIn(line, 0.5), pointIn(line, 0.05)]);
-  // An open folder of a tree contains its entries. Its own line is the first one.
-  const inFirstLine = first ? [0.5, 0.05].map((part) => ({ ...pointIn(first, part), y: first.y + 10 })) : [];
+  // An open folder of a tree contains its entries. Its own line is the first one, with the name behind its icons.
+  const inFirstLine = first ? [0.5, 0.95, 0.05].map((part) => ({ ...pointIn(first, part), y: first.y + 10 })) : [];
   const isReachedAt = (point) => {
     const path = ancestry(root.elementFromPoint(point.x, point.y));
     const end = path.findIndex((node) => node === this || labels.includes(node));
-    // A control inside the element or its label does something else.
-    return end >= 0 && !path.slice(0, end).some((node) => node.matches(controls + ', [role=treeitem], [role=menuitem]'));
+    // A control inside the element or its label does something else, and so does the drawn part of a tick box.
+    const others = controls + ', label, [role=treeitem], [role=menuitem]';
+    return end >= 0 && !path.slice(0, end).some((node) => node.matches(others));
   };
   const free = [centre, ...onLabels, ...inFirstLine].find(isReachedAt);
   if (free) return free;

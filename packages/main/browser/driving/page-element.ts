@@ -61,7 +61,9 @@ export class PageElement {
   /** Gives the way in which the element takes text. */
   async focusAndSelect(clear: boolean): Promise<TextWay> {
     await this.ask('DOM.scrollIntoViewIfNeeded');
-    const way = await this.call<TextWay | null>(FOCUS_AND_SELECT, clear);
+    const focus = () => this.call<TextWay | null>(FOCUS_AND_SELECT, clear);
+    // Many date fields are read-only until they have the focus.
+    const way = (await focus()) ?? (await focus());
     if (!way) throw invalidRequest(`Element ${this.ref} takes no text: it is disabled, read-only or not a text field`);
     return way;
   }

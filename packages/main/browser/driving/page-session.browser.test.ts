@@ -141,6 +141,33 @@ test('typing replaces the text of code editors and of rich text fields', async (
   expect(await texts()).toEqual(['', '']);
 });
 
+test('a field that is read-only until it has the focus takes text, and a tree item is clicked beside its tick box', async () => {
+  const { type, click, said } = await pageOf(`
+    <input aria-label="Date" readonly onfocus="queueMicrotask(() => (this.readOnly = false))"
+      onchange="say(value)">
+    <input aria-label="Fixed" readonly>
+    <div role="tree">
+      <div role="treeitem" aria-label="Reports" onclick="say(event.target.id)" style="display: flex; width: 100px">
+        <b onclick="event.stopPropagation(); say('folded')">▸</b>
+        <label onclick="event.stopPropagation()" style="width: 70px"><input type="checkbox" onchange="say('ticked')"></label>
+        <span id="name" style="flex: 1">R</span></div></div>`);
+  await type('textbox "Date"', '2026-03-09');
+  await expect(type('textbox "Fixed"', 'text')).rejects.toThrow('takes no text');
+  await click('treeitem "Reports"');
+  expect(await said()).toEqual(['2026-03-09', 'name']);
+});
+
+test('boxes that only a script makes clickable can be clicked, and no part of a control gets a second reference', async () => {
+  const { session, signal, click, said } = await pageOf(`<style>.hand { cursor: pointer }</style>
+    <div class="hand" onclick="say('row')"><span>Order 17</span></div>
+    <img class="hand" alt="Close" style="width: 20px; height: 20px" onclick="say('closed')">
+    <p>Plain</p><button class="hand"><span>Send</span></button><a href="#x">Link</a>`);
+  await click('StaticText "Order 17"');
+  await click('image "Close"');
+  expect(await said()).toEqual(['row', 'closed']);
+  expect((await session.snapshot(signal)).elementCount).toBe(4);
+});
+
 test('the wheel moves what scrolls: the middle of the page, or the part under the mouse', async () => {
   const { session, signal, hover, view } = await pageOf(`
     <body style="display: flex; margin: 0; height: 100vh; overflow: hidden">

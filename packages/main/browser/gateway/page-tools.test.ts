@@ -5,7 +5,7 @@ import { PAGE_TOOLS } from './page-tools.ts';
 
 const NODES = [{ nodeId: '1', role: { value: 'heading' }, name: { value: 'Paid' } }];
 
-test.each(['Runtime.enable', 'Accessibility.getFullAXTree'])(
+test.each(['Runtime.enable', 'DOMSnapshot.captureSnapshot', 'Accessibility.getFullAXTree'])(
   'a wait for a text keeps its whole time while a slow server holds %s back',
   async (held) => {
     vi.useFakeTimers();
@@ -13,7 +13,7 @@ test.each(['Runtime.enable', 'Accessibility.getFullAXTree'])(
     const page = testView();
     page.debugger.sendCommand.mockImplementation(async (method) => {
       if (method === held) await new Promise((resolve) => setTimeout(resolve, 20_000));
-      return { nodes: NODES };
+      return { nodes: NODES, documents: [], strings: [] };
     });
     const wait = await PAGE_TOOLS.get('browser_wait_for')?.({ text: 'Paid', timeoutMs: 30_000 }, () => '/site');
     const { signal } = new AbortController();

@@ -132,6 +132,20 @@ it('names the delivered files that would be lost with a worktree', async () => {
   expect(await list()).toMatchObject({ code: 0, data: { files: [] } });
 });
 
+it('also removes the worktrees of earlier executions, unless something would be lost', async () => {
+  const { project, store, ask, id } = newActions();
+  const paths: string[] = [];
+  for (const executionNumber of [1, 2, 3]) {
+    const { path, branch } = await createWorkItemWorktree(project, id, 'BUG-001', { executionNumber });
+    store.createExecution(id, { status: 'COMPLETED', worktreePath: path, branchName: branch });
+    paths.push(path);
+  }
+  writeFileSync(join(paths[1] ?? '', 'work.txt'), '');
+  const data = { removed: true, path: paths[2], item: { worktreePath: null } };
+  expect(await ask('digitalEmployee:cleanupWorktree', { id, workspaceId: 'ws' })).toMatchObject({ code: 0, data });
+  expect(paths.map((path) => existsSync(path))).toEqual([false, true, false]);
+});
+
 it('names the folder to delete when git could delete only a part of a worktree', async () => {
   const { project, store, ask, id } = newActions();
   const clean = () => ask('digitalEmployee:cleanupWorktree', { id, workspaceId: 'ws' });

@@ -11,7 +11,7 @@ import { currentStateOf, type WorkItemStore } from '../store/work-item-store.ts'
 import { ENDED } from '../store/work-item-transitions.ts';
 import { type ActionGuards, FOREIGN_ITEM, NO_GIT_PROJECT, ONLY_LOCAL } from './action-guards.ts';
 import { answer, requireTexts } from './answer.ts';
-import { findOnlyCopies, removeWorkItemWorktree } from './worktree-removal.ts';
+import { findOnlyCopies, removeEarlierWorktrees, removeWorkItemWorktree } from './worktree-removal.ts';
 
 interface Needs {
   guards: ActionGuards;
@@ -168,8 +168,10 @@ export function registerWorkItemActions(actions: ActionDispatcher, { guards, get
       requireTexts('id 不能为空', id);
       guards.requireGitWorkspace(workspaceId);
       const ended = endedItem(id, workspaceId);
-      const removal = await removeWorkItemWorktree(ended, () => void endedItem(id, workspaceId));
       const store = getWorkItemStore();
+      const executions = store.listExecutions(ended.id);
+      const removal = await removeWorkItemWorktree(ended, () => void endedItem(id, workspaceId));
+      await removeEarlierWorktrees(ended, executions);
       const item = store.transaction(() => {
         // The item may have been reopened meanwhile, and then has another worktree.
         const { worktreePath } = guards.requireOwnedWorkItem(id, workspaceId).item;

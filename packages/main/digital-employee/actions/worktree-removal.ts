@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import type { WorkItem, WorkItemExecution } from '@velmor/shared/digital-employee/work-item';
 import { messageOf } from '../../core/base/error-message.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
 import { canonicalPath } from '../project/git-worktrees.ts';
@@ -38,6 +38,19 @@ export async function removeWorkItemWorktree(
   });
   if (existsSync(path)) throw new Error(`Worktree 清理失败：${path}`);
   return { removed: true, path };
+}
+
+/** Removes the worktrees that earlier executions have left, except those with something that exists only there. */
+export async function removeEarlierWorktrees(item: WorkItem, executions: WorkItemExecution[]): Promise<void> {
+  for (const { worktreePath, detail } of executions) {
+    if (!worktreePath || worktreePath === item.worktreePath) continue;
+    const earlier = { ...item, worktreePath, detail };
+    try {
+      if ((await findOnlyCopies(earlier)).length === 0) await removeWorkItemWorktree(earlier, () => {});
+    } catch {
+      // It has uncommitted work, or files that cannot be deleted. Neither may hold up the clean-up that the user wants.
+    }
+  }
 }
 
 /** The delivered files that neither a commit nor another folder has. Git ignores them, and removes them without a word. */

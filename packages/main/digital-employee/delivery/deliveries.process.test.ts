@@ -140,6 +140,37 @@ test('a branch to which somebody else has pushed goes back to the employee', asy
   expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
 });
 
+test('a commit that the employee has amended replaces the earlier one in the request', async () => {
+  const { inWorktree, worktree, write, run, requests } = await runningItem();
+  write('password');
+  const { branchName, mrUrl } = await run(SUMMARY);
+  writeFileSync(join(worktree, 'a.txt'), 'no password');
+  inWorktree('commit', '--quiet', '--all', '--amend', '--message', 'Without the password');
+  expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', mrUrl, error: null });
+  expect(requests.git('log', '--format=%s', `main..${branchName}`)).toBe('Without the password');
+
+  const theirs = requests.git('commit-tree', `${branchName}^{tree}`, '-p', `${branchName}`, '-m', 'From a reviewer');
+  requests.git('update-ref', `refs/heads/${branchName}`, theirs);
+  inWorktree('commit', '--quiet', '--amend', '--message', 'Amended again');
+  expect(await run(SUMMARY)).toMatchObject({ status: 'BLOCKED', error: expect.stringContaining('有本地没有的提交') });
+  expect(requests.git('rev-parse', `refs/heads/${branchName}`)).toBe(theirs);
+});
+
+test('a submodule whose commit is only in the worktree is not delivered until it is pushed', async () => {
+  const { inWorktree, worktree, commit, run } = await runningItem();
+  const library = repositoryWithOrigin('library.test');
+  const inLibrary = (...args: string[]) => inWorktree('-C', join(worktree, 'library'), ...args);
+  inWorktree('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.bare, 'library');
+  inLibrary('-c', 'user.name=A', '-c', 'user.email=a@test', 'commit', '--quiet', '--allow-empty', '--message', 'own');
+  inWorktree('add', '--all');
+  commit('Use the library');
+  const error = expect.stringMatching(/^子模块 library 有未推送的提交/);
+  expect(await run(SUMMARY)).toMatchObject({ status: 'BLOCKED', error, mrUrl: null });
+
+  inLibrary('push', '--quiet', 'origin', 'HEAD:refs/heads/fix');
+  expect(await run(SUMMARY)).toMatchObject({ status: 'REVIEW_REQUIRED', error: null });
+});
+
 test('a commit that the checks of the project refuse goes back to the employee', async () => {
   const { commit, run, followUp, project, item } = await runningItem();
   const hook = join(project, '.git/hooks/pre-push');

@@ -26,6 +26,14 @@ const PUSH_LIMIT_MS = 600_000;
  * It is 128 when the service could not be reached.
  */
 const REFUSED_PUSH = 1;
+/**
+ * Run by git in each submodule that is checked out. Prints its path if `$base` has another commit of it, and neither its
+ * remote nor a tag has this one. The user may have pushed it from another clone.
+ */
+const PRINT_UNPUSHED_SUBMODULE = `
+  own() { git log --max-count=1 --format=%H "$sha1" --not --remotes --tags; }
+  [ "$(git -C "$toplevel" rev-parse --verify --quiet "$base:$sm_path")" = "$sha1" ] || [ -z "$(own)" ] ||
+    { git fetch --quiet || true; [ -z "$(own)" ]; } || echo "$sm_path"`;
 
 /** Pushes with git, and keeps the merge request on the service that the remote "origin" points to. */
 export class GitMergeRequests implements MergeRequestProvider {
@@ -58,19 +66,24 @@ export class GitMergeRequests implements MergeRequestProvider {
     const { branchName } = item;
     if (!branchName) throw new Error('WorkItem 缺少 Branch');
     const worktree = worktreeOf(item);
+    const push = async (...options: string[]) => {
+      const args = [...options, '--set-upstream', 'origin', branchName];
+      await this.logins.push(item, worktree, args, PUSH_LIMIT_MS).catch((error) => Promise.reject(refusalOf(error)));
+    };
+    await requirePushedSubmodules(worktree, item.detail.baseCommitSha);
     try {
-      await this.logins.push(item, worktree, ['--set-upstream', 'origin', branchName], PUSH_LIMIT_MS);
+      await push();
     } catch (error) {
       if (error instanceof UndeliverableError || lacksLogin(error)) throw error;
-      if (await hasForeignCommits(worktree, branchName)) {
+      const missing = await findMissingCommit(worktree, branchName);
+      if (!missing) throw error;
+      if (!(await hadCommit(worktree, branchName, missing))) {
         throw new UndeliverableError(
           `远程分支 ${branchName} 有本地没有的提交，无法推送。请继续执行，由员工合并 origin/${branchName} 后自动交付`,
         );
       }
-      if (!(error instanceof ProgramFailure) || error.exitCode !== REFUSED_PUSH) throw error;
-      // A hook says on its standard output which of the project's checks has failed.
-      const reason = [error.output, error.message].filter(Boolean).join('\n');
-      throw new RefusedError(reason, '推送被拒绝。请继续执行，由员工处理后自动交付');
+      // The employee has amended or rebased its own commits. Nobody else has pushed since then.
+      await push(`--force-with-lease=${branchName}:${missing}`);
     }
   }
 
@@ -120,16 +133,47 @@ function worktreeOf(item: WorkItem): string {
   return item.worktreePath;
 }
 
-/** Whether the remote branch has commits that the local one lacks. Git reports this only in the user's language. */
-async function hasForeignCommits(worktree: string, branch: string): Promise<boolean> {
+function refusalOf(error: unknown): unknown {
+  if (lacksLogin(error) || !(error instanceof ProgramFailure) || error.exitCode !== REFUSED_PUSH) return error;
+  // A hook says on its standard output which of the project's checks has failed.
+  const reason = [error.output, error.message].filter(Boolean).join('\n');
+  return new RefusedError(reason, '推送被拒绝。请继续执行，由员工处理后自动交付');
+}
+
+/**
+ * Throws when the employee has changed a submodule to a commit that only this worktree has: after the merge, nobody could
+ * check it out.
+ */
+async function requirePushedSubmodules(worktree: string, baseCommit: string | undefined): Promise<void> {
+  if (!baseCommit) return;
+  const each = ['submodule', '--quiet', 'foreach', `base=${baseCommit}; ${PRINT_UNPUSHED_SUBMODULE}`];
+  // It fails in a project that contains a repository without naming it as a submodule.
+  const found = await runGit(worktree, each, { timeoutMs: PUSH_LIMIT_MS, isSilent: true }).catch(() => '');
+  if (!found) return;
+  const names = found.split('\n').join('、');
+  throw new UndeliverableError(
+    `子模块 ${names} 有未推送的提交，合并后其他人将无法检出。请先推送子模块的提交，再继续执行`,
+  );
+}
+
+/** The last commit of the remote branch, if the local one lacks it. Git reports this only in the user's language. */
+async function findMissingCommit(worktree: string, branch: string): Promise<string | null> {
+  const remote = `refs/remotes/origin/${branch}`;
   try {
     // Also in a clone that follows a single branch, so that the employee can merge it by this name.
-    const fetch = ['fetch', '--no-tags', 'origin', `+refs/heads/${branch}:refs/remotes/origin/${branch}`];
+    const fetch = ['fetch', '--no-tags', 'origin', `+refs/heads/${branch}:${remote}`];
     await runGit(worktree, fetch, { timeoutMs: PUSH_LIMIT_MS, isSilent: true });
+    if (await isCommitOnHead(worktree, remote, `refs/heads/${branch}`)) return null;
+    return await runGit(worktree, ['rev-parse', remote]);
   } catch {
-    return false;
+    return null;
   }
-  return !(await isCommitOnHead(worktree, `refs/remotes/origin/${branch}`, `refs/heads/${branch}`));
+}
+
+/** Whether the local branch has ended with this commit before. */
+async function hadCommit(worktree: string, branch: string, commit: string): Promise<boolean> {
+  const earlier = await runGit(worktree, ['log', '--walk-reflogs', '--format=%H', `refs/heads/${branch}`, '--']);
+  return earlier.split('\n').includes(commit);
 }
 
 function originOf(worktree: string): Promise<string> {

@@ -17,6 +17,7 @@ const ITEM = {
   branchName: 'velmor/a',
   targetBranch: 'main',
   mrUrl: null,
+  detail: {},
 } as WorkItem;
 const ANSWER = { id: 7, url: 'https://x.test/7', status: 'open', sourceBranch: 'velmor/a', targetBranch: 'main' };
 const REQUEST = { id: '7', url: 'https://x.test/7', status: 'open', pipelineStatus: null, reviewStatus: null };

@@ -9,6 +9,8 @@ it.each([
   remote({ url: 'http://localhost:3000/sse' }),
   remote({ url: ' http://[::1]/mcp?page=1 ' }),
   remote({ headers: { Authorization: 'Bearer {env:TOKEN}', Accept: 'x' } }),
+  remote({ enabled: false, timeout: 0.5, oauth: { scope: 'read' }, cwd: 7 }),
+  local({ headers: null, oauth: 'ignored', enabled: undefined }),
 ])('accepts %j', (entry) => {
   expect(validateMcpConfig('a.b_c-1', entry)).toEqual({ valid: true });
 });
@@ -30,6 +32,12 @@ it.each<[unknown, string]>([
   [remote({ url: 'https://example.com?Access_Token=1' }), 'MCP URL 查询参数不能包含凭证'],
   [remote({ headers: { 'X-Api_Key': 'abc' } }), 'MCP 请求头 X-Api_Key 不能写入明文凭证'],
   [remote({ command: ['node'] }), 'Remote 类型不应该有 "command" 字段'],
+  [local({ timeout: '60000' }), 'MCP "timeout" 的值无效'],
+  [local({ timeout: 0 }), 'MCP "timeout" 的值无效'],
+  [local({ enabled: 'yes' }), 'MCP "enabled" 的值无效'],
+  [local({ environment: null }), 'MCP "environment" 的值无效'],
+  [remote({ headers: '' }), 'MCP "headers" 的值无效'],
+  [remote({ oauth: 'no' }), 'MCP "oauth" 的值无效'],
 ])('refuses %j', (entry, error) => {
   expect(validateMcpConfig('name', entry)).toMatchObject({ valid: false, error });
 });

@@ -1,5 +1,6 @@
 import type { StoredMcpEntry } from '@velmor/shared/actions/mcp';
 import { fieldsOf, isRecord } from '@velmor/shared/is-record';
+import { invalidMcpField } from '@velmor/shared/mcp-entry';
 import { Refusal } from '../../core/channel/action-results.ts';
 import { envReferencesIn, isMcpName, isProtectedUrl, isSingleLine } from './entry-values.ts';
 
@@ -14,6 +15,14 @@ export type McpValidation = { valid: true } | McpConfigFault;
 const SECRET_QUERY_KEY = /token|secret|key|password|auth|signature|credential/i;
 const SECRET_HEADER = /authorization|api[-_]?key|token|secret/i;
 
+const FIELD_ADVICE = {
+  enabled: '填写 true 或 false，不加引号',
+  timeout: '填写大于 0 的毫秒数，不加引号，例如 60000',
+  environment: '例如 "environment": { "KEY": "VALUE" }',
+  headers: '例如 "headers": { "Accept": "application/json" }',
+  oauth: '填写 false，或包含 OAuth 设置的对象',
+};
+
 /** The one check of an MCP entry before the host writes it. The first fault decides. */
 export function validateMcpConfig(name: unknown, entry: unknown): McpValidation {
   if (!isMcpName(name)) return fault('MCP 名称不合法', '使用字母、数字、下划线、点或短横线，且不要以短横线开头');
@@ -23,8 +32,8 @@ export function validateMcpConfig(name: unknown, entry: unknown): McpValidation 
   if (!entry.type) {
     return fault('缺少必需字段 "type"', '添加 "type": "local" (本地进程) 或 "type": "remote" (HTTP/SSE 远程服务)');
   }
-  if (entry.type === 'local') return localFault(entry) ?? { valid: true };
-  if (entry.type === 'remote') return urlFault(entry.url) ?? remoteFault(entry) ?? { valid: true };
+  if (entry.type === 'local') return localFault(entry) ?? fieldFault(entry) ?? { valid: true };
+  if (entry.type === 'remote') return urlFault(entry.url) ?? remoteFault(entry) ?? fieldFault(entry) ?? { valid: true };
   return fault(`无效的 type "${entry.type}"`, 'type 必须是 "local" (本地进程) 或 "remote" (HTTP/SSE 远程服务)');
 }
 
@@ -85,6 +94,11 @@ function remoteFault({ headers, command }: StoredMcpEntry): McpConfigFault | und
     }
   }
   return command ? fault('Remote 类型不应该有 "command" 字段', '如果要启动本地进程，请改为 type: "local"') : undefined;
+}
+
+function fieldFault(entry: StoredMcpEntry): McpConfigFault | undefined {
+  const field = invalidMcpField(entry);
+  return field && fault(`MCP "${field}" 的值无效`, FIELD_ADVICE[field]);
 }
 
 function isTextMap(value: unknown): boolean {

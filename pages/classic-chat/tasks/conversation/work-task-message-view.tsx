@@ -33,7 +33,7 @@ export const WorkTaskMessageView = memo(function WorkTaskMessageView(props: Mess
         </p>
       );
     case 'tool':
-      return <WorkToolMessage message={message} active={active} />;
+      return <WorkToolMessage message={message} active={active && message.isError === undefined} />;
     case 'user':
       return (
         <div className="flex flex-col items-end gap-1 pr-(--end-inset)">

@@ -5,14 +5,14 @@ import { settingsOf } from './render-settings.ts';
 /** The patterns below take more than linear time, and run with every token. */
 const MAX_REPAIRED_CHARACTERS = 2000;
 
-/** Escapes, code spans, formulas and addresses: their characters are no markup. */
+/** Escapes, code spans, formulas, pictures and addresses: their characters are no markup. */
 const LITERAL =
-  /\\\(.*?\\\)|\\\[.*?\\\]|\\[^([]|(?<!`)(`+)(?!`).*?(?<!`)\1(?!`)|\$(?!\s)[^$\n]+(?<!\s)\$(?!\d)|(?<=\]\()[^()\n]*(?=\))|https?:[^\s<>*)]*/gs;
+  /\\\(.*?\\\)|\\\[.*?\\\]|\\[^([]|(?<!`)(`+)(?!`).*?(?<!`)\1(?!`)|\$(?!\s)[^$\n]+(?<!\s)\$(?!\d)|!\[[^[\]\n]*\]\([^()\n]*\)|(?<=\]\()[^()\n]*(?=\))|https?:[^\s<>*)]*/gs;
 /** An amount of money also begins with a dollar sign, and a name such as "$HOME" is soon shown as it is. */
 const UNFINISHED_FORMULA = /\\(?:[([][^\n]{0,300})?$|\$(?:[^\s\d$][^$\n]{0,60})?$/;
 /** The sign of a list or of a heading, before the rest of its line. */
 const UNFINISHED_SIGN = /(?:^|\n)[-=+~]{1,3}$|\n\d{1,3}[.)]?$/;
-const UNFINISHED_LINK = /!?\[[^[\]\n]*(?:\](?:\([^[)\n]*)?)?$/;
+const UNFINISHED_LINK = /!?\[(?:[^[\]\n]*|[^[\]]*\](?:\([^[)\n]*)?)$/;
 const EMPHASIS_RUN = /\*+|_+|~~+/g;
 const WORD_CHARACTER = /[\p{L}\p{N}]/u;
 

@@ -64,6 +64,10 @@ export function useGlobalMcps(onAdded: () => void) {
 
   async function save(name: string, config: StoredMcpEntry): Promise<void> {
     const edited = dialog?.kind === 'entry' && dialog.form.name !== '';
+    // The list of the page may be old.
+    if (!edited && (await listInstalled()).some((entry) => entry.name === name)) {
+      throw new Error(t('halden.mcp.nameTaken'));
+    }
     await dataOf(mcpClient.installGlobalMcp({ name, config }), t('halden.mcp.addFailed'));
     const isCli = isFeishuCliEntry(name, config);
     setDialog(isCli ? { kind: 'feishu', name } : null);

@@ -1,6 +1,8 @@
 import type { McpConfigNames } from '@velmor/shared/actions/mcp';
 import { useCallback } from 'react';
+import { isServerUnavailable } from '../../../shell/agent-server/api-error.ts';
 import type { McpServerInfo } from '../../../shell/agent-server/server-replies.ts';
+import { ensureHaldenStarted } from '../../../shell/host/workspace-host-client.ts';
 import { mcpClient } from '../../model/mcp/mcp-client.ts';
 import { useMcpWorkspace } from '../entries/use-mcp-workspace.ts';
 import { useReloadable } from '../entries/use-reloadable.ts';
@@ -19,8 +21,14 @@ export function useLoadedMcps(wanted = true) {
   const { client, workspaceId, workspacePath, isLocal } = useMcpWorkspace();
   const load = useCallback(async (): Promise<Listing> => {
     if (!client || !wanted) return NOTHING;
+    const listServers = () => client.listMcp(workspaceId);
     const [{ items = [] }, names] = await Promise.all([
-      client.listMcp(workspaceId),
+      listServers().catch(async (error) => {
+        if (!isServerUnavailable(error)) throw error;
+        // The server restarts after a repair, possibly with the same address and tokens.
+        await ensureHaldenStarted();
+        return listServers();
+      }),
       isLocal ? mcpClient.listMcpConfigNames(workspacePath) : undefined,
     ]);
     const namesError = names && names.code !== 0 ? names.msg || 'Load failed' : undefined;

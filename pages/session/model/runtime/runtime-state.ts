@@ -62,6 +62,7 @@ export type SessionWorkItem = Pick<
   | 'mrId'
   | 'mrUrl'
   | 'mrStatus'
+  | 'error'
 > & { executionAgent: ExecutionAgent };
 
 /** The offer to restart the engine after three empty runs, with the prompt to send again. */

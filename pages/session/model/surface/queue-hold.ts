@@ -32,3 +32,11 @@ export function hasFailedRun({ session, messages }: Pick<RuntimeState, 'session'
   const prompt = messages.findLastIndex(({ info }) => info.role === 'user');
   return messages.slice(prompt + 1).some(({ parts }) => parts.some(isCard));
 }
+
+/** Why the work of a digital employee's completed run has not arrived. The conversation itself shows why a run failed. */
+export function undeliveredReason(
+  state: Pick<RuntimeState, 'session' | 'messages' | 'digitalEmployeeWorkItem'>,
+): string | null {
+  const item = state.digitalEmployeeWorkItem;
+  return item?.status === 'BLOCKED' && item.isCurrentExecution && !hasFailedRun(state) ? item.error : null;
+}

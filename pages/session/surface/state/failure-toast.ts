@@ -17,6 +17,7 @@ function ownWordsFor(error: unknown): string | null {
   if (!(error instanceof ApiError)) return null;
   const { folder, provider } = fieldsOf(error.details);
   if (error.code === 'folder_missing') return i18n.t('session.folderMissing', { folder: String(folder) });
+  if (error.code === 'engine_config_invalid') return i18n.t('session.configInvalid');
   // The server gets a new key by a restart, which waits for the running tasks.
   if (error.code === 'no_model' && provider) return i18n.t('session.providerNotReady', { provider: String(provider) });
   return null;

@@ -6,9 +6,11 @@ import { summonAgentTeam } from '../../../extensions/model/teams/team-client.ts'
 import type { AgentServerClient } from '../../../shell/agent-server/agent-server-client.ts';
 import { ApiError } from '../../../shell/agent-server/api-error.ts';
 import { newMessageId } from '../../../shell/agent-server/message-id.ts';
+import { sendRepaired } from '../../../shell/agent-server/send-repaired.ts';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
 import { useHaldenStore } from '../../../shell/state/halden-context.ts';
 import { type AgentTeamDraft, useHaldenApp } from '../../../shell/state/work-page-state.tsx';
+import { workspaceFolder } from '../../../work-area/model/workspace.ts';
 import type { EditorPart } from '../../model/prompt/editor-parts.ts';
 import { sessionTitleFromPrompt } from '../../model/prompt/session-title.ts';
 import type { RuntimeOperations, RuntimeState } from '../../model/runtime/runtime-state.ts';
@@ -79,7 +81,10 @@ export function useSessionCreation(
     if (agent) setup.agents.recordFor(session.id, agent);
     setCreatedId(session.id);
 
-    await client.sessionPromptAsync(workspaceId, session.id, { ...body, agent, messageID: session.messageId });
+    const folder = workspaceFolder(halden.getState().workspaces.find(({ id }) => id === workspaceId));
+    await sendRepaired(folder, () =>
+      client.sessionPromptAsync(workspaceId, session.id, { ...body, agent, messageID: session.messageId }),
+    );
     unposted.current = null;
     setup.recordUsedFiles(parts);
 

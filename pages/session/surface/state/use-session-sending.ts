@@ -1,8 +1,9 @@
-import { useRef } from 'react';
+import { useCallback, useState } from 'react';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
 import { type MessageKey, useTranslation } from '../../../shell/base/translation.ts';
 import { rendererLogger } from '../../../shell/host/page-logger.ts';
 import type { AgentBrowsing } from '../../../side-panels/model/browser/agent-browsing.ts';
+import type { QueueEdit } from '../../composer/prompt-queue-list.tsx';
 import { usePromptQueue } from '../../composer/use-prompt-queue.ts';
 import type { EditorPart } from '../../model/prompt/editor-parts.ts';
 import { isRunningStatus } from '../../model/runtime/message-model.ts';
@@ -34,7 +35,8 @@ export function useSessionSending(
   const running = isRunningStatus(runtime.status);
   const failed = !running && hasFailedRun(runtime);
   const barrier = promptBarrier(runtime.digitalEmployeeWorkItem, running);
-  const editingRef = useRef<{ itemId: string; text: string } | null>(null);
+  // By session: a changed edit stays open, and holds its prompt back, while another session is shown.
+  const [edits] = useState(() => new Map<string | null, QueueEdit>());
 
   /** Resolves to false when nothing was sent, so that composer and queue keep the prompt. */
   const send = useStableCallback(async (parts: EditorPart[]): Promise<boolean> => {
@@ -66,7 +68,7 @@ export function useSessionSending(
     failed,
     onSend: send,
     sessionId: selection.sessionId,
-    editingRef,
+    editedItemId: () => edits.get(selection.sessionId)?.itemId,
   });
 
   const stop = useStableCallback(async () => {
@@ -80,10 +82,20 @@ export function useSessionSending(
     await queue.sendOne(id);
   });
 
-  const onEditingChange = useStableCallback((itemId: string, text: string) => {
-    editingRef.current = itemId ? { itemId, text } : null;
-    if (!itemId) queue.resumeAutoSend();
-  });
+  const { sessionId } = selection;
+  const { resumeAutoSend } = queue;
+  // Not a stable callback: the panel of the last session still ends its own edit after a switch.
+  const onEditingChange = useCallback(
+    (itemId: string, text: string) => {
+      if (itemId) {
+        edits.set(sessionId, { itemId, text });
+        return;
+      }
+      edits.delete(sessionId);
+      resumeAutoSend();
+    },
+    [edits, sessionId, resumeAutoSend],
+  );
 
   const notice = barrier ? QUEUE_NOTICES[barrier] : failed ? 'session.queueHeldAfterFailure' : null;
   return {
@@ -93,6 +105,7 @@ export function useSessionSending(
     enqueue: queue.enqueue,
     queueListProps: {
       items: queue.queue,
+      openEdit: edits.get(selection.sessionId) ?? null,
       notice: notice ? t(notice) : undefined,
       onRemove: queue.remove,
       onEdit: queue.edit,

@@ -63,9 +63,10 @@ export function AppSidebar() {
         </div>
       )}
       {!inWorkMode && <ChatHistory />}
-      <div className="flex h-16 shrink-0 items-center gap-2 border-line border-t px-2">
+      {/* A long label puts the update button on a line of its own, where it takes the whole width. */}
+      <div className="flex min-h-16 shrink-0 flex-wrap items-center gap-x-2 gap-y-1 border-line border-t px-2 py-[11px]">
         <UserInfo />
-        <div className="shrink-0 empty:hidden">
+        <div className="shrink-0 grow empty:hidden">
           <UpdateButton />
         </div>
       </div>

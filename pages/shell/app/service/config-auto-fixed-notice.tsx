@@ -17,6 +17,9 @@ export function ConfigAutoFixedNotice({ info, onClose, onView }: ConfigAutoFixed
   const { t } = useTranslation();
   if (!info) return null;
 
+  const { keptIn } = info;
+  // Only MCP servers have a list of what was set aside.
+  const listed = info.removedMcps.length > 0;
   const rows = [...info.removedMcps, ...info.removedAgents, ...info.removedOthers];
   const entity =
     rows.length === info.removedMcps.length
@@ -54,7 +57,12 @@ export function ConfigAutoFixedNotice({ info, onClose, onView }: ConfigAutoFixed
       onCancel={onClose}
     >
       <DialogLayer />
-      <p className="text-ink-2">{t('halden.mcp.autofixedDescription', { count: rows.length, entity })}</p>
+      <p className="text-ink-2">
+        {t(listed ? 'halden.mcp.autofixedDescription' : 'halden.mcp.autofixedDescriptionUnlisted', {
+          count: rows.length,
+          entity,
+        })}
+      </p>
       <div className="mt-4 rounded-8 bg-surface-2 px-3 py-2.5">
         <h3 className="text-cap text-ink-3">{t('halden.mcp.autofixedNotLoaded')}</h3>
         <ul className="wrap-anywhere max-h-60 select-text list-disc overflow-y-auto pl-4 text-row marker:text-dot-run">
@@ -66,10 +74,20 @@ export function ConfigAutoFixedNotice({ info, onClose, onView }: ConfigAutoFixed
           ))}
         </ul>
       </div>
+      {keptIn.length > 0 && (
+        <div className="mt-3 text-cap text-ink-3">
+          {t('halden.mcp.autofixedKeptIn')}
+          {keptIn.map((file) => (
+            <code key={file} className="mt-1 block select-text break-all text-ink-2">
+              {file}
+            </code>
+          ))}
+        </div>
+      )}
       <DialogActions>
         <Button onClick={onClose}>{t('halden.mcp.autofixedIgnoreAll')}</Button>
         <Button look="primary" onClick={view}>
-          {t('halden.mcp.autofixedViewNow')}
+          {t(listed ? 'halden.mcp.autofixedViewNow' : 'halden.mcp.autofixedOpenFile')}
         </Button>
       </DialogActions>
     </Modal>

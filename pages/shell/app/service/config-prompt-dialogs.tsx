@@ -1,27 +1,33 @@
 import { useStore } from 'zustand';
+import { confirmLeaveWhileRecording } from '../../../classic-chat/dictation/active-recorder.ts';
 import { markGotoPendingMcp } from '../../../extensions/model/mcp/pending-mcp-jump.ts';
+import { workspaceFolder } from '../../../work-area/model/workspace.ts';
+import { SidebarNavigation } from '../../../work-area/sidebar/sidebar-navigation.ts';
 import { dispatchWindowEvent } from '../../base/window-events.ts';
+import { sendToHost } from '../../host/page-bridge.ts';
+import { useHaldenStore } from '../../state/halden-context.ts';
 import { useLayout } from '../../state/layout-state.tsx';
 import { useAgentService } from './agent-service-provider.tsx';
 import { ConfigAutoFixedNotice } from './config-auto-fixed-notice.tsx';
+import type { ConfigAutoFixedInfo } from './config-prompts.ts';
 import { ConfigRecoveryDialog } from './config-recovery-dialog.tsx';
 import { DamagedDatabasesNotice } from './damaged-databases-notice.tsx';
 
 /** What the host asks and reports about broken configurations and data. The notices wait for the work mode. */
 export function ConfigPromptDialogs() {
-  const { prompts, store, resolveConfigError } = useAgentService();
+  const { prompts, resolveConfigError } = useAgentService();
+  const halden = useHaldenStore();
   const { configRecoveryRequest, autoFixedInfo, damagedDatabases } = useStore(prompts);
   const { appMode } = useLayout();
 
-  const showPendingEntries = () => {
-    if (autoFixedInfo?.isWorkspace) {
-      // The settings show the selected workspace, and the host also repairs others.
-      const { workspaces, selectedWsId, setSelectedWsId, setSelectedSessionId } = store.getState();
-      const repaired = workspaces.find(({ path }) => path === autoFixedInfo.workspacePath);
-      if (repaired && repaired.id !== selectedWsId) {
-        setSelectedSessionId(null);
-        setSelectedWsId(repaired.id);
-      }
+  const showRemoved = ({ removedMcps, keptIn, isWorkspace, workspacePath }: ConfigAutoFixedInfo) => {
+    if (removedMcps.length === 0) {
+      for (const filePath of keptIn) sendToHost('halden:openConfigFile', { filePath });
+      return;
+    }
+    if (isWorkspace) {
+      const repaired = halden.getState().workspaces.find((each) => workspaceFolder(each) === workspacePath);
+      if (repaired) new SidebarNavigation(halden, confirmLeaveWhileRecording).select(repaired.id);
       dispatchWindowEvent('halden:openSettings', { tab: 'mcp' });
       return;
     }
@@ -35,7 +41,7 @@ export function ConfigPromptDialogs() {
       <ConfigAutoFixedNotice
         info={appMode === 'work' ? autoFixedInfo : null}
         onClose={() => prompts.setState({ autoFixedInfo: null })}
-        onView={showPendingEntries}
+        onView={() => autoFixedInfo && showRemoved(autoFixedInfo)}
       />
       {appMode === 'work' && damagedDatabases.length > 0 && (
         <DamagedDatabasesNotice files={damagedDatabases} onClose={() => prompts.setState({ damagedDatabases: [] })} />

@@ -16,6 +16,8 @@ export interface ConfigAutoFixedInfo {
   removedMcps: RemovedConfigEntry[];
   removedAgents: RemovedConfigEntry[];
   removedOthers: RemovedConfigEntry[];
+  /** The files that now contain what no page lists. */
+  keptIn: string[];
 }
 
 export interface ConfigPrompts {
@@ -42,15 +44,23 @@ export function autoFixedInfoOf({
   removedMcps = [],
   removedAgents = [],
   removedOthers = [],
+  keptIn = [],
+  actions = [],
 }: Partial<HaldenMessages['haldenConfigAutoFixed']>): ConfigAutoFixedInfo | null {
   if (removedMcps.length + removedAgents.length + removedOthers.length === 0) return null;
+  const tightened = actions.flatMap(({ kind, path }) => (kind === 'tightened' ? path : []));
   return {
     workspacePath,
     filePath,
     isWorkspace: filePath.replaceAll('\\', '/').includes('.zarn/zarn.jsonc'),
     removedMcps,
     removedAgents,
-    removedOthers: removedOthers.map((entry) => ({ ...entry, name: entry.path })),
+    removedOthers: removedOthers.map(({ path, message }) => ({
+      name: path,
+      path,
+      message: tightened.includes(path) ? i18n.t('configRecovery.ruleTightened') : message,
+    })),
+    keptIn,
   };
 }
 
@@ -59,6 +69,16 @@ export function recoveryText({ kind, detail }: ConfigRecoveredAction): string {
   const recovered = (parts: string) => i18n.t('configRecovery.recoveredWithParts', { parts });
   if (kind === 'full-reset') return recovered(i18n.t('configRecovery.resetToDefault'));
   if (kind !== 'surgical') return i18n.t('configRecovery.recovered');
-  const fields = Array.isArray(detail) ? detail.map((removed) => fieldsOf(removed).path).join(', ') : '';
-  return recovered(fields ? i18n.t('configRecovery.removedFields', { fields }) : i18n.t('configRecovery.fixedFields'));
+  const changes = Array.isArray(detail) ? detail.map(fieldsOf) : [];
+  const pathsOf = (tightened: boolean) =>
+    changes
+      .filter((change) => (change.kind === 'tightened') === tightened)
+      .map(({ path }) => path)
+      .join(', ');
+  const [removed, rules] = [pathsOf(false), pathsOf(true)];
+  const parts = [
+    removed && i18n.t('configRecovery.removedFields', { fields: removed }),
+    rules && i18n.t('configRecovery.tightenedRules', { fields: rules }),
+  ].filter(Boolean);
+  return recovered(parts.join(i18n.t('configRecovery.separator')) || i18n.t('configRecovery.fixedFields'));
 }

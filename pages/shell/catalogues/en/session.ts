@@ -13,6 +13,7 @@ export const session: Translated<typeof zh> = {
   queueHeldAfterFailure: 'The last run did not complete, so the queue is paused. Review it and send it yourself',
   queueWaitsForDelivery: 'The digital employee is delivering its work. The queue is sent afterwards',
   queueTaskEnded: 'This task has ended and takes no more messages. Create a follow-up task for further changes',
+  undelivered: 'This work has not been delivered yet: {{reason}}',
   pastExecution:
     'This session belongs to an earlier execution of the task and is read-only. Open the current execution to continue',
   inputPlaceholder: 'Describe your task!',
@@ -48,6 +49,8 @@ export const session: Translated<typeof zh> = {
     'The project folder {{folder}} is missing. Connect its drive, or give the folder its name back, and send again.',
   providerNotReady:
     'The model provider {{provider}} cannot be used now. A key that was just saved takes effect when the running tasks have ended. You can also choose another model.',
+  configInvalid:
+    "The message was not sent because the project's agent configuration is invalid. Send it again to choose how to repair it.",
   sendFailed: 'Send failed',
   stopFailed: 'Failed to stop',
   selectWorkspaceFirst: 'Please select a workspace first',

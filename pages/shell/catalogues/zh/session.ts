@@ -9,6 +9,7 @@ export const session = {
   queueHeldAfterFailure: '上一次运行没有完成，队列已暂停。请确认后手动发送',
   queueWaitsForDelivery: '数字员工正在交付，完成后自动发送',
   queueTaskEnded: '该数字员工任务已经结束，不再接收消息；继续修改请创建后续任务',
+  undelivered: '本次成果尚未交付：{{reason}}',
   pastExecution: '这是该任务的历史执行会话，仅支持查看；请打开当前执行会话继续处理',
   inputPlaceholder: '开始一个任务吧!',
   searchMessages: '搜索消息...',
@@ -40,6 +41,7 @@ export const session = {
   folderMissing: '找不到项目文件夹 {{folder}}。请连接它所在的磁盘，或恢复文件夹的名称，然后重新发送。',
   providerNotReady:
     '模型提供商 {{provider}} 现在不能使用。刚保存的密钥要等正在执行的任务结束后才生效，你也可以选择其他模型。',
+  configInvalid: '项目的 Agent 配置有误，消息未发送。再次发送可重新选择修复方式。',
   sendFailed: '发送失败',
   stopFailed: '停止失败',
   selectWorkspaceFirst: '请先选择一个工作区',

@@ -2,11 +2,10 @@ import type { PromptBody } from '@velmor/shared/agent-server/prompt';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { digitalEmployeeClient } from '../../../../digital-employee/model/digital-employee-client.ts';
 import { getAgentTeamSessionBinding } from '../../../../extensions/model/teams/team-client.ts';
-import { ApiError } from '../../../../shell/agent-server/api-error.ts';
 import { newMessageId } from '../../../../shell/agent-server/message-id.ts';
+import { sendRepaired } from '../../../../shell/agent-server/send-repaired.ts';
 import { messageOf } from '../../../../shell/base/error-message.ts';
 import { rendererLogger as log } from '../../../../shell/host/page-logger.ts';
-import { diagnoseWorkspace } from '../../../../shell/host/workspace-host-client.ts';
 import { isRunningStatus, type MessagePart } from '../message-model.ts';
 import { dropErrorParts } from '../messages/message-cards.ts';
 import { removeMessage, upsertMessageInfo, upsertPart } from '../messages/message-operations.ts';
@@ -115,13 +114,9 @@ export class PromptSender {
       textLengths: parts.map((part) => (part.type === 'text' ? part.text.length : 0)),
     });
     const startedAt = performance.now();
-    const send = () => client.sessionPromptAsync(workspaceId, sessionId, body, { directory });
-    await send().catch(async (error) => {
-      // The project's configuration may have changed by hand or with a pull. Nothing of the prompt is stored yet.
-      const isRepairable = error instanceof ApiError && error.code === 'engine_config_invalid';
-      if (!isRepairable || !(await diagnoseWorkspace(this.store.workspacePath))) throw error;
-      await send();
-    });
+    await sendRepaired(this.store.workspacePath, () =>
+      client.sessionPromptAsync(workspaceId, sessionId, body, { directory }),
+    );
     const elapsedMs = Math.round(performance.now() - startedAt);
     log.info('[useSessionRuntime] prompt accepted', { ...logFields, messageID, elapsedMs });
   }

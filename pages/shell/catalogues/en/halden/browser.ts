@@ -13,6 +13,7 @@ export const browser: Translated<typeof zh> = {
   navigationFailed: 'The page failed to load. Check the URL and try again.',
   error: {
     title: "This site can't be reached",
+    stoppedTitle: 'The page has stopped working',
     description: 'The page could not be loaded. Check the address or try again later.',
     descriptionWithAddress: "We couldn't connect to {{address}}. Check the address or try again later.",
     reason: {
@@ -22,6 +23,7 @@ export const browser: Translated<typeof zh> = {
       offline: 'The network connection was interrupted.',
       certificate: "There is a problem with this site's security certificate.",
       generic: 'A network error occurred while loading the page.',
+      stopped: 'The computer may have run out of memory. Reload the page to continue.',
     },
     retry: 'Reload',
     editAddress: 'Edit address',

@@ -10,6 +10,7 @@ export const browser = {
   navigationFailed: '网页加载失败，请检查网址后重试',
   error: {
     title: '无法访问此网站',
+    stoppedTitle: '页面已停止运行',
     description: '页面暂时无法加载。请检查网址或稍后重试。',
     descriptionWithAddress: '无法连接到 {{address}}。请检查网址或稍后重试。',
     reason: {
@@ -19,6 +20,7 @@ export const browser = {
       offline: '网络连接已断开。',
       certificate: '此网站的安全证书存在问题。',
       generic: '加载页面时遇到了网络问题。',
+      stopped: '可能是内存不足。重新加载即可继续。',
     },
     retry: '重新加载',
     editAddress: '修改地址',

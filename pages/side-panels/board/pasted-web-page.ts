@@ -1,0 +1,29 @@
+import { type RefObject, useEffect } from 'react';
+
+/**
+ * From a copied part of a web page, the canvas takes only the pictures and drops the text. It would also request them
+ * from their site in this page, which most sites refuse. So it gets the text alone.
+ */
+export function useTextOfPastedWebPages(board: RefObject<Element | null>): void {
+  useEffect(() => {
+    const listening = new AbortController();
+    const handle = (event: ClipboardEvent) => {
+      const { activeElement } = document;
+      const isForCanvas = board.current?.contains(activeElement) && !activeElement?.matches('input, textarea');
+      if (isForCanvas && event.clipboardData) pasteTextOnly(event, event.clipboardData);
+    };
+    // The canvas listens on the document, and the event's target may be outside of the board.
+    window.addEventListener('paste', handle, { capture: true, signal: listening.signal });
+    return () => listening.abort();
+  }, [board]);
+}
+
+function pasteTextOnly(event: ClipboardEvent, copied: DataTransfer): void {
+  const text = copied.getData('text/plain');
+  if (text.trim() === '' || copied.files.length > 0 || !/<img\b/i.test(copied.getData('text/html'))) return;
+  event.preventDefault();
+  event.stopPropagation();
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/plain', text);
+  event.target?.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+}
