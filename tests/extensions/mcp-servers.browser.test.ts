@@ -111,6 +111,15 @@ describe('MCP servers', () => {
     expect(JSON.parse((await askAgent('ledger_look')) ?? '')).toMatchObject({ environment: { KEY: '[secret]' } });
 
     await tab.open();
+    await tab.button('ledger 更多操作').click();
+    await page.getByRole('menuitem', { name: '编辑' }).click();
+    const commandField = tab.dialog.getByLabel('启动命令');
+    await commandField.fill((await commandField.inputValue()).replace(/]$/, ',"--verbose"]'));
+    await tab.answer('保存');
+    await tab.dialog.getByLabel('LEDGER_KEY').fill(secret);
+    await tab.answer('保存并连接');
+    await tab.answer('完成');
+
     await tab.button('配置凭据', tab.row('ledger')).click();
     await tab.answer('清除凭据');
     await tab.shows('本机凭据已清除，运行环境已刷新。');

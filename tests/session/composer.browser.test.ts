@@ -112,6 +112,27 @@ describe('the composer', () => {
     expect(model.calls.map(({ prompts }) => prompts.at(-1)).slice(1)).toEqual(['three!', 'two', 'one']);
   });
 
+  it('removes one attachment and one queued prompt for a double click, whatever moves under the pointer', async () => {
+    const { home, page, model, view } = await userWithScriptedModel();
+    const rows = view.main.getByRole('region', { name: '消息队列' }).locator('li p');
+    model.reply([{ text: 'Working' }, gate()]);
+    await view.start('Long');
+    await view.says('Working');
+    for (const prompt of ['one', 'two', 'three']) await view.send(prompt);
+    await view.button('展开队列').dblclick();
+    await expect.poll(() => rows.allTextContents()).toEqual(['one', 'two', 'three']);
+    await view.button('删除').and(view.main.locator('li button')).first().dblclick();
+    await expect.poll(() => rows.allTextContents()).toEqual(['two', 'three']);
+
+    const files = ['a.md', 'b.md', 'c.md'].map((name) => join(home.folder, name));
+    for (const file of files) writeFileSync(file, 'text');
+    await page.locator('input[type="file"]').first().setInputFiles(files);
+    await view.button('移除 c.md').waitFor();
+    await view.button('移除 a.md').dblclick();
+    await view.button('移除 a.md').waitFor({ state: 'detached' });
+    expect(await view.main.getByRole('button', { name: /^移除 / }).count()).toBe(2);
+  });
+
   it('sends a queued prompt at once, and never into another session when a switch ends its edit', async () => {
     const { model, view } = await userWithScriptedModel();
     const second = gate();

@@ -3,6 +3,7 @@ import { expect, it } from 'vitest';
 import { userAtMarket } from '../extensions/testing/market-user.ts';
 import { McpTab } from '../extensions/testing/mcp-tab.ts';
 import { WorkSidebar } from '../testing/work-sidebar.ts';
+import { userAtWork } from '../testing/work-window.ts';
 
 it('opens dialogs and menus by a double click as by a single one, and presses nothing that lies below', async () => {
   const { page, program, view, work, openTab } = await userAtMarket();
@@ -51,6 +52,25 @@ it('opens dialogs and menus by a double click as by a single one, and presses no
   const monday = dialog.getByRole('button', { name: '周一' });
   await monday.dblclick();
   await dialog.getByRole('button', { name: '周一', pressed: true }).waitFor();
+});
+
+it('opens and closes the sidebar and its groups by a double click as by a single one', async () => {
+  const { page, program, work } = await userAtWork();
+  const sidebar = new WorkSidebar(program);
+  await sidebar.createProject('甲');
+  const list = work.sidebar.getByRole('button', { name: '甲', exact: true });
+  const group = work.sidebar.getByRole('button', { name: /^项目 \(/ });
+  await group.dblclick();
+  await list.waitFor({ state: 'detached' });
+  await group.dblclick();
+  await list.waitFor();
+
+  await work.resize(420, 640);
+  const toggle = page.getByRole('button', { name: '展开侧边栏' });
+  await toggle.dblclick();
+  await group.waitFor();
+  await page.getByRole('button', { name: '收起', exact: true }).first().dblclick();
+  await toggle.waitFor();
 });
 
 it('asks before Escape or a click beside a form discards what was typed', async () => {

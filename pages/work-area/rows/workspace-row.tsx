@@ -4,6 +4,7 @@ import { cn } from '../../shell/base/class-names.ts';
 import { useDarkMode } from '../../shell/base/dark-mode.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
+import { atFirstClick } from '../../shell/kit/double-click.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { InlineRename } from '../../shell/kit/rows/inline-rename.tsx';
 import { ListRow, RowButton, RowControls, RowGutter, RowTitle } from '../../shell/kit/rows/list-row.tsx';
@@ -87,10 +88,10 @@ export function WorkspaceRow({ group, active, expanded, actions, onToggle }: Wor
         aria-expanded={expanded}
         aria-current={active}
         className={cn(isConversation && 'flex-initial pr-0 pl-2.5')}
-        onClick={() => {
+        onClick={atFirstClick(() => {
           onToggle();
           void actions.onSelectWorkspace(workspace.id);
-        }}
+        })}
       >
         {!isConversation && chevron}
         <span className="min-w-0 py-1">
@@ -127,7 +128,7 @@ export function WorkspaceRow({ group, active, expanded, actions, onToggle }: Wor
             'relative -ml-0.5 mr-auto text-ink-3 -outline-offset-2',
             expanded && 'opacity-0 focus-visible:opacity-100 group-hover/row:opacity-100',
           )}
-          onClick={onToggle}
+          onClick={atFirstClick(onToggle)}
         >
           <Chevron size={12} />
         </IconButton>

@@ -22,3 +22,12 @@ test('alternatives at the top of a schema become one object', () => {
     required: ['kind'],
   });
 });
+
+test('every tool gets an id of its own that providers accept', () => {
+  const long = 'a'.repeat(80);
+  const names = ['read', 'files.list', '查询', '删除', `${long}1`, `${long}2`];
+  const ids = names.map((name) => toolOf('s', { name, inputSchema: { type: 'object' } }).id);
+  expect(ids.slice(0, 2)).toEqual(['s_read', 's_files_list']);
+  expect(new Set(ids).size).toBe(names.length);
+  for (const id of ids) expect(id).toMatch(/^[\w-]{1,64}$/);
+});

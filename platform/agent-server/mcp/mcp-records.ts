@@ -49,7 +49,9 @@ function textsOf(entry: CallToolResult['content'][number]): string[] {
 
 function toolIdOf(wholeName: string): string {
   const id = wholeName.replace(/[^\w-]/g, '_');
-  if (id.length <= MAX_ID_LENGTH) return id;
+  // Without a digest, two Chinese names of the same length would get one id, and only one of the tools could be called.
+  const isUnique = /^\p{ASCII}*$/u.test(wholeName);
+  if (isUnique && id.length <= MAX_ID_LENGTH) return id;
   const digest = createHash('sha256').update(wholeName).digest('hex').slice(0, DIGEST_LENGTH);
   return `${id.slice(0, MAX_ID_LENGTH - DIGEST_LENGTH - 1)}_${digest}`;
 }

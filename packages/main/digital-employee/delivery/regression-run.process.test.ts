@@ -100,6 +100,8 @@ test('a command that takes too long is ended with all that it has started', asyn
   vi.advanceTimersByTime(1000);
   expect(await result).toMatchObject({ status: 'failed', output: '回归执行超时（500 ms）\nstarted\n' });
   await until('the end of all', () => !isAlive('stubborn'));
+  const coloured = await runRegressionCommand('printf "\\033[31mno\\033[39m"; exit 1', folder);
+  expect(coloured).toEqual({ status: 'failed', output: 'no', exitCode: 1 });
   expect(await runRegressionCommand('true', join(folder, 'missing'))).toMatchObject({
     status: 'failed',
     exitCode: null,

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, realpathSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
+import { stripVTControlCharacters } from 'node:util';
 import type { RegressionResult } from '@velmor/shared/digital-employee/delivery';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { killTree } from '../../agent-server/process/child-program.ts';
@@ -104,7 +105,11 @@ export function runRegressionCommand(
       });
     }
     const fail = (reason: string, exitCode: number | null = null) =>
-      finish({ status: 'failed', output: `${reason}\n${output}`.slice(-KEPT_OUTPUT), exitCode });
+      finish({
+        status: 'failed',
+        output: `${reason}\n${stripVTControlCharacters(output)}`.slice(-KEPT_OUTPUT),
+        exitCode,
+      });
 
     const timeout = `回归执行超时（${timeLimitMs} ms）`;
     let isTimedOut = false;
@@ -121,7 +126,7 @@ export function runRegressionCommand(
     child.on('close', (exitCode) => {
       clearTimeout(timer);
       if (isTimedOut) fail(timeout, exitCode);
-      else finish({ status: exitCode === 0 ? 'passed' : 'failed', output, exitCode });
+      else finish({ status: exitCode === 0 ? 'passed' : 'failed', output: stripVTControlCharacters(output), exitCode });
     });
   });
 }

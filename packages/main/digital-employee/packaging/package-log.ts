@@ -1,9 +1,11 @@
+import { stripVTControlCharacters } from 'node:util';
+
 const MAX_LINES = 2000;
 const MAX_LINE_CHARACTERS = 500;
 
-/** The lines of an output without blanks around them. Empty ones are left out. */
+/** The lines of an output without colour codes and without blanks around them. Empty ones are left out. */
 export function linesOf(output: string): string[] {
-  return output
+  return stripVTControlCharacters(output)
     .split(/[\r\n]+/)
     .map((line) => line.trim())
     .filter(Boolean);

@@ -31,7 +31,9 @@ const isAlive = (pid: number) => listProcesses(hostLogger).some((each) => each.p
 it('runs a command and finds what it has built', async () => {
   vi.stubEnv('CI', undefined);
   onTestFinished(() => void vi.unstubAllEnvs());
-  const command = 'echo "CI=$CI"; printf "one\\r\\n\\n  two" >&2; zip=dist/new.zip; echo built > $zip; sleep 60 &';
+  // With "CI" set, many build tools colour their output even without a terminal.
+  const printing = 'echo "CI=$CI"; printf "\\033[32mone\\033[39m\\r\\n\\n  two" >&2';
+  const command = `${printing}; zip=dist/new.zip; echo built > $zip; sleep 60 &`;
   const { root, seen, runs, start, finished } = packaging({ command }, ['dist/old.zip']);
   expect(await runs.getPackageStatusSnapshot('ws', root)).toMatchObject({
     status: 'IDLE',

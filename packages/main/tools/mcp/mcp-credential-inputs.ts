@@ -122,7 +122,9 @@ export class McpCredentialInputs {
 }
 
 function fieldsFor(entry: StoredMcpEntry, stored: McpInputEntry | undefined): McpInputField[] {
-  const { labels, values } = stored && matches(stored, entry) ? stored : { labels: {}, values: {} };
+  const labels = stored?.labels ?? {};
+  // For another server the user has to type them again, and needs the names to know which is which.
+  const values = stored && matches(stored, entry) ? stored.values : {};
   return referencedEnvNames(entry).map((key) => ({
     key,
     label: ownText(labels, key) ?? key,

@@ -7,6 +7,7 @@ import { DialogActions } from '../../../shell/kit/dialog.tsx';
 import { ExternalLink } from '../../../shell/kit/external-link.tsx';
 import { Field } from '../../../shell/kit/field.tsx';
 import { Spinner } from '../../../shell/kit/spinner.tsx';
+import { useTypedInput } from '../../../shell/kit/typed-input.ts';
 import { ErrorLine } from '../entries/entry-list.tsx';
 import { McpDialog } from './mcp-dialog.tsx';
 import { useFeishuConnection } from './use-feishu-connection.ts';
@@ -25,6 +26,7 @@ export function FeishuConnectDialog({ name, onSuccess, onClose }: FeishuConnectD
   const { t } = useTranslation();
   const { state, setState, busy, error, setError, run, cancel } = useFeishuConnection(name, onSuccess);
   const { phase, message, authorizationUrl } = state;
+  const { onInput, leave } = useTypedInput();
   const [appId, setAppId] = useState('');
   const [appSecret, setAppSecret] = useState('');
   const connected = phase === 'connected' && !busy;
@@ -35,6 +37,8 @@ export function FeishuConnectDialog({ name, onSuccess, onClose }: FeishuConnectD
     setAppId((typed) => typed || (state.appId ?? ''));
     setState({ phase: 'needs-credentials', message: t('halden.mcp.feishu.checkApp') });
   }
+
+  const dismiss = () => (phase === 'needs-credentials' ? leave(onClose) : onClose());
 
   function submit(event: FormEvent): void {
     event.preventDefault();
@@ -47,8 +51,8 @@ export function FeishuConnectDialog({ name, onSuccess, onClose }: FeishuConnectD
   }
 
   return (
-    <McpDialog title={t('halden.mcp.feishu.title')} onDismiss={busy ? undefined : onClose}>
-      <form onSubmit={submit}>
+    <McpDialog title={t('halden.mcp.feishu.title')} onDismiss={busy ? undefined : dismiss}>
+      <form onInput={onInput} onSubmit={submit}>
         <p role="status" className="mt-4 flex gap-2 text-ui [&>svg]:mt-0.75 [&>svg]:shrink-0">
           {busy && <Spinner />}
           {connected && <CircleCheck size={16} className="text-ok" />}

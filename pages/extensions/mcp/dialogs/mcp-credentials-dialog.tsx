@@ -9,6 +9,7 @@ import { Button } from '../../../shell/kit/button.tsx';
 import { DialogActions } from '../../../shell/kit/dialog.tsx';
 import { Field } from '../../../shell/kit/field.tsx';
 import { Spinner } from '../../../shell/kit/spinner.tsx';
+import { useTypedInput } from '../../../shell/kit/typed-input.ts';
 import { dataOf, mcpClient } from '../../model/mcp/mcp-client.ts';
 import { ErrorLine } from '../entries/entry-list.tsx';
 import { useReloadable } from '../entries/use-reloadable.ts';
@@ -29,6 +30,7 @@ type Stored = 'nothing' | 'saved' | 'cleared';
 export function McpCredentialsDialog(props: McpCredentialsDialogProps) {
   const { t } = useTranslation();
   const { target, onClose } = props;
+  const { onInput, leave } = useTypedInput();
   const { fields, values, setValues, phase, stored, error, apply } = useCredentials(props);
   const busy = phase === 'loading' || phase === 'applying';
   const done = phase === 'success';
@@ -38,8 +40,12 @@ export function McpCredentialsDialog(props: McpCredentialsDialogProps) {
   const applyText = t(asks ? 'halden.mcp.credentials.saveAndConnect' : 'halden.mcp.credentials.applyAgain');
 
   return (
-    <McpDialog title={t('halden.mcp.credentials.title', { name: target.name })} onDismiss={busy ? undefined : onClose}>
+    <McpDialog
+      title={t('halden.mcp.credentials.title', { name: target.name })}
+      onDismiss={busy ? undefined : asks ? () => leave(onClose) : onClose}
+    >
       <form
+        onInput={onInput}
         onSubmit={(event) => {
           event.preventDefault();
           if (!busy) void apply(false);

@@ -7,6 +7,10 @@ import { FeishuConnectDialog } from './feishu-connect-dialog.tsx';
 import { McpAuthDialog } from './mcp-auth-dialog.tsx';
 import { McpCredentialsDialog } from './mcp-credentials-dialog.tsx';
 
+/** The questions to the user. They are not drawn: above another dialog, the real one does not return in jsdom. */
+const confirm = vi.hoisted(() => vi.fn());
+vi.mock('../../../shell/kit/confirm.tsx', () => ({ useConfirm: () => confirm }));
+
 afterEach(cleanup);
 
 const target = { name: 'calendar', workspacePath: '/project' };
@@ -52,6 +56,25 @@ it('drops typed credentials once they are stored, and does not save them twice',
   await press('重试应用');
   await shows('连接成功，工具已就绪。');
   expect(host.got('mcp:saveInputs')).toEqual([{ ...target, values: { TOKEN: 'abc' } }]);
+});
+
+it.each([
+  ['credentials', 'TOKEN', McpCredentialsDialog],
+  ['the Feishu application', 'App Secret', FeishuConnectDialog],
+])('asks before Escape discards typed %s', async (_, label, Dialog) => {
+  installTestHost({
+    'mcp:listInputs': () => success([{ key: 'TOKEN', label: 'TOKEN', configured: false }]),
+    'mcp:connectCli': () => success({ phase: 'needs-credentials', message: '' }),
+  });
+  confirm.mockClear();
+  const onClose = vi.fn();
+  const props = { target, name: 'feishu-lark-cli', onConnected: vi.fn(), onSuccess: vi.fn(), onClose };
+  render(<Dialog {...props} />);
+  await userEvent.type(await screen.findByLabelText(label), 'abc{Escape}');
+  await waitFor(() => expect(confirm).toHaveBeenCalled());
+  expect(onClose).not.toHaveBeenCalled();
+  await confirm.mock.lastCall?.[0].onConfirm();
+  expect(onClose).toHaveBeenCalledOnce();
 });
 
 it("keeps the Feishu run's own answer when it comes before the answer to the cancel", async () => {

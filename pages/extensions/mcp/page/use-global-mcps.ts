@@ -22,6 +22,8 @@ type OpenDialog =
   | { kind: 'install'; item: HubMcpItem }
   | { kind: 'detail'; entry: McpServerListing };
 
+const ENTER_AGAIN_SECONDS = 6;
+
 export type GlobalMcps = ReturnType<typeof useGlobalMcps>;
 
 const listInstalled = async () => (await dataOf(mcpClient.listGlobalMcp())) ?? [];
@@ -77,11 +79,23 @@ export function useGlobalMcps(onAdded: () => void) {
     if (isCli) return;
     const applySaved = async () => {
       if ((await apply(name)) === 'needs-auth') offerAuthorization(name);
-      else showSavedToast(t(edited ? 'halden.mcp.mcpUpdated' : 'halden.mcp.mcpAdded'));
+      else if (await lacksCredentials(name)) {
+        toast.warning(t('halden.mcp.credentials.enterAgain'), ENTER_AGAIN_SECONDS);
+        setDialog((open) => open ?? { kind: 'credentials', name });
+      } else showSavedToast(t(edited ? 'halden.mcp.mcpUpdated' : 'halden.mcp.mcpAdded'));
     };
     // The row shows the progress, since a server's first start can take a minute.
     if (connecting.runsFor(name)) await applySaved();
     else connecting.start(name, applySaved);
+  }
+
+  /**
+   * The host hands typed credentials only to the server that they were typed for, so an edited command or address needs
+   * them again. A running agent server keeps the old ones until it restarts.
+   */
+  async function lacksCredentials(name: string): Promise<boolean> {
+    const { data } = await mcpClient.listMcpInputs({ name, workspacePath });
+    return data?.some(({ managed, configured }) => managed && !configured) ?? false;
   }
 
   async function connect(name: string): Promise<void> {

@@ -137,7 +137,7 @@ describe('credentials', () => {
       return Object.values(exported());
     };
     expect(await exportedFor({ url: 'https://other.example.com/mcp' })).toEqual(['']);
-    expect(await fields()).toMatchObject([{ configured: false }]);
+    expect(await fields()).toMatchObject([{ label: 'TOKEN', configured: false }]);
     expect(await exportedFor({ enabled: false })).toEqual([]);
     expect(await exportedFor({ timeout: 5 })).toEqual(['secret']);
     await call('mcp:clearInputs', target);

@@ -127,6 +127,7 @@ export const mcp: Translated<typeof zh> = {
     loading: 'Reading the configuration',
     keep: 'Saved. Leave empty to keep it',
     enter: 'Enter the credential from this service',
+    enterAgain: 'Saved. The command or address has changed, so enter the credentials again.',
     noFields: 'This connection refers to no variables. Add them to its headers or environment first.',
     cleared: 'Credentials cleared, not applied yet.',
     saved: 'Credentials saved, not applied and connected yet.',

@@ -120,6 +120,7 @@ export const mcp = {
     loading: '正在读取配置',
     keep: '已保存，留空保留原值',
     enter: '填写此服务提供的凭据',
+    enterAgain: '配置已保存。启动命令或地址已变化，请重新填写凭据。',
     noFields: '此连接没有环境变量引用。请先在 headers 或 environment 中添加需要填写的变量。',
     cleared: '凭据已清除，等待应用。',
     saved: '凭据已保存，等待应用并连接。',
