@@ -106,6 +106,28 @@ test('a busy session is forked as it stands, keeps its messages, and is deleted 
   expect((await server.snapshot(fork.id)).messages).toHaveLength(2);
 });
 
+test("one request deletes many sessions, as if each were deleted alone, and none of another project's", async () => {
+  const agent = await startAgent();
+  const { server, events, id: busy } = agent;
+  const folderPath = join(server.root, 'other');
+  mkdirSync(folderPath);
+  const { workspace } = await server.ok('POST', '/workspaces/local', { folderPath });
+  const other = await server.ok('POST', `/w/${workspace.id}/zarn/session`, {});
+  const idle = await server.createSession();
+  const kept = await server.createSession();
+  agent.provider.reply([{ text: 'Half' }, 'silence']);
+  await agent.prompt('Go');
+  await until(async () => (await server.snapshot(busy)).messages[1]?.parts.length);
+
+  const sessionIds = ['ses_gone', other.id, busy, idle.id];
+  await server.ok('POST', `${server.managing}/sessions/delete`, { sessionIds });
+  await events.next('session.deleted', idle.id);
+  expect(events.of(busy).slice(-2)).toMatchObject([{ type: 'session.idle' }, { type: 'session.deleted' }]);
+  const { items } = await server.ok('GET', `${server.managing}/sessions`);
+  expect(items).toMatchObject([{ id: kept.id }]);
+  expect((await server.ok('GET', `/workspace/${workspace.id}/sessions`)).items).toHaveLength(1);
+});
+
 test('SIGTERM ends the runs, reports that on the stream, and also kills programs that ignore it', async () => {
   const agent = await startAgent();
   const { server, events, id } = agent;

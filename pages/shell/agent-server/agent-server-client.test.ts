@@ -18,11 +18,12 @@ function connect(...answers: (Response | object | boolean)[]) {
 test('there is no client without an address or a token, and one with both has all operations', () => {
   expect(createAgentServerClient({ baseUrl: 'http://s', token: '' })).toBeNull();
   expect(createAgentServerClient({ token: 't' })).toBeNull();
-  expect(Object.values(connect().client).filter((field) => typeof field === 'function')).toHaveLength(86);
+  expect(Object.values(connect().client).filter((field) => typeof field === 'function')).toHaveLength(87);
 });
 
 test.each<[string, (client: AgentServerClient) => Promise<unknown>]>([
   ['DELETE /workspace/a%2Fb/sessions/..%2Fc', (client) => client.deleteSession('a/b', '../c')],
+  ['POST /workspace/w/sessions/delete {"sessionIds":["1","2"]}', (client) => client.deleteSessions('w', ['1', '2'])],
   ['GET /workspace/w/sessions', (client) => client.listSessions('w', { search: ' ', includeSessionIds: [] })],
   [
     'GET /workspace/w/sessions?roots=false&start=0&search=a+b&includeSessionId=1&includeSessionId=3',

@@ -71,6 +71,9 @@ export const sessionOperations = (server: ServerConnection) => ({
     server.send('PATCH', route`/w/${ws}/zarn/session/${sid}`, { title }),
   deleteSession: (ws: string, sid: string) =>
     server.send('DELETE', route`/workspace/${ws}/sessions/${sid}`, undefined, { timeoutMs: 12_000 }),
+  /** Stops at the first session that cannot be deleted, and rejects. Those before it are gone. */
+  deleteSessions: (ws: string, sessionIds: string[]) =>
+    server.post(route`/workspace/${ws}/sessions/delete`, { sessionIds }, SLOW),
   deleteMessage: (ws: string, sid: string, mid: string) =>
     server.send('DELETE', route`/w/${ws}/zarn/session/${sid}/message/${mid}`, undefined, SLOW),
 

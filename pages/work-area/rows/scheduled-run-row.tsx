@@ -24,6 +24,7 @@ export function ScheduledRunRow({ workspaceId, runs, selected, actions }: Schedu
   const { t } = useTranslation();
   // The runs that the question is about. A run that starts while the question is open is not deleted.
   const [idsToClear, setIdsToClear] = useState<string[] | null>(null);
+  const [clearing, setClearing] = useState(false);
 
   const waitingId = useHalden((state) => sessions.find(({ id }) => waitsForUser(state, id))?.id);
   // Only the latest run can be read here, so an earlier one that is unread would leave its light on for good.
@@ -32,6 +33,12 @@ export function ScheduledRunRow({ workspaceId, runs, selected, actions }: Schedu
   );
 
   const openLatest = () => actions.onOpenSession(workspaceId, latest.id);
+  const clear = async (ids: string[]) => {
+    setIdsToClear(null);
+    setClearing(true);
+    await actions.onClearCronJobSessions(workspaceId, ids);
+    setClearing(false);
+  };
   const afterOpening = (act: (workspaceId: string, sessionId: string) => void) => () =>
     void openLatest().then((opened) => opened && act(workspaceId, latest.id));
 
@@ -45,7 +52,11 @@ export function ScheduledRunRow({ workspaceId, runs, selected, actions }: Schedu
         <RowGutter className="text-ink-3">{light ? <StatusLight light={light} /> : <Clock size={13} />}</RowGutter>
         {light && <Clock size={13} className="mr-1 shrink-0 text-ink-3" />}
         <RowTitle className="flex-1">{name}</RowTitle>
-        <Age updated={latest.time?.updated} />
+        {clearing ? (
+          <RowNote>{t('halden.automations.clearingHistory', { left: sessions.length })}</RowNote>
+        ) : (
+          <Age updated={latest.time?.updated} />
+        )}
       </RowButton>
       <RowControls>
         <ActionMenu
@@ -60,12 +71,13 @@ export function ScheduledRunRow({ workspaceId, runs, selected, actions }: Schedu
               danger: true,
               onSelect: afterOpening(actions.onOpenDeleteSession),
             },
-            sessions.length > 1 && {
-              icon: Eraser,
-              label: t('halden.automations.clearHistory'),
-              danger: true,
-              onSelect: () => setIdsToClear(sessions.map(({ id }) => id)),
-            },
+            sessions.length > 1 &&
+              !clearing && {
+                icon: Eraser,
+                label: t('halden.automations.clearHistory'),
+                danger: true,
+                onSelect: () => setIdsToClear(sessions.map(({ id }) => id)),
+              },
             {
               icon: History,
               label: t('halden.automations.viewAllHistory'),
@@ -82,10 +94,7 @@ export function ScheduledRunRow({ workspaceId, runs, selected, actions }: Schedu
           message={`This will delete all ${idsToClear.length} execution records for "${name}". This action cannot be undone.`}
           confirmLabel={t('halden.automations.clearAll')}
           cancelLabel={t('common.cancel')}
-          onConfirm={() => {
-            setIdsToClear(null);
-            void actions.onClearCronJobSessions(workspaceId, idsToClear);
-          }}
+          onConfirm={() => void clear(idsToClear)}
           onCancel={() => setIdsToClear(null)}
         />
       )}
@@ -96,5 +105,9 @@ export function ScheduledRunRow({ workspaceId, runs, selected, actions }: Schedu
 function Age({ updated }: { updated: number | undefined }) {
   const { t } = useTranslation();
   useMinuteClock();
-  return <span className="shrink-0 pl-2 text-cap text-ink-3 tabular-nums">{runAge(updated, Date.now(), t)}</span>;
+  return <RowNote>{runAge(updated, Date.now(), t)}</RowNote>;
+}
+
+function RowNote({ children }: { children: string }) {
+  return <span className="shrink-0 pl-2 text-cap text-ink-3 tabular-nums">{children}</span>;
 }

@@ -19,6 +19,8 @@ export interface SessionTarget {
 }
 
 const PIN_LIMIT_CODE = 409;
+/** A job may have thousands of runs. Each request for this many takes a fraction of a second. */
+const RUNS_PER_REQUEST = 100;
 
 /** The sidebar's operations on sessions. None of them rejects; a failure is logged and shown. */
 export class SessionActions {
@@ -89,9 +91,10 @@ export class SessionActions {
     const { client, refreshWorkspaceSessions } = this.halden.getState();
     if (!client) return;
     try {
-      for (const sessionId of sessionIds) {
-        await client.deleteSession(workspaceId, sessionId);
-        this.deselect(sessionId);
+      for (let start = 0; start < sessionIds.length; start += RUNS_PER_REQUEST) {
+        const part = sessionIds.slice(start, start + RUNS_PER_REQUEST);
+        await client.deleteSessions(workspaceId, part);
+        for (const sessionId of part) this.deselect(sessionId);
       }
       await refreshWorkspaceSessions(workspaceId);
     } catch (error) {

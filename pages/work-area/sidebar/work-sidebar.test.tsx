@@ -23,6 +23,7 @@ function showSidebar(workspace: Workspace, sessions: SessionSummary[] = [], conf
   vi.stubGlobal('fetch', async () => Response.json({}));
   const client = {
     deleteSession: vi.fn(),
+    deleteSessions: vi.fn(),
     deleteWorkspace: vi.fn(),
     listSessions: vi.fn(),
     renameZarnSession: vi.fn(),
@@ -114,17 +115,23 @@ test('a scheduled run that waits for a permission lights the row of its job, whi
   await waitFor(() => expect(halden.getState().selectedSessionId).toBe('run-2'));
 });
 
-test("clearing a job's runs stops at the first failure and shows it", async () => {
+test("clearing a job's many runs shows that it works, stops at the first failure and shows that too", async () => {
   installTestHost();
-  const { client, halden } = showSidebar(PROJECT, RUNS);
-  client.deleteSession.mockResolvedValueOnce(null).mockRejectedValueOnce(new Error('Busy'));
+  const runs = Array.from({ length: 250 }, (_, number) => ({ id: `run-${number}`, title: '定时: 周报' }));
+  const { client, halden } = showSidebar(PROJECT, runs);
+  let answerFirst = () => {};
+  const first = new Promise<void>((resolve) => (answerFirst = resolve));
+  client.deleteSessions.mockReturnValueOnce(first).mockRejectedValueOnce(new Error('Busy'));
   await openMenu('更多操作');
   await press('清空历史');
-  screen.getByText(/all 3 execution records for "周报"/);
+  screen.getByText(/all 250 execution records for "周报"/);
   await press('清空全部历史');
 
+  await screen.findByText('清空中，剩 250 条');
+  answerFirst();
   await screen.findByText('Busy');
-  expect(client.deleteSession.mock.calls.map(([, id]) => id)).toEqual(['run-3', 'run-2']);
+  expect(screen.queryByText(/^清空中/)).toBeNull();
+  expect(client.deleteSessions.mock.calls.flatMap(([, ids]) => ids)).toEqual(runs.slice(0, 200).map(({ id }) => id));
   expect(halden.getState().selectedSessionId).toBeNull();
 });
 

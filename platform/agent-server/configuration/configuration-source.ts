@@ -59,6 +59,9 @@ class FileConfigurationSource implements ConfigurationSource {
     const foreign = linked || (chosen !== undefined && JSON.stringify(chosen) !== JSON.stringify(local.permission));
     // A cloned folder could take the app's own tools away by giving their names to something else.
     const localEntries = mcpEntries(local, 'config.project').filter(({ name }) => !isAppMcpName(name));
+    const { skillFinder } = this;
+    let skills: Configuration['skills'] | undefined;
+    let commands: Configuration['commands'] | undefined;
     return {
       ...this.agentFinder.agents(folder, global, foreign ? { ...local, agent: {} } : local, chosen !== undefined),
       model: modelChoiceOf(local.model ?? global.model),
@@ -68,8 +71,15 @@ class FileConfigurationSource implements ConfigurationSource {
       permissions: foreign
         ? [...(linked ? [ASK_ALWAYS] : []), ...globalRules, ...rulesOfMap(chosen), ...localRules.map(tightening)]
         : [...globalRules, ...localRules],
-      skills: this.skillFinder.skills(folder.workspace, true),
-      commands: this.skillFinder.commands(folder.workspace),
+      // Only a run needs these. Each load would otherwise check the file of every skill, and a prompt loads twice.
+      get skills() {
+        skills ??= skillFinder.skills(folder.workspace, true);
+        return skills;
+      },
+      get commands() {
+        commands ??= skillFinder.commands(folder.workspace);
+        return commands;
+      },
       mcp: [
         ...mcpEntries(global, 'config.global').filter(({ name }) => !localEntries.some((own) => own.name === name)),
         ...localEntries,

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
 import type { AgentSession } from '@velmor/shared/agent-server/session';
 import type { Todo } from '@velmor/shared/agent-server/todo';
 import * as z from 'zod';
@@ -8,6 +9,7 @@ import type { ServerParts } from './server-parts.ts';
 
 const SEARCH_PAGE_SIZE = 100;
 const LIST_BODY = z.object({ includeSessionIds: z.array(z.string()) });
+const DELETE_BODY = z.object({ sessionIds: z.array(z.string()) });
 
 /** Reading and deleting sessions, for the pages and the host. */
 export function addSessionRoutes(routes: Routes, { store, journal, configuration, engine }: ServerParts): void {
@@ -32,8 +34,7 @@ export function addSessionRoutes(routes: Routes, { store, journal, configuration
 
   routes.get('/workspace/:ws/sessions/:sid', (call) => call.json({ item: sessionOf(call, store) }));
 
-  routes.delete('/workspace/:ws/sessions/:sid', async (call) => {
-    const { id } = sessionOf(call, store);
+  const deleteSession = async (id: string) => {
     const busyOne = () => store.withSubAgents(id).findLast(({ status }) => status?.type === 'busy');
     if (busyOne()) {
       const { runs } = await engine();
@@ -42,6 +43,20 @@ export function addSessionRoutes(routes: Routes, { store, journal, configuration
     // The next prompt may have been posted meanwhile.
     if (busyOne()) throw sessionBusy();
     journal.deleteSession(id);
+  };
+  routes.delete('/workspace/:ws/sessions/:sid', async (call) => {
+    await deleteSession(sessionOf(call, store).id);
+    return call.body(null, 204);
+  });
+  // Stops at the first refusal. Sessions that somebody else has deleted meanwhile are passed over.
+  routes.post('/workspace/:ws/sessions/delete', async (call) => {
+    const { sessionIds } = await bodyOf(call, DELETE_BODY);
+    for (const id of sessionIds) {
+      if (store.addressOf(id)?.workspaceID !== call.var.workspace.id) continue;
+      await deleteSession(id);
+      // Other requests and streams are served between two deletions.
+      await nextTurnOfLoop();
+    }
     return call.body(null, 204);
   });
 

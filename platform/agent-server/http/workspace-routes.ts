@@ -17,7 +17,8 @@ export function addWorkspaceRoutes(routes: Routes, { workspaces, store, engine }
       throw new Refusal('invalid_request', `The folder does not exist: ${folderPath}`);
     }
     const workspace = workspaces.register(folderPath, { name: name?.trim(), preset: preset ?? undefined });
-    return call.json({ workspace, workspaces: workspaces.list() });
+    // The host registers all workspaces one after another, and the whole list in each answer would cost the most.
+    return call.json(call.req.query('list') === 'false' ? { workspace } : { workspace, workspaces: workspaces.list() });
   });
 
   // All workspaces are served alike, so there is nothing to switch.

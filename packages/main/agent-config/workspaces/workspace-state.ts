@@ -176,7 +176,8 @@ export class WorkspaceState {
   /** As `unpinSession`, for sessions that are gone: an unknown workspace is no failure. */
   removePinnedSession(id: string, sessionId: string): void {
     const record = this.find(id);
-    if (!record?.pinnedSessions) return;
+    // Most sessions that are deleted were never pinned, and there may be thousands.
+    if (!record?.pinnedSessions?.some((pin) => pin.sessionId === sessionId)) return;
     const others = record.pinnedSessions.filter((pin) => pin.sessionId !== sessionId);
     if (others.length > 0) record.pinnedSessions = others;
     else delete record.pinnedSessions;

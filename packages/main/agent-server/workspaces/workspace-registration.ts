@@ -88,7 +88,7 @@ export class WorkspaceRegistration implements LifecycleListener {
     try {
       const shownName = displayName || name || path.split('/').findLast(Boolean) || 'Workspace';
       const body = { folderPath: path, name: shownName, preset };
-      const response = await requestServer(server, '/workspaces/local', { body });
+      const response = await requestServer(server, '/workspaces/local?list=false', { body });
       if (response.ok) log.info(`[Halden] Registered workspace: ${name || path}`);
       else log.warn(`[Halden] Failed to register workspace ${name}: ${response.status}`);
       if (response.ok) this.removedIds.delete(id);

@@ -151,5 +151,6 @@ export const automations: Translated<typeof zh> = {
   runError: 'Error: {{msg}}',
   clearAll: 'Clear all history',
   clearHistory: 'Clear history',
+  clearingHistory: 'Clearing, {{left}} left',
   viewAllHistory: 'View all history',
 };

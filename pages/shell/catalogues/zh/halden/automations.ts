@@ -145,5 +145,6 @@ export const automations = {
   runError: '错误：{{msg}}',
   clearAll: '清空全部历史',
   clearHistory: '清空历史',
+  clearingHistory: '清空中，剩 {{left}} 条',
   viewAllHistory: '查看全部历史',
 } as const;
