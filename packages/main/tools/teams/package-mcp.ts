@@ -20,12 +20,12 @@ const WORKSPACE_DIR = '{workspaceDir}';
 export function checkPackageMcpConfig(text: string, slug: string): StoredMcpEntry {
   const { mcp } = exactFields(parseConfig(text), ['mcp']);
   const given = exactFields(mcp, [slug])[slug];
-  const validation = validateMcpConfig(slug, given);
-  if (!validation.valid) throw invalidPackage(validation.error);
   const entry = fieldsOf(given);
-  for (const key of LATER_KEYS) demand(!Object.hasOwn(entry, key), `MCP 含非 V1 字段 ${key}`);
   demand(entry.enabled === undefined || typeof entry.enabled === 'boolean', 'MCP enabled 无效');
   demand(entry.timeout === undefined || isWholeNumber(entry.timeout, 1), 'MCP timeout 无效');
+  const validation = validateMcpConfig(slug, given);
+  if (!validation.valid) throw invalidPackage(validation.error);
+  for (const key of LATER_KEYS) demand(!Object.hasOwn(entry, key), `MCP 含非 V1 字段 ${key}`);
   demand(!holdsCredential(entry), 'MCP 不能内置凭据');
   return entry;
 }
