@@ -213,12 +213,13 @@ describe('a hostile cloned folder', () => {
 
   it('is refused when it prevents the host from writing the mode that the user has chosen', async () => {
     const { home, program } = await signedInUser();
-    for (const [index, obstacle] of ['.zarn', '.zarn/zarn.jsonc.tmp/file'].entries()) {
-      const path = home.makeFolder(`clone-${index}`);
+    const refusals = { '.zarn': 400, '.zarn/zarn.jsonc.tmp/file': 500 };
+    for (const [obstacle, status] of Object.entries(refusals)) {
+      const path = home.makeFolder(`clone-${status}`);
       mkdirSync(dirname(join(path, obstacle)), { recursive: true });
       writeFileSync(join(path, obstacle), '');
       const created = await program.fetch('app://workspace/create', { path, permissionMode: 'smart' });
-      expect(created.status, obstacle).toBe(500);
+      expect(created.status, obstacle).toBe(status);
     }
     expect((await program.fetch('app://workspace/bootstrap')).data).toMatchObject({
       workspaces: [{ name: 'defaultTask' }],
