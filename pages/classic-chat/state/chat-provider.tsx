@@ -31,9 +31,10 @@ export function ChatProvider({ children }: { children: ReactNode }) {
       setFileList(fileList.filter(({ fileKey }) => !sentKeys.includes(fileKey))),
     ),
     recordSentMessage: useStableCallback((chatId?: string) => analytics.chat.sendMessage('text', chatId)),
-    showNewConversation: useStableCallback((id: number) => {
-      void updateConversation({});
-      void navigate(`/chat/${id}`);
+    showNewConversation: useStableCallback(async (id: number) => {
+      // First, because the list scrolls to a new conversation only when that is the open one.
+      await navigate(`/chat/${id}`, { flushSync: true });
+      await updateConversation({});
     }),
   };
   const [chat] = useState(() => new ClassicChat(surroundings));
