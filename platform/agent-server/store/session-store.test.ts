@@ -1,25 +1,14 @@
-import {
-  closeSync,
-  existsSync,
-  mkdtempSync,
-  openSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  writeSync,
-} from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { AssistantMessageInfo, MessagePart, ToolPart } from '@velmor/shared/agent-server/message';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { overwritePage } from '../testing/overwrite-page.ts';
 import { Database, openOrBeginAnew } from './database.ts';
 import { forkSession } from './fork-session.ts';
 import { settleInterruptedRuns } from './interrupted-runs.ts';
 import { countLineChanges } from './line-changes.ts';
 import { type NewSession, SessionStore } from './session-store.ts';
-
-const PAGE_BYTES = 4096;
 
 let folder: string;
 let store: SessionStore;
@@ -279,13 +268,10 @@ test.each(['session', 'session_listed', 'message', 'part'])('a file with a damag
   const path = join(folder, 'sessions.db');
   for (let made = 0; made < 50; made += 1) user(create().id, 'msg');
   store.close();
-  const file = new Database(path, []);
-  const { rootpage } = file.prepare('SELECT rootpage FROM sqlite_master WHERE name = ?').get(name) ?? {};
-  file.execute('PRAGMA wal_checkpoint(TRUNCATE)');
-  file.close();
-  const handle = openSync(path, 'r+');
-  writeSync(handle, Buffer.alloc(PAGE_BYTES, 'x'), 0, PAGE_BYTES, (Number(rootpage) - 1) * PAGE_BYTES);
-  closeSync(handle);
+  overwritePage(path, (file) => {
+    const { rootpage } = file.prepare('SELECT rootpage FROM sqlite_master WHERE name = ?').get(name) ?? {};
+    return Number(rootpage) - 1;
+  });
   const aside: string[] = [];
 
   store = openOrBeginAnew(path, () => new SessionStore(path), { databaseSetAside: (copy) => void aside.push(copy) });

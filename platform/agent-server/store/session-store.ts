@@ -279,17 +279,26 @@ export class SessionStore implements SessionRecords {
   delete(sessionID: string): void {
     this.database.transaction(() => {
       for (const { id } of this.withSubAgents(sessionID)) {
-        this.database.prepare('UPDATE session SET parent_id = NULL WHERE parent_id = ?').run(id);
         this.database
           .prepare('DELETE FROM part_text WHERE part_number IN (SELECT number FROM part WHERE session_id = ?)')
           .run(id);
         for (const table of ['part', 'message', 'file_change']) {
           this.database.prepare(`DELETE FROM ${table} WHERE session_id = ?`).run(id);
         }
+      }
+      this.deleteWithoutContent(sessionID);
+    });
+    this.freedSpace.releaseSoon();
+  }
+
+  /** For a session whose messages are on damaged pages of the file, where they have to stay. */
+  deleteWithoutContent(sessionID: string): void {
+    this.database.transaction(() => {
+      for (const { id } of this.withSubAgents(sessionID)) {
+        this.database.prepare('UPDATE session SET parent_id = NULL WHERE parent_id = ?').run(id);
         this.database.prepare('DELETE FROM session WHERE id = ?').run(id);
       }
     });
-    this.freedSpace.releaseSoon();
   }
 
   /** The sessions that are busy in the whole store. */
