@@ -133,6 +133,13 @@ it('keeps the stricter mode that is in the file of a project, at a start, after 
   const modeOf = async (running: typeof program) =>
     (await running.request('halden:getPermissionMode', { workspaceId: id })).data?.permissionMode;
   const file = join(path, '.zarn', 'zarn.jsonc');
+
+  const modes = join(home.userData, 'velmor-data/velmor-dev-data/config/zarn/workspace-permissions.json');
+  rmSync(modes);
+  mkdirSync(modes);
+  const change = await program.request('halden:updatePermissionMode', { workspaceId: id, mode: 'smart' });
+  expect([change.code, await modeOf(program)]).toEqual([500, 'allow']);
+  rmdirSync(modes);
   const content = JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), permission: 'ask' });
   await agent.call(`/workspace/${id}/zarn-config`, { scope: 'project', content });
   await program.request('halden:restartEngine');

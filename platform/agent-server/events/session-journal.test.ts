@@ -164,6 +164,13 @@ test('a run whose end cannot be stored still becomes idle, until the next run', 
   expect(types().slice(-3)).toEqual(['session.updated', 'session.status', 'session.idle']);
   expect(state()).toEqual(['idle', false, 0]);
 
+  const beginOnFullDisk = () => {
+    journal.beginRun(sessionID, { agent: 'velmor' });
+    throw new Error('database or disk is full');
+  };
+  expect(() => journal.together(beginOnFullDisk)).toThrow('disk is full');
+  expect(state()).toEqual(['idle', false, 0]);
+
   journal.beginRun(sessionID, { agent: 'velmor' });
   expect(state()).toEqual(['busy', true, 1]);
 });

@@ -102,7 +102,14 @@ export class SessionStore implements SessionRecords {
   }
 
   transaction<Result>(work: () => Result): Result {
-    return this.database.transaction(work);
+    const ends = [...this.unstoredEnds];
+    try {
+      return this.database.transaction(work);
+    } catch (error) {
+      // A run that could not begin, because the disk is still full, has not replaced the end of the last one.
+      for (const [sessionID, end] of ends) this.unstoredEnds.set(sessionID, end);
+      throw error;
+    }
   }
 
   close(): void {
