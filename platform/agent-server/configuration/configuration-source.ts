@@ -3,6 +3,7 @@ import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { isRecord } from '@velmor/shared/is-record';
 import { isAppMcpName } from '@velmor/shared/mcp-entry';
+import { isMcpInput } from '@velmor/shared/mcp-variables';
 import type { AgentFolders, Variables } from '../environment/server-environment.ts';
 import { realPathInside, requireFolder } from '../files/confinement.ts';
 import { replaceFile } from '../files/replace-file.ts';
@@ -16,6 +17,7 @@ import { FileCache, readText } from './file-cache.ts';
 import { rulesOfMap, tightening } from './permission-rules.ts';
 import { modelChoiceOf, providerKeyNames, providersOf } from './providers.ts';
 import { SkillFinder } from './skills.ts';
+import { referencedVariables } from './variable-references.ts';
 
 type Scope = 'project' | 'global';
 
@@ -67,6 +69,7 @@ class FileConfigurationSource implements ConfigurationSource {
       model: modelChoiceOf(local.model ?? global.model),
       providers: providersOf(global.provider, this.needs.variables),
       providerKeyNames: providerKeyNames(global.provider),
+      globalMcpInputs: referencedVariables(JSON.stringify(global.mcp)).filter(isMcpInput),
       instructions: this.instructions(folder.workspace, global.instructions, local.instructions),
       permissions: foreign
         ? [...(linked ? [ASK_ALWAYS] : []), ...globalRules, ...rulesOfMap(chosen), ...localRules.map(tightening)]
