@@ -7,14 +7,20 @@ const INTERRUPTED = 'The run was interrupted';
  * look busy for ever. Answers how many there were.
  */
 export function settleInterruptedRuns(store: SessionStore, now = Date.now()): number {
-  return store.transaction(() => {
-    const open = store.openRuns();
-    for (const sessionID of open) {
-      settleLastTurn(store, sessionID, now);
-      store.closeRun(sessionID, 'interrupted', INTERRUPTED, now);
+  const open = store.openRuns();
+  for (const sessionID of open) {
+    const close = () => store.closeRun(sessionID, 'interrupted', INTERRUPTED, now);
+    try {
+      store.transaction(() => {
+        settleLastTurn(store, sessionID, now);
+        close();
+      });
+    } catch {
+      // A power cut may have damaged the last messages. On a full disk this fails too, and gives the reason.
+      close();
     }
-    return open.length;
-  });
+  }
+  return open.length;
 }
 
 /** Closes the tool calls and the answer that are still open after the last user message. */

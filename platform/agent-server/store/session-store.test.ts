@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { AssistantMessageInfo, MessagePart, ToolPart } from '@velmor/shared/agent-server/message';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { overwritePage } from '../testing/overwrite-page.ts';
+import { overwritePage, PAGE_BYTES } from '../testing/overwrite-page.ts';
 import { Database, openOrBeginAnew } from './database.ts';
 import { forkSession } from './fork-session.ts';
 import { settleInterruptedRuns } from './interrupted-runs.ts';
@@ -278,4 +278,25 @@ test.each(['session', 'session_listed', 'message', 'part'])('a file with a damag
 
   expect([store.list(workspace.id, {}), aside.map(existsSync)]).toEqual([[], [true]]);
   user(create().id, 'msg');
+});
+
+test('a run whose messages are on a damaged page is closed too, and does not keep the server from starting', () => {
+  const path = join(folder, 'sessions.db');
+  const [lost = '', kept = ''] = [create().id, create().id];
+  for (const id of [lost, kept]) {
+    store.openRun(id, { agent: 'velmor' });
+    user(id, 'msg_1');
+    assistant(id, 'msg_2', 'msg_1');
+  }
+  for (let part = 0; part < 50; part += 1) {
+    const text = `LOST ${part};`.padEnd(PAGE_BYTES / 2);
+    store.putPart(lost, { id: `prt_${part}`, messageID: 'msg_2', sessionID: lost, type: 'text', text });
+  }
+  store.close();
+  overwritePage(path, () => Math.floor(readFileSync(path).indexOf('LOST 20;') / PAGE_BYTES));
+
+  store = new SessionStore(path);
+  expect(settleInterruptedRuns(store)).toBe(2);
+  expect([lost, kept].map((id) => store.session(id)?.outcome)).toEqual(['interrupted', 'interrupted']);
+  expect(store.message(kept, 'msg_2')).toMatchObject({ info: { error: { name: 'MessageAbortedError' } } });
 });
