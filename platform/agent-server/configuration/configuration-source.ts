@@ -13,7 +13,7 @@ import { AgentFinder } from './agents.ts';
 import type { Configuration, ConfigurationSource, McpEntry, WorkFolder } from './configuration-contract.ts';
 import { ConfigurationFiles, notJson, parseJsonObject, workspaceFilePath } from './configuration-files.ts';
 import { mcpEntrySchema, type WorkspaceFile } from './configuration-schema.ts';
-import { FileCache, readText } from './file-cache.ts';
+import { FileCache, readText, unlessInFile } from './file-cache.ts';
 import { rulesOfMap, tightening } from './permission-rules.ts';
 import { modelChoiceOf, providerKeyNames, providersOf } from './providers.ts';
 import { SkillFinder } from './skills.ts';
@@ -174,7 +174,9 @@ class FileConfigurationSource implements ConfigurationSource {
 /** Those of the workspace's file and its folder that are symbolic links. */
 function linksToWorkspaceFile(workspace: string): string[] {
   const path = workspaceFilePath(workspace);
-  return [dirname(path), path].filter((step) => lstatSync(step, { throwIfNoEntry: false })?.isSymbolicLink());
+  return [dirname(path), path].filter((step) =>
+    unlessInFile(() => lstatSync(step, { throwIfNoEntry: false }))?.isSymbolicLink(),
+  );
 }
 
 function mcpEntries(file: WorkspaceFile, source: McpEntry['source']): McpEntry[] {
