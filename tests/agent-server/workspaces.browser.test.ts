@@ -159,7 +159,8 @@ it('keeps the stricter mode that is in the file of a project, at a start, after 
   const list = join(home.userData, 'config', 'velmor-workspaces.json');
   writeFileSync(list, '{"workspaces": [null]}');
   const next = await start();
-  await home.registrationDone();
+  // The log may still end with the registration of the last program.
+  await until('the record', async () => (await modeOf(next.program)) !== undefined);
   expect(await modeOf(next.program)).toBe('smart');
 });
 
