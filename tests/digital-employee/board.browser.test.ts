@@ -157,7 +157,7 @@ test('an item whose request was closed while it was blocked is reopened with a n
   expect(await view.editor.getAttribute('contenteditable')).toBe('false');
   // What the user had typed there can still be copied.
   await view.editor.click({ clickCount: 3, force: true });
-  expect(await page.evaluate(() => String(getSelection()))).toBe('还要加图例');
+  expect(await page.evaluate('String(getSelection())')).toBe('还要加图例');
   await expect.poll(() => view.button('重新发送').count()).toBe(0);
 });
 
