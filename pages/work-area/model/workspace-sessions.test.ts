@@ -200,7 +200,9 @@ test('five top-level sessions are shown until the list is expanded, and again in
     session('run', 0, { source: 'cron' }),
     session('sub', 0, { parentID: 'a' }),
   ];
-  listSessions.mockResolvedValueOnce({ items }).mockResolvedValue({ items: [...items, session('f')] });
+  // The fork's original is deleted.
+  const fork = session('f', 0, { parentID: 'gone', isFork: true });
+  listSessions.mockResolvedValueOnce({ items }).mockResolvedValue({ items: [...items, fork] });
   const hasMore = [];
   for (const step of [
     () => lists.refresh('p'),
