@@ -15,7 +15,7 @@ export function localPathOf(address: string, workingDir: string): string | null 
   return isAbsolutePath(path) ? path : null;
 }
 
-/** Tabs are found by their path, so each file must have only one. */
+/** The open page of a board is found by its path, so each file must have only one. */
 function withoutDots(path: string): string {
   let short = path.replace(SAME_FOLDER, '');
   while (FOLDER_AND_BACK.test(short)) short = short.replace(FOLDER_AND_BACK, '');

@@ -1,6 +1,8 @@
 import type { BrowserEvent, BrowserSurfaceMode } from '@velmor/shared/actions/browser-tab';
 import { createStore } from 'zustand/vanilla';
-import { relativeToRoot } from '../../shell/base/local-paths.ts';
+import { showHudToast } from '../../shell/base/hud-toast.ts';
+import { fileUrlToPath, relativeToRoot } from '../../shell/base/local-paths.ts';
+import { i18n } from '../../shell/base/translation.ts';
 import type { OpenTarget } from '../../shell/base/window-events.ts';
 import { callHost } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
@@ -146,6 +148,12 @@ export class SidePanelStore {
       this.setTabs(tabsAfter(surfaceTabs, event), tabsAfter(browserTabs, event));
     }
 
+    if (event.type === 'download-refused' && own && !surfaceTabs.find(({ id }) => id === tabId)?.agentControlled) {
+      const path = fileUrlToPath(event.payload.url);
+      // Reports link to their tables. Such a file is already on this computer, so it opens beside the page.
+      if (path) void this.openFile({ path });
+      else showHudToast(i18n.t('halden.browser.downloadRefused'));
+    }
     if (event.type === 'tab-session-bound') {
       if (own) this.followTab(tabId);
       void this.refreshBrowserTabs();
