@@ -149,10 +149,7 @@ export class SidePanelStore {
     }
 
     if (event.type === 'download-refused' && own && !surfaceTabs.find(({ id }) => id === tabId)?.agentControlled) {
-      const path = fileUrlToPath(event.payload.url);
-      // Reports link to their tables. Such a file is already on this computer, so it opens beside the page.
-      if (path) void this.openFile({ path });
-      else showHudToast(i18n.t('halden.browser.downloadRefused'));
+      this.answerDownload(event.payload.url);
     }
     if (event.type === 'tab-session-bound') {
       if (own) this.followTab(tabId);
@@ -262,6 +259,16 @@ export class SidePanelStore {
     }
     remember(this.selectedPaths, this.key, path);
     this.set(path ? withSelectedFile(this.state, path) : withPreviewStack(this.state, []));
+  }
+
+  /** Reports link to their tables. Such a file is already on this computer, so it opens beside the page. */
+  private answerDownload(url: string): void {
+    const path = fileUrlToPath(url);
+    // A script can begin the same download again and again.
+    const known = this.state.pages.find((page) => page.type === 'artifact' && page.artifactPath === path);
+    if (!path) showHudToast(i18n.t('halden.browser.downloadRefused'));
+    else if (known) this.show(known);
+    else void this.openFile({ path });
   }
 
   /** Resolves to whether something was opened. */
