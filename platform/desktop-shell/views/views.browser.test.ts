@@ -212,7 +212,10 @@ test('a download is refused and reported', async () => {
   );
   await view.runScript(`document.querySelector('#save').click()`);
   await eventually(() => urls.length > 0);
-  expect([urls, view.url]).toEqual([[`${origin}/table.csv`], `${origin}/form`]);
+  await view.runScript(`document.querySelector('#save').href = URL.createObjectURL(new Blob(['a,b']))`);
+  await view.runScript(`document.querySelector('#save').click()`);
+  await eventually(() => urls.length > 1);
+  expect([urls, view.url]).toEqual([[`${origin}/table.csv`, expect.stringMatching('^blob:')], `${origin}/form`]);
 });
 
 test('a capture is the visible page, as PNG or JPEG', async () => {
