@@ -123,14 +123,16 @@ test('a search goes through all sessions of a workspace page by page and ends', 
 });
 
 test('deleting takes the sub-agent sessions along and leaves the forks', () => {
-  const session = create();
+  const worktree = { directory: '/work/.velmor/tree' };
+  const session = create(worktree);
   user(session.id, 'msg_1');
-  const child = create({ parentID: session.id });
-  const grandchild = create({ parentID: child.id });
+  const child = create({ ...worktree, parentID: session.id });
+  const grandchild = create({ ...worktree, parentID: child.id });
   const fork = forkSession(store, session);
+  const childOfFork = create({ ...worktree, parentID: fork.id });
   expect(store.withSubAgents(session.id).map(({ id }) => id)).toEqual([grandchild.id, child.id, session.id]);
   store.delete(session.id);
-  expect(store.list('ws_1', {}).map(({ id }) => id)).toEqual([fork.id]);
+  expect(new Set(store.list('ws_1', {}).map(({ id }) => id))).toEqual(new Set([fork.id, childOfFork.id]));
   expect(store.session(fork.id)?.parentID).toBeUndefined();
   expect(store.messages(fork.id)).toHaveLength(1);
   expect(store.messages(session.id)).toEqual([]);
