@@ -168,13 +168,15 @@ test('a run that a killed process left open is closed at the next start', () => 
   store.putPart(id, { id: 'prt_text', messageID: 'msg_2', sessionID: id, type: 'text', text: 'Half' });
   store.addText(id, 'prt_text', ' a sentence');
 
-  expect(settleInterruptedRuns(store)).toBe(1);
+  const killedAt = Date.now();
+  expect(settleInterruptedRuns(store, killedAt + 1_800_000)).toBe(1);
   expect(store.session(id)).toMatchObject({ status: { type: 'idle' }, outcome: 'interrupted' });
   const answer = store.message(id, 'msg_2');
   expect(answer?.info).toMatchObject({
     error: { name: 'MessageAbortedError' },
     time: { completed: expect.any(Number) },
   });
+  expect(answer?.info.time).toMatchObject({ updated: expect.toSatisfy((time: number) => time <= killedAt) });
   expect(answer?.parts).toMatchObject([
     { state: { status: 'error', error: expect.any(String), input: { command: 'sleep 100' } } },
     { text: 'Half a sentence' },
