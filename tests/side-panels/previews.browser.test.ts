@@ -95,6 +95,12 @@ it('shows every family of files, and loads a reader only with its first file', a
   writeFileSync(join(folder, 'photo.png'), Buffer.concat([fixture('chart.png'), Buffer.alloc(20_000_000)]));
   await show('photo.md', '![照片](photo.png)');
   await isDrawn(page.getByAltText('照片'));
+  const square = (size: number) => `<svg xmlns="http://www.w3.org/2000/svg" width="${size}" height="${size}"/>`;
+  await show('square.md', '![方](square.svg)');
+  for (const size of [7, 9]) {
+    writeFileSync(join(folder, 'square.svg'), square(size));
+    await page.waitForFunction(`document.querySelector('section img')?.naturalWidth === ${size}`);
+  }
   await show('beep.wav', sound());
   await page.locator('audio').waitFor();
   await show('sans.ttf', FONT);

@@ -6,6 +6,13 @@ const SCHEME_OR_HOST = /^(?:[a-z][a-z\d+.-]+:|\/\/)/i;
 /** As in "a.ts:10", which looks like a scheme. */
 const FILE_AND_LINE = /^[^:/]+\.[^:/]+:\d/;
 
+const OPENABLE = /^(?:#|https?:|mailto:|file:)/i;
+
+/** Whether a click on a link with this address leads anywhere. The system opens no other schemes for a model. */
+export function isOpenableAddress(address: string, workingDir: string): boolean {
+  return OPENABLE.test(address) || localPathOf(address, workingDir) !== null;
+}
+
 /** The absolute path of a link's or picture's address that has no scheme. "#" and "?" are part of the name. */
 export function localPathOf(address: string, workingDir: string): string | null {
   if (SCHEME_OR_HOST.test(address) && !FILE_AND_LINE.test(address)) return null;

@@ -110,6 +110,16 @@ test('only addresses with a scheme become links, and file addresses stay as writ
 });
 
 test.each([
+  ['//cdn.a.com/x', 'https://cdn.a.com/x', null],
+  ['tel:+49123', null, 'tel:+49123'],
+  ['vscode:extension/a', null, 'vscode:extension/a'],
+  ['docs/a.md', 'docs/a.md', null],
+])('a link to %s has the address %s and the title %s', (address, href, title) => {
+  const link = render(`[text](${address})`).querySelector('a');
+  expect([link?.getAttribute('href'), link?.getAttribute('title'), link?.textContent]).toEqual([href, title, 'text']);
+});
+
+test.each([
   ['> **Warning**: hot', 'warning', 'hot'],
   ['> **Tip**：\n> save *now*', 'tip', 'save now'],
   ['> **Note:** no marker', undefined, undefined],

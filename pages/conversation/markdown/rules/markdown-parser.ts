@@ -1,4 +1,5 @@
 import MarkdownIt, { type Env, type MarkdownIt as Parser, type Token } from 'markdown-it';
+import { isOpenableAddress } from '../local-address.ts';
 import { admonitions } from './admonition-rule.ts';
 import { citations } from './citation-rule.ts';
 import { renderFence } from './code-fence.ts';
@@ -6,7 +7,7 @@ import { renderInlineCode } from './inline-code-rule.ts';
 import { math } from './math-rules.ts';
 import { pictures } from './picture-rule.ts';
 import { pipeTables } from './pipe-table-rule.ts';
-import type { MarkdownRenderSettings } from './render-settings.ts';
+import { type MarkdownRenderSettings, settingsOf } from './render-settings.ts';
 import { unfinishedText } from './unfinished-text.ts';
 
 const FILE_SCHEME = /^\s*file:/i;
@@ -112,7 +113,10 @@ function settle(settled: SettledText, source: string, blocks: Token[][], htmls: 
   settled.blocks.push(...htmls.slice(0, count));
 }
 
-/** Only addresses with a scheme become links, and "file:" addresses are kept as written. */
+/**
+ * Only addresses with a scheme become links, and "file:" addresses are kept as written. Links that cannot be opened are
+ * plain text, with the address as their title.
+ */
 function links(parser: Parser): void {
   parser.linkify.set({ fuzzyLink: false, fuzzyEmail: false, fuzzyIP: false });
   parser.linkify.add('file:', {
@@ -122,6 +126,14 @@ function links(parser: Parser): void {
   const validate = parser.validateLink.bind(parser);
   parser.normalizeLink = (url) => (FILE_SCHEME.test(url) ? url : normalize(url));
   parser.validateLink = (url) => FILE_SCHEME.test(url) || validate(url);
+  parser.renderer.rules.link_open = (tokens, index, options, env, renderer) => {
+    const link = tokens[index];
+    const address = String(link?.attrGet('href') ?? '');
+    // Old pages leave the scheme out, so that it is their own.
+    if (address.startsWith('//')) link?.attrSet('href', `https:${address}`);
+    else if (link && !isOpenableAddress(address, settingsOf(env).workingDir)) link.attrs = [['title', address]];
+    return renderer.renderToken(tokens, index, options);
+  };
 }
 
 /**
