@@ -110,6 +110,19 @@ test('only addresses with a scheme become links, and file addresses stay as writ
 });
 
 test.each([
+  ['https://a.com', ''],
+  ['文档/安装', ''],
+  ['a.md#top', ''],
+  ['LICENSE', ''],
+  ['你好！', '[a]: 你好！'],
+  ['版本v1.0', '[a]: 版本v1.0'],
+  ['10:30', '[a]: 10:30'],
+  ['Ready', '[a]: Ready'],
+])('the line "[a]: %s" defines a link, or is shown', (address, text) => {
+  expect(render(`[a]: ${address}`).textContent.trim()).toBe(text);
+});
+
+test.each([
   ['//cdn.a.com/x', 'https://cdn.a.com/x', null],
   ['tel:+49123', null, 'tel:+49123'],
   ['vscode:extension/a', null, 'vscode:extension/a'],

@@ -1,3 +1,4 @@
+import { percentDecoded } from '@velmor/shared/percent-decoding';
 import MarkdownIt, { type Env, type MarkdownIt as Parser, type Token } from 'markdown-it';
 import { isOpenableAddress } from '../local-address.ts';
 import { admonitions } from './admonition-rule.ts';
@@ -11,6 +12,11 @@ import { type MarkdownRenderSettings, settingsOf } from './render-settings.ts';
 import { unfinishedText } from './unfinished-text.ts';
 
 const FILE_SCHEME = /^\s*file:/i;
+/**
+ * The standard accepts any word as the address of a link definition, and shows no definition. So "[小明]: 你好！" or
+ * "[^1]: 见附录" would be missing from the text.
+ */
+const DEFINED_ADDRESS = /^(?:[a-z][a-z\d+.-]+:|#)|\/|\.[a-z][a-z\d]{0,9}(?:[?#:].*)?$|^license$/i;
 const FORMULA_OPENER = /^(\$\$|\\\[)/m;
 const LINE_START = /(?<=\n|\r(?!\n))/;
 /** Letters and punctuation of Chinese, Japanese and Korean. */
@@ -22,6 +28,8 @@ const UNSETTLED_BLOCKS = 2;
 /** Finds the blocks of a text, and all link definitions. */
 const blockParser = createParser();
 blockParser.core.ruler.enableOnly(['normalize', 'block', 'unfinished_text']);
+const isValidLink = blockParser.validateLink.bind(blockParser);
+blockParser.validateLink = (url) => isValidLink(url) && DEFINED_ADDRESS.test(percentDecoded(url) ?? url);
 /** Parses the text in them, which takes most of the time. So it is done block by block. */
 const textParser = createParser();
 textParser.core.ruler.disable(['normalize', 'block', 'unfinished_text']);
