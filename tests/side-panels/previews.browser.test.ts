@@ -53,6 +53,9 @@ it('shows every family of files, and loads a reader only with its first file', a
   await show('gbk.csv', inGbk('ID,{region}\r\n007,"{south}, {east}"\r\n'));
   await row('华南').first().waitFor();
   expect(await row('华南').allTextContents()).toEqual(['007', '华南, 华东']);
+  await show('prices.tsv', '商品（红, 黄, 绿）\t价格\n苹果, 梨\t3');
+  await row('苹果').first().waitFor();
+  expect(await row('苹果').allTextContents()).toEqual(['苹果, 梨', '3']);
   await show('gbk.txt', inGbk('{east}{region} <b>'));
   await page.getByText('华东区域 <b>').waitFor();
 
