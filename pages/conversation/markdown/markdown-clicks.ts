@@ -15,8 +15,7 @@ import { followLocalFileLink, openLinkedFile } from './local-file-links.ts';
 const COPIED_MS = 2000;
 const MIDDLE_BUTTON = 1;
 /** A double click on these does the same as a single one. */
-const PRESSED_ONCE =
-  'a[href], [data-local-file-path], .referer-badge, .mermaid-source-toggle, .visual-widget-source-toggle';
+const PRESSED_ONCE = 'a, [data-local-file-path], .referer-badge, .mermaid-source-toggle, .visual-widget-source-toggle';
 const WEB_ADDRESS = /^https?:/i;
 
 interface ClickContext {

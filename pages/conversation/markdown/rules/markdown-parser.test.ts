@@ -128,7 +128,7 @@ test.each([
   ['vscode:extension/a', null, 'vscode:extension/a'],
   ['docs/a.md', 'docs/a.md', null],
 ])('a link to %s has the address %s and the title %s', (address, href, title) => {
-  const link = render(`[text](${address})`).querySelector('a');
+  const link = render(`[text](${address})`).querySelector(href ? 'a' : 'span');
   expect([link?.getAttribute('href'), link?.getAttribute('title'), link?.textContent]).toEqual([href, title, 'text']);
 });
 

@@ -136,10 +136,14 @@ function links(parser: Parser): void {
   parser.validateLink = (url) => FILE_SCHEME.test(url) || validate(url);
   parser.renderer.rules.link_open = (tokens, index, options, env, renderer) => {
     const link = tokens[index];
+    const end = tokens.find(({ type }, place) => place > index && type === 'link_close');
     const address = String(link?.attrGet('href') ?? '');
     // Old pages leave the scheme out, so that it is their own.
     if (address.startsWith('//')) link?.attrSet('href', `https:${address}`);
-    else if (link && !isOpenableAddress(address, settingsOf(env).workingDir)) link.attrs = [['title', address]];
+    else if (link && end && !isOpenableAddress(address, settingsOf(env).workingDir)) {
+      link.attrs = [['title', address]];
+      link.tag = end.tag = 'span';
+    }
     return renderer.renderToken(tokens, index, options);
   };
 }
