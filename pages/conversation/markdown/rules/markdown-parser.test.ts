@@ -123,6 +123,21 @@ test.each([
 });
 
 test.each([
+  ['a b.md', 'a b.md'],
+  ['/my work/report (final 2).pdf', '/my work/report (final 2).pdf'],
+  ["Bob's plan.md#L10", "Bob's plan.md#L10"],
+  ['new folder/', 'new folder/'],
+  ['file:///my work/a.md', 'file:///my work/a.md'],
+  ['a.md "title b.md"', 'a.md'],
+  ['see section 3.1', undefined],
+  ['x, y/2', undefined],
+])('the link [text](%s) opens %s', (destination, path) => {
+  const root = render(`[text](${destination}) (b.md)`);
+  expect(decodeURI(root.querySelector('a[href]')?.getAttribute('href') ?? '')).toBe(path ?? '');
+  expect(root.textContent.trim()).toBe(`${path ? 'text' : `[text](${destination})`} (b.md)`);
+});
+
+test.each([
   ['//cdn.a.com/x', 'https://cdn.a.com/x', null],
   ['tel:+49123', null, 'tel:+49123'],
   ['vscode:extension/a', null, 'vscode:extension/a'],

@@ -17,6 +17,11 @@ const FILE_SCHEME = /^\s*file:/i;
  * "[^1]: 见附录" would be missing from the text.
  */
 const DEFINED_ADDRESS = /^(?:[a-z][a-z\d+.-]+:|#)|\/|\.[a-z][a-z\d]{0,9}(?:[?#:].*)?$|^license$/i;
+/** Up to the closing parenthesis. The name may have some itself, as in "report (1).pdf". */
+const TEXT_WITH_SPACES =
+  /^(?!(?!file:)[a-z][a-z\d+.-]+:)(?:[^\s()<>]|\([^\n()<>]*\))+(?: +(?!["'])(?:[^\s()<>]|\([^\n()<>]*\))+)+(?= *\))/i;
+const END_OF_PATH = /(?:\/|\.[a-z][a-z\d]{0,9}(?:[#:][^/]*)?)$/i;
+const MAX_PATH_LENGTH = 1000;
 const FORMULA_OPENER = /^(\$\$|\\\[)/m;
 const LINE_START = /(?<=\n|\r(?!\n))/;
 /** Letters and punctuation of Chinese, Japanese and Korean. */
@@ -33,6 +38,7 @@ blockParser.validateLink = (url) => isValidLink(url) && DEFINED_ADDRESS.test(per
 /** Parses the text in them, which takes most of the time. So it is done block by block. */
 const textParser = createParser();
 textParser.core.ruler.disable(['normalize', 'block', 'unfinished_text']);
+textParser.helpers = { ...textParser.helpers, parseLinkDestination: pathWithSpaces(textParser) };
 
 /**
  * Raw HTML is off, and every rule must escape what it takes from the source, because the result is inserted into the
@@ -145,6 +151,19 @@ function links(parser: Parser): void {
       link.tag = end.tag = 'span';
     }
     return renderer.renderToken(tokens, index, options);
+  };
+}
+
+/**
+ * The standard requires "%20" or "<…>" for a file name with spaces, and would show the source of the link. Models often
+ * write the name as it is. A quotation mark may begin the link's title.
+ */
+function pathWithSpaces(parser: Parser): Parser['helpers']['parseLinkDestination'] {
+  const { parseLinkDestination } = parser.helpers;
+  return (text, start, max) => {
+    const [path = ''] = TEXT_WITH_SPACES.exec(text.slice(start, Math.min(max, start + MAX_PATH_LENGTH))) ?? [];
+    if (!END_OF_PATH.test(path)) return parseLinkDestination(text, start, max);
+    return { ok: true, pos: start + path.length, str: path };
   };
 }
 
