@@ -10,6 +10,8 @@ export const browser: Translated<typeof zh> = {
   openExternal: 'Open in external browser',
   loading: 'Loading...',
   newTab: 'New tab',
+  tooManyTabs:
+    'A project can have 8 web pages open at a time. Close one that you no longer need, or wait until the agent has finished with its pages.',
   navigationFailed: 'The page failed to load. Check the URL and try again.',
   error: {
     title: "This site can't be reached",
