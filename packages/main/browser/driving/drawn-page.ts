@@ -1,0 +1,66 @@
+/** What the protocol's snapshot of the drawn page contains. Numbers stand for the texts in `strings`. */
+export interface DrawnPage {
+  documents: {
+    documentURL: number;
+    nodes: {
+      backendNodeId: number[];
+      nodeName: number[];
+      attributes: number[][];
+      isClickable: { index: number[] };
+      contentDocumentIndex: { index: number[]; value: number[] };
+    };
+    layout: { nodeIndex: number[]; styles: number[][]; bounds: number[][] };
+  }[];
+  strings: string[];
+}
+
+/** The styles that the snapshot has to contain, in this order. */
+export const DRAWN_STYLES = ['cursor', '-webkit-user-modify'];
+
+export interface PageFrame {
+  address: string;
+  /** It holds the text of an editor. */
+  isEditor: boolean;
+}
+
+/** What the accessibility tree does not tell about elements, by their ids. */
+export interface DrawnElements {
+  /** The mouse pointer is a hand over them. */
+  underPointer: ReadonlySet<number>;
+  /** They have listeners of their own for clicks. */
+  listening: ReadonlySet<number>;
+  frames: ReadonlyMap<number, PageFrame>;
+}
+
+export const NOTHING_DRAWN: DrawnElements = { underPointer: new Set(), listening: new Set(), frames: new Map() };
+
+export function drawnElementsOf({ documents, strings }: DrawnPage): DrawnElements {
+  const underPointer = new Set<number>();
+  const listening = new Set<number>();
+  const frames = new Map<number, PageFrame>();
+  for (const { nodes, layout, documentURL } of documents) {
+    const idOf = (node: number) => nodes.backendNodeId[node] ?? -1;
+    const clickable = new Set(nodes.isClickable.index);
+    layout.nodeIndex.forEach((node, at) => {
+      if (strings[layout.styles[at]?.[0] ?? -1] === 'pointer') underPointer.add(idOf(node));
+      const [, , width = 0, height = 0] = layout.bounds[at] ?? [];
+      if (clickable.has(node) && width * height > 0) listening.add(idOf(node));
+    });
+    nodes.nodeName.forEach((name, node) => {
+      if (!/^I?FRAME$/.test(strings[name] ?? '')) return;
+      // A frame of another site has its own process, and is not in the snapshot.
+      const inside = documents[nodes.contentDocumentIndex.value[nodes.contentDocumentIndex.index.indexOf(node)] ?? -1];
+      const attributes = (nodes.attributes[node] ?? []).map((text) => strings[text] ?? '');
+      const source = attributes.find((_, at) => at % 2 === 1 && attributes[at - 1] === 'src') ?? '';
+      const address = inside ? strings[inside.documentURL] : URL.parse(source, strings[documentURL])?.href;
+      frames.set(idOf(node), { address: address ?? '', isEditor: inside !== undefined && isEditable(inside, strings) });
+    });
+  }
+  return { underPointer, listening, frames };
+}
+
+function isEditable({ nodes, layout }: DrawnPage['documents'][number], strings: string[]): boolean {
+  const body = nodes.nodeName.findIndex((name) => strings[name] === 'BODY');
+  const styles = layout.styles[layout.nodeIndex.indexOf(body)];
+  return strings[styles?.[1] ?? -1]?.startsWith('read-write') ?? false;
+}
