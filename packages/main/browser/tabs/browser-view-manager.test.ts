@@ -164,6 +164,7 @@ test('each session gets its own last tab back, and cannot touch those of another
   expect([manager.getActiveTabId(), await manager.ensureAiTab('a')]).toEqual([unbound, { tabId: unbound }]);
   expect([manager.activateSession('c', 5), manager.getActiveTabId()]).toEqual([null, null]);
 
+  manager.noteSession(await create({ isAiTab: true, sessionId: null, activate: false }), { sessionId: 'a' });
   manager.closeTabsOf('a');
   expect(manager.listTabs().map(({ id }) => id)).toEqual([b]);
   manager.destroyAllTabs();
