@@ -188,7 +188,9 @@ function elementsBehind(
     for (let id = waiting.pop(); id !== undefined; id = waiting.pop()) {
       const node = byId.get(id);
       if (!node || node.role?.value === 'ListMarker') continue;
-      if (isListening(node) || isWritten(node) === 'control') return null;
+      if (isWritten(node) === 'control') return null;
+      // An icon may have a listener as well as the entry around it.
+      if (isListening(node) && textsIn(node)?.length !== 0) return null;
       if (CLICKABLE_CONTENT.has(textOf(node.role)) && isWritten(node) && textOf(node.name)) texts.push(node);
       if (texts.length > 1) return null;
       waiting.push(...(node.childIds ?? []));

@@ -17,6 +17,9 @@ export interface DrawnPage {
 /** The styles that the snapshot has to contain, in this order. */
 export const DRAWN_STYLES = ['cursor', '-webkit-user-modify'];
 
+/** In pixels. Thinner boxes are handles to resize something, such as each column of a table. */
+const MIN_TARGET_SIZE = 8;
+
 export interface PageFrame {
   address: string;
   /** It holds the text of an editor. */
@@ -44,7 +47,7 @@ export function drawnElementsOf({ documents, strings }: DrawnPage): DrawnElement
     layout.nodeIndex.forEach((node, at) => {
       if (strings[layout.styles[at]?.[0] ?? -1] === 'pointer') underPointer.add(idOf(node));
       const [, , width = 0, height = 0] = layout.bounds[at] ?? [];
-      if (clickable.has(node) && width * height > 0) listening.add(idOf(node));
+      if (clickable.has(node) && Math.min(width, height) >= MIN_TARGET_SIZE) listening.add(idOf(node));
     });
     nodes.nodeName.forEach((name, node) => {
       if (!/^I?FRAME$/.test(strings[name] ?? '')) return;
