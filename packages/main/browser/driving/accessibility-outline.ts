@@ -24,6 +24,9 @@ const CONTENT_ROLES = new Set([
 const STATES = new Set(['checked', 'disabled', 'expanded', 'focused', 'level', 'pressed', 'required', 'selected']);
 /** Where the mouse pointer shows that a click does something, these get a reference too. */
 const CLICKABLE_CONTENT = new Set(['StaticText', 'image']);
+/** Without a text, their classes often tell what they do: "icon-delete". */
+const OFTEN_ICONS = new Set(['button', 'generic', 'image', 'link']);
+const MAX_CLASS_CHARACTERS = 80;
 /** The engine repeats every text once more for each line that it fills. */
 const LINE_OF_TEXT = 'InlineTextBox';
 
@@ -235,7 +238,10 @@ function contains(node: AxNode, text: string): boolean {
   return [node.name, node.value, node.description].some((field) => textOf(field).includes(text));
 }
 
-function describe(node: AxNode, { frames }: DrawnElements): string {
+function describe(node: AxNode, { frames, classes }: DrawnElements): string {
+  const id = node.backendDOMNodeId ?? -1;
+  const isNameless = ![node.name, node.value, node.description].some(textOf);
+  const className = isNameless && OFTEN_ICONS.has(textOf(node.role)) && classes.get(id)?.slice(0, MAX_CLASS_CHARACTERS);
   const quoted = (label: string, value?: AxValue) => textOf(value) && `${label}${JSON.stringify(textOf(value))}`;
   const states = (node.properties ?? [])
     .filter(({ name }) => STATES.has(name))
@@ -244,7 +250,8 @@ function describe(node: AxNode, { frames }: DrawnElements): string {
     textOf(node.role) || 'node',
     quoted('', node.name),
     quoted('value=', node.value),
-    quoted('address=', { value: frames.get(node.backendDOMNodeId ?? -1)?.address }),
+    quoted('address=', { value: frames.get(id)?.address }),
+    quoted('class=', { value: className || undefined }),
     quoted('description=', node.description),
     states.length > 0 && `(${states.join(', ')})`,
   ]

@@ -33,18 +33,31 @@ export interface DrawnElements {
   /** They have listeners of their own for clicks. */
   listening: ReadonlySet<number>;
   frames: ReadonlyMap<number, PageFrame>;
+  /** The value of the "class" attribute. */
+  classes: ReadonlyMap<number, string>;
 }
 
-export const NOTHING_DRAWN: DrawnElements = { underPointer: new Set(), listening: new Set(), frames: new Map() };
+export const NOTHING_DRAWN: DrawnElements = {
+  underPointer: new Set(),
+  listening: new Set(),
+  frames: new Map(),
+  classes: new Map(),
+};
 
 export function drawnElementsOf({ documents, strings }: DrawnPage): DrawnElements {
   const underPointer = new Set<number>();
   const listening = new Set<number>();
   const frames = new Map<number, PageFrame>();
+  const classes = new Map<number, string>();
   for (const { nodes, layout, documentURL } of documents) {
     const idOf = (node: number) => nodes.backendNodeId[node] ?? -1;
+    const attributeOf = (node: number, wanted: string) => {
+      const texts = (nodes.attributes[node] ?? []).map((text) => strings[text] ?? '');
+      return texts.find((_, at) => at % 2 === 1 && texts[at - 1] === wanted) ?? '';
+    };
     const clickable = new Set(nodes.isClickable.index);
     layout.nodeIndex.forEach((node, at) => {
+      classes.set(idOf(node), attributeOf(node, 'class'));
       if (strings[layout.styles[at]?.[0] ?? -1] === 'pointer') underPointer.add(idOf(node));
       const [, , width = 0, height = 0] = layout.bounds[at] ?? [];
       if (clickable.has(node) && Math.min(width, height) >= MIN_TARGET_SIZE) listening.add(idOf(node));
@@ -53,13 +66,12 @@ export function drawnElementsOf({ documents, strings }: DrawnPage): DrawnElement
       if (!/^I?FRAME$/.test(strings[name] ?? '')) return;
       // A frame of another site has its own process, and is not in the snapshot.
       const inside = documents[nodes.contentDocumentIndex.value[nodes.contentDocumentIndex.index.indexOf(node)] ?? -1];
-      const attributes = (nodes.attributes[node] ?? []).map((text) => strings[text] ?? '');
-      const source = attributes.find((_, at) => at % 2 === 1 && attributes[at - 1] === 'src') ?? '';
-      const address = inside ? strings[inside.documentURL] : URL.parse(source, strings[documentURL])?.href;
+      const source = () => URL.parse(attributeOf(node, 'src'), strings[documentURL])?.href;
+      const address = inside ? strings[inside.documentURL] : source();
       frames.set(idOf(node), { address: address ?? '', isEditor: inside !== undefined && isEditable(inside, strings) });
     });
   }
-  return { underPointer, listening, frames };
+  return { underPointer, listening, frames, classes };
 }
 
 function isEditable({ nodes, layout }: DrawnPage['documents'][number], strings: string[]): boolean {

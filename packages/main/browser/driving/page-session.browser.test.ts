@@ -171,12 +171,12 @@ test('boxes that only a script makes clickable can be clicked, and no part of a 
 test('elements that listen for clicks can be clicked without a role, a text or a hand as the mouse pointer', async () => {
   const { session, signal, click, said } = await pageOf(`<div onclick="say('page')">
       <h1>Form</h1><p>Notify me</p>
-      <div onclick="say('switched')" style="width: 40px; height: 20px"><span></span></div></div>
+      <div class="switch small" onclick="say('switched')" style="width: 40px; height: 20px"><span></span></div></div>
     <ul><li onclick="say('chosen')"><span>East</span><svg onclick="say('icon')" width="9" height="9"></svg></ul>
     <table><tr><th>Name<td onclick="say('edit')"><div>Row 1</div></table>
     <div role="grid"><div role="row"><div role="gridcell" aria-label="8 May" onmousedown="say('day')">8</div></div></div>
     <button onclick="say('sent')"><i onclick="say('icon')">Send</i></button>`);
-  for (const element of ['generic', 'listitem', 'cell "Row 1"', 'gridcell']) await click(element);
+  for (const element of ['generic class="switch small"', 'listitem', 'cell "Row 1"', 'gridcell']) await click(element);
   expect(await said()).toEqual(['switched', 'page', 'chosen', 'edit', 'day']);
   expect((await session.snapshot(signal)).elementCount).toBe(6);
 });
