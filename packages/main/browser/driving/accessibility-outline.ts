@@ -14,12 +14,10 @@ const INTERACTIVE_ROLES = new Set([
 /** The page itself, and boxes without a meaning: they take the focus for reasons of their own. */
 const CONTAINER_ROLES = new Set(['RootWebArea', 'generic']);
 const LABEL = 'LabelText';
-const FRAME = 'Iframe';
 /** Written even without a name. */
 const CONTENT_ROLES = new Set([
   ...['alert', 'article', 'cell', 'columnheader', 'heading', 'img', 'listitem', 'paragraph', 'rowheader', 'status'],
-  'StaticText',
-  FRAME,
+  ...['Iframe', 'StaticText'],
 ]);
 const STATES = new Set(['checked', 'disabled', 'expanded', 'focused', 'level', 'pressed', 'required', 'selected']);
 /** Where the mouse pointer shows that a click does something, these get a reference too. */
@@ -86,7 +84,7 @@ export function outlineOf(
   const written: AxNode[] = [];
   const isWritten = writtenNodes(nodes, drawn);
   const clickableElementOf = clickableElements(nodes, isWritten, drawn.underPointer);
-  const listeningElements = elementsBehind(nodes, isWritten, drawn);
+  const listeners = listeningElements(nodes, isWritten, drawn);
   const lines: string[] = [];
   let length = 0;
   let nodesRead = 0;
@@ -94,7 +92,7 @@ export function outlineOf(
   for (const { node, depth } of inDocumentOrder(nodes)) {
     if (written.length + 1 >= fromLine) nodesRead += 1;
     const kind = isWritten(node);
-    const listener = listeningElements.get(node);
+    const listener = listeners.get(node);
     if (!kind && listener === undefined) continue;
     written.push(node);
     const backendNodeId = kind === 'control' ? node.backendDOMNodeId : (clickableElementOf(node) ?? listener);
@@ -173,41 +171,44 @@ function clickableElements(
  * and those without any text. Gives for each the node whose line gets the reference. An element with more than one text
  * or with a control inside is a part of the page that only passes the clicks on.
  */
-function elementsBehind(
+function listeningElements(
   nodes: AxNode[],
   isWritten: (node: AxNode) => Kind,
   { listening, underPointer }: DrawnElements,
 ): Map<AxNode, number> {
+  const found = new Map<AxNode, number>();
+  if (listening.size === 0) return found;
   const byId = new Map(nodes.map((node) => [node.nodeId, node]));
   const isListening = (node: AxNode) => listening.has(node.backendDOMNodeId ?? -1);
-  const isPartOfControl = (node: AxNode) => {
-    let above = byId.get(node.parentId ?? '');
-    while (above && !isOneControl(above)) above = byId.get(above.parentId ?? '');
-    return above !== undefined;
-  };
-  const textsIn = (element: AxNode): AxNode[] | null => {
-    const texts: AxNode[] = [];
-    const waiting = [...(element.childIds ?? [])];
-    for (let id = waiting.pop(); id !== undefined; id = waiting.pop()) {
-      const node = byId.get(id);
-      if (!node || node.role?.value === 'ListMarker') continue;
-      if (isWritten(node) === 'control') return null;
-      // An icon may have a listener as well as the entry around it.
-      if (isListening(node) && textsIn(node)?.length !== 0) return null;
-      if (CLICKABLE_CONTENT.has(textOf(node.role)) && isWritten(node) && textOf(node.name)) texts.push(node);
-      if (texts.length > 1) return null;
-      waiting.push(...(node.childIds ?? []));
-    }
-    return texts;
-  };
-  const found = new Map<AxNode, number>();
-  for (const node of nodes) {
+  const isText = (node: AxNode) =>
+    CLICKABLE_CONTENT.has(textOf(node.role)) && isWritten(node) !== null && textOf(node.name) !== '';
+  const inOrder = [...inDocumentOrder(nodes)].map(({ node }) => node);
+  const partsOfControls = new Set<AxNode>();
+  for (const node of inOrder) {
+    const parent = byId.get(node.parentId ?? '');
+    if (parent && (isOneControl(parent) || partsOfControls.has(parent))) partsOfControls.add(node);
+  }
+  /** The only text in each element, if any; null for an element that only passes the clicks on. */
+  const textIn = new Map<AxNode, AxNode | null | undefined>();
+  // From the end, so that the children come before their parents.
+  for (const node of inOrder.reverse()) {
+    const children = (node.childIds ?? []).flatMap((id) => byId.get(id) ?? []);
+    const texts = children
+      .filter(({ role }) => role?.value !== 'ListMarker')
+      .map((child) => {
+        const text = isText(child) ? child : textIn.get(child);
+        // An icon may have a listener as well as the entry around it.
+        return isWritten(child) === 'control' || (text && isListening(child)) ? null : text;
+      })
+      .filter((text) => text !== undefined);
+    const text = texts.length > 1 ? null : texts[0];
+    textIn.set(node, text);
+
     const { backendDOMNodeId: id, role } = node;
     if (id === undefined || !isListening(node) || node.ignored || role?.value === 'RootWebArea') continue;
-    if (isWritten(node) === 'control' || isPartOfControl(node)) continue;
-    const texts = textsIn(node);
+    if (text === null || isWritten(node) === 'control' || partsOfControls.has(node)) continue;
     // The hand over a text is enough for a reference.
-    if (texts && !(texts[0] && underPointer.has(id))) found.set(isWritten(node) ? node : (texts[0] ?? node), id);
+    if (!text || !underPointer.has(id)) found.set(isWritten(node) ? node : (text ?? node), id);
   }
   return found;
 }

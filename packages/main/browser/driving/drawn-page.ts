@@ -20,7 +20,7 @@ export const DRAWN_STYLES = ['cursor', '-webkit-user-modify'];
 /** In pixels. Thinner boxes are handles to resize something, such as each column of a table. */
 const MIN_TARGET_SIZE = 8;
 
-export interface PageFrame {
+interface PageFrame {
   address: string;
   /** It holds the text of an editor. */
   isEditor: boolean;
