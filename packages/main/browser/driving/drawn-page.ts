@@ -58,9 +58,12 @@ export function drawnElementsOf({ documents, strings }: DrawnPage): DrawnElement
     const clickable = new Set(nodes.isClickable.index);
     layout.nodeIndex.forEach((node, at) => {
       classes.set(idOf(node), attributeOf(node, 'class'));
-      if (strings[layout.styles[at]?.[0] ?? -1] === 'pointer') underPointer.add(idOf(node));
+      const [cursor = '', modify = ''] = (layout.styles[at] ?? []).map((style) => strings[style]);
+      if (cursor === 'pointer') underPointer.add(idOf(node));
       const [, , width = 0, height = 0] = layout.bounds[at] ?? [];
-      if (clickable.has(node) && Math.min(width, height) >= MIN_TARGET_SIZE) listening.add(idOf(node));
+      // All that an editor contains counts as clickable.
+      const isTarget = clickable.has(node) && !modify.startsWith('read-write');
+      if (isTarget && Math.min(width, height) >= MIN_TARGET_SIZE) listening.add(idOf(node));
     });
     nodes.nodeName.forEach((name, node) => {
       if (!/^I?FRAME$/.test(strings[name] ?? '')) return;

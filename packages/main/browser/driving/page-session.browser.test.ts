@@ -175,10 +175,11 @@ test('elements that listen for clicks can be clicked without a role, a text or a
     <ul><li onclick="say('chosen')"><span>East</span><svg onclick="say('icon')" width="9" height="9"></svg></ul>
     <table><tr><th>Name<td onclick="say('edit')"><div>Row 1</div></table>
     <div role="grid"><div role="row"><div role="gridcell" aria-label="8 May" onmousedown="say('day')">8</div></div></div>
-    <button onclick="say('sent')"><i onclick="say('icon')">Send</i></button>`);
+    <button onclick="say('sent')"><i onclick="say('icon')">Send</i></button>
+    <div contenteditable><p>Draft</p><ul><li>Point</ul></div>`);
   for (const element of ['generic class="switch small"', 'listitem', 'cell "Row 1"', 'gridcell']) await click(element);
   expect(await said()).toEqual(['switched', 'page', 'chosen', 'edit', 'day']);
-  expect((await session.snapshot(signal)).elementCount).toBe(6);
+  expect((await session.snapshot(signal)).elementCount).toBe(7);
 });
 
 test('an editor in a frame takes text, and other frames are named with their addresses', async () => {
