@@ -27,5 +27,6 @@ export const configRecovery = {
   damagedSessions: '任务对话',
   damagedCredentials: 'MCP 服务的登录信息（请重新登录）',
   damagedEmployees: '数字员工的任务',
+  damagedProjects: '项目列表。项目文件夹未受影响，重新添加后，原有的对话会恢复显示',
   newerSessions: '任务对话由更新版本的 Velmor 保存，当前版本无法读取。请更新 Velmor 后重试，数据未被改动。',
 } as const;
