@@ -87,7 +87,9 @@ export function McpExtensionsPage() {
             {tab === 'pending' && hasPending && (
               <PendingList
                 pending={pending}
-                onEdit={({ name, config }) => setDialog({ kind: 'entry', form: formOfEntry(name, config) })}
+                onEdit={({ name, config }) =>
+                  setDialog({ kind: 'entry', form: formOfEntry(name, config), heldBack: true })
+                }
               />
             )}
           </div>

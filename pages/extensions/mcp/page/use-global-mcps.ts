@@ -6,7 +6,7 @@ import { useTranslation } from '../../../shell/base/translation.ts';
 import { toast } from '../../../shell/kit/toast.ts';
 import { useHaldenStore } from '../../../shell/state/halden-context.ts';
 import { dataOf, mcpClient } from '../../model/mcp/mcp-client.ts';
-import type { McpForm } from '../../model/mcp/mcp-config-form.ts';
+import { EMPTY_MCP_FORM, type McpForm } from '../../model/mcp/mcp-config-form.ts';
 import { applyAndConnectMcp } from '../../model/mcp/mcp-connect.ts';
 import { requiredTeamMcpRegistry } from '../../model/mcp/required-team-mcps.ts';
 import { showSavedToast } from '../dialogs/saved-toast.ts';
@@ -17,7 +17,8 @@ import { useReloadable } from '../entries/use-reloadable.ts';
 import { useLoadedMcps } from '../workspace/use-loaded-mcps.ts';
 
 type OpenDialog =
-  | { kind: 'entry'; form: McpForm }
+  /** `heldBack`: the form repairs a pending entry. */
+  | { kind: 'entry'; form: McpForm; heldBack?: boolean }
   | { kind: 'auth' | 'credentials' | 'feishu'; name: string }
   | { kind: 'install'; item: HubMcpItem }
   | { kind: 'detail'; entry: McpServerListing };
@@ -65,17 +66,19 @@ export function useGlobalMcps(onAdded: () => void) {
   }
 
   async function save(name: string, config: StoredMcpEntry): Promise<void> {
-    const edited = dialog?.kind === 'entry' && dialog.form.name !== '';
+    const { form, heldBack = false } = dialog?.kind === 'entry' ? dialog : { form: EMPTY_MCP_FORM };
+    const edited = form.name !== '';
     // The list of the page may be old.
-    if (!edited && (await listInstalled()).some((entry) => entry.name === name)) {
-      throw new Error(t('halden.mcp.nameTaken'));
-    }
+    const present = (await listInstalled()).map((entry) => entry.name);
+    if (!edited && present.includes(name)) throw new Error(t('halden.mcp.nameTaken'));
+    if (heldBack && !(await pending.mayRestore(name, present))) return;
     await dataOf(mcpClient.installGlobalMcp({ name, config }), t('halden.mcp.addFailed'));
     const isCli = isFeishuCliEntry(name, config);
     setDialog(isCli ? { kind: 'feishu', name } : null);
     if (!installed.data.some((entry) => entry.name === name)) onAdded();
     void reload();
-    await pending.dropRepaired(name);
+    // An entry that was added under the name of a pending one is another one.
+    if (heldBack) await pending.dropRepaired(name);
     if (isCli) return;
     const applySaved = async () => {
       if ((await apply(name)) === 'needs-auth') offerAuthorization(name);

@@ -59,6 +59,8 @@ export function useWorkspaceMcps() {
   }
 
   async function saveRepaired(name: string, config: StoredMcpEntry): Promise<void> {
+    const names = await dataOf(mcpClient.listMcpConfigNames(workspacePath));
+    if (!(await pending.mayRestore(name, names?.workspace ?? []))) return;
     await dataOf(mcpClient.installWorkspaceMcp({ workspacePath, name, config }), t('halden.mcp.addFailed'));
     setDialog(null);
     await pending.dropRepaired(name);
