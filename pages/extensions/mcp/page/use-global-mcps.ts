@@ -3,6 +3,7 @@ import type { HubMcpItem } from '@velmor/shared/hub';
 import { isFeishuCliEntry } from '@velmor/shared/mcp-entry';
 import { useState } from 'react';
 import { useTranslation } from '../../../shell/base/translation.ts';
+import { diagnoseWorkspace } from '../../../shell/host/workspace-host-client.ts';
 import { toast } from '../../../shell/kit/toast.ts';
 import { useHaldenStore } from '../../../shell/state/halden-context.ts';
 import { dataOf, mcpClient } from '../../model/mcp/mcp-client.ts';
@@ -50,6 +51,12 @@ export function useGlobalMcps(onAdded: () => void) {
 
   async function reload(): Promise<void> {
     await Promise.all([installed.reload(), loaded.reload()]);
+  }
+
+  /** The list cannot be read when the configuration is broken, so this offers its repair first. */
+  async function repairAndReload(): Promise<void> {
+    if (workspacePath) await diagnoseWorkspace(workspacePath, true);
+    await reload();
   }
 
   async function apply(name: string) {
@@ -159,6 +166,7 @@ export function useGlobalMcps(onAdded: () => void) {
     required,
     loaded,
     reload,
+    repairAndReload,
     dialog,
     setDialog,
     connecting,
