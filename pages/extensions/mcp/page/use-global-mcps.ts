@@ -155,9 +155,17 @@ export function useGlobalMcps(onAdded: () => void) {
   }
 
   /** The last step of a dialog, which shows what this throws. */
-  async function connectOrFail(name: string, withoutServer: string, notReady: string): Promise<void> {
-    if (!client) throw new Error(withoutServer);
-    if ((await apply(name)) !== 'connected') throw new Error(notReady);
+  async function connectWithCredentials(name: string): Promise<void> {
+    if (!client) throw new Error(t('halden.mcp.startWorkspaceFirst'));
+    const outcome = await apply(name);
+    // The credentials may be those of the client that asks for the authorisation.
+    if (outcome === 'needs-auth') setDialog({ kind: 'auth', name });
+    else if (outcome !== 'connected') throw new Error(t('halden.mcp.credentialsNotReadyCheck'));
+  }
+
+  async function connectAuthorized(name: string): Promise<void> {
+    if (!client) throw new Error(t('halden.mcp.authSavedStartWorkspace'));
+    if ((await apply(name)) !== 'connected') throw new Error(t('halden.mcp.authSavedCheckService'));
   }
 
   return {
@@ -177,9 +185,7 @@ export function useGlobalMcps(onAdded: () => void) {
     uninstall: (name: string) => removing.start(name, () => uninstall(name)),
     unbind: (entry: McpServerListing) => unbinding.start(entry.name, () => unbind(entry)),
     install: (item: HubMcpItem) => installing.start(item.slug, () => install(item)),
-    connectWithCredentials: (name: string) =>
-      connectOrFail(name, t('halden.mcp.startWorkspaceFirst'), t('halden.mcp.credentialsNotReadyCheck')),
-    connectAuthorized: (name: string) =>
-      connectOrFail(name, t('halden.mcp.authSavedStartWorkspace'), t('halden.mcp.authSavedCheckService')),
+    connectWithCredentials,
+    connectAuthorized,
   };
 }
