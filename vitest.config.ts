@@ -3,6 +3,7 @@ import { fileURLToPath } from 'node:url';
 import { defineConfig } from 'vitest/config';
 import { pageScripts } from './platform/desktop-shell/page-script-plugin.ts';
 import { ClosingLine } from './scripts/closing-line.ts';
+import { waitLimit } from './shared/testing/until.ts';
 
 /** Tests that start processes or a browser: they run after the others and leave half the machine to what they start. */
 const processTests = ['**/*.process.test.ts', '**/*.browser.test.ts'];
@@ -17,7 +18,7 @@ const setupFile = (path: string) => fileURLToPath(new URL(path, import.meta.url)
 const limits = (testMs: number, waitMs: number) => ({
   testTimeout: testMs,
   hookTimeout: testMs,
-  expect: { poll: { timeout: waitMs } },
+  expect: { poll: { timeout: waitLimit(waitMs) } },
   setupFiles: [setupFile('shared/testing/patient-waits.ts'), setupFile('shared/testing/own-environment.ts')],
 });
 
@@ -53,6 +54,7 @@ export default defineConfig({
           name: 'process',
           include: processTests,
           exclude: outputs,
+          globalSetup: setupFile('scripts/build-for-tests.mjs'),
           sequence: { groupOrder: 1 },
           ...(!workersAreGiven && { maxWorkers: Math.max(1, Math.floor(availableParallelism() / 2)) }),
           ...limits(900_000, 100_000),

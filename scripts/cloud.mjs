@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { build, installPackages, root } from './set-up.mjs';
 
-installPackages();
+await installPackages();
 await build();
 const cloud = spawn(process.execPath, [join(root, 'platform/cloud/build/velmor-cloud'), ...process.argv.slice(2)], {
   stdio: 'inherit',

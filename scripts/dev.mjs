@@ -1,12 +1,20 @@
 // npm run dev: runs the program from its sources. A changed page is replaced in the open window and keeps its state;
 // a change to the host or to the agent server restarts the host.
 import { once } from 'node:events';
+import { createConnection } from 'node:net';
 import { join } from 'node:path';
 import { provideCloud, startHost } from './launch.mjs';
 import { root, setUp } from './set-up.mjs';
 
+const PAGES_PORT = 18_611;
+
 process.env.NODE_ENV = 'development';
 process.chdir(root);
+// Tried first, because the set-up can take a while.
+if (await isTaken(PAGES_PORT)) {
+  console.error(`npm run dev runs already: port ${PAGES_PORT} is taken.`);
+  process.exit(1);
+}
 await setUp();
 // Imported only now: on a fresh clone the set-up has just installed them.
 const { createServer, runnerImport } = await import('vite');
@@ -29,12 +37,37 @@ watcher.on('event', async (event) => {
     buildFailed = true;
     console.error(event.error.message);
   }
-  if (event.code === 'END' && !buildFailed) restarts = restarts.then(restartHost);
+  if (event.code === 'END' && !buildFailed) restarts = restarts.then(cloud.renew).then(restartHost);
 });
+// Vite's own listener would end this process before the host and the cloud have ended.
+process.removeAllListeners('SIGTERM');
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => void end());
 
+/** @param {number} port */
+async function isTaken(port) {
+  const connection = createConnection(port, '127.0.0.1');
+  try {
+    await once(connection, 'connect');
+    return true;
+  } catch {
+    return false;
+  } finally {
+    connection.destroy();
+  }
+}
+
 async function servePages() {
-  const server = await createServer({ root: join(root, 'pages'), clearScreen: false });
+  const server = await createServer({
+    root: join(root, 'pages'),
+    clearScreen: false,
+    // The window loads the pages through the shell's page server, and their updates directly.
+    server: {
+      host: '127.0.0.1',
+      port: PAGES_PORT,
+      strictPort: true,
+      hmr: { host: '127.0.0.1', clientPort: PAGES_PORT },
+    },
+  });
   await server.listen();
   return server;
 }

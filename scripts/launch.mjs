@@ -1,24 +1,39 @@
 // Starts the local cloud and the host. Shared by `npm start` and `npm run dev`.
 import { spawn } from 'node:child_process';
 import { createPublicKey } from 'node:crypto';
+import { once } from 'node:events';
 import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { chromiumFlags, root } from './set-up.mjs';
 
+const LOCAL_CLOUD = join(root, 'platform/cloud/build/velmor-cloud');
 const LOCAL_CLOUD_ORIGIN = 'http://127.0.0.1:18610';
 const CLOUD_START_LIMIT_MS = 10_000;
 const CLOUD_DATA = join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'velmor-cloud');
 
 /**
  * Starts the local cloud, unless it runs already or `VELMOR_CLOUD_ORIGIN` names other services.
- * @returns {Promise<{ settings: NodeJS.ProcessEnv, stop(): void }>} `settings` lead the host to the services.
+ * @returns {Promise<{ settings: NodeJS.ProcessEnv, renew(): Promise<void>, stop(): void }>} `settings` lead the host to
+ * the services. `renew` starts the cloud again if it was started here and its program has changed since.
  */
 export async function provideCloud() {
-  if (process.env.VELMOR_CLOUD_ORIGIN) return { settings: {}, stop() {} };
-  const cloud = (await answers()) ? undefined : await startCloud();
+  if (process.env.VELMOR_CLOUD_ORIGIN) return { settings: {}, async renew() {}, stop() {} };
+  let cloud = (await answers()) ? undefined : await startCloud();
   if (!cloud) console.log('The local cloud runs already. It prints the sign-in codes in its own terminal.');
-  return { settings: localCloudSettings(), stop: () => cloud?.kill('SIGTERM') };
+  let program = readFileSync(LOCAL_CLOUD, 'utf8');
+  return {
+    settings: localCloudSettings(),
+    async renew() {
+      const current = readFileSync(LOCAL_CLOUD, 'utf8');
+      if (!cloud || current === program) return;
+      program = current;
+      console.log('Restarting the local cloud …');
+      if (cloud.kill('SIGTERM')) await once(cloud, 'exit');
+      cloud = await startCloud();
+    },
+    stop: () => cloud?.kill('SIGTERM'),
+  };
 }
 
 /** @param {NodeJS.ProcessEnv} settings The user's own environment takes precedence over these. */
@@ -37,10 +52,9 @@ function pathOfUser() {
 }
 
 async function startCloud() {
-  const program = join(root, 'platform/cloud/build/velmor-cloud');
   const { port } = new URL(LOCAL_CLOUD_ORIGIN);
   // It prints the sign-in codes, so its output goes to this terminal.
-  const cloud = spawn(process.execPath, [program, '--port', port, '--data', CLOUD_DATA], {
+  const cloud = spawn(process.execPath, [LOCAL_CLOUD, '--port', port, '--data', CLOUD_DATA], {
     stdio: ['ignore', 'inherit', 'inherit'],
   });
   const deadline = Date.now() + CLOUD_START_LIMIT_MS;

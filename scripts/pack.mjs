@@ -33,7 +33,7 @@ if (process.platform !== 'linux' || process.env.NODE_ENV === 'development') {
 const { values } = parseArgs({ options: { out: { type: 'string', default: join(root, 'release') } } });
 const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
 const key = updateKey();
-installPackages();
+await installPackages();
 await build();
 
 const staging = mkdtempSync(join(tmpdir(), 'velmor-pack-'));

@@ -6,6 +6,7 @@ import { createHash } from 'node:crypto';
 import { accessSync, constants, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { oneAtATime } from './one-at-a-time.mjs';
 
 export const root = fileURLToPath(new URL('..', import.meta.url)).replace(/\/$/, '');
 
@@ -44,9 +45,11 @@ const SYSTEM_PACKAGES = [
 const SOURCES = ['shared', 'packages/main', 'platform', 'pages', 'package-lock.json', 'rolldown.config.ts'];
 const NOT_SOURCES =
   /(^|\/)(node_modules|dist|build|build-dev|bin|halden-server(\.map)?|velmor-artifacts|velmor-board|resouces\/browser)$|\.(test|bench)\.tsx?$|(^|\/)README\.md$/;
+/** A test runner has a mode of its own, but tests what users get. */
+const mode = () => (process.env.NODE_ENV === 'development' ? 'development' : 'production');
 const outputs = () => [
   'packages/main/dist/index.html',
-  `packages/main/${process.env.NODE_ENV === 'development' ? 'build-dev' : 'build'}/host.js`,
+  `packages/main/${mode() === 'development' ? 'build-dev' : 'build'}/host.js`,
   'packages/main/resouces/halden-server',
   'packages/main/resouces/velmor-artifacts/velmor-artifacts-mcp',
   'packages/main/resouces/velmor-board/velmor-board-mcp',
@@ -57,25 +60,25 @@ const outputs = () => [
 
 /** @param {{ forTests?: boolean }} [options] */
 export async function setUp({ forTests = false } = {}) {
-  installPackages();
+  await installPackages();
   installSystemPackages(forTests);
   await build();
 }
 
-export function installPackages() {
+export async function installPackages() {
   const key = digest([readFileSync(join(root, 'package-lock.json')), process.versions.modules]);
-  if (stamped('packages', key)) return;
-  console.log('Installing packages (once, about half a minute) …');
-  run(
-    'npm',
-    ['ci', '--no-audit', '--no-fund', '--loglevel=error'],
-    'Packages could not be installed. Is the network there?',
-  );
-  stamp('packages', key);
+  await unlessStamped('packages', key, () => {
+    console.log('Installing packages (once, about half a minute) …');
+    run(
+      'npm',
+      ['ci', '--no-audit', '--no-fund', '--loglevel=error'],
+      'Packages could not be installed. Is the network there?',
+    );
+  });
 }
 
 /** @param {boolean} forTests */
-function installSystemPackages(forTests) {
+export function installSystemPackages(forTests) {
   const missing = SYSTEM_PACKAGES.filter((each) => (forTests || !each.testsOnly) && !each.present());
   if (missing.length === 0) return;
   const names = missing.map((each) => each.name);
@@ -98,17 +101,18 @@ function installSystemPackages(forTests) {
 
 export async function build() {
   const sources = sourceFiles().flatMap((file) => [file, readFileSync(join(root, file))]);
-  const key = digest([process.env.NODE_ENV, ...sources]);
-  if (stamped('build', key) && outputs().every((file) => existsSync(join(root, file)))) return;
-  console.log('Building …');
+  const key = digest([mode(), ...sources]);
   const programs = join(root, 'node_modules/.bin');
-  const results = await Promise.all([
-    quietly(join(programs, 'rolldown'), ['-c', 'rolldown.config.ts']),
-    quietly(join(programs, 'vite'), ['build', 'pages', '--logLevel', 'warn']),
-  ]);
-  const failed = results.filter((each) => each.code !== 0);
-  if (failed.length > 0) fail(`The build failed.\n${failed.map((each) => each.output).join('\n')}`);
-  stamp('build', key);
+  const build = async () => {
+    console.log('Building …');
+    const results = await Promise.all([
+      quietly(join(programs, 'rolldown'), ['-c', 'rolldown.config.ts']),
+      quietly(join(programs, 'vite'), ['build', 'pages', '--logLevel', 'warn']),
+    ]);
+    const failed = results.filter((each) => each.code !== 0);
+    if (failed.length > 0) fail(`The build failed.\n${failed.map((each) => each.output).join('\n')}`);
+  };
+  await unlessStamped('build', key, build, outputs());
 }
 
 /** The browser that draws the windows: the one named in the settings, else the first on the PATH. */
@@ -165,19 +169,22 @@ function digest(parts) {
   return hash.digest('hex');
 }
 
-/** @param {string} step @param {string} key */
-function stamped(step, key) {
-  try {
-    return readFileSync(join(STAMPS, step), 'utf8') === key;
-  } catch {
-    return false;
-  }
-}
-
-/** @param {string} step @param {string} key */
-function stamp(step, key) {
-  mkdirSync(STAMPS, { recursive: true });
-  writeFileSync(join(STAMPS, step), key);
+/**
+ * Does a step whose key has changed or whose output is missing.
+ * @param {string} step @param {string} key @param {() => void | Promise<void>} work @param {string[]} [outputs]
+ */
+async function unlessStamped(step, key, work, outputs = []) {
+  const stamp = join(STAMPS, step);
+  const isDone = () =>
+    [stamp, ...outputs.map((file) => join(root, file))].every(existsSync) && readFileSync(stamp, 'utf8') === key;
+  if (isDone()) return;
+  await oneAtATime(`velmor-${step}-${digest([root])}`, async () => {
+    // Another command may have done it in the meantime.
+    if (isDone()) return;
+    await work();
+    mkdirSync(STAMPS, { recursive: true });
+    writeFileSync(stamp, key);
+  });
 }
 
 /** @param {string} command @param {string[]} parameters @param {string} failure @param {Record<string, string>} [environment] */
@@ -196,7 +203,8 @@ function run(command, parameters, failure, environment = {}) {
 /** @param {string} command @param {string[]} parameters @returns {Promise<{ code: number | null, output: string }>} */
 function quietly(command, parameters) {
   return new Promise((resolve) => {
-    const child = spawn(command, parameters, { cwd: root, stdio: ['ignore', 'pipe', 'pipe'] });
+    const env = { ...process.env, NODE_ENV: mode() };
+    const child = spawn(command, parameters, { cwd: root, env, stdio: ['ignore', 'pipe', 'pipe'] });
     let output = '';
     child.stdout.on('data', (text) => (output += text));
     child.stderr.on('data', (text) => (output += text));

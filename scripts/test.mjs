@@ -1,9 +1,11 @@
-// npm test: brings what is missing, checks the code, builds it and runs all tests. Further arguments go to the runner.
+// npm test: brings what is missing, checks the code, runs all tests. Further arguments go to the runner.
+// The runner builds the program when a chosen test starts it.
 import { spawnSync } from 'node:child_process';
 import { join } from 'node:path';
-import { chromiumFlags, root, setUp } from './set-up.mjs';
+import { chromiumFlags, installPackages, installSystemPackages, root } from './set-up.mjs';
 
-await setUp({ forTests: true });
+await installPackages();
+installSystemPackages(true);
 const selection = process.argv.slice(2);
 if (selection.length === 0) step('npm', ['run', '--silent', 'check']);
 step(join(root, 'node_modules/.bin/vitest'), ['run', ...selection]);

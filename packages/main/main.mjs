@@ -1,6 +1,8 @@
 // Starts the host program. It is small and plain, so that it can still speak when the program itself does not load.
 const isDev = process.env.NODE_ENV === 'development';
 const bundle = isDev ? 'build-dev/host.js' : 'build/host.js';
+// The stacks of errors name the sources.
+if (isDev) process.setSourceMapsEnabled(true);
 
 try {
   await import(new URL(bundle, import.meta.url).href);

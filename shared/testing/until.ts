@@ -1,7 +1,15 @@
 import { setTimeout as pause } from 'node:timers/promises';
 
-/** Only ends a wait that hangs: a step of a test takes many times longer on an overloaded machine. */
-export const WAIT_LIMIT_MS = 100_000;
+/**
+ * The limit of a wait in a test. It only ends a wait that hangs: a step takes many times longer on an overloaded
+ * machine. `VELMOR_TEST_WAIT` gives all waits fewer seconds while a test is written.
+ */
+export function waitLimit(ms: number): number {
+  const seconds = Number(process.env.VELMOR_TEST_WAIT);
+  return seconds > 0 ? seconds * 1000 : ms;
+}
+
+export const WAIT_LIMIT_MS = waitLimit(100_000);
 const STEP_MS = 20;
 
 /** Asks again and again until there is an answer. `what` names it in the failure. */

@@ -27,6 +27,7 @@ const WARM_UP_STARTS = 2;
 const SETTLE_MS = 4000;
 const KEYS = 200;
 const TOKEN_INTERVAL_MS = 10;
+const FRAME_MS = 16;
 
 const BARE_PAGE = 'data:text/html,<p>Describe your task</p><div contenteditable=true autofocus></div>';
 const ANSWER = `## Margins by region
@@ -112,7 +113,13 @@ export async function* measure(): AsyncIterable<Figure> {
       bare: percentile(bare, percent),
       unit: 'ms',
     });
-    yield ratio('key to paint while an answer streams, against bare', keys(50), { atMost: 2 });
+    const middleKey = keys(50);
+    yield {
+      name: 'key to paint while an answer streams',
+      result: `${middleKey.ours.toFixed(1)} ms`,
+      detail: `${middleKey.bare.toFixed(1)} ms in a bare window`,
+      goal: { text: `at most ${FRAME_MS} ms`, met: middleKey.ours <= FRAME_MS },
+    };
     yield ratio('the same for the slowest key in twenty', keys(95));
     yield ratio('the middle key, against bare with changing text', keys(50, busyBareKeys));
 

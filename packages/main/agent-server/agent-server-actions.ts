@@ -10,7 +10,8 @@ import { messageOf } from '../core/base/error-message.ts';
 import type { Logger } from '../core/base/host-logger.ts';
 import { firstText, trimmedText } from '../core/base/json-texts.ts';
 import type { ActionDispatcher } from '../core/channel/action-dispatcher.ts';
-import { Refusal, resultOf, success } from '../core/channel/action-results.ts';
+import { Refusal, success } from '../core/channel/action-results.ts';
+import { serving } from '../core/channel/request-handlers.ts';
 import type { AppSettings } from '../core/storage/app-settings.ts';
 import { DisplaySleep } from './display-sleep.ts';
 import { connectionOf, type HaldenService } from './service/halden-service.ts';
@@ -44,30 +45,21 @@ export function registerAgentServerActions(actions: ActionDispatcher, needs: Age
 
 function registerServerActions(actions: ActionDispatcher, needs: AgentServerActionNeeds): void {
   const { service, loginRestart, recoveryMessages, log } = needs;
-  const answering = answeringWith(log);
+  const serve = serving(actions, 'HaldenBridge', log);
 
   actions.on('user:loggedIn', () => loginRestart.onLoggedIn());
-  actions.on(
-    'halden:start',
-    answering('start', '启动 Halden 服务失败', ({ workspacePath, port }) => {
-      const path = required(workspacePath, 'workspacePath is required');
-      return service.start(path, typeof port === 'number' ? port : undefined);
-    }),
-  );
-  actions.on(
-    'halden:ensureStarted',
-    answering('ensureStarted', '启动 Halden 服务失败', async ({ workspacePath }) => {
-      await loginRestart.restartIfDue();
-      recoveryMessages.repeatForNewPage();
-      const path = firstText(workspacePath);
-      if (path) return connectionOf(await service.start(path));
-      return connectionOf((await service.waitForReady()) ?? (await startOnFirstWorkspace(needs)));
-    }),
-  );
-  actions.on(
-    'halden:stop',
-    answering('stop', '停止 Halden 服务失败', () => service.stop().then(() => null)),
-  );
+  serve('halden:start', '启动 Halden 服务失败', ({ workspacePath, port }) => {
+    const path = required(workspacePath, 'workspacePath is required');
+    return service.start(path, typeof port === 'number' ? port : undefined);
+  });
+  serve('halden:ensureStarted', '启动 Halden 服务失败', async ({ workspacePath }) => {
+    await loginRestart.restartIfDue();
+    recoveryMessages.repeatForNewPage();
+    const path = firstText(workspacePath);
+    if (path) return connectionOf(await service.start(path));
+    return connectionOf((await service.waitForReady()) ?? (await startOnFirstWorkspace(needs)));
+  });
+  serve('halden:stop', '停止 Halden 服务失败', () => service.stop());
   actions.on('halden:getInfo', () => success(service.getServiceInfo()));
   actions.on('halden:restartEngine', async () => {
     log.info('[HaldenService] restartEngine requested by renderer (corrupted session recovery)');
@@ -97,60 +89,45 @@ async function startOnFirstWorkspace(needs: AgentServerActionNeeds): Promise<Ser
 
 function registerWorkspaceActions(actions: ActionDispatcher, needs: AgentServerActionNeeds): void {
   const { service, workspaces, configuration, applyPermissionMode, log } = needs;
-  const answering = answeringWith(log);
+  const serve = serving(actions, 'HaldenBridge', log);
 
-  actions.on(
-    'halden:getPermissionMode',
-    answering('getPermissionMode', '获取权限模式失败', ({ workspaceId }) => {
-      const workspace = workspaces().getWorkspace(required(workspaceId, 'workspaceId is required'));
-      if (!workspace) throw new Refusal('Workspace not found', 404);
-      return { permissionMode: configuration.effectivePermissionMode(workspace) };
-    }),
-  );
-  actions.on(
-    'halden:updatePermissionMode',
-    answering('updatePermissionMode', '更新权限模式失败', async ({ workspaceId, mode: permissionMode }) => {
-      const id = required(workspaceId, 'workspaceId is required');
-      if (!isPermissionMode(permissionMode)) throw new Refusal('mode must be allow|smart|ask|deny');
-      const workspace = workspaces().getWorkspace(id);
-      if (!workspace?.path) throw new Refusal('Workspace path not found', 404);
-      // Its file would come back with the old mode.
-      if (!isFolder(workspace.path) || (await service.lacksDrive(id)))
-        throw new Refusal(`项目文件夹不存在：${workspace.path}`, 409);
-      workspaces().updatePermissionMode(id, permissionMode);
-      await applyPermissionMode({ ...workspace, permissionMode });
-      log.info(`[HaldenBridge] Permission mode updated: workspace=${workspace.name}, mode=${permissionMode}`);
-      return { permissionMode };
-    }),
-  );
+  serve('halden:getPermissionMode', '获取权限模式失败', ({ workspaceId }) => {
+    const workspace = workspaces().getWorkspace(required(workspaceId, 'workspaceId is required'));
+    if (!workspace) throw new Refusal('Workspace not found', 404);
+    return { permissionMode: configuration.effectivePermissionMode(workspace) };
+  });
+  serve('halden:updatePermissionMode', '更新权限模式失败', async ({ workspaceId, mode: permissionMode }) => {
+    const id = required(workspaceId, 'workspaceId is required');
+    if (!isPermissionMode(permissionMode)) throw new Refusal('mode must be allow|smart|ask|deny');
+    const workspace = workspaces().getWorkspace(id);
+    if (!workspace?.path) throw new Refusal('Workspace path not found', 404);
+    // Its file would come back with the old mode.
+    if (!isFolder(workspace.path) || (await service.lacksDrive(id)))
+      throw new Refusal(`项目文件夹不存在：${workspace.path}`, 409);
+    workspaces().updatePermissionMode(id, permissionMode);
+    await applyPermissionMode({ ...workspace, permissionMode });
+    log.info(`[HaldenBridge] Permission mode updated: workspace=${workspace.name}, mode=${permissionMode}`);
+    return { permissionMode };
+  });
 
-  actions.on(
-    'halden:pinSession',
-    answering('pinSession', '置顶失败', ({ title, timeUpdated, ...ids }) => {
-      const [workspaceId, sessionId] = sessionOf(ids);
-      if (typeof title !== 'string' || typeof timeUpdated !== 'number') {
-        throw new Refusal('title and timeUpdated are required');
-      }
-      return changePins(() => workspaces().pinSession(workspaceId, { sessionId, title, timeUpdated }));
-    }),
-  );
-  actions.on(
-    'halden:unpinSession',
-    answering('unpinSession', '取消置顶失败', (ids) => {
-      const session = sessionOf(ids);
-      return changePins(() => workspaces().unpinSession(...session));
-    }),
-  );
-  actions.on(
-    'halden:patchPinnedSnapshot',
-    answering('patchPinnedSnapshot', '同步快照失败', ({ title, timeUpdated, ...ids }) => {
-      workspaces().patchPinnedSnapshot(...sessionOf(ids), {
-        title: typeof title === 'string' ? title : undefined,
-        timeUpdated: typeof timeUpdated === 'number' ? timeUpdated : undefined,
-      });
-      return null;
-    }),
-  );
+  serve('halden:pinSession', '置顶失败', ({ title, timeUpdated, ...ids }) => {
+    const [workspaceId, sessionId] = sessionOf(ids);
+    if (typeof title !== 'string' || typeof timeUpdated !== 'number') {
+      throw new Refusal('title and timeUpdated are required');
+    }
+    return changePins(() => workspaces().pinSession(workspaceId, { sessionId, title, timeUpdated }));
+  });
+  serve('halden:unpinSession', '取消置顶失败', (ids) => {
+    const session = sessionOf(ids);
+    return changePins(() => workspaces().unpinSession(...session));
+  });
+  serve('halden:patchPinnedSnapshot', '同步快照失败', ({ title, timeUpdated, ...ids }) => {
+    workspaces().patchPinnedSnapshot(...sessionOf(ids), {
+      title: typeof title === 'string' ? title : undefined,
+      timeUpdated: typeof timeUpdated === 'number' ? timeUpdated : undefined,
+    });
+    return null;
+  });
 }
 
 function sessionOf({ workspaceId, sessionId }: Record<string, unknown>): [workspaceId: string, sessionId: string] {
@@ -169,66 +146,32 @@ function changePins<Workspaces>(change: () => { workspaces: Workspaces }): { wor
 }
 
 function registerSharingActions(actions: ActionDispatcher, { sharing, log }: AgentServerActionNeeds): void {
-  const answering = answeringWith(log);
-  const ofWorkspace = <Data>(verb: string, fallback: string, run: (workspaceId: string) => Data | Promise<Data>) =>
-    answering(verb, fallback, ({ workspaceId }) => {
-      if (typeof workspaceId !== 'string') throw new Refusal('workspaceId is required', 500);
-      return run(workspaceId);
-    });
+  const serve = serving(actions, 'HaldenBridge', log);
 
-  actions.on(
-    'halden:getWorkspacesWithProxy',
-    answering('getWorkspacesWithProxy', '获取工作区列表失败', () => sharing.getWorkspacesWithProxyState()),
+  serve('halden:getWorkspacesWithProxy', '获取工作区列表失败', () => sharing.getWorkspacesWithProxyState());
+  serve('halden:enableMobileProxy', '启用移动端代理失败', (params) => sharing.enableMobileProxy(workspaceOf(params)));
+  serve('halden:disableMobileProxy', '停止移动端代理失败', (params) => sharing.disableMobileProxy(workspaceOf(params)));
+  serve('halden:getMobileProxyInfo', '获取移动端代理信息失败', (params) =>
+    sharing.getMobileProxyInfo(workspaceOf(params)),
   );
-  actions.on(
-    'halden:enableMobileProxy',
-    ofWorkspace('enableMobileProxy', '启用移动端代理失败', (workspaceId) => sharing.enableMobileProxy(workspaceId)),
+  serve('halden:regenerateMobileToken', '重新生成 Token 失败', async (params) => {
+    const mobileToken = await sharing.regenerateMobileToken(workspaceOf(params));
+    if (!mobileToken) throw new Refusal('该工作区的移动端代理未启用', 500);
+    return { mobileToken };
+  });
+  serve('halden:enableRemoteAccess', '启用远程访问失败', (params) => sharing.enableRemoteAccess(workspaceOf(params)));
+  serve('halden:disableRemoteAccess', '禁用远程访问失败', (params) => sharing.disableRemoteAccess(workspaceOf(params)));
+  serve('halden:getRemoteAccessStatus', '获取远程访问状态失败', (params) =>
+    sharing.getRemoteAccessStatus(workspaceOf(params)),
   );
-  actions.on(
-    'halden:disableMobileProxy',
-    ofWorkspace('disableMobileProxy', '停止移动端代理失败', async (workspaceId) => {
-      await sharing.disableMobileProxy(workspaceId);
-      return null;
-    }),
+  serve('halden:revokeRemoteSessions', '吊销远程会话失败', (params) =>
+    sharing.revokeRemoteSessions(workspaceOf(params)),
   );
-  actions.on(
-    'halden:getMobileProxyInfo',
-    ofWorkspace('getMobileProxyInfo', '获取移动端代理信息失败', (workspaceId) =>
-      sharing.getMobileProxyInfo(workspaceId),
-    ),
-  );
-  actions.on(
-    'halden:regenerateMobileToken',
-    ofWorkspace('regenerateMobileToken', '重新生成 Token 失败', async (workspaceId) => {
-      const mobileToken = await sharing.regenerateMobileToken(workspaceId);
-      if (!mobileToken) throw new Refusal('该工作区的移动端代理未启用', 500);
-      return { mobileToken };
-    }),
-  );
-  actions.on(
-    'halden:enableRemoteAccess',
-    ofWorkspace('enableRemoteAccess', '启用远程访问失败', (workspaceId) => sharing.enableRemoteAccess(workspaceId)),
-  );
-  actions.on(
-    'halden:disableRemoteAccess',
-    ofWorkspace('disableRemoteAccess', '禁用远程访问失败', async (workspaceId) => {
-      await sharing.disableRemoteAccess(workspaceId);
-      return null;
-    }),
-  );
-  actions.on(
-    'halden:getRemoteAccessStatus',
-    ofWorkspace('getRemoteAccessStatus', '获取远程访问状态失败', (workspaceId) =>
-      sharing.getRemoteAccessStatus(workspaceId),
-    ),
-  );
-  actions.on(
-    'halden:revokeRemoteSessions',
-    ofWorkspace('revokeRemoteSessions', '吊销远程会话失败', async (workspaceId) => {
-      await sharing.revokeRemoteSessions(workspaceId);
-      return null;
-    }),
-  );
+}
+
+function workspaceOf({ workspaceId }: { workspaceId?: unknown }): string {
+  if (typeof workspaceId !== 'string') throw new Refusal('workspaceId is required', 500);
+  return workspaceId;
 }
 
 function registerRepairActions(actions: ActionDispatcher, needs: AgentServerActionNeeds): void {
@@ -269,41 +212,18 @@ function registerRepairActions(actions: ActionDispatcher, needs: AgentServerActi
 }
 
 function registerDesktopActions(actions: ActionDispatcher, { settings, system, log }: AgentServerActionNeeds): void {
-  const answering = answeringWith(log);
+  const serve = serving(actions, 'HaldenBridge', log);
   const displaySleep = new DisplaySleep(system, log);
 
-  actions.on(
-    'halden:preventDisplaySleep',
-    answering('preventDisplaySleep', '启动屏幕常亮失败', () => displaySleep.prevent()),
-  );
-  actions.on(
-    'halden:allowDisplaySleep',
-    answering('allowDisplaySleep', '释放屏幕常亮失败', () => displaySleep.allow()),
-  );
+  serve('halden:preventDisplaySleep', '启动屏幕常亮失败', () => displaySleep.prevent());
+  serve('halden:allowDisplaySleep', '释放屏幕常亮失败', () => displaySleep.allow());
   actions.on('halden:getDesktopName', () => success(settings.loadDesktopName()));
-  actions.on(
-    'halden:setDesktopName',
-    answering('setDesktopName', '保存设备名称失败', ({ name }) => {
-      settings.saveDesktopName(firstText(name));
-      return null;
-    }),
-  );
+  serve('halden:setDesktopName', '保存设备名称失败', ({ name }) => settings.saveDesktopName(firstText(name)));
   actions.on('halden:openConfigFile', async ({ params }) => {
     const path = trimmedText(fieldsOf(params).filePath);
     if (!path) return log.warn('[HaldenBridge] filePath 不能为空');
     log.info(`[HaldenBridge] openConfigFile: ${path} → ${(await system.openPath(path)) || 'ok'}`);
   });
-}
-
-/** Creates an action handler that runs an operation with the request's fields and logs its failure. */
-function answeringWith(log: Logger) {
-  return <Data>(verb: string, fallback: string, run: (params: Record<string, unknown>) => Data | Promise<Data>) =>
-    (params: unknown) =>
-      resultOf(
-        () => run(fieldsOf(params)),
-        fallback,
-        (error) => log.error(`[HaldenBridge] ${verb} error:`, error),
-      );
 }
 
 function required(value: unknown, missing: string): string {

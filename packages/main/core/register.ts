@@ -106,7 +106,7 @@ export function registerCore(shell: DesktopShell): CoreServices {
   localInterface.addHost('dialog', dialogHost(shell.dialogs));
   actions.on('network-online', () => recovery.recover('renderer:online'));
   registerLogActions(actions, logManager);
-  registerWindowActions(actions, settings, shell.windows);
+  registerWindowActions(actions, settings, shell.windows, log);
   registerFileOperations(actions, shell.dialogs, log);
   registerLocalFileActions(actions, shell, log);
   registerFilePreviewActions(actions, new FilePreviewWindows(shell.windows, temporaryFiles), log);

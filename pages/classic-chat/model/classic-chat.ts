@@ -123,13 +123,13 @@ export class ClassicChat {
   private nextFrame: number | undefined;
   private loading: Promise<void> = Promise.resolve();
   private readonly entries = new Map<number, ParsedEntry[]>();
-  /** The running answers by conversation, at most one for each. */
-  private readonly answers = new Map<number, RunningAnswer>();
+  /** An answer runs exactly while its conversation is listed here. */
+  private readonly runningAnswers = new Map<number, RunningAnswer>();
   /**
    * The conversations whose last question was answered in this window. The question must not be asked again, even if
    * the cloud has failed to store the answer.
    */
-  private readonly answered = new Set<number>();
+  private readonly answeredHere = new Set<number>();
 
   constructor(private readonly surroundings: ChatSurroundings) {
     this.store.subscribe(({ typedText }, before) => {
@@ -147,8 +147,8 @@ export class ClassicChat {
 
   /** Clears everything but the composer's text, when the cloud's session has ended. */
   reset(): void {
-    if (this.answers.size > 0) classicChatApi.abortChat();
-    for (const held of [this.entries, this.answers, this.answered]) held.clear();
+    if (this.runningAnswers.size > 0) classicChatApi.abortChat();
+    for (const held of [this.entries, this.runningAnswers, this.answeredHere]) held.clear();
     this.openId = 0;
     this.store.setState(({ typedText }) => ({ ...EMPTY, typedText }));
   }
@@ -199,7 +199,7 @@ export class ClassicChat {
     const conversationId = this.openId;
     // Wait for a running load, whose list would lack the new question.
     await this.loading;
-    this.answered.delete(conversationId);
+    this.answeredHere.delete(conversationId);
     recordSentMessage(String(conversationId));
     const typed = { ...this.newQuestion(question, { ...options, conversationType: 0 }), conversationId };
     const files = attachedFileKeys();
@@ -212,9 +212,9 @@ export class ClassicChat {
 
   private abortChat(): void {
     const conversationId = this.openId;
-    const running = this.answers.get(conversationId);
-    this.answers.delete(conversationId);
-    this.answered.delete(conversationId);
+    const running = this.runningAnswers.get(conversationId);
+    this.runningAnswers.delete(conversationId);
+    this.answeredHere.delete(conversationId);
     classicChatApi.abortChat();
     const { chatList } = this.store.getState();
     const last = chatList.at(-1);
@@ -225,7 +225,7 @@ export class ClassicChat {
 
   private async handleFeedback(feedback: ChatFeedback): Promise<void> {
     const { conversationId, value } = feedback;
-    if (this.answers.has(conversationId)) return;
+    if (this.runningAnswers.has(conversationId)) return;
     const item = this.store.getState().chatList.at(-1);
     const { model = '', questionType = QuestionType.mcp } = item ?? {};
     await this.follow(conversationId, { model, questionType }, classicChatApi.feedbackChat(feedback), value);
@@ -271,7 +271,7 @@ export class ClassicChat {
     const item = this.store.getState().chatList.at(-1);
     if (item?.status !== 0) return;
     const conversationId = item.conversationId || this.openId;
-    if (this.answers.has(conversationId) || this.answered.has(conversationId)) return;
+    if (this.runningAnswers.has(conversationId) || this.answeredHere.has(conversationId)) return;
     void this.follow(conversationId, item, classicChatApi.askQuestion(item));
   }
 
@@ -283,10 +283,10 @@ export class ClassicChat {
     value?: string,
   ): Promise<void> {
     const running: RunningAnswer = { parts: [THINKING], searchResultList: [], outline: '', itemId: 0 };
-    this.answers.set(conversationId, running);
+    this.runningAnswers.set(conversationId, running);
     this.publish();
     // False after a stop, when the conversation may already have its next answer, and after a sign-out.
-    const isCurrent = () => this.answers.get(conversationId) === running;
+    const isCurrent = () => this.runningAnswers.get(conversationId) === running;
     const { entries } = this;
     try {
       for await (const { res, finish, searchResultList, outline, itemId } of chunks) {
@@ -302,15 +302,15 @@ export class ClassicChat {
           this.publishWithNextFrame();
           continue;
         }
-        this.answers.delete(conversationId);
-        this.answered.add(conversationId);
+        this.runningAnswers.delete(conversationId);
+        this.answeredHere.add(conversationId);
         this.publish();
       }
     } catch (error) {
       rendererLogger.error('[ClassicChat] answer failed:', error);
     } finally {
       if (isCurrent()) {
-        this.answers.delete(conversationId);
+        this.runningAnswers.delete(conversationId);
         this.publish();
       }
     }
@@ -340,7 +340,7 @@ export class ClassicChat {
 
   /** Updates the store with the messages and the running answer of the open conversation. */
   private publish(): void {
-    const answer = this.answers.get(this.openId);
+    const answer = this.runningAnswers.get(this.openId);
     this.store.setState({
       parsedList: this.entries.get(this.openId) ?? NOTHING,
       typingChat: answer?.parts ?? NOTHING,

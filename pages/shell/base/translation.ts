@@ -55,6 +55,13 @@ void i18next
     returnedObjectHandler: (key, _value, options) => options.defaultValue ?? key,
   });
 
+// During development a changed text appears in the open window, which keeps what was typed.
+import.meta.hot?.accept(['../catalogues/zh.ts', '../catalogues/en.ts'], ([chinese, english]) => {
+  if (chinese) i18next.addResourceBundle('zh', 'translation', chinese.zh, true, true);
+  if (english) i18next.addResourceBundle('en', 'translation', english.en, true, true);
+  void i18next.changeLanguage(i18next.language);
+});
+
 /** For code outside of views. A text taken from here does not follow a later change of the language. */
 export const i18n = i18next as Translation;
 

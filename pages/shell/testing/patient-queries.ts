@@ -1,4 +1,5 @@
 import { configure } from '@testing-library/react';
+import { waitLimit } from '@velmor/shared/testing/until';
 
-/** Only ends a wait that hangs. The library's own limit is one second, less than a busy machine takes for a single step. */
-configure({ asyncUtilTimeout: 60_000 });
+/** The library's own limit is one second, less than a busy machine takes for a single step. */
+configure({ asyncUtilTimeout: waitLimit(60_000) });

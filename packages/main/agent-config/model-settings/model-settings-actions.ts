@@ -1,9 +1,9 @@
-import type { EndpointConfig, SelectedModel, WorkActions } from '@velmor/shared/actions/work';
+import type { EndpointConfig, SelectedModel } from '@velmor/shared/actions/work';
 import { fieldsOf, isRecord } from '@velmor/shared/is-record';
-import type { Logger } from '../../core/base/host-logger.ts';
 import type { Installation } from '../../core/base/resource-folders.ts';
-import type { ActionDispatcher, HandlerOf } from '../../core/channel/action-dispatcher.ts';
-import { Refusal, resultOf } from '../../core/channel/action-results.ts';
+import type { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
+import { Refusal } from '../../core/channel/action-results.ts';
+import { type Serve, serving } from '../../core/channel/request-handlers.ts';
 import { ENDPOINTS } from '../models/own-providers.ts';
 import type { PlexaCatalog } from '../models/plexa-catalog.ts';
 import { checkZarnCli, resolveZarnCliPath } from '../programs/zarn-cli-path.ts';
@@ -16,20 +16,9 @@ export interface ModelSettingsActionNeeds extends ModelSettingsNeeds {
   sidecarEnv(): NodeJS.ProcessEnv;
 }
 
-type DataOf<Name extends keyof WorkActions> = NonNullable<WorkActions[Name]['reply']['data']>;
-/** What a handler gives: the action's data, or nothing when it has none. */
-type Outcome<Name extends keyof WorkActions> = [DataOf<Name>] extends [never] ? unknown : DataOf<Name>;
-
-/** Registers a handler with the message for a failure without one. */
-type Serve = <Name extends keyof WorkActions>(
-  action: Name,
-  failure: string,
-  handle: (params: Record<string, unknown>) => Outcome<Name> | Promise<Outcome<Name>>,
-) => void;
-
 /** What the settings pages and the model picker ask for. */
 export function registerModelSettingsActions(actions: ActionDispatcher, needs: ModelSettingsActionNeeds): void {
-  const serve = serving(actions, needs.log);
+  const serve = serving(actions, 'WorkSettings', needs.log);
   const models = new ModelSettings(needs);
   serveKeys(serve, models);
   serveModels(serve, models, needs);
@@ -38,7 +27,7 @@ export function registerModelSettingsActions(actions: ActionDispatcher, needs: M
 }
 
 function serveKeys(serve: Serve, models: ModelSettings): void {
-  const providerOf = (params: Record<string, unknown>) => required(params.provider, '提供商不能为空');
+  const providerOf = ({ provider }: { provider?: unknown }) => required(provider, '提供商不能为空');
   serve('work:saveApiKey', '保存 API Key 失败', (params) =>
     models.saveApiKey(providerOf(params), required(params.apiKey, 'API Key 不能为空').trim()),
   );
@@ -116,15 +105,6 @@ function serveOtherSettings(serve: Serve, models: ModelSettings, needs: ModelSet
   serve('work:checkZarnCli', '检查 Zarn CLI 失败', () =>
     checkZarnCli(resolveZarnCliPath(installation, log), sidecarEnv()),
   );
-}
-
-function serving(actions: ActionDispatcher, log: Logger): Serve {
-  return (action, failure, handle) => {
-    const logFailure = (error: unknown) => log.error(`[WorkSettings] ${action.replace('work:', '')} error:`, error);
-    const handler = (params: unknown) => resultOf<unknown>(() => handle(fieldsOf(params)), failure, logFailure);
-    // `Serve` has tied the data to the action's name; the compiler cannot follow that through a generic name.
-    actions.on<keyof WorkActions>(action, handler as HandlerOf<WorkActions[keyof WorkActions]>);
-  };
 }
 
 function required(value: unknown, refusal: string): string {

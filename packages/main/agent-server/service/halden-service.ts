@@ -25,19 +25,26 @@ export interface ConfigurationParts {
 type PostStartHook = (info: ServiceInfo) => unknown;
 
 /**
- * Owns the agent server: all other parts of the host reach the server through it. A second start joins the one in
- * progress; a stop or restart cancels it.
+ * Owns the agent server: all other parts of the host reach the server through it.
+ *
+ * The service is stopped, starting, running or replacing its process. `launch` leads from every state to starting, and
+ * from there to running; a second start joins the one in progress. `replaceProcess` takes a running server to a new
+ * process and back to running. `halt` leads from every state to stopped, and `giveUp` does so when a process has ended
+ * by itself.
  */
 export class HaldenService {
   private readonly bus: ServiceBus;
   private readonly connections = new WorkspaceConnections();
+  /** Set while the server runs, and already for the last steps of its start. */
   private info: ServiceInfo | null = null;
   private lastRequest: StartRequest | null = null;
   /** Aborted when the running or starting server is no longer wanted. */
   private wanted = new AbortController();
+  /** Set exactly while a start is in progress. */
   private starting: Promise<ServiceInfo> | null = null;
-  private activating: Promise<ServiceInfo> | null = null;
+  /** Set while a replacement of the process is in progress or waits for its turn. */
   private replacing: Promise<boolean> | null = null;
+  private activating: Promise<ServiceInfo> | null = null;
   private readyCondition: () => Promise<void> = async () => {};
   private postStartHook: PostStartHook = () => {};
   private restartWhenIdle: () => Promise<unknown> = () => this.restartZarnForEnvRefresh();

@@ -35,7 +35,8 @@ const VAGUE_MESSAGES = ['未知错误', 'Register failed'];
  * after a loss. Every connection has a number (`sessionId`), so that events of an earlier one are ignored.
  */
 export class RemoteAccess {
-  private enabled = true;
+  /** "refused": the registry wants no further attempt from this sharing. Only a closed one is over for good. */
+  private sharing: 'wanted' | 'refused' | 'closed' = 'wanted';
   private status: RemoteAccessStatus['status'] = 'idle';
   private lastError: string | null = null;
   private registration: Registration | null = null;
@@ -49,7 +50,6 @@ export class RemoteAccess {
   private heartbeatPromise: Promise<void> | null = null;
   private reconnectTimer: NodeJS.Timeout | undefined;
   private reconnectAttempts = 0;
-  private permanentFailure = false;
   private readonly connectedMobiles = new Set<string>();
   private connectedDeviceList: unknown[] = [];
   private deviceRefreshInFlight = false;
@@ -76,7 +76,7 @@ export class RemoteAccess {
 
   /** Closes the connection at once. Resolves when the registry was informed or could not be reached. */
   async close(): Promise<void> {
-    this.enabled = false;
+    this.sharing = 'closed';
     clearTimeout(this.reconnectTimer);
     this.invalidateSession();
     // Wait for a registration in progress, which would otherwise remain.
@@ -90,18 +90,18 @@ export class RemoteAccess {
 
   getStatus(): RemoteAccessStatus {
     if (this.status === 'connected' && this.connectedDeviceList.length === 0) void this.refreshDeviceList();
-    const { enabled, status, connectedMobiles, connectedDeviceList, lastError } = this;
-    return { enabled, status, connectedDevices: connectedMobiles.size, connectedDeviceList, lastError };
+    const { status, connectedMobiles, connectedDeviceList, lastError } = this;
+    return { enabled: !this.isClosed, status, connectedDevices: connectedMobiles.size, connectedDeviceList, lastError };
   }
 
   /** @param force Also replaces a working connection. It is kept if no new one can be made. */
   async ensureConnected(force = false): Promise<void> {
-    if (!this.enabled || (this.status === 'connected' && !force)) return;
+    if (this.isClosed || (this.status === 'connected' && !force)) return;
     if (this.connectionAttemptPromise !== null) {
       await this.connectionAttemptPromise.catch(() => {});
       return;
     }
-    if (this.permanentFailure) return;
+    if (this.sharing === 'refused') return;
     clearTimeout(this.reconnectTimer);
     this.reconnectAttempts = 0;
     try {
@@ -118,7 +118,7 @@ export class RemoteAccess {
 
   /** Reconnects after a change of the network, when the connection may be dead without having been closed. */
   async forceReconnect(): Promise<void> {
-    if (!this.enabled || this.permanentFailure) return;
+    if (this.sharing !== 'wanted') return;
     clearTimeout(this.reconnectTimer);
     this.reconnectAttempts = 0;
     if (this.connectionAttemptPromise !== null) {
@@ -126,6 +126,10 @@ export class RemoteAccess {
       await this.connectionAttemptPromise.catch(() => {});
     }
     await this.ensureConnected(true);
+  }
+
+  private get isClosed(): boolean {
+    return this.sharing === 'closed';
   }
 
   private runConnectionAttempt(): Promise<void> {
@@ -137,11 +141,11 @@ export class RemoteAccess {
 
   private async connect(): Promise<void> {
     await this.registrationCleanupPromise;
-    if (!this.enabled) return;
+    if (this.isClosed) return;
     await this.needs.network.waitForNetwork(this.needs.registryOrigin);
-    if (!this.enabled) return;
+    if (this.isClosed) return;
     const registration = this.registration ?? (await this.doRegister());
-    if (registration && this.enabled) await this.connectRelay(registration.relayWsUrl);
+    if (registration && !this.isClosed) await this.connectRelay(registration.relayWsUrl);
   }
 
   private async doRegister(): Promise<Registration | undefined> {
@@ -149,7 +153,7 @@ export class RemoteAccess {
     const { workspaceName, directory, lanEndpoints, mobileToken } = this.config;
     this.status = 'registering';
     const desktopFingerprint = await desktop.fingerprint();
-    if (!this.enabled) return undefined;
+    if (this.isClosed) return undefined;
     this.registering = registry.register({
       workspaceId: this.workspaceId,
       name: workspaceName,
@@ -166,7 +170,7 @@ export class RemoteAccess {
 
   private async connectRelay(relayWsUrl: string): Promise<void> {
     if (relayWsUrl) await this.needs.network.waitForNetwork(relayWsUrl);
-    if (!this.enabled) return;
+    if (this.isClosed) return;
     clearTimeout(this.reconnectTimer);
     const session = this.invalidateSession();
     this.status = 'connecting';
@@ -207,7 +211,7 @@ export class RemoteAccess {
   }
 
   private isCurrentSession(session: number): boolean {
-    return this.enabled && this.sessionId === session;
+    return !this.isClosed && this.sessionId === session;
   }
 
   private relayClosed(code: number, reason: string): void {
@@ -256,7 +260,7 @@ export class RemoteAccess {
   }
 
   private async refreshDeviceList(): Promise<void> {
-    if (!this.enabled || this.deviceRefreshInFlight) return;
+    if (this.isClosed || this.deviceRefreshInFlight) return;
     const session = this.sessionId;
     this.deviceRefreshInFlight = true;
     try {
@@ -275,7 +279,7 @@ export class RemoteAccess {
   }
 
   private retryAfter(error: unknown, shown = messageOf(error)): void {
-    if (!this.enabled) return;
+    if (this.isClosed) return;
     if (error instanceof PermanentRefusal) {
       this.markPermanentFailure(error);
       return;
@@ -285,7 +289,7 @@ export class RemoteAccess {
   }
 
   private scheduleReconnect(): void {
-    if (!this.enabled || this.permanentFailure) return;
+    if (this.sharing !== 'wanted') return;
     clearTimeout(this.reconnectTimer);
     this.reconnectAttempts += 1;
     if (this.reconnectAttempts > MAX_RECONNECTS) {
@@ -323,7 +327,7 @@ export class RemoteAccess {
   /** After this, only switching remote access on again or a new agent server leads to another attempt. */
   private markPermanentFailure({ httpStatus, message }: PermanentRefusal): void {
     clearTimeout(this.reconnectTimer);
-    this.permanentFailure = true;
+    this.sharing = 'refused';
     this.status = 'error';
     this.lastError = `远程服务不可用（HTTP ${httpStatus}），已停止重试`;
     this.warn('Permanent failure for', `${message} (HTTP ${httpStatus})`);

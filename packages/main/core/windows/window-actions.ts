@@ -1,21 +1,25 @@
 import type { ShellWindow, WindowSystem } from '@velmor/desktop-shell';
-import type { ActionResult } from '@velmor/shared/action-message';
 import type { WindowMode } from '@velmor/shared/actions/window';
-import { messageOf } from '../base/error-message.ts';
+import type { Logger } from '../base/host-logger.ts';
 import type { ActionDispatcher } from '../channel/action-dispatcher.ts';
-import { success } from '../channel/action-results.ts';
+import { Refusal, success } from '../channel/action-results.ts';
+import { serving } from '../channel/request-handlers.ts';
 import type { AppSettings } from '../storage/app-settings.ts';
 import { LOGIN_SIZE, MAIN_SIZE } from './main-window.ts';
 import { nearestZoomStep, zoomFactorsOf } from './window-zoom.ts';
 
 const MAIN_MINIMUM_SIZE = { width: 400, height: 600 };
+const FAILURE = 'The setting is unavailable';
 
 /** The actions for a page's own window, and for the program's theme, zoom and close behaviour. */
 export function registerWindowActions(
   actions: ActionDispatcher,
   settings: AppSettings,
   windows: Pick<WindowSystem, 'setThemeSource'>,
+  log: Logger,
 ): void {
+  const serve = serving(actions, 'Window', log);
+
   actions.on('window:minimize', ({ event }) => event.window.minimize());
   actions.on('window:toggleMaximize', ({ event: { window } }) => {
     if (window.isMaximized()) window.unmaximize();
@@ -32,20 +36,19 @@ export function registerWindowActions(
     return success({ ...zoomFactorsOf(nearestZoomStep(stored)), effectiveFactor: stored });
   });
 
-  actions.on('app:getCloseBehavior', () => answer(() => ({ behavior: settings.loadCloseBehavior() })));
-  actions.on('app:setCloseBehavior', (params) =>
-    store(params?.behavior, ['auto', 'tray', 'quit'], 'invalid behavior', (value) => settings.saveCloseBehavior(value)),
+  serve('app:getCloseBehavior', FAILURE, () => ({ behavior: settings.loadCloseBehavior() }));
+  serve('app:setCloseBehavior', FAILURE, ({ behavior }) =>
+    settings.saveCloseBehavior(known(behavior, ['auto', 'tray', 'quit'], 'invalid behavior')),
   );
-  actions.on('app:getTheme', () => answer(() => ({ theme: settings.loadThemeMode() })));
-  actions.on('app:setTheme', (params) =>
-    store(params?.theme, ['light', 'dark', 'system'], 'invalid theme', (value) => {
-      settings.saveThemeMode(value);
-      windows.setThemeSource(value);
-    }),
-  );
-  actions.on('app:getLanguage', () => answer(() => ({ language: settings.loadLanguage() })));
-  actions.on('app:setLanguage', (params) =>
-    store(params?.language, ['zh', 'en'], 'invalid language', (value) => settings.saveLanguage(value)),
+  serve('app:getTheme', FAILURE, () => ({ theme: settings.loadThemeMode() }));
+  serve('app:setTheme', FAILURE, ({ theme }) => {
+    const mode = known(theme, ['light', 'dark', 'system'], 'invalid theme');
+    settings.saveThemeMode(mode);
+    windows.setThemeSource(mode);
+  });
+  serve('app:getLanguage', FAILURE, () => ({ language: settings.loadLanguage() }));
+  serve('app:setLanguage', FAILURE, ({ language }) =>
+    settings.saveLanguage(known(language, ['zh', 'en'], 'invalid language')),
   );
 }
 
@@ -68,24 +71,8 @@ export function setWindowMode(window: ShellWindow, mode: WindowMode | undefined)
   }
 }
 
-function answer<Data>(read: () => Data): ActionResult<Data> {
-  try {
-    return success(read());
-  } catch (error) {
-    return { code: 500, data: null, msg: messageOf(error) };
-  }
-}
-
-/** Stores a value from a page if the setting allows it. */
-function store<Value extends string>(
-  value: Value | undefined,
-  known: readonly Value[],
-  refusal: string,
-  save: (value: Value) => void,
-): ActionResult<null> {
-  if (value === undefined || !known.includes(value)) return { code: 400, data: null, msg: refusal };
-  return answer(() => {
-    save(value);
-    return null;
-  });
+function known<Value extends string>(value: unknown, values: readonly Value[], refusal: string): Value {
+  const found = values.find((each) => each === value);
+  if (found === undefined) throw new Refusal(refusal);
+  return found;
 }

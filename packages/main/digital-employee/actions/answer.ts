@@ -1,7 +1,7 @@
 import type { ActionResult } from '@velmor/shared/action-message';
-import { messageOf } from '../../core/base/error-message.ts';
+import { hostLogger } from '../../core/base/host-logger.ts';
 import { trimmedText } from '../../core/base/json-texts.ts';
-import { Refusal, success } from '../../core/channel/action-results.ts';
+import { Refusal, resultOf } from '../../core/channel/action-results.ts';
 
 /**
  * Runs an operation and turns its outcome into the answer of an action: the result becomes `data`, the message of an
@@ -12,11 +12,14 @@ export async function answer<Data>(
   failureCode: 400 | 500,
   run: () => Data | Promise<Data>,
 ): Promise<ActionResult<Data>> {
-  try {
-    return success(await run());
-  } catch (error) {
-    return { code: error instanceof Refusal ? error.code : failureCode, data: null, msg: messageOf(error) };
-  }
+  const result = await resultOf(run, '', logUnexpected);
+  return result.code === 500 ? { ...result, code: failureCode } : result;
+}
+
+/** The rules of this subsystem refuse with a plain `Error`. Every other kind of error shows a fault. */
+function logUnexpected(error: unknown): void {
+  const isRefusal = error instanceof Error && error.name === 'Error' && !('code' in error);
+  if (!isRefusal) hostLogger.error('[DigitalEmployee] An action failed:', error);
 }
 
 /** These parameters without the blanks around them. All of them must be given. */

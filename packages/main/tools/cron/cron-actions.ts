@@ -1,8 +1,10 @@
+import type { CronJobInput } from '@velmor/shared/actions/cron';
 import { fieldsOf, isRecord } from '@velmor/shared/is-record';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { trimmedText } from '../../core/base/json-texts.ts';
 import type { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
-import { Refusal, resultOf, success } from '../../core/channel/action-results.ts';
+import { Refusal, success } from '../../core/channel/action-results.ts';
+import { serving } from '../../core/channel/request-handlers.ts';
 import { validateCronExpression } from './cron-expression.ts';
 import type { CronScheduler } from './cron-scheduler.ts';
 import { cronTemplates, findCronTemplate, renderCronTemplate } from './cron-templates.ts';
@@ -12,43 +14,36 @@ export function registerCronActions(
   getCronScheduler: () => CronScheduler,
   log: Logger,
 ): void {
-  const answer = <Data>(operation: string, run: () => Promise<Data>) =>
-    resultOf(run, `${operation} failed`, (error) => log.error(`[CronBridge] ${operation} error:`, error));
+  const serve = serving(actions, 'CronBridge', log);
 
-  actions.on('cron:listJobs', (params) =>
-    answer('listJobs', async () => ({ items: await getCronScheduler().listJobs(workspaceOf(params)) })),
-  );
-  actions.on('cron:createJob', (params) =>
-    answer('createJob', async () => {
-      const workspaceId = workspaceOf(params);
-      if (!isRecord(params.input)) throw new Refusal('input 不能为空');
-      return { job: await getCronScheduler().createJob(workspaceId, params.input) };
-    }),
-  );
-  actions.on('cron:updateJob', (params) =>
-    answer('updateJob', async () => ({
-      job: await getCronScheduler().updateJob(...addressOf(params), fieldsOf(params.patch)),
-    })),
-  );
-  actions.on('cron:deleteJob', (params) =>
-    answer('deleteJob', async () => {
-      await getCronScheduler().deleteJob(...addressOf(params));
-      return { ok: true };
-    }),
-  );
-  actions.on('cron:toggleJob', (params) =>
-    answer('toggleJob', async () => ({
-      job: await getCronScheduler().toggleJob(...addressOf(params), Boolean(params.enabled)),
-    })),
-  );
-  actions.on('cron:runNow', (params) =>
-    answer('runNow', async () => ({ sessionId: await getCronScheduler().runNow(...addressOf(params)) })),
-  );
-  actions.on('cron:listRuns', (params) =>
-    answer('listRuns', async () => ({
-      items: await getCronScheduler().listRuns(...addressOf(params), params.limit ?? undefined),
-    })),
-  );
+  serve('cron:listJobs', 'listJobs failed', async (params) => ({
+    items: await getCronScheduler().listJobs(workspaceOf(params)),
+  }));
+  serve('cron:createJob', 'createJob failed', async (params) => {
+    const workspaceId = workspaceOf(params);
+    if (!isRecord(params.input)) throw new Refusal('input 不能为空');
+    // The scheduler checks the fields.
+    return { job: await getCronScheduler().createJob(workspaceId, params.input as unknown as CronJobInput) };
+  });
+  serve('cron:updateJob', 'updateJob failed', async (params) => ({
+    job: await getCronScheduler().updateJob(...addressOf(params), fieldsOf(params.patch)),
+  }));
+  serve('cron:deleteJob', 'deleteJob failed', async (params) => {
+    await getCronScheduler().deleteJob(...addressOf(params));
+    return { ok: true };
+  });
+  serve('cron:toggleJob', 'toggleJob failed', async (params) => ({
+    job: await getCronScheduler().toggleJob(...addressOf(params), Boolean(params.enabled)),
+  }));
+  serve('cron:runNow', 'runNow failed', async (params) => ({
+    sessionId: await getCronScheduler().runNow(...addressOf(params)),
+  }));
+  serve('cron:listRuns', 'listRuns failed', async (params) => ({
+    items: await getCronScheduler().listRuns(
+      ...addressOf(params),
+      typeof params.limit === 'number' ? params.limit : undefined,
+    ),
+  }));
 
   actions.on('cron:listTemplates', () => success({ items: cronTemplates }));
   actions.on('cron:validateCron', (params) => success(validateCronExpression(trimmedText(fieldsOf(params).expr))));

@@ -3,6 +3,7 @@ import type { Logger } from '../../core/base/host-logger.ts';
 import { trimmedText } from '../../core/base/json-texts.ts';
 import type { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
 import { Refusal, resultOf } from '../../core/channel/action-results.ts';
+import { serving } from '../../core/channel/request-handlers.ts';
 import type { AgentTeamService } from './agent-team-service.ts';
 import { MissingRequiredMcpsError } from './missing-mcps-error.ts';
 
@@ -45,19 +46,12 @@ export function registerAgentTeamActions(actions: ActionDispatcher, needs: Agent
     }),
   );
 
-  actions.on('agentTeam:copySessionBinding', (params) =>
-    resultOf(
-      async () => {
-        const ids = [params.workspaceId, params.sessionId, params.copyId].map(trimmedText);
-        const [workspaceId = '', sessionId = '', copyId = ''] = ids;
-        if (ids.includes('')) throw new Refusal('workspaceId/sessionId 不能为空');
-        (await getAgentTeamService()).copySessionBinding(workspaceId, sessionId, copyId);
-        return null;
-      },
-      'Agent 操作失败',
-      (error) => log.warn('[AgentTeam] copySessionBinding failed:', error),
-    ),
-  );
+  serving(actions, 'AgentTeam', log)('agentTeam:copySessionBinding', 'Agent 操作失败', async (params) => {
+    const ids = [params.workspaceId, params.sessionId, params.copyId].map(trimmedText);
+    const [workspaceId = '', sessionId = '', copyId = ''] = ids;
+    if (ids.includes('')) throw new Refusal('workspaceId/sessionId 不能为空');
+    (await getAgentTeamService()).copySessionBinding(workspaceId, sessionId, copyId);
+  });
 
   actions.on('agentTeam:getSessionBinding', (params) =>
     answering('getSessionBinding', async () => {

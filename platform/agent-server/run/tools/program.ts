@@ -1,4 +1,5 @@
 import { once } from 'node:events';
+import { setImmediate } from 'node:timers/promises';
 import { childEnvironment } from '../../environment/child-environment.ts';
 import { isFolder } from '../../files/confinement.ts';
 import { StreamDecoder } from '../../files/text-encoding.ts';
@@ -64,6 +65,8 @@ export async function runProgram(scope: RunScope, program: Program): Promise<Pro
   const end = await Promise.race([exited, cut]);
   if (typeof end === 'string') await endTree(pid, closed);
   await atMost(LAST_OUTPUT_MS, closed);
+  // On a busy machine the limit can pass before anything is read. One more turn of the event loop reads what is there.
+  await setImmediate();
   watch.abort();
   for (const stream of ['stdout', 'stderr'] as const) program.onOutput(decoders[stream].end(), stream);
   if (typeof end === 'string') forget();

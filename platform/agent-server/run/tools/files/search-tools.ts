@@ -169,9 +169,12 @@ async function search(
   });
   scope.signal.throwIfAborted();
   if (end === 'timeout') throw new Error('The search timed out; search a smaller folder');
-  // Files that cannot be opened count as trouble too, but only a bad pattern is complained about.
-  if (typeof end === 'object' && end.code === SEARCH_TROUBLE && lines.length === 0 && printed.stderr !== '') {
-    throw new Error(cutEnd(printed.stderr.trim(), MAX_COMPLAINT_CHARACTERS));
+  if (typeof end === 'object' && lines.length === 0) {
+    // Files that cannot be opened count as trouble too, but only a bad pattern is complained about.
+    const complaint = cutEnd(printed.stderr.trim(), MAX_COMPLAINT_CHARACTERS);
+    if (end.code === SEARCH_TROUBLE && complaint) throw new Error(complaint);
+    if (end.code === null || end.code > SEARCH_TROUBLE)
+      throw new Error(complaint || 'The search was ended by the system');
   }
   return lines;
 }

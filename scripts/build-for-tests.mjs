@@ -1,0 +1,2 @@
+// The test runner calls this when a chosen test starts the built program.
+export { build as setup } from './set-up.mjs';
