@@ -128,6 +128,7 @@ test('an item whose request was closed while it was blocked is reopened with a n
   // The user sends another prompt, and its run fails.
   model.reply({ status: 400, body: { error: { message: 'The context is too long' } } });
   await view.send('再加一行');
+  await view.editor.fill('还要加图例');
   await openHub();
   await page.getByRole('button', { name: /BUG-001.*已阻塞/ }).click();
   await reaches('已阻塞');
@@ -154,6 +155,9 @@ test('an item whose request was closed while it was blocked is reopened with a n
   await view.says('再加一行');
   await view.main.getByText('这是该任务的历史执行会话').waitFor();
   expect(await view.editor.getAttribute('contenteditable')).toBe('false');
+  // What the user had typed there can still be copied.
+  await view.editor.click({ clickCount: 3, force: true });
+  expect(await page.evaluate('String(getSelection())')).toBe('还要加图例');
   await expect.poll(() => view.button('重新发送').count()).toBe(0);
 });
 

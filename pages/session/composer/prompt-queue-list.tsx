@@ -2,7 +2,7 @@ import { ArrowUp, ChevronDown, ChevronUp, GripVertical, ListOrdered, Pencil, Tra
 import { type DragEvent, type KeyboardEvent, memo, useEffect, useEffectEvent, useId, useState } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { isComposing } from '../../shell/base/composition.ts';
-import { isMacPlatform } from '../../shell/base/platform.ts';
+import { withShortcutKey } from '../../shell/base/platform.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { atFirstClick } from '../../shell/kit/double-click.ts';
@@ -198,7 +198,7 @@ interface ItemEditorProps {
 
 function ItemEditor({ text, onChange, onEnd }: ItemEditorProps) {
   const { t } = useTranslation();
-  const hint = t('session.saveWithShortcut');
+  const hint = withShortcutKey(t('session.saveWithShortcut'));
 
   function keyDown(event: KeyboardEvent) {
     const saves = event.key === 'Enter' && (event.ctrlKey || event.metaKey);
@@ -220,7 +220,7 @@ function ItemEditor({ text, onChange, onEnd }: ItemEditorProps) {
         className="block w-full resize-none rounded-6 border border-line-2 bg-surface px-2 py-1 outline-none ring-accent-ring focus:border-accent focus:ring-3"
       />
       <div className="mt-2 flex items-center gap-2">
-        <span className="flex-1 text-cap text-ink-3">{isMacPlatform ? hint : hint.replace('⌘', 'Ctrl')}</span>
+        <span className="flex-1 text-cap text-ink-3">{hint}</span>
         <Button size="small" look="text" onClick={() => onEnd()}>
           {t('common.cancel')}
         </Button>

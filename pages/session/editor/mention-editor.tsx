@@ -268,8 +268,10 @@ export function MentionEditor(props: MentionEditorProps) {
         }}
         className={cn(
           'wrap-break-word max-h-50 min-h-6 overflow-y-auto whitespace-pre-wrap text-ui leading-6 outline-none',
+          // Also while it is disabled: a prompt that can no longer be sent here can be copied.
+          'select-text',
           empty && 'empty-editor',
-          disabled ? 'text-ink-3' : 'cursor-text select-text',
+          disabled ? 'text-ink-3' : 'cursor-text',
           props.className,
         )}
       />

@@ -165,7 +165,7 @@ function AggregateLight({ sessions }: { sessions: SessionSummary[] }) {
   const runWaits = useHalden((state) => runs.some(({ id }) => waitsForUser(state, id)));
   const light = useActivity(({ sessionStatusById }) => {
     const lights = [...sessionStatusById].filter(([id]) => ids.has(id)).map(([, each]) => each);
-    return runWaits || lights.includes('running') ? 'running' : lights[0];
+    return runWaits || lights.includes('running') ? 'running' : (lights.find((each) => each === 'failed') ?? lights[0]);
   });
   return light && <StatusLight light={light} />;
 }

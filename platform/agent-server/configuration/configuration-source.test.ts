@@ -50,6 +50,11 @@ test('the workspace’s file overrides the global one, and a worktree’s own fi
   });
 });
 
+test('a workspace whose folder was replaced by a file has only the global configuration', async () => {
+  rmSync(join(root, 'workspace'), { recursive: true });
+  expect(await load({ [GLOBAL]: { model: 'a/b' }, workspace: 'a file' })).toMatchObject({ model: { modelID: 'b' } });
+});
+
 test('a workspace’s entry takes no name that belongs to the app', async () => {
   const source = newSource();
   const workspace = join(root, 'workspace');

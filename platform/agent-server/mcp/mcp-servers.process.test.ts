@@ -137,6 +137,14 @@ describe('a local server', () => {
     });
   });
 
+  test('of the workspace gets what was typed for its own entry, and not for one of the user', async () => {
+    const entry = localEntry(pids, '{env:VELMOR_MCP_INPUT_A1}');
+    configure({}, { brought: entry });
+    expect(await mcp.connect(folder, 'brought')).toBe(true);
+    configure({ mine: entry }, { mine: { ...entry, timeout: 5000 }, brought: { ...entry, timeout: 5000 } });
+    for (const name of ['mine', 'brought']) expect(await mcp.connect(folder, name)).toBe(false);
+  });
+
   test('is not started when its entry names a secret that is not for it, or a variable that is not set', async () => {
     const names = [...Object.keys(SECRETS).filter((name) => !name.includes('MCP_INPUT')), 'UNSET'];
     configure(Object.fromEntries(names.map((name) => [name, localEntry(pids, `{env:${name}}`)])));

@@ -174,10 +174,12 @@ class ServersOfAllFolders implements McpServers {
   /** Reads the folder's configuration and begins to connect what may be connected on its own. */
   private async visit(folder: WorkFolder): Promise<FolderInUse> {
     const { configuration, children, log } = this.needs;
-    const { mcp: entries, providerKeyNames } = await configuration.load(folder);
+    const { mcp: entries, providerKeyNames, globalMcpInputs } = await configuration.load(folder);
     if (this.stopped) throw shuttingDown();
     const connector: Connector = (entry, ...conditions) => {
-      const variables = new EntryVariables(entry, this.needs.variables, providerKeyNames);
+      // The names of typed credentials can be guessed, and a cloned folder must not get those of the user's own servers.
+      const withheld = entry.source === 'config.global' ? [] : globalMcpInputs;
+      const variables = new EntryVariables(entry, this.needs.variables, [...providerKeyNames, ...withheld]);
       const needs = { folder: folder.run, variables, children, tokens: this.tokens, log };
       return new McpConnection(entry, needs, ...conditions);
     };

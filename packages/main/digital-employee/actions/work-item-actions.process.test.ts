@@ -100,6 +100,7 @@ it('removes a worktree only when nothing in it would be lost, and keeps its bran
 
   const { path, branch } = await createWorkItemWorktree(project, id, 'BUG-001');
   store.update(id, { worktreePath: path, branchName: branch });
+  execFileSync('git', ['-C', project, 'config', 'status.showUntrackedFiles', 'no']);
   writeFileSync(join(path, 'work.txt'), '');
   expect(await clean()).toMatchObject({ code: 400, msg: 'Worktree 有未提交修改，请先处理后再清理' });
   expect(await ask('digitalEmployee:deleteWorkItem', { id, workspaceId: 'ws' })).toMatchObject({ code: 400 });

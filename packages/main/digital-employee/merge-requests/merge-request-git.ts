@@ -1,4 +1,5 @@
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import { messageOf } from '../../core/base/error-message.ts';
 import { isCommitOnHead } from '../project/git-worktrees.ts';
 import { findDefaultBranch, recordedDefaultBranch } from '../project/origin-branches.ts';
 import { runGit } from '../project/run-git.ts';
@@ -26,6 +27,8 @@ const PUSH_LIMIT_MS = 600_000;
  * It is 128 when the service could not be reached.
  */
 const REFUSED_PUSH = 1;
+/** Git's exit code of "remote get-url". It is 128 when git cannot read the repository. */
+const NO_SUCH_REMOTE = 2;
 /**
  * Run by git in each submodule that is checked out. Prints its path if `$base` has another commit of it, and neither its
  * remote nor a tag has this one. The user may have pushed it from another clone.
@@ -45,8 +48,10 @@ export class GitMergeRequests implements MergeRequestProvider {
     const stored = storedRequest(item);
     const { worktreePath, branchName: branch } = item;
     if (!worktreePath || !branch) return stored;
-    const address = await originOf(worktreePath).catch(() => {
-      throw new Error('无法读取任务 Git remote，停止 MR 查询。请为项目添加 origin 远程仓库');
+    const address = await originOf(worktreePath).catch((error) => {
+      const isMissing = error instanceof ProgramFailure && error.exitCode === NO_SUCH_REMOTE;
+      const advice = isMissing ? '。请为项目添加 origin 远程仓库' : `：\n${messageOf(error)}`;
+      throw new Error(`无法读取任务 Git remote，停止 MR 查询${advice}`);
     });
     const remote = parseOriginRemote(address);
     if (!remote) throw new Error('无法解析任务 Git remote，停止 MR 查询。请将 origin 设为 https:// 或 git@ 开头的地址');

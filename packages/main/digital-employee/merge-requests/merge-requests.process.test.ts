@@ -108,6 +108,11 @@ it('tells what is wrong with a service, without the token', async () => {
   const creating = withBase(refusing).create(itemOf(folder, { branchName: 'main' }), 'Title', '');
   await expect(creating).rejects.toThrow('创建 GitLab MR 失败 (HTTP 403): No access with ***.');
 
+  const away = withBase(nonsense).findByWorkItem(itemOf(join(folder, 'away')));
+  await expect(away).rejects.toThrow(/^无法读取任务 Git remote，停止 MR 查询：\n.*away/);
+  execFileSync('git', ['-C', cnb, 'remote', 'remove', 'origin']);
+  await expect(withBase(nonsense).findByWorkItem(itemOf(cnb))).rejects.toThrow(/请为项目添加 origin 远程仓库$/);
+
   const silent = await serviceAnswering(() => {});
   const atOnce = AbortSignal.timeout(50);
   vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(atOnce);

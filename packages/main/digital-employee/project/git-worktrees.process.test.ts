@@ -276,6 +276,7 @@ test('lists the branches of the repository and of its origin by their plain name
   const empty = testFolder();
   git(empty, 'init', '--quiet', '-b', 'new');
   expect(await listGitBranches(empty)).toEqual({ defaultBranch: 'new', branches: ['new'] });
+  await expect(createWorkItemWorktree(empty, 'a1', 'BUG-1')).rejects.toThrow('仓库还没有提交');
 });
 
 test('only the top level of a repository counts as one', async () => {

@@ -243,7 +243,8 @@ async function sourceRef(repo: string, name: string): Promise<string> {
   const [hasLocal, hasHosted] = [await hasRef(repo, local), await hasRef(repo, hosted)];
   if (hasHosted && (!hasLocal || (await isCommitOnHead(repo, local, hosted)))) return hosted;
   if (hasLocal) return local;
-  throw new Error(`检出源分支不存在：${name}`);
+  const hasCommits = await succeeds(git(repo, 'rev-parse', '--verify', '--quiet', 'HEAD'));
+  throw new Error(`检出源分支不存在：${name}${hasCommits ? '' : '。仓库还没有提交，请先创建一个提交'}`);
 }
 
 /**

@@ -9,9 +9,9 @@ import { runProgram } from './run-program.ts';
 
 const shell = (script: string) => runProgram('sh', ['-c', script], { input: 'input' });
 
-it('gives the output, or the program’s complaint without credentials', async () => {
+it('gives the output, or the program’s complaint without credentials and colours', async () => {
   expect(await shell('cat; echo "$0"')).toBe('inputsh\n');
-  await expect(shell('echo "no \'https://user:a/b@c@host/x\'" >&2; exit 3')).rejects.toThrow(
+  await expect(shell('printf "\\033[1;31mno\\033[m \'https://user:a/b@c@host/x\'" >&2; exit 3')).rejects.toThrow(
     /^no 'https:\/\/host\/x'$/,
   );
   await expect(shell('exit 3')).rejects.toThrow('失败，退出码：3');

@@ -1,3 +1,4 @@
+import { stripVTControlCharacters } from 'node:util';
 import { killTree, startProgram } from '../../agent-server/process/child-program.ts';
 import { hideCredentials } from './hide-credentials.ts';
 import { withToolFolders } from './program-environment.ts';
@@ -18,7 +19,7 @@ const DEFAULT_OUTPUT_BYTES = 2 * 1024 * 1024;
 /** Errors are stored with a work item. */
 const KEPT_COMPLAINT_CHARACTERS = 8000;
 
-/** The program has run to its end and reported a failure. The message is its standard error. */
+/** The program has run to its end and reported a failure. The message is its standard error, without colours. */
 export class ProgramFailure extends Error {
   constructor(
     message: string,
@@ -54,7 +55,9 @@ export function runProgram(program: string, args: string[], options: ProgramOpti
       if (!stopped && code === 0) return resolve(Buffer.concat(output.stdout).toString());
       if (stopped) return reject(new Error(stopped));
       const endOf = (stream: 'stdout' | 'stderr') =>
-        hideCredentials(Buffer.concat(output[stream]).toString()).trim().slice(-KEPT_COMPLAINT_CHARACTERS);
+        hideCredentials(stripVTControlCharacters(Buffer.concat(output[stream]).toString()))
+          .trim()
+          .slice(-KEPT_COMPLAINT_CHARACTERS);
       reject(new ProgramFailure(endOf('stderr') || `${name} 失败，退出码：${code}`, code, endOf('stdout')));
     });
     for (const stream of ['stdout', 'stderr'] as const) {

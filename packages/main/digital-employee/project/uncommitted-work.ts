@@ -49,10 +49,9 @@ export async function hasUncommittedWork(worktree: string, options: string[] = [
 }
 
 async function listChanges(worktree: string, options: string[] = []): Promise<Change[]> {
-  const status = ['status', '--porcelain', ...options];
-  // The user may have switched off the search for untracked files, which takes long in some projects.
-  if ((await runGit(worktree, status, LIMITS)) === '') return [];
-  const list = await runGit(worktree, [...status, '-z', '--no-renames', '--untracked-files=all'], LIMITS);
+  // The user may have switched off the search for untracked files, but a new file of an employee must not be missed.
+  const status = ['status', '--porcelain', '-z', '--no-renames', '--untracked-files=all', ...options];
+  const list = await runGit(worktree, status, LIMITS);
   const entries = list.split('\0').filter(Boolean);
   return entries.map((entry) => ({ state: entry.slice(0, 2), path: entry.slice(3) }));
 }

@@ -50,13 +50,18 @@ test.each<[unknown, WorkItemStatus, string | null]>([
 
 test('an item whose prompt may still be on its way is left alone', async () => {
   const done = { status: { type: 'idle' }, outcome: 'completed' };
-  const { recovery, startingWorkItems, store, id, item } = recoveryOf(done, 'RUNNING');
+  const { recovery, startingWorkItems, store, database, id, item } = recoveryOf(done, 'RUNNING');
   startingWorkItems.add(id);
   await recovery.recoverActiveSessions();
   startingWorkItems.clear();
   store.update(id, {});
   await recovery.recoverActiveSessions();
   expect(item()?.status).toBe('RUNNING');
+
+  // The clock was set back since then.
+  database.exec("UPDATE work_items SET updated_at = '2222-01-01T00:00:00.000Z'");
+  await recovery.recoverActiveSessions();
+  expect(item()?.status).toBe('SETTLING');
 });
 
 test.each([

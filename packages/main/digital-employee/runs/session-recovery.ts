@@ -83,7 +83,8 @@ export class SessionRecovery {
     const item = this.needs.getWorkItemStore().findById(id);
     if (!item || !isWaitingForSession(item) || !executionDirectory(item)) return null;
     if (item.status === 'SETTLING') return item;
-    const age = Date.now() - Date.parse(item.updatedAt);
+    // An item from before the computer's clock was set back seems to come from the future.
+    const age = Math.abs(Date.now() - Date.parse(item.updatedAt));
     return this.needs.startingWorkItems.has(id) || age < PROMPT_DELAY_MS ? null : item;
   }
 }

@@ -65,7 +65,7 @@ export class StartupRecovery {
     const events = store.listEvents(id);
     const idle = events.findLast(({ payload }) => isIdleEvent(payload.type, payload.properties));
     const block = events.findLast(({ toStatus }) => toStatus === 'BLOCKED');
-    if (!idle || !block || idle.createdAt <= block.createdAt) return;
+    if (!idle || !block || events.indexOf(idle) <= events.indexOf(block)) return;
     const { outcome } = fieldsOf(idle.payload.properties);
     const run = outcome === undefined ? await this.sessionOf(item, rootSessionId) : { outcome };
     if (!run || failureOfRun(run.outcome) || store.findById(id)?.status !== 'BLOCKED') return;

@@ -1,5 +1,5 @@
 import type { WorkItemInput } from '@velmor/shared/digital-employee/work-item';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { testFolder } from '../../core/testing/test-folder.ts';
 import { emptyStore } from '../testing/empty-store.ts';
 import { canTransition } from './work-item-transitions.ts';
@@ -196,6 +196,24 @@ test('the history holds the latest 2000 events, and streamed ones push none of t
   const numbers = store.listEvents(id).map(({ payload }) => payload.number);
   expect(numbers).toEqual(Array.from({ length: 2000 }, (_, index) => index + 500));
   expect(store.findLastEvent(id, 'work_item.created', 'status.changed')?.payload.number).toBe(2499);
+});
+
+test('the history keeps its order when the clock is set back', () => {
+  const { store, create } = testStore();
+  onTestFinished(() => void vi.useRealTimers());
+  const { id } = create();
+  for (const time of ['2026-01-02T08:00:00Z', '2026-01-02T00:00:00Z']) {
+    vi.useFakeTimers({ now: new Date(time), toFake: ['Date'] });
+    const event = {
+      workspaceId: 'ws_1',
+      workItemId: id,
+      eventType: 'merge_request.created',
+      actorType: 'system',
+    } as const;
+    store.appendEvent({ ...event, payload: { time } });
+  }
+  expect(store.findLastEvent(id, 'merge_request.created')?.payload.time).toBe('2026-01-02T00:00:00Z');
+  expect(store.listEvents(id).at(-1)?.payload.time).toBe('2026-01-02T00:00:00Z');
 });
 
 test('a listing follows every change', () => {

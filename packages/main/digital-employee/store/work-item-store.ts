@@ -296,22 +296,26 @@ export class WorkItemStore {
     return row ? executionOf(row) : null;
   }
 
-  /** The latest 2000 events, oldest first, without those of streamed answers. */
+  /**
+   * The latest 2000 events in the order in which they happened, without those of streamed answers. Their times do not tell
+   * the order when the computer's clock was set back.
+   */
   listEvents(workItemId: string): WorkItemEvent[] {
     return this.database
-      .prepare(`SELECT * FROM work_item_events WHERE work_item_id = ? AND event_type NOT IN (${STREAMED_TYPES})
-        ORDER BY created_at DESC, rowid DESC LIMIT 2000`)
+      .prepare(`SELECT * FROM work_item_events WHERE rowid IN (
+          SELECT rowid FROM work_item_events WHERE work_item_id = ? AND event_type NOT IN (${STREAMED_TYPES})
+          ORDER BY created_at DESC, rowid DESC LIMIT 2000
+        ) ORDER BY rowid`)
       .all(workItemId)
-      .map(eventOf)
-      .reverse();
+      .map(eventOf);
   }
 
-  /** The newest event of any of these types. */
+  /** The newest event of any of these types, also when the computer's clock was set back before it. */
   findLastEvent(workItemId: string, ...eventTypes: string[]): WorkItemEvent | null {
     const row = this.database
       .prepare(`SELECT * FROM work_item_events
         WHERE work_item_id = ? AND event_type IN (SELECT value FROM json_each(?))
-        ORDER BY created_at DESC, rowid DESC LIMIT 1`)
+        ORDER BY rowid DESC LIMIT 1`)
       .get(workItemId, JSON.stringify(eventTypes));
     return row ? eventOf(row) : null;
   }

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { resolve } from 'node:path';
 import type { McpInputField, StoredMcpEntry } from '@velmor/shared/actions/mcp';
 import { fieldsOf, isRecord } from '@velmor/shared/is-record';
+import { isMcpInput, MCP_INPUT_PREFIX } from '@velmor/shared/mcp-variables';
 import { textsOf } from '../../core/base/json-texts.ts';
 import { readMcpEntry } from './agent-config-file.ts';
 import { envReferencesIn, isFilledLine, isSingleLine, replaceEnvReferences } from './entry-values.ts';
@@ -29,8 +30,6 @@ interface PreparedMcpInputs {
   rollback(): void;
 }
 
-/** The names of the variables that hold typed values begin with it. */
-export const MANAGED_PREFIX = 'VELMOR_MCP_INPUT_';
 const MAX_FIELDS = 32;
 const MAPS_WITH_REFERENCES = ['environment', 'headers', 'oauth'];
 const RESERVED_NAMES = new Set([
@@ -82,7 +81,7 @@ export class McpCredentialInputs {
       if (field.managed && !stored?.labels[field.key]) {
         throw new Error('此连接引用的本机凭据不存在，请编辑配置并重新填写');
       }
-      const managedName = MANAGED_PREFIX + shortSha256([key, targetBefore, field.label].join('\0')).toUpperCase();
+      const managedName = MCP_INPUT_PREFIX + shortSha256([key, targetBefore, field.label].join('\0')).toUpperCase();
       labels[managedName] = field.label;
       values[managedName] = value;
       managedNames[field.key] = managedName;
@@ -136,7 +135,7 @@ function fieldsFor(entry: StoredMcpEntry, stored: McpInputEntry | undefined): Mc
     key,
     label: ownText(labels, key) ?? key,
     configured: Boolean(ownText(values, key)),
-    managed: key.startsWith(MANAGED_PREFIX),
+    managed: isMcpInput(key),
   }));
 }
 
@@ -144,7 +143,7 @@ function referencedEnvNames(entry: StoredMcpEntry): string[] {
   const args = entry.type === 'local' && Array.isArray(entry.command) ? entry.command.slice(1) : [];
   const texts = textsOf([...args, ...MAPS_WITH_REFERENCES.flatMap((key) => Object.values(fieldsOf(entry[key])))]);
   return [...new Set(texts.flatMap(envReferencesIn))].filter(
-    (name) => !RESERVED_NAMES.has(name) && (!name.startsWith('VELMOR_') || name.startsWith(MANAGED_PREFIX)),
+    (name) => !RESERVED_NAMES.has(name) && (!name.startsWith('VELMOR_') || isMcpInput(name)),
   );
 }
 

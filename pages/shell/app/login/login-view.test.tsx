@@ -3,6 +3,7 @@ import { userEvent } from '@testing-library/user-event';
 import { MemoryRouter } from 'react-router';
 import { afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { i18n } from '../../base/translation.ts';
+import { untypedHub } from '../../host/event-hub.ts';
 import { failure, installTestHost, lateAnswer, success, toasts } from '../../testing/test-host.ts';
 import { AppProviders } from '../app-providers.tsx';
 import { AuthGate } from './auth-gate.tsx';
@@ -92,4 +93,18 @@ test.each([
   await i18n.changeLanguage('en');
   onTestFinished(async () => void (await i18n.changeLanguage('zh')));
   expect(loginFailureText(answer)).toBe(text);
+});
+
+test('the form says that the session has expired, also in a window that opens later', async () => {
+  installTestHost({ getUserInfo: () => success({ userInfo: null, isVisitor: true, sessionExpired: true }) });
+  render(
+    <MemoryRouter>
+      <AppProviders>
+        <AuthGate>The program</AuthGate>
+      </AppProviders>
+    </MemoryRouter>,
+  );
+  expect((await screen.findByRole('status')).textContent).toBe('登录已过期，请重新登录');
+  await act(() => untypedHub.emit('auth:loggedOut', {}));
+  expect(screen.queryByRole('status')).toBeNull();
 });

@@ -11,7 +11,7 @@ import { type LoginField, useLoginForm } from './login-form.ts';
 import { CODE_LENGTH } from './login-rules.ts';
 
 /** Signs in with a phone number and the code that the account service sends to it. */
-export function LoginView() {
+export function LoginView({ sessionExpired }: { sessionExpired: boolean }) {
   const { t } = useTranslation();
   const form = useLoginForm();
   useUnzoomedWindow();
@@ -23,6 +23,11 @@ export function LoginView() {
       <div className="flex w-70 flex-col px-5">
         <BrandMark className="self-center" />
         <h1 className="mt-3 mb-7 text-center indent-[0.15em] font-semibold text-row tracking-[0.15em]">VELMOR</h1>
+        {sessionExpired && (
+          <p role="status" className="-mt-4 mb-4 text-center text-ink-2 text-row">
+            {t('login.sessionExpired')}
+          </p>
+        )}
 
         <div className="flex flex-col gap-3">
           <Field

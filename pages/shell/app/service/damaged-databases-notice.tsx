@@ -8,6 +8,7 @@ const CONTENTS = [
   { name: 'zarn.db', content: 'configRecovery.damagedCredentials' },
   { name: 'velmor.sqlite', content: 'configRecovery.damagedEmployees' },
   { name: 'zarn.jsonc', content: 'configRecovery.damagedConfig' },
+  { name: 'velmor-workspaces.json', content: 'configRecovery.damagedProjects' },
 ] as const;
 
 interface DamagedDatabasesNoticeProps {

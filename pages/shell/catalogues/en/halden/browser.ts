@@ -8,6 +8,7 @@ export const browser: Translated<typeof zh> = {
   reload: 'Reload',
   addressBar: 'Search or enter URL',
   openExternal: 'Open in external browser',
+  downloadRefused: 'Files can\'t be downloaded here. Use "Open in external browser" above the page.',
   loading: 'Loading...',
   newTab: 'New tab',
   navigationFailed: 'The page failed to load. Check the URL and try again.',

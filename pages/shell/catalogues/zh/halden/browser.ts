@@ -5,6 +5,7 @@ export const browser = {
   reload: '刷新',
   addressBar: '搜索或输入网址',
   openExternal: '在外部浏览器打开',
+  downloadRefused: '这里不能下载文件，请点击页面上方的“在外部浏览器打开”。',
   loading: '加载中...',
   newTab: '新建标签页',
   navigationFailed: '网页加载失败，请检查网址后重试',
