@@ -4,7 +4,6 @@ import { cn } from '../../shell/base/class-names.ts';
 import { useDarkMode } from '../../shell/base/dark-mode.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
-import { atFirstClick } from '../../shell/kit/double-click.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { InlineRename } from '../../shell/kit/rows/inline-rename.tsx';
 import { ListRow, RowButton, RowControls, RowGutter, RowTitle } from '../../shell/kit/rows/list-row.tsx';
@@ -88,10 +87,10 @@ export function WorkspaceRow({ group, active, expanded, actions, onToggle }: Wor
         aria-expanded={expanded}
         aria-current={active}
         className={cn(isConversation && 'flex-initial pr-0 pl-2.5')}
-        onClick={atFirstClick(() => {
+        onClick={() => {
           onToggle();
           void actions.onSelectWorkspace(workspace.id);
-        })}
+        }}
       >
         {!isConversation && chevron}
         <span className="min-w-0 py-1">
@@ -124,11 +123,12 @@ export function WorkspaceRow({ group, active, expanded, actions, onToggle }: Wor
         <IconButton
           size={24}
           title={toggleLabel}
+          aria-expanded={expanded}
           className={cn(
             'relative -ml-0.5 mr-auto text-ink-3 -outline-offset-2',
             expanded && 'opacity-0 focus-visible:opacity-100 group-hover/row:opacity-100',
           )}
-          onClick={atFirstClick(onToggle)}
+          onClick={() => onToggle()}
         >
           <Chevron size={12} />
         </IconButton>

@@ -10,7 +10,6 @@ import { useTranslation } from '../../base/translation.ts';
 import { useWindowEvent } from '../../base/use-window-event.ts';
 import { dispatchWindowEvent } from '../../base/window-events.ts';
 import { useAnalyticsEvents } from '../../host/analytics/analytics-events.ts';
-import { atFirstClick } from '../../kit/double-click.ts';
 import { useEscape } from '../../kit/escape.ts';
 import { IconButton } from '../../kit/icon-button.tsx';
 import { lazyView } from '../../kit/lazy-view.tsx';
@@ -79,7 +78,7 @@ export function MainFrame({ children }: { children: ReactNode }) {
           ref={toggle}
           title={t(sideOpen ? 'common.collapse' : 'halden.expandSidebar')}
           aria-expanded={sideOpen}
-          onClick={atFirstClick(toggleSidebar)}
+          onClick={() => toggleSidebar()}
         >
           <PanelLeft />
         </IconButton>
