@@ -131,7 +131,7 @@ function usePageCommands(): void {
     pages.closeExtensionsPage();
   };
 
-  useWindowEvent('halden:openSettings', (detail) => pages.openSettings(detail?.tab));
+  useWindowEvent('halden:openSettings', (detail) => pages.leaveSettings(() => pages.openSettings(detail?.tab)));
   useWindowEvent('halden:openExtensions', (detail) =>
     pages.openExtensionsPage(EXTENSION_SUB_TABS.find((subTab) => subTab === detail?.subTab)),
   );
@@ -144,7 +144,7 @@ function usePageCommands(): void {
   const toggleSettings = useEffectEvent((event: KeyboardEvent) => {
     if (event.key !== ',' || !(event.ctrlKey || event.metaKey)) return;
     event.preventDefault();
-    if (pages.settingsOpen) pages.closeSettings();
+    if (pages.settingsOpen) pages.leaveSettings(pages.closeSettings);
     else pages.openSettings();
   });
   useEffect(() => {

@@ -7,6 +7,7 @@ const CONTENTS = [
   { name: 'sessions.db', content: 'configRecovery.damagedSessions' },
   { name: 'zarn.db', content: 'configRecovery.damagedCredentials' },
   { name: 'velmor.sqlite', content: 'configRecovery.damagedEmployees' },
+  { name: 'zarn.jsonc', content: 'configRecovery.damagedConfig' },
   { name: 'velmor-workspaces.json', content: 'configRecovery.damagedProjects' },
 ] as const;
 
