@@ -37,6 +37,7 @@ function bundle(input: string, file: string): RolldownOptions {
     platform: 'node',
     external,
     plugins: [pageScripts],
+    checks: { bundlerTimings: false },
     output: { file, format: 'esm', codeSplitting: false, sourcemap: development },
   };
 }

@@ -10,11 +10,16 @@ const CHECKS = [
   'tsc -p pages',
   'tsc -p tests/session/runtime',
   'knip',
-  // Every declared action has its handler.
-  'vitest run tests/core/host-channel.test.ts',
+  // Every declared action has its handler, and every text the same placeholders in both languages.
+  'vitest run tests/core/host-channel.test.ts pages/shell/catalogues',
 ];
 
-const env = { ...process.env, PATH: join(root, 'node_modules/.bin') + delimiter + process.env.PATH };
+const env = {
+  ...process.env,
+  PATH: join(root, 'node_modules/.bin') + delimiter + process.env.PATH,
+  // The test runner colours its output even in a file.
+  ...(!process.stdout.isTTY && { NO_COLOR: '1' }),
+};
 const results = await Promise.all(CHECKS.map(run));
 const failed = CHECKS.filter((_, index) => !results[index]);
 console.log(failed.length === 0 ? 'All checks passed.' : `Failed: ${failed.join(', ')}`);

@@ -4,7 +4,7 @@ import { once } from 'node:events';
 import { createConnection } from 'node:net';
 import { join } from 'node:path';
 import { provideCloud, startHost } from './launch.mjs';
-import { root, setUp } from './set-up.mjs';
+import { forgetBuild, installPackages, installSystemPackages, root } from './set-up.mjs';
 
 const PAGES_PORT = 18_611;
 
@@ -15,14 +15,17 @@ if (await isTaken(PAGES_PORT)) {
   console.error(`npm run dev runs already: port ${PAGES_PORT} is taken.`);
   process.exit(1);
 }
-await setUp();
+await installPackages();
+installSystemPackages(false);
 // Imported only now: on a fresh clone the set-up has just installed them.
 const { createServer, runnerImport } = await import('vite');
 const { watch } = await import('rolldown');
 
-const cloud = await provideCloud();
+/** @type {Awaited<ReturnType<typeof provideCloud>> | undefined} */
+let cloud;
 const pages = await servePages();
 const { module: bundles } = await runnerImport(join(root, 'rolldown.config.ts'));
+console.log('Building …');
 const watcher = watch(/** @type {{ default: import('rolldown').WatchOptions[] }} */ (bundles).default);
 
 /** @type {import('node:child_process').ChildProcess | undefined} */
@@ -31,13 +34,16 @@ let restarts = Promise.resolve();
 let buildFailed = false;
 
 watcher.on('event', async (event) => {
-  if (event.code === 'START') buildFailed = false;
+  if (event.code === 'START') {
+    buildFailed = false;
+    forgetBuild();
+  }
   if (event.code === 'BUNDLE_END') await event.result.close();
   if (event.code === 'ERROR') {
     buildFailed = true;
     console.error(event.error.message);
   }
-  if (event.code === 'END' && !buildFailed) restarts = restarts.then(cloud.renew).then(restartHost);
+  if (event.code === 'END' && !buildFailed) restarts = restarts.then(restart);
 });
 // Vite's own listener would end this process before the host and the cloud have ended.
 process.removeAllListeners('SIGTERM');
@@ -72,10 +78,18 @@ async function servePages() {
   return server;
 }
 
-async function restartHost() {
+async function restart() {
+  if (cloud) await cloud.renew();
+  // Its program exists only after the first build.
+  else cloud = await provideCloud();
+  await restartHost(cloud.settings);
+}
+
+/** @param {NodeJS.ProcessEnv} settings */
+async function restartHost(settings) {
   if (host) console.log('Restarting the host …');
   await stopHost();
-  const started = startHost({ ...cloud.settings, VELMOR_PAGES_URL: pages.resolvedUrls?.local[0] });
+  const started = startHost({ ...settings, VELMOR_PAGES_URL: pages.resolvedUrls?.local[0] });
   host = started;
   started.on('exit', (code) => {
     if (host !== started) return;
@@ -94,6 +108,6 @@ async function end() {
   await watcher.close();
   await restarts;
   await Promise.all([stopHost(), pages.close()]);
-  cloud.stop();
+  cloud?.stop();
   process.exit(0);
 }

@@ -71,7 +71,24 @@ export function findViolations(imports) {
     const reason = violationOf(each);
     return reason ? [`${each.file}:${each.line} may not import ${each.specifier}: ${reason}`] : [];
   });
-  return [...violations, ...findFolderCycles(productImports)];
+  return [...findUnlistedFolders(productImports), ...violations, ...findFolderCycles(productImports)];
+}
+
+/**
+ * One line for each folder, however many imports lead to it.
+ * @param {Import[]} imports
+ */
+function findUnlistedFolders(imports) {
+  const paths = imports.flatMap(({ file, specifier }) => [file, targetOf(file, specifier) ?? file]);
+  const missing = paths.flatMap((path) => {
+    if (isTestCode(path)) return [];
+    const [name, order, layer] = within(path, 'packages/main')
+      ? ['HOST_ORDER', HOST_LAYERS, hostLayerOf(path)]
+      : ['PAGE_ORDER', PAGE_ORDER, within(path, 'pages') ? pageLayerOf(path) : undefined];
+    if (layer === undefined || order.includes(layer)) return [];
+    return [`${packageOf(path)}/${layer} is missing from ${name} in scripts/import-rules.mjs`];
+  });
+  return [...new Set(missing)];
 }
 
 /** @param {Import} each */
@@ -99,8 +116,8 @@ function violationOf({ file, specifier }) {
  * @param {string[]} order @param {string | undefined} from @param {string | undefined} to
  */
 function orderViolation(order, from, to) {
-  const unknown = [from, to].find((layer) => layer !== undefined && !order.includes(layer));
-  if (unknown) return `${unknown} is missing from the order in scripts/import-rules.mjs`;
+  // Reported once for the folder.
+  if ([from, to].some((layer) => layer !== undefined && !order.includes(layer))) return undefined;
   const rank = (/** @type {string | undefined} */ layer) => (layer === undefined ? order.length : order.indexOf(layer));
   return rank(to) > rank(from) ? `${to ?? 'the top level'} comes after ${from}` : undefined;
 }

@@ -3,7 +3,16 @@
 // fresh clone nothing else is there.
 import { execFileSync, spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { accessSync, constants, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  accessSync,
+  constants,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { oneAtATime } from './one-at-a-time.mjs';
@@ -113,6 +122,11 @@ export async function build() {
     if (failed.length > 0) fail(`The build failed.\n${failed.map((each) => each.output).join('\n')}`);
   };
   await unlessStamped('build', key, build, outputs());
+}
+
+/** For whoever writes into the outputs of the build: the next `build` does it anew. */
+export function forgetBuild() {
+  rmSync(join(STAMPS, 'build'), { force: true });
 }
 
 /** The browser that draws the windows: the one named in the settings, else the first on the PATH. */

@@ -28,9 +28,15 @@ test('every action that a page can ask for has exactly one handler in the host',
     }),
   );
 
-  const served = register.mock.calls.map(([action]) => String(action));
+  const served = [...register.mock.calls.map(([action]) => String(action)), ...UNSERVED];
+  const actions = declared('Actions');
 
-  expect([...served, ...UNSERVED].sort()).toEqual(declared('Actions').sort());
+  expect({
+    withoutHandler: actions.filter((action) => !served.includes(action)),
+    handledTwice: served.filter((action, index) => served.indexOf(action) !== index),
+    undeclared: served.filter((action) => !actions.includes(action)),
+    declaredTwice: actions.filter((action, index) => actions.indexOf(action) !== index),
+  }).toEqual({ withoutHandler: [], handledTwice: [], undeclared: [], declaredTwice: [] });
 });
 
 test('every message that a page can wait for is sent somewhere in the host', () => {

@@ -8,7 +8,7 @@ import type { HostActions, PageMessages } from '@velmor/shared/actions/host-acti
 import type { HostBridge } from '@velmor/shared/actions/page-bridge';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import type { RunningCloud } from '../../platform/cloud/testing/running-cloud.ts';
-import { until, WAIT_LIMIT_MS } from '../../shared/testing/until.ts';
+import { START_LIMIT_MS, until, WAIT_LIMIT_MS } from '../../shared/testing/until.ts';
 import type { TestHome } from './test-home.ts';
 
 export const ENTRY_SCRIPT = fileURLToPath(new URL('../../packages/main/main.mjs', import.meta.url));
@@ -17,6 +17,7 @@ export const PHONE = '13800138000';
 
 /** The driver's own limit is 30 seconds. */
 export const PATIENCE = { timeout: WAIT_LIMIT_MS };
+export const START = { timeout: START_LIMIT_MS };
 
 /** What a function that is sent into the page finds there. */
 declare const hostBridge: HostBridge;
@@ -91,19 +92,19 @@ export class RunningProgram {
 
   static async attach(host: HostProcess, options: ProgramOptions): Promise<RunningProgram> {
     try {
-      const port = await until('the debug port', () => {
+      const findPort = () => {
         if (host.process.exitCode !== null) throw new Error('The host has ended.');
         return portFiles(options.home).map((file) => Number.parseInt(readFileSync(file, 'utf8'), 10))[0];
-      });
-      const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true, ...PATIENCE });
+      };
+      const port = await until('the debug port', findPort, START_LIMIT_MS);
+      const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true, ...START });
       const [context] = browser.contexts();
       // Without a listener the driver answers the page's questions itself, and they are the shell's to answer.
       context?.on('dialog', () => {});
       context?.setDefaultTimeout(PATIENCE.timeout);
-      const page = await until('the main window', () =>
-        context?.pages().find((each) => each.url().includes('index.html')),
-      );
-      await page.waitForFunction('globalThis.hostBridge && document.readyState === "complete"');
+      const findWindow = () => context?.pages().find((each) => each.url().includes('index.html'));
+      const page = await until('the main window', findWindow, START_LIMIT_MS);
+      await page.waitForFunction('globalThis.hostBridge && document.readyState === "complete"', undefined, START);
       const program = new RunningProgram(host, browser, page, options.cloud);
       await program.listen();
       return program;

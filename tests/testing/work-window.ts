@@ -1,7 +1,7 @@
 import type { ThemeMode } from '@velmor/shared/actions/window';
 import type { Locator, Page } from 'playwright-core';
 import { signedInUser } from './new-user.ts';
-import type { ProgramOptions, RunningProgram } from './running-program.ts';
+import { type ProgramOptions, type RunningProgram, START } from './running-program.ts';
 
 type ServiceStatus = 'idle' | 'loading' | 'no-workspace' | 'ready' | 'error';
 
@@ -30,12 +30,12 @@ export class WorkWindow {
 
   /** Waits until the work area shows this state of the agent server. */
   reaches(status: ServiceStatus): Promise<void> {
-    return this.page.locator(`[data-service-status="${status}"]`).waitFor({ state: 'attached' });
+    return this.page.locator(`[data-service-status="${status}"]`).waitFor({ state: 'attached', ...START });
   }
 
   /** Also makes the page show workspaces that the test has added without it. */
   async reload(): Promise<void> {
-    await this.page.reload();
+    await this.page.reload(START);
     await this.reaches('ready');
   }
 

@@ -63,8 +63,9 @@ function WorkspaceShell({ visible }: { visible: boolean }) {
 
 function WorkArea({ visible }: { visible: boolean }) {
   const pages = useHaldenApp();
-  const employeesOpen = pages.settingsOpen && pages.settingsTab === EMPLOYEES_TAB;
-  const replaced = pages.extensionsPageOpen || pages.automationsPageOpen || employeesOpen;
+  // The other settings are a dialog over the work area.
+  const dialogOpen = pages.settingsOpen && pages.settingsTab !== EMPLOYEES_TAB;
+  const replaced = pages.fullPageOpen && !dialogOpen;
   useEffect(() => {
     if (!replaced) dispatchWindowEvent('halden:pagesClosed');
   }, [replaced]);
@@ -123,21 +124,14 @@ function Cover({ children }: { children: ReactNode }) {
 /** The keys and window events that open and close the full pages. They also work in chat mode. */
 function usePageCommands(): void {
   const pages = useHaldenApp();
-  const closeAll = () => {
-    pages.closeSettings();
-    pages.closeAutomationsPage();
-    pages.closeExtensionsPage();
-  };
-
   useWindowEvent('halden:openSettings', (detail) => pages.leaveSettings(() => pages.openSettings(detail?.tab)));
   useWindowEvent('halden:openExtensions', (detail) =>
     pages.openExtensionsPage(EXTENSION_SUB_TABS.find((subTab) => subTab === detail?.subTab)),
   );
   useWindowEvent('halden:openAutomations', pages.openAutomationsPage);
-  useWindowEvent('halden:gotoSession', closeAll);
+  useWindowEvent('halden:gotoSession', pages.closeFullPage);
 
-  // At most one of the three is open.
-  useEscape(pages.settingsOpen || pages.automationsPageOpen || pages.extensionsPageOpen, closeAll);
+  useEscape(pages.fullPageOpen, pages.closeFullPage);
 
   const toggleSettings = useEffectEvent((event: KeyboardEvent) => {
     if (event.key !== ',' || !(event.ctrlKey || event.metaKey)) return;

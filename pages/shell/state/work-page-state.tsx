@@ -20,6 +20,10 @@ type SettingsGuard = (next: () => void) => void;
 type FullPage = 'settings' | 'extensions' | 'automations';
 
 interface WorkPageState {
+  /** Whether any of the full pages is open. */
+  fullPageOpen: boolean;
+  closeFullPage(): void;
+
   settingsOpen: boolean;
   settingsTab: string;
   setSettingsTab(tab: string): void;
@@ -83,6 +87,7 @@ export function HaldenAppProvider({ children, onGotoSession }: HaldenAppProvider
         setOpenPage('extensions');
       },
       openAutomationsPage: () => setOpenPage('automations'),
+      closeFullPage: () => setOpenPage(null),
       closeSettings: closing('settings'),
       guardSettings(guard: SettingsGuard | null) {
         settingsGuard.current = guard;
@@ -103,6 +108,7 @@ export function HaldenAppProvider({ children, onGotoSession }: HaldenAppProvider
   const state = useMemo<WorkPageState>(
     () => ({
       ...operations,
+      fullPageOpen: openPage !== null,
       settingsOpen: openPage === 'settings',
       extensionsPageOpen: openPage === 'extensions',
       automationsPageOpen: openPage === 'automations',
