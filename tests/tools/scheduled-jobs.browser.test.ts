@@ -29,7 +29,7 @@ function jobsIn(workspace: string) {
     .map((file) => readJson(folder, file));
 }
 
-test('a job for the next minute runs as a session, which can be opened from its history', async () => {
+test('a job is created, runs on time, is edited and deleted, and its runs open as sessions', async () => {
   const { page, program, model, workspace, work } = await userWithScriptedModel();
   const { list, dialog, card, press, openList } = controlsOf(page);
   model.otherwise = '今天没有待办。';

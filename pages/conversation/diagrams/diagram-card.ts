@@ -7,7 +7,10 @@ export function diagramPlaceholderHtml(source: string): string {
   return `<div class="mermaid-diagram markdown-card" data-mermaid="${escapeHtml(source)}">${loadingRowHtml()}</div>`;
 }
 
-/** An SVG that is shown as an image runs no script, makes no request and styles nothing outside itself. */
+/**
+ * Turns the placeholder into the card of the drawn diagram. The SVG is shown as an image, where it runs no script, makes
+ * no request and styles nothing outside itself.
+ */
 export function MermaidDiagramCard(element: Element, svg: string, source: string): void {
   const title = escapeHtml(i18n.t('mermaid.title'));
   const address = `data:image/svg+xml,${encodeURIComponent(svg)}`;
@@ -26,6 +29,7 @@ export function MermaidDiagramCard(element: Element, svg: string, source: string
   element.removeAttribute('data-mermaid');
 }
 
+/** Turns the placeholder into a card with the reason why the diagram was not drawn, and with its source. */
 export function MermaidErrorCard(element: Element, message: string, source: string): void {
   element.innerHTML = [
     `<div class="mermaid-error-header card-header"><span>${escapeHtml(i18n.t('mermaid.renderFailed'))}</span>`,

@@ -36,6 +36,7 @@ export function consoleRoutes(accounts: Accounts, tokens: SignedTokens, login: C
   );
   routes.post('/console/api/login', (c) => {
     const { email, password } = PasswordLogin.parse(jsonOf(c));
+    // The host sends the password in base64.
     const known = email === login?.email && Buffer.from(password, 'base64').toString() === login.password;
     return signIn(c, known ? email : undefined);
   });
