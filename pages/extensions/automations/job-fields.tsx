@@ -143,9 +143,9 @@ function RangeField({ form, onChange }: FieldsProps) {
 
   /** The picker reports neither a text that is no date nor an emptied field. */
   function onTyped({ target, currentTarget }: FormEvent) {
-    const field = [...currentTarget.querySelectorAll('input')].findIndex((input) => input === target);
-    if (field < 0) return;
-    const { value } = target as HTMLInputElement;
+    if (!(target instanceof HTMLInputElement)) return;
+    const { value } = target;
+    const field = [...currentTarget.querySelectorAll('input')].indexOf(target);
     const unreadable = value !== '' && !dayjs(value, DATE_FORMATS, true).isValid();
     onChange({ unreadableDates: replaced(unreadableDates, field, unreadable) });
     if (value === '') onChange({ range: replaced(range, field, null) });
@@ -174,7 +174,7 @@ function RangeField({ form, onChange }: FieldsProps) {
             value={range}
             // The picker itself reports only a finished range, and would show a single date that is never saved.
             onCalendarChange={onPick}
-            onChange={(finished) => onPick(finished ?? NO_RANGE)}
+            onClear={() => onChange({ range: NO_RANGE, unreadableDates: [false, false] })}
           />
           <p className={`mt-1.5 ${HINT}`}>{t('halden.automations.leaveEmptyHint')}</p>
         </div>
