@@ -10,7 +10,9 @@ import { Button } from '../../shell/kit/button.tsx';
 import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
 import { PageShell } from '../../shell/kit/page-shell.tsx';
 import { toast } from '../../shell/kit/toast.ts';
+import { useDiscardQuestion } from '../../shell/kit/typed-input.ts';
 import { useHalden } from '../../shell/state/halden-context.ts';
+import { useUnsavedEdits } from '../frame/unsaved-edits.ts';
 import { jsonErrorOf, toPrettyJson } from '../model/jsonc-text.ts';
 
 /** Edits ".zarn/zarn.jsonc" of the selected workspace. */
@@ -23,8 +25,15 @@ export function ProjectConfigEditor() {
 function Editor({ workspaceId }: { workspaceId: string }) {
   const { t } = useTranslation();
   const { text, setText, dirty, loading, saving, readError, load, save } = useProjectConfig(workspaceId);
+  const askToDiscard = useDiscardQuestion();
+  useUnsavedEdits(dirty);
   const jsonError = useMemo(() => jsonErrorOf(text), [text]);
   const invalid = jsonError === null ? undefined : t('halden.config.jsonInvalid', { msg: jsonError });
+
+  function reload() {
+    if (dirty) askToDiscard(() => void load(), t('halden.config.reloadDiscards'));
+    else void load();
+  }
 
   function content() {
     if (loading && text === '') return <CenteredSpinner />;
@@ -61,7 +70,7 @@ function Editor({ workspaceId }: { workspaceId: string }) {
       description={t('halden.config.description')}
       actions={
         <>
-          <Button look="text" size="small" icon={<RefreshCw size={14} />} onClick={() => void load()}>
+          <Button look="text" size="small" icon={<RefreshCw size={14} />} onClick={reload}>
             {t('halden.config.reload')}
           </Button>
           <Button
