@@ -113,6 +113,7 @@ function ProjectForm({ onClose, onCreate }: Omit<CreateProjectDialogProps, 'open
           <Button
             size="small"
             icon={<FolderPlus size={14} />}
+            aria-haspopup="dialog"
             disabled={creating}
             onClick={() => void chooseFolder().catch(showFailure)}
           >
