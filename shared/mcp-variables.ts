@@ -1,5 +1,7 @@
 import { FEISHU_CLI_NAME } from './mcp-entry.ts';
 
+export const MCP_INPUT_PREFIX = 'VELMOR_MCP_INPUT_';
+
 /** What the agent server needs itself, and the keys of the model providers. */
 const FOR_NO_SERVER = /^(HALDEN_|ZARN_|PLEXA_|VELMOR_PROVIDER_KEY_)/i;
 
@@ -12,6 +14,11 @@ const RESERVED = [
   // The entry hands them on under the names that its program knows.
   { names: /^VELMOR_FEISHU_APP_(ID|SECRET)$/i, owners: [FEISHU_CLI_NAME], inherited: false },
 ];
+
+/** Whether the variable holds a credential that the user has typed for one MCP entry. */
+export function isMcpInput(variable: string): boolean {
+  return variable.startsWith(MCP_INPUT_PREFIX);
+}
 
 /**
  * Whether "{env:NAME}" may be resolved for an MCP server. The agent server and the host's own connections follow the

@@ -42,12 +42,19 @@ export interface ImageFile {
 
 /** A request that is sent to the cloud unchanged, and whose answer is returned unchanged. */
 type CloudRequest<Params, Data = unknown> = PlainRequest<Params, CloudResult<Data>>;
+export interface SignInState {
+  userInfo: CurrentUser | null;
+  isVisitor: boolean;
+  /** The cloud has ended the session, and nobody has signed in since. */
+  sessionExpired?: true;
+}
+
 type Fields = Record<string, unknown>;
 
 export interface AccountActions {
   getVerifyCode: CloudRequest<{ phone: string }>;
   verifyCode: CloudRequest<{ phone: string; code: string }, LoginReply>;
-  getUserInfo: Request<undefined, { userInfo: CurrentUser | null; isVisitor: boolean }>;
+  getUserInfo: Request<undefined, SignInState>;
   editUserInfo: CloudRequest<{ username?: string; avatar?: string }, { username?: string; avatar?: string }>;
   /** Lets the user choose a picture. Without a choice there is no data. */
   uploadAvatar: CloudRequest<undefined, { avatar_url: string }>;

@@ -4,15 +4,17 @@ import { expect, test } from 'vitest';
 import { Database } from '../../platform/agent-server/store/database.ts';
 import { userAtWork, WorkWindow } from '../testing/work-window.ts';
 
-test('damaged databases begin anew, and the user learns once where the old ones are', async () => {
+test('damaged databases and lists of projects begin anew, and the user learns once where the old ones are', async () => {
   const { home, program, start } = await userAtWork();
   // The employees' database is made at the first request.
   await program.request('digitalEmployee:listEmployees', { workspaceIds: [] });
   await program.stop();
   const data = join(home.userData, 'velmor-data');
   const sessions = join(data, 'velmor-dev-data/xdg/data/zarn/sessions.db');
-  const files = [sessions, join(data, 'digital-employee/velmor.sqlite')];
-  for (const file of files) {
+  const projects = join(home.userData, 'config/velmor-workspaces.json');
+  const files = [sessions, join(data, 'digital-employee/velmor.sqlite'), projects];
+  // With the agent server's own list, the projects would come back.
+  for (const file of [...files, join(data, 'workspaces.json')]) {
     rmSync(`${file}-wal`, { force: true });
     writeFileSync(file, 'damaged');
   }
@@ -20,7 +22,7 @@ test('damaged databases begin anew, and the user learns once where the old ones 
   const { program: next } = await start();
   const notice = next.page.getByRole('dialog', { name: '部分数据已损坏' });
   const paths = notice.getByText('.bak');
-  await paths.nth(1).waitFor();
+  await paths.nth(2).waitFor();
   expect(
     (await paths.allTextContents()).map((path) => [path.split('.unreadable')[0], existsSync(path)]).sort(),
   ).toEqual(files.map((file) => [file, true]).sort());

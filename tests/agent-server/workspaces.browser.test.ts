@@ -26,6 +26,7 @@ it('refuses invalid requests to app:// with the messages that the pages expect',
     ['workspace/create', { path: ' ' }, 400, 'path is required'],
     ['workspace/create', { path: join(home.folder, 'none') }, 400, 'Folder does not exist'],
     ['workspace/create', { path: file }, 400, 'Path is not a directory'],
+    ['workspace/create', { path: '/proc' }, 400, 'folder_not_writable'],
     ['workspace/create', { path: home.makeFolder('OneDrive - Firm', 'a') }, 400, 'cloud_sync_path_not_supported'],
     ['workspace/create-project-folder', { name: 'defaultTask' }, 409, 'already_exists'],
     ...badNames.map((name): (typeof refusals)[0] => ['workspace/create-project-folder', { name }, 400, 'invalid_name']),
@@ -132,6 +133,13 @@ it('keeps the stricter mode that is in the file of a project, at a start, after 
   const modeOf = async (running: typeof program) =>
     (await running.request('halden:getPermissionMode', { workspaceId: id })).data?.permissionMode;
   const file = join(path, '.zarn', 'zarn.jsonc');
+
+  const modes = join(home.userData, 'velmor-data/velmor-dev-data/config/zarn/workspace-permissions.json');
+  rmSync(modes);
+  mkdirSync(modes);
+  const change = await program.request('halden:updatePermissionMode', { workspaceId: id, mode: 'smart' });
+  expect([change.code, await modeOf(program)]).toEqual([500, 'allow']);
+  rmdirSync(modes);
   const content = JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), permission: 'ask' });
   await agent.call(`/workspace/${id}/zarn-config`, { scope: 'project', content });
   await program.request('halden:restartEngine');
@@ -151,7 +159,8 @@ it('keeps the stricter mode that is in the file of a project, at a start, after 
   const list = join(home.userData, 'config', 'velmor-workspaces.json');
   writeFileSync(list, '{"workspaces": [null]}');
   const next = await start();
-  await home.registrationDone();
+  // The log may still end with the registration of the last program.
+  await until('the record', async () => (await modeOf(next.program)) !== undefined);
   expect(await modeOf(next.program)).toBe('smart');
 });
 

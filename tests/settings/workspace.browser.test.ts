@@ -38,19 +38,17 @@ it('loads a configuration with comments and saves all its values, also across a 
   await program.notice('not a valid JSON object');
   await settings.panel.getByText('未保存').waitFor();
   expect(readFileSync(file, 'utf8')).toBe(commented);
-
-  // A key must not discard what was typed.
-  const keepEditing = settings.confirmation.getByRole('button', { name: '继续填写' });
-  for (const key of ['Escape', 'Control+,']) {
-    await editor.press(key);
-    await keepEditing.click();
+  const waysOut = [
+    () => page.keyboard.press('Escape'),
+    () => page.keyboard.press('Control+,'),
+    () => settings.show('Agent 专家'),
+    () => settings.panel.getByRole('button', { name: '重载' }).click(),
+  ];
+  for (const leave of waysOut) {
+    await leave();
+    await settings.confirmation.getByRole('button', { name: '继续填写' }).click();
     await settings.confirmation.waitFor({ state: 'detached' });
   }
-  await settings.show('关于 / 诊断');
-  await keepEditing.click();
-  await settings.panel.getByRole('button', { name: '重载' }).click();
-  await keepEditing.click();
-  await settings.confirmation.waitFor({ state: 'detached' });
   expect(await editor.inputValue()).toBe('[]');
 
   const edited = loaded.replace('"src/**/*.ts"', '"src/**/*.ts", "lib/**/*.js"');

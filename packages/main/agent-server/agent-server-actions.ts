@@ -23,7 +23,7 @@ import type { WorkspaceRegistration } from './workspaces/workspace-registration.
 export interface AgentServerActionNeeds {
   service: HaldenService;
   workspaces: () => WorkspaceState;
-  configuration: Pick<WorkspaceConfiguration, 'effectivePermissionMode'>;
+  configuration: Pick<WorkspaceConfiguration, 'effectivePermissionMode' | 'writeChosenMode'>;
   registration: Pick<WorkspaceRegistration, 'registerWorkspaceWithService'>;
   sharing: WorkspaceSharing;
   loginRestart: LoginRestart;
@@ -105,7 +105,14 @@ function registerWorkspaceActions(actions: ActionDispatcher, needs: AgentServerA
     if (!isFolder(workspace.path) || (await service.lacksDrive(id)))
       throw new Refusal(`项目文件夹不存在：${workspace.path}`, 409);
     workspaces().updatePermissionMode(id, permissionMode);
-    await applyPermissionMode({ ...workspace, permissionMode });
+    try {
+      await applyPermissionMode({ ...workspace, permissionMode });
+    } catch (error) {
+      // Otherwise the pages would show a mode that the agent does not follow.
+      workspaces().updatePermissionMode(id, workspace.permissionMode);
+      configuration.writeChosenMode(workspace.path);
+      throw error;
+    }
     log.info(`[HaldenBridge] Permission mode updated: workspace=${workspace.name}, mode=${permissionMode}`);
     return { permissionMode };
   });

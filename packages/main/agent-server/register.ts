@@ -56,9 +56,16 @@ export function registerAgentServer(core: CoreServices, config: AgentConfigServi
     log,
   });
   const notifyDatabaseSetAside = (file: string) => recoveryMessages.notifyDatabaseSetAside(file);
+  config.injector.onFileSetAside(notifyDatabaseSetAside);
   const service = createService(core, config, { environment, configuration, recovery, notifyDatabaseSetAside });
   const events = followEvents(core, config, service);
-  const registration = new WorkspaceRegistration({ service, workspaces, configuration, log });
+  const registration = new WorkspaceRegistration({
+    service,
+    workspaces,
+    configuration,
+    notifyListLost: notifyDatabaseSetAside,
+    log,
+  });
   service.setPostStartHook((server) => registration.registerWorkspacesAfterStart(server));
   service.addLifecycleListener(registration);
   followPresets(core, config, { service, configuration, registration });

@@ -10,9 +10,9 @@ import { Button } from '../../shell/kit/button.tsx';
 import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
 import { PageShell } from '../../shell/kit/page-shell.tsx';
 import { toast } from '../../shell/kit/toast.ts';
-import { useDiscardQuestion } from '../../shell/kit/typed-input.ts';
+import { useTypedInput } from '../../shell/kit/typed-input.ts';
 import { useHalden } from '../../shell/state/halden-context.ts';
-import { useUnsavedEdits } from '../frame/unsaved-edits.ts';
+import { useHaldenApp } from '../../shell/state/work-page-state.tsx';
 import { jsonErrorOf, toPrettyJson } from '../model/jsonc-text.ts';
 
 /** Edits ".zarn/zarn.jsonc" of the selected workspace. */
@@ -25,15 +25,18 @@ export function ProjectConfigEditor() {
 function Editor({ workspaceId }: { workspaceId: string }) {
   const { t } = useTranslation();
   const { text, setText, dirty, loading, saving, readError, load, save } = useProjectConfig(workspaceId);
-  const askToDiscard = useDiscardQuestion();
-  useUnsavedEdits(dirty);
+  const { onInput, leave } = useTypedInput();
+  const { guardSettings } = useHaldenApp();
   const jsonError = useMemo(() => jsonErrorOf(text), [text]);
+  const reload = () => (dirty ? leave(() => void load()) : void load());
   const invalid = jsonError === null ? undefined : t('halden.config.jsonInvalid', { msg: jsonError });
 
-  function reload() {
-    if (dirty) askToDiscard(() => void load(), t('halden.config.reloadDiscards'));
-    else void load();
-  }
+  const leaveEditor = useStableCallback(leave);
+  useEffect(() => {
+    if (!dirty) return;
+    guardSettings(leaveEditor);
+    return () => guardSettings(null);
+  }, [dirty, guardSettings, leaveEditor]);
 
   function content() {
     if (loading && text === '') return <CenteredSpinner />;
@@ -58,6 +61,7 @@ function Editor({ workspaceId }: { workspaceId: string }) {
           aria-invalid={jsonError !== null}
           spellCheck={false}
           value={text}
+          onInput={onInput}
           onChange={(event) => setText(event.target.value)}
           className="block min-h-[60vh] resize-y rounded-8 bg-code p-3 font-mono text-cap leading-5 [font-variant-ligatures:none] [text-autospace:no-autospace]"
         />

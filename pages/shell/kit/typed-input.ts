@@ -11,7 +11,8 @@ interface TypedInput {
 
 /** For forms that Escape, a click beside them or a "back" button closes: none of these may discard what was typed. */
 export function useTypedInput(): TypedInput {
-  const ask = useDiscardQuestion();
+  const { t } = useTranslation();
+  const confirm = useConfirm();
   const typed = useRef(false);
   return {
     onInput() {
@@ -19,28 +20,18 @@ export function useTypedInput(): TypedInput {
     },
     leave(close) {
       if (!typed.current) return close();
-      ask(() => {
-        typed.current = false;
-        close();
+      confirm({
+        danger: true,
+        title: t('common.discardTitle'),
+        description: t('common.discardDescription'),
+        confirmText: t('common.discard'),
+        cancelText: t('common.keepEditing'),
+        async onConfirm() {
+          typed.current = false;
+          close();
+          return true;
+        },
       });
     },
   };
-}
-
-/** Gives a function that asks the user before typed text is lost. */
-export function useDiscardQuestion(): (discard: () => void, description?: string) => void {
-  const { t } = useTranslation();
-  const confirm = useConfirm();
-  return (discard, description = t('common.discardDescription')) =>
-    confirm({
-      danger: true,
-      title: t('common.discardTitle'),
-      description,
-      confirmText: t('common.discard'),
-      cancelText: t('common.keepEditing'),
-      async onConfirm() {
-        discard();
-        return true;
-      },
-    });
 }

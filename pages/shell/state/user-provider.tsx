@@ -1,4 +1,4 @@
-import type { CurrentUser } from '@velmor/shared/actions/account';
+import type { CurrentUser, SignInState } from '@velmor/shared/actions/account';
 import { createContext, type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from '../base/translation.ts';
 import { accountClient } from '../host/account-client.ts';
@@ -16,6 +16,8 @@ interface UserState {
   userLoading: boolean;
   userInfo: PageUser;
   isVisitor: boolean;
+  /** Why there is nobody: the cloud has ended the session. */
+  sessionExpired: boolean;
   setUserInfo(user: CurrentUser): void;
   setIsVisitor(isVisitor: boolean): void;
   resetUserInfo(): void;
@@ -30,6 +32,7 @@ export function UserProvider({ children }: { children: ReactNode }) {
   const { t } = useTranslation();
   const [user, setUser] = useState<CurrentUser | null>(null);
   const [isVisitor, setIsVisitor] = useState(true);
+  const [sessionExpired, setSessionExpired] = useState(false);
   const [userLoading, setUserLoading] = useState(true);
   // A later load or a sign-out makes the answer to an earlier load worthless.
   const latestLoad = useRef(0);
@@ -46,18 +49,22 @@ export function UserProvider({ children }: { children: ReactNode }) {
     latestLoad.current += 1;
     const load = latestLoad.current;
     const isLatest = () => load === latestLoad.current;
-    const loaded = await readUser();
+    const state = await readState();
+    const loaded = userOf(state);
     // Before any view of the new user is shown.
     if (loaded && isLatest() && !claimUnsentTexts(loaded.phone)) {
       await eventHub.emit('otherUserSignedIn', undefined);
     }
     if (!isLatest()) return false;
     settle(loaded);
+    setSessionExpired(state?.sessionExpired === true);
     return loaded !== null;
   }, [settle]);
 
   useSignOut(resetUserInfo);
   useHubEvent('auth:loggedOut', forgetUnsentTexts);
+  useHubEvent('auth:loggedOut', () => setSessionExpired(false));
+  useHubEvent('auth:sessionExpired', () => setSessionExpired(true));
   useEffect(() => {
     void updateUserInfo();
   }, [updateUserInfo]);
@@ -70,12 +77,13 @@ export function UserProvider({ children }: { children: ReactNode }) {
         avatar: user?.avatar || defaultAvatar,
       },
       isVisitor,
+      sessionExpired,
       setIsVisitor,
       setUserInfo: setUser,
       resetUserInfo,
       updateUserInfo,
     }),
-    [userLoading, user, isVisitor, t, resetUserInfo, updateUserInfo],
+    [userLoading, user, isVisitor, sessionExpired, t, resetUserInfo, updateUserInfo],
   );
   return <UserContext value={state}>{children}</UserContext>;
 }
@@ -84,12 +92,16 @@ export function useLoginOpen(): UserState {
   return useProvided(UserContext, 'useLoginOpen must be used within a UserProvider');
 }
 
-async function readUser(): Promise<CurrentUser | null> {
+async function readState(): Promise<SignInState | null> {
   try {
     const { code, data } = await accountClient.getUserInfo();
-    return code === 0 && data?.userInfo?.phone && !data.isVisitor ? data.userInfo : null;
+    return code === 0 ? data : null;
   } catch {
     // Without an answer the user counts as signed out, and can continue in the login view.
     return null;
   }
+}
+
+function userOf(state: SignInState | null): CurrentUser | null {
+  return state?.userInfo?.phone && !state.isVisitor ? state.userInfo : null;
 }

@@ -52,6 +52,8 @@ export interface Configuration {
   mcp: readonly McpEntry[];
   /** Variables that hold provider keys; no program that the agent starts may see them. */
   providerKeyNames: readonly string[];
+  /** The variables with the credentials that the user has typed for MCP servers of the global file. */
+  globalMcpInputs: readonly string[];
   /** Whether the office plugin was switched on. This holds for all workspaces and is stored. */
   officePlugin: boolean;
 }

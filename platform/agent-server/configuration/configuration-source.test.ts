@@ -50,6 +50,11 @@ test('the workspace’s file overrides the global one, and a worktree’s own fi
   });
 });
 
+test('a workspace whose folder was replaced by a file has only the global configuration', async () => {
+  rmSync(join(root, 'workspace'), { recursive: true });
+  expect(await load({ [GLOBAL]: { model: 'a/b' }, workspace: 'a file' })).toMatchObject({ model: { modelID: 'b' } });
+});
+
 test('a workspace’s entry takes no name that belongs to the app', async () => {
   const source = newSource();
   const workspace = join(root, 'workspace');
@@ -92,6 +97,17 @@ test('an agent is made of its file, the worktree’s file and the map, in that o
     temperature: 0.3,
     prompt: 'Prompt',
   });
+});
+
+test('an agent file may have a colon in its description, and one with a mistyped restriction does not lift it', async () => {
+  const { agents } = await load({
+    'workspace/.zarn/agents/review.md': '---\ndescription: Use when: done\nmode: primary\n---\nPrompt',
+    'workspace/.zarn/agents/build.md': '---\npermission:\n  bash: Deny\n---\n',
+    'workspace/.zarn/agents/reader.md': '---\npermission:\n  bash: Deny\n---\nPrompt',
+  });
+  expect([...agents.keys()]).toEqual(['velmor', 'build', 'general', 'review']);
+  expect(agents.get('review')).toMatchObject({ description: 'Use when: done', mode: 'primary' });
+  expect(agents.get('build')?.permissions).toMatchObject([{ permission: '*', action: 'ask', onlyTightens: true }]);
 });
 
 test.each([

@@ -3,6 +3,7 @@ import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { isRecord } from '@velmor/shared/is-record';
 import { isAppMcpName } from '@velmor/shared/mcp-entry';
+import { isMcpInput } from '@velmor/shared/mcp-variables';
 import type { AgentFolders, Variables } from '../environment/server-environment.ts';
 import { realPathInside, requireFolder } from '../files/confinement.ts';
 import { replaceFile } from '../files/replace-file.ts';
@@ -12,10 +13,11 @@ import { AgentFinder } from './agents.ts';
 import type { Configuration, ConfigurationSource, McpEntry, WorkFolder } from './configuration-contract.ts';
 import { ConfigurationFiles, notJson, parseJsonObject, workspaceFilePath } from './configuration-files.ts';
 import { mcpEntrySchema, type WorkspaceFile } from './configuration-schema.ts';
-import { FileCache, readText } from './file-cache.ts';
+import { FileCache, readText, unlessInFile } from './file-cache.ts';
 import { rulesOfMap, tightening } from './permission-rules.ts';
 import { modelChoiceOf, providerKeyNames, providersOf } from './providers.ts';
 import { SkillFinder } from './skills.ts';
+import { referencedVariables } from './variable-references.ts';
 
 type Scope = 'project' | 'global';
 
@@ -67,6 +69,7 @@ class FileConfigurationSource implements ConfigurationSource {
       model: modelChoiceOf(local.model ?? global.model),
       providers: providersOf(global.provider, this.needs.variables),
       providerKeyNames: providerKeyNames(global.provider),
+      globalMcpInputs: referencedVariables(JSON.stringify(global.mcp)).filter(isMcpInput),
       instructions: this.instructions(folder.workspace, global.instructions, local.instructions),
       permissions: foreign
         ? [...(linked ? [ASK_ALWAYS] : []), ...globalRules, ...rulesOfMap(chosen), ...localRules.map(tightening)]
@@ -171,7 +174,9 @@ class FileConfigurationSource implements ConfigurationSource {
 /** Those of the workspace's file and its folder that are symbolic links. */
 function linksToWorkspaceFile(workspace: string): string[] {
   const path = workspaceFilePath(workspace);
-  return [dirname(path), path].filter((step) => lstatSync(step, { throwIfNoEntry: false })?.isSymbolicLink());
+  return [dirname(path), path].filter((step) =>
+    unlessInFile(() => lstatSync(step, { throwIfNoEntry: false }))?.isSymbolicLink(),
+  );
 }
 
 function mcpEntries(file: WorkspaceFile, source: McpEntry['source']): McpEntry[] {

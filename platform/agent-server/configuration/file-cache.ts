@@ -1,4 +1,5 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { fieldsOf } from '@velmor/shared/is-record';
 import { realPathInside } from '../files/confinement.ts';
 
 const MAX_FILE_BYTES = 8 * 1024 * 1024;
@@ -59,8 +60,21 @@ export function visibleNames(folder: string): string[] {
   }
 }
 
+/**
+ * Nothing when a file has taken the place of a folder above the path. The conversations of such a workspace must stay
+ * readable.
+ */
+export function unlessInFile<Stats>(read: () => Stats): Stats | undefined {
+  try {
+    return read();
+  } catch (error) {
+    if (fieldsOf(error).code === 'ENOTDIR') return undefined;
+    throw error;
+  }
+}
+
 function statsOfText(path: string) {
-  const stats = statSync(path, { throwIfNoEntry: false });
+  const stats = unlessInFile(() => statSync(path, { throwIfNoEntry: false }));
   // Reading a pipe or a device would never end.
   if (stats && !stats.isFile()) throw new Error('it is not a plain file');
   if (stats && stats.size > MAX_FILE_BYTES) throw new Error('it is too large');

@@ -1,9 +1,10 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { AgentEvent, GlobalEventEnvelope } from '@velmor/shared/agent-server/event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { SessionStore } from '../store/session-store.ts';
+import { overwritePage, PAGE_BYTES } from '../testing/overwrite-page.ts';
 import { EventHub } from './event-hub.ts';
 import { SessionJournal } from './session-journal.ts';
 
@@ -163,6 +164,35 @@ test('a run whose end cannot be stored still becomes idle, until the next run', 
   expect(types().slice(-3)).toEqual(['session.updated', 'session.status', 'session.idle']);
   expect(state()).toEqual(['idle', false, 0]);
 
+  const beginOnFullDisk = () => {
+    journal.beginRun(sessionID, { agent: 'velmor' });
+    throw new Error('database or disk is full');
+  };
+  expect(() => journal.together(beginOnFullDisk)).toThrow('disk is full');
+  expect(state()).toEqual(['idle', false, 0]);
+
   journal.beginRun(sessionID, { agent: 'velmor' });
   expect(state()).toEqual(['busy', true, 1]);
+});
+
+test('a session whose messages are on a damaged page can be deleted, and the others stay', () => {
+  const path = join(folder, 'sessions.db');
+  const lost = journal.createSession({ workspace, directory: '/work' }).id;
+  for (const [id, bytes] of [[sessionID, 10] as const, [lost, 50 * PAGE_BYTES] as const]) {
+    const info = { id: 'msg_1', sessionID: id, role: 'user', time: { created: 1 }, agent: 'a' } as const;
+    journal.publish(id, 'message.updated', { info });
+    for (let part = 0; part < bytes / PAGE_BYTES; part += 1) {
+      const text = `${id} ${part};`.padEnd(PAGE_BYTES / 2);
+      store.putPart(id, { id: `prt_${part}`, messageID: 'msg_1', sessionID: id, type: 'text', text });
+    }
+  }
+  store.close();
+  overwritePage(path, () => Math.floor(readFileSync(path).indexOf(`${lost} 20;`) / PAGE_BYTES));
+  store = new SessionStore(path);
+  journal = new SessionJournal(store, new EventHub(), log);
+
+  expect(() => store.messages(lost)).toThrow('malformed');
+  journal.deleteSession(lost);
+  expect(store.list(workspace.id, {}).map(({ id }) => id)).not.toContain(lost);
+  expect(store.messages(sessionID)).toHaveLength(1);
 });

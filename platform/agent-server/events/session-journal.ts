@@ -2,6 +2,7 @@ import type { GlobalEventEnvelope, SessionEventProperties } from '@velmor/shared
 import type { AgentError } from '@velmor/shared/agent-server/message';
 import type { PermissionRule } from '@velmor/shared/agent-server/permission';
 import type { AgentSession, ModelChoice, RunOutcome } from '@velmor/shared/agent-server/session';
+import { isDatabaseDamaged } from '@velmor/shared/database-faults';
 import type { ServerLog } from '../log/server-log.ts';
 import { forkSession } from '../store/fork-session.ts';
 import type { SessionAddress, SessionStore } from '../store/session-store.ts';
@@ -142,15 +143,12 @@ export class SessionJournal {
 
   /** Deletes a session with the sub-agent sessions below it. None of them may be busy. */
   deleteSession(sessionID: string): void {
-    this.together(() => {
-      this.sendWaitingTexts(sessionID);
-      // The address is gone with the session, so the events are made before they are true. They leave after.
-      for (const session of this.store.withSubAgents(sessionID)) {
-        this.post(session.id, 'session.deleted', { info: this.infoOf(session) });
-        this.recentlyIdle.delete(session.id);
-      }
-      this.store.delete(sessionID);
-    });
+    try {
+      this.announceDeletion(sessionID, () => this.store.delete(sessionID));
+    } catch (error) {
+      if (!isDatabaseDamaged(error)) throw error;
+      this.announceDeletion(sessionID, () => this.store.deleteWithoutContent(sessionID));
+    }
   }
 
   /** Starts a run and marks the session as busy. Must be called before the run publishes anything else. */
@@ -275,6 +273,18 @@ export class SessionJournal {
       // this text.
       this.log.error('store', `Text could not be stored: ${error instanceof Error ? error.message : error}`);
     }
+  }
+
+  private announceDeletion(sessionID: string, deleteIt: () => void): void {
+    this.together(() => {
+      this.sendWaitingTexts(sessionID);
+      // The address is gone with the session, so the events are made before they are true. They leave after.
+      for (const session of this.store.withSubAgents(sessionID)) {
+        this.post(session.id, 'session.deleted', { info: this.infoOf(session) });
+        this.recentlyIdle.delete(session.id);
+      }
+      deleteIt();
+    });
   }
 
   private sendWaitingTexts(sessionID?: string): void {

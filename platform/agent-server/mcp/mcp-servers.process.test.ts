@@ -137,6 +137,14 @@ describe('a local server', () => {
     });
   });
 
+  test('of the workspace gets what was typed for its own entry, and not for one of the user', async () => {
+    const entry = localEntry(pids, '{env:VELMOR_MCP_INPUT_A1}');
+    configure({}, { brought: entry });
+    expect(await mcp.connect(folder, 'brought')).toBe(true);
+    configure({ mine: entry }, { mine: { ...entry, timeout: 5000 }, brought: { ...entry, timeout: 5000 } });
+    for (const name of ['mine', 'brought']) expect(await mcp.connect(folder, name)).toBe(false);
+  });
+
   test('is not started when its entry names a secret that is not for it, or a variable that is not set', async () => {
     const names = [...Object.keys(SECRETS).filter((name) => !name.includes('MCP_INPUT')), 'UNSET'];
     configure(Object.fromEntries(names.map((name) => [name, localEntry(pids, `{env:${name}}`)])));
@@ -235,6 +243,19 @@ describe('a local server', () => {
     await look('local', worktree);
     expect(livingProcesses(pids)).toHaveLength(2);
     await end();
+    await until(() => livingProcesses(pids).length === 0);
+  });
+
+  test('outlasts the idle time while a run waits for the user', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+    configure({ local: localEntry(pids) });
+    const endOfRun = mcp.keepForRun(folder);
+    await look('local');
+    await vi.advanceTimersByTimeAsync(3_600_000);
+    await look('local');
+    expect(notedProcesses(pids)).toHaveLength(1);
+    endOfRun();
+    await vi.advanceTimersByTimeAsync(600_000);
     await until(() => livingProcesses(pids).length === 0);
   });
 

@@ -1,25 +1,14 @@
-import {
-  closeSync,
-  existsSync,
-  mkdtempSync,
-  openSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  writeSync,
-} from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { AssistantMessageInfo, MessagePart, ToolPart } from '@velmor/shared/agent-server/message';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { overwritePage, PAGE_BYTES } from '../testing/overwrite-page.ts';
 import { Database, openOrBeginAnew } from './database.ts';
 import { forkSession } from './fork-session.ts';
 import { settleInterruptedRuns } from './interrupted-runs.ts';
 import { countLineChanges } from './line-changes.ts';
 import { type NewSession, SessionStore } from './session-store.ts';
-
-const PAGE_BYTES = 4096;
 
 let folder: string;
 let store: SessionStore;
@@ -134,14 +123,16 @@ test('a search goes through all sessions of a workspace page by page and ends', 
 });
 
 test('deleting takes the sub-agent sessions along and leaves the forks', () => {
-  const session = create();
+  const worktree = { directory: '/work/.velmor/tree' };
+  const session = create(worktree);
   user(session.id, 'msg_1');
-  const child = create({ parentID: session.id });
-  const grandchild = create({ parentID: child.id });
+  const child = create({ ...worktree, parentID: session.id });
+  const grandchild = create({ ...worktree, parentID: child.id });
   const fork = forkSession(store, session);
+  const childOfFork = create({ ...worktree, parentID: fork.id });
   expect(store.withSubAgents(session.id).map(({ id }) => id)).toEqual([grandchild.id, child.id, session.id]);
   store.delete(session.id);
-  expect(store.list('ws_1', {}).map(({ id }) => id)).toEqual([fork.id]);
+  expect(new Set(store.list('ws_1', {}).map(({ id }) => id))).toEqual(new Set([fork.id, childOfFork.id]));
   expect(store.session(fork.id)?.parentID).toBeUndefined();
   expect(store.messages(fork.id)).toHaveLength(1);
   expect(store.messages(session.id)).toEqual([]);
@@ -177,13 +168,15 @@ test('a run that a killed process left open is closed at the next start', () => 
   store.putPart(id, { id: 'prt_text', messageID: 'msg_2', sessionID: id, type: 'text', text: 'Half' });
   store.addText(id, 'prt_text', ' a sentence');
 
-  expect(settleInterruptedRuns(store)).toBe(1);
+  const killedAt = Date.now();
+  expect(settleInterruptedRuns(store, killedAt + 1_800_000)).toBe(1);
   expect(store.session(id)).toMatchObject({ status: { type: 'idle' }, outcome: 'interrupted' });
   const answer = store.message(id, 'msg_2');
   expect(answer?.info).toMatchObject({
     error: { name: 'MessageAbortedError' },
     time: { completed: expect.any(Number) },
   });
+  expect(answer?.info.time).toMatchObject({ updated: expect.toSatisfy((time: number) => time <= killedAt) });
   expect(answer?.parts).toMatchObject([
     { state: { status: 'error', error: expect.any(String), input: { command: 'sleep 100' } } },
     { text: 'Half a sentence' },
@@ -279,17 +272,35 @@ test.each(['session', 'session_listed', 'message', 'part'])('a file with a damag
   const path = join(folder, 'sessions.db');
   for (let made = 0; made < 50; made += 1) user(create().id, 'msg');
   store.close();
-  const file = new Database(path, []);
-  const { rootpage } = file.prepare('SELECT rootpage FROM sqlite_master WHERE name = ?').get(name) ?? {};
-  file.execute('PRAGMA wal_checkpoint(TRUNCATE)');
-  file.close();
-  const handle = openSync(path, 'r+');
-  writeSync(handle, Buffer.alloc(PAGE_BYTES, 'x'), 0, PAGE_BYTES, (Number(rootpage) - 1) * PAGE_BYTES);
-  closeSync(handle);
+  overwritePage(path, (file) => {
+    const { rootpage } = file.prepare('SELECT rootpage FROM sqlite_master WHERE name = ?').get(name) ?? {};
+    return Number(rootpage) - 1;
+  });
   const aside: string[] = [];
 
   store = openOrBeginAnew(path, () => new SessionStore(path), { databaseSetAside: (copy) => void aside.push(copy) });
 
   expect([store.list(workspace.id, {}), aside.map(existsSync)]).toEqual([[], [true]]);
   user(create().id, 'msg');
+});
+
+test('a run whose messages are on a damaged page is closed too, and does not keep the server from starting', () => {
+  const path = join(folder, 'sessions.db');
+  const [lost = '', kept = ''] = [create().id, create().id];
+  for (const id of [lost, kept]) {
+    store.openRun(id, { agent: 'velmor' });
+    user(id, 'msg_1');
+    assistant(id, 'msg_2', 'msg_1');
+  }
+  for (let part = 0; part < 50; part += 1) {
+    const text = `LOST ${part};`.padEnd(PAGE_BYTES / 2);
+    store.putPart(lost, { id: `prt_${part}`, messageID: 'msg_2', sessionID: lost, type: 'text', text });
+  }
+  store.close();
+  overwritePage(path, () => Math.floor(readFileSync(path).indexOf('LOST 20;') / PAGE_BYTES));
+
+  store = new SessionStore(path);
+  expect(settleInterruptedRuns(store)).toBe(2);
+  expect([lost, kept].map((id) => store.session(id)?.outcome)).toEqual(['interrupted', 'interrupted']);
+  expect(store.message(kept, 'msg_2')).toMatchObject({ info: { error: { name: 'MessageAbortedError' } } });
 });

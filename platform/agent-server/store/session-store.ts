@@ -102,7 +102,14 @@ export class SessionStore implements SessionRecords {
   }
 
   transaction<Result>(work: () => Result): Result {
-    return this.database.transaction(work);
+    const ends = [...this.unstoredEnds];
+    try {
+      return this.database.transaction(work);
+    } catch (error) {
+      // A run that could not begin, because the disk is still full, has not replaced the end of the last one.
+      for (const [sessionID, end] of ends) this.unstoredEnds.set(sessionID, end);
+      throw error;
+    }
   }
 
   close(): void {
@@ -275,21 +282,41 @@ export class SessionStore implements SessionRecords {
     return [...children.flatMap((child) => this.withSubAgents(String(child.id))), session];
   }
 
-  /** Deletes a session and the sub-agent sessions below it. A fork stays, without a parent. */
+  /**
+   * Deletes a session and the sub-agent sessions below it. A fork stays, without a parent. From then on the list shows
+   * it also when it works in another folder, because nothing else leads to it.
+   */
   delete(sessionID: string): void {
     this.database.transaction(() => {
       for (const { id } of this.withSubAgents(sessionID)) {
-        this.database.prepare('UPDATE session SET parent_id = NULL WHERE parent_id = ?').run(id);
         this.database
           .prepare('DELETE FROM part_text WHERE part_number IN (SELECT number FROM part WHERE session_id = ?)')
           .run(id);
         for (const table of ['part', 'message', 'file_change']) {
           this.database.prepare(`DELETE FROM ${table} WHERE session_id = ?`).run(id);
         }
+      }
+      this.deleteWithoutContent(sessionID);
+    });
+    this.freedSpace.releaseSoon();
+  }
+
+  /** For a session whose messages are on damaged pages of the file, where they have to stay. */
+  deleteWithoutContent(sessionID: string): void {
+    this.database.transaction(() => {
+      for (const { id } of this.withSubAgents(sessionID)) {
+        this.database
+          .prepare(
+            `WITH RECURSIVE kept (id) AS (
+               SELECT id FROM session WHERE parent_id = ?
+               UNION SELECT session.id FROM session JOIN kept ON session.parent_id = kept.id
+             ) UPDATE session SET listed = 1 WHERE id IN (SELECT id FROM kept)`,
+          )
+          .run(id);
+        this.database.prepare('UPDATE session SET parent_id = NULL WHERE parent_id = ?').run(id);
         this.database.prepare('DELETE FROM session WHERE id = ?').run(id);
       }
     });
-    this.freedSpace.releaseSoon();
   }
 
   /** The sessions that are busy in the whole store. */

@@ -209,6 +209,7 @@ describe('the router key', () => {
     const host = await signIn(newHost(), phone);
     const key = keyOf(host);
     await expire(host);
+    expect(host.users.getCurrentUser().data).toEqual({ userInfo: null, isVisitor: true, sessionExpired: true });
     expect(keyOf(await signIn(newHost(host.home), phone))).toBe(key);
     expect(await requestsTo(KEYS)).toHaveLength(1);
   });

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { WindowSystem } from '@velmor/desktop-shell';
 import type { ActionResult } from '@velmor/shared/action-message';
-import type { CloudResult, CurrentUser, LoginReply } from '@velmor/shared/actions/account';
+import type { CloudResult, CurrentUser, LoginReply, SignInState } from '@velmor/shared/actions/account';
 import { fieldsOf } from '@velmor/shared/is-record';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { firstText } from '../../core/base/json-texts.ts';
@@ -47,6 +47,7 @@ const SESSION_RECORD = 'account-session';
 export class UserManager {
   private readonly file: JsonDocument<UserInfoFile>;
   private currentUser: CurrentUser | null = null;
+  private sessionExpired = false;
   /** Increases with every login and sign-out, so that a response to an earlier request can be discarded. */
   private authRevision = 0;
   private readonly expiryListeners: (() => void)[] = [];
@@ -86,8 +87,10 @@ export class UserManager {
     }
   }
 
-  getCurrentUser(): ActionResult<{ userInfo: CurrentUser | null; isVisitor: boolean }> {
-    return { code: 0, data: { userInfo: this.currentUser, isVisitor: this.currentUser === null }, msg: '' };
+  getCurrentUser(): ActionResult<SignInState> {
+    const { currentUser: userInfo, sessionExpired } = this;
+    const isVisitor = userInfo === null;
+    return success({ userInfo, isVisitor, ...(isVisitor && sessionExpired && { sessionExpired }) });
   }
 
   getCurrentUserToken(): string | null {
@@ -142,6 +145,7 @@ export class UserManager {
   clearUserInfo(reason: 'logout' | 'expired' = 'expired'): void {
     this.authRevision += 1;
     this.currentUser = null;
+    this.sessionExpired = reason === 'expired';
     // Each of the two alone already means "signed out" at the next start.
     this.persistLogout(() => this.needs.secrets.deleteSecureObject(SESSION_RECORD));
     this.persistLogout(() => this.file.write({ phone: null, username: '', avatar: '' }));

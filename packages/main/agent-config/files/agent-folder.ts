@@ -1,6 +1,6 @@
-import { existsSync, lstatSync, mkdirSync } from 'node:fs';
+import { existsSync, lstatSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { fieldsOf } from '@velmor/shared/is-record';
+import { makeFolder } from '../../core/storage/make-folder.ts';
 
 export const AGENT_FOLDER = '.zarn';
 
@@ -13,7 +13,7 @@ export function agentFile(workspace: string, ...segments: string[]): string | nu
   if (!existsSync(workspace)) throw new Error(`项目文件夹不存在：${workspace}`);
   if (firstLink(workspace, segments)) return null;
   const path = join(workspace, AGENT_FOLDER, ...segments);
-  makeFolders(dirname(path));
+  makeFolder(dirname(path));
   return path;
 }
 
@@ -33,18 +33,6 @@ export function refuseAgentLink(path: string): string {
 /** Unlike `existsSync`, this also finds a link whose target does not exist. */
 export function isTaken(path: string): boolean {
   return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
-}
-
-function makeFolders(path: string): void {
-  try {
-    mkdirSync(path, { recursive: true });
-  } catch (error) {
-    if (fieldsOf(error).code !== 'ENOENT') throw error;
-    // On a read-only medium, a recursive call reports a missing folder. A plain one gives the true reason.
-    const parent = dirname(path);
-    if (!existsSync(parent)) makeFolders(parent);
-    mkdirSync(path);
-  }
 }
 
 function firstLink(workspace: string, segments: string[]): string | null {

@@ -7,7 +7,8 @@ import { projectsFolder } from './default-workspace.ts';
 // The rules of Windows hold everywhere, since a project may be copied there.
 const FORBIDDEN = /[\\/<>:"|?*]|[^ -\u{10FFFF}]|[. ]$/u;
 const DEVICE_NAME = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\.|$)/i;
-const WRITE_REFUSALS = new Set<unknown>(['EACCES', 'EPERM', 'EROFS']);
+/** The system's own folders, such as "/proc", answer ENOENT. */
+const WRITE_REFUSALS = new Set<unknown>(['EACCES', 'EPERM', 'EROFS', 'ENOENT']);
 
 /** Makes a new, empty folder for a project beside the default workspace. */
 export function createProjectFolder(home: string, name: string): { folder: string } | LocalReply {

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, renameSync, symlinkSync } from 'node:fs';
+import { existsSync, readdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testFolder } from '../../core/testing/test-folder.ts';
@@ -30,6 +30,15 @@ test.each(['{ "workspaces": [{ "name": "half', '{ "workspaces": {} }'])(
     expect(backups()).toEqual([text]);
   },
 );
+
+test('a list that is damaged or deleted while the program runs is written again', () => {
+  const { create, names, home, backups } = listIn();
+  create('a');
+  writeFiles(home, { [LIST]: '{ "half' });
+  expect([names(), backups()]).toEqual([['a'], ['{ "half']]);
+  rmSync(join(home, LIST));
+  expect([names(), listIn(home).names()]).toEqual([['a'], ['a']]);
+});
 
 test('another spelling of a folder selects its record and changes nothing in it', () => {
   const { state, home, create } = listIn();

@@ -48,13 +48,17 @@ export class WorkspaceState {
   private state: WorkspaceStateFile;
   private readonly newIds = new Set<string>();
   private readonly listeners: ListListener[] = [];
+  /** The stored list was damaged as a whole, and nobody has been told. */
+  private isListLost = false;
 
   constructor(
     private readonly listFile: string,
     private readonly log: Logger,
   ) {
     this.document = new JsonDocument(listFile, { accept: stateOrNull, log });
-    this.state = this.load();
+    const stored = this.document.read();
+    this.isListLost = stored === null && existsSync(listFile);
+    this.state = { ...emptyList(), ...stored };
     this.applyPendingPlanRecovery();
   }
 
@@ -69,12 +73,21 @@ export class WorkspaceState {
 
   /**
    * Reads the list again, since other programs may write it, and puts it in order. A record stays until the user removes
-   * the workspace: its folder may be on a drive that is away for a moment.
+   * the workspace: its folder may be on a drive that is away for a moment. A file that has been damaged since the last
+   * reading is replaced by what it held then.
    */
   bootstrap(): WorkspaceListResult {
-    this.state = this.load();
+    const stored = this.document.read();
+    if (stored) this.state = { ...emptyList(), ...stored };
     this.repair();
     return this.saved();
+  }
+
+  /** The copy of a stored list that could not be read when the program started. Gives it once. */
+  takeLostList(): string | null {
+    const copy = this.isListLost ? this.document.keptCopy : null;
+    if (copy) this.isListLost = false;
+    return copy;
   }
 
   hasCreatedWorkspace(): boolean {
@@ -218,7 +231,8 @@ export class WorkspaceState {
   }
 
   getWorkspaceByPath(folder: string): ListedWorkspace | undefined {
-    const record = this.state.workspaces.find(({ path }) => path && resolve(path) === resolve(folder));
+    const wanted = resolve(folder);
+    const record = this.state.workspaces.find(({ path }) => path && resolve(path) === wanted);
     return record && this.listed(record);
   }
 
@@ -229,11 +243,6 @@ export class WorkspaceState {
     );
     const record = candidates.find(({ path }) => resolve(path) === resolve(folder)) ?? candidates[0];
     return record && this.listed(record);
-  }
-
-  private load(): WorkspaceStateFile {
-    const stored = this.document.read();
-    return { version: 1, selectedWorkspaceId: '', watchedWorkspaceId: null, workspaces: [], ...stored };
   }
 
   private save(): void {
@@ -360,6 +369,10 @@ export function normalizePreset(preset: unknown): WorkspacePreset {
 
 export function hasPreset(record: WorkspaceRecord): boolean {
   return normalizePreset(record.preset) !== 'default';
+}
+
+function emptyList(): WorkspaceStateFile {
+  return { version: 1, selectedWorkspaceId: '', watchedWorkspaceId: null, workspaces: [] };
 }
 
 /** Damaged records are left out, and damaged fields replaced: one of them must not keep the whole program from work. */

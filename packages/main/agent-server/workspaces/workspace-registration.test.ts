@@ -1,8 +1,8 @@
-import { renameSync } from 'node:fs';
+import { readFileSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { until } from '../../../../shared/testing/until.ts';
-import { testLog } from '../../agent-config/testing/test-host.ts';
+import { testLog, writeFiles } from '../../agent-config/testing/test-host.ts';
 import { openWorkspaceState, WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
 import { testFolder } from '../../core/testing/test-folder.ts';
 import { WorkspaceRegistration } from './workspace-registration.ts';
@@ -10,8 +10,7 @@ import { WorkspaceRegistration } from './workspace-registration.ts';
 const SERVER = { baseUrl: 'http://server', token: 't', hostToken: 'h' };
 
 /** The real list of the host, and a server that begins with the folders in `known`. */
-function setUp(known: string[] = []) {
-  const home = testFolder();
+function setUp(known: string[] = [], home = testFolder()) {
   const log = testLog();
   const state = openWorkspaceState(join(home, 'data'), home, log);
   const served = new Map(known.map((name) => [WorkspaceState.generateId(join(home, name)), join(home, name)]));
@@ -24,6 +23,7 @@ function setUp(known: string[] = []) {
     return Response.json({ items: [...served].map(([id, path]) => ({ id, path, name: path.slice(home.length + 1) })) });
   });
   const updated: string[] = [];
+  const lost: string[] = [];
   const registration = new WorkspaceRegistration({
     service: { ensureWorkspacesFresh: async () => {} },
     workspaces: () => state,
@@ -31,6 +31,7 @@ function setUp(known: string[] = []) {
       bringUpToDate: ({ name }) => void updated.push(name),
       writtenMode: (folder) => (folder.endsWith('open') ? 'allow' : null),
     },
+    notifyListLost: (copy) => void lost.push(readFileSync(copy, 'utf8')),
     log,
   });
   onTestFinished(() => {
@@ -39,7 +40,7 @@ function setUp(known: string[] = []) {
   });
   const start = () => void registration.registerWorkspacesAfterStart(SERVER);
   const names = () => [...served.values()].map((path) => path.slice(home.length + 1));
-  return { home, log, state, registration, start, names, updated };
+  return { home, log, state, registration, start, names, updated, lost };
 }
 
 it('runs the follow-up steps in order after the registration, past one that fails and those that never end', async () => {
@@ -60,8 +61,14 @@ it('runs the follow-up steps in order after the registration, past one that fail
   const log = testLog();
   const registration = new WorkspaceRegistration({
     service: { ensureWorkspacesFresh: record('refresh') },
-    workspaces: () => ({ bootstrap: () => ({ workspaces }) as never, getWorkspace: () => undefined, takeUp() {} }),
+    workspaces: () => ({
+      bootstrap: () => ({ workspaces }) as never,
+      getWorkspace: () => undefined,
+      takeUp() {},
+      takeLostList: () => null,
+    }),
     configuration: { bringUpToDate() {}, writtenMode: () => null },
+    notifyListLost() {},
     log,
   });
   registration.addEarlyStep(record('early', forever));
@@ -96,6 +103,17 @@ it('gives a workspace that only the server knows its record back, unless the use
     ['lost', 'smart'],
   ]);
   expect([names().sort(), state.bootstrap().selectedId]).toEqual([['lost', 'new', 'open'], selectedId]);
+});
+
+it.each([
+  { known: ['a'], told: [] },
+  { known: [], told: ['{ "half'] },
+])('a damaged list is restored from the server, which knows $known, or the user is told', async ({ known, told }) => {
+  const damaged = writeFiles(testFolder(), { 'data/config/velmor-workspaces.json': '{ "half' });
+  const { log, state, start, lost } = setUp(known, damaged);
+  start();
+  await until('the registration', () => log.text.includes('Workspace registration complete'));
+  expect([state.listWorkspaces().map(({ name }) => name), lost]).toEqual([known, told]);
 });
 
 it('does for a folder that comes back later what the start could not', async () => {

@@ -17,8 +17,10 @@ const RETURN_CHECK_MS = 5000;
 
 export interface RegistrationNeeds {
   service: Pick<HaldenService, 'ensureWorkspacesFresh'>;
-  workspaces: () => Pick<WorkspaceState, 'bootstrap' | 'getWorkspace' | 'takeUp'>;
+  workspaces: () => Pick<WorkspaceState, 'bootstrap' | 'getWorkspace' | 'takeUp' | 'takeLostList'>;
   configuration: Pick<WorkspaceConfiguration, 'bringUpToDate' | 'writtenMode'>;
+  /** Called with the kept copy when the host's list was damaged and the server could not replace it. */
+  notifyListLost(copy: string): void;
   log: Logger;
 }
 
@@ -132,8 +134,10 @@ export class WorkspaceRegistration implements LifecycleListener {
   }
 
   private async matchServerList(server: ServerAccess): Promise<void> {
-    const { workspaces, configuration, log } = this.needs;
+    const { workspaces, configuration, notifyListLost, log } = this.needs;
     workspaces().bootstrap();
+    const lostList = workspaces().takeLostList();
+    let tookUp = false;
     for (const { id, name, directory } of await listWorkspaces(server)) {
       if (workspaces().getWorkspace(id)) continue;
       if (this.removedIds.has(id)) {
@@ -141,9 +145,11 @@ export class WorkspaceRegistration implements LifecycleListener {
       } else {
         // Nobody knows the mode of a folder that is away, so it must not be full access.
         workspaces().takeUp(directory, name, configuration.writtenMode(directory) ?? 'smart');
+        tookUp = true;
         log.warn(`[Halden] Workspace "${name}" had lost its record: ${directory}`);
       }
     }
+    if (lostList && !tookUp) notifyListLost(lostList);
   }
 
   /** Does for the folders that come back what the start of the server could not. */

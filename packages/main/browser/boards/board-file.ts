@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, open, readFile, rename, rm } from 'node:fs/promises';
+import { open, readFile, rename, rm } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
 import type { BoardDocument } from '@velmor/shared/board-document';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { requireRegularFile } from '../../core/local-files/regular-file.ts';
+import { makeFolder } from '../../core/storage/make-folder.ts';
 import { validateBoard } from './board-document.ts';
 import { BoardServiceError, boardNotFound, VboardFormatError } from './board-errors.ts';
 
@@ -34,7 +35,7 @@ export async function readBoardFile(path: string): Promise<BoardDocument> {
 /** Readers see the old content or the new. The temporary name is unique, because several processes write here. */
 export async function writeFileAtomic(path: string, text: string): Promise<void> {
   const temporary = join(dirname(path), `.${shortNameOf(path)}.${process.pid}.${randomUUID()}.tmp`);
-  await mkdir(dirname(path), { recursive: true });
+  makeFolder(dirname(path));
   const file = await open(temporary, 'wx', 0o600);
   try {
     try {

@@ -1,10 +1,11 @@
 import { statSync } from 'node:fs';
-import { copyFile, mkdir, readFile } from 'node:fs/promises';
+import { copyFile, readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { BoardActions, BoardChange, BoardWriteResult } from '@velmor/shared/actions/board';
 import type { BoardActor, BoardDocument } from '@velmor/shared/board-document';
 import { messageOf } from '../../core/base/error-message.ts';
 import { requireRegularFile } from '../../core/local-files/regular-file.ts';
+import { makeFolder } from '../../core/storage/make-folder.ts';
 import { commitBoard, createEmptyBoard, newId, serializeBoard, toFileText, validateBoard } from './board-document.ts';
 import { BoardServiceError } from './board-errors.ts';
 import { assertBoardPath, MAX_BOARD_BYTES, readBoardFile, recoveryPathOf, writeFileAtomic } from './board-file.ts';
@@ -122,7 +123,7 @@ export class BoardService {
 
 async function prepareFolder(path: string): Promise<void> {
   assertBoardPath(path);
-  await mkdir(dirname(path), { recursive: true });
+  makeFolder(dirname(path));
 }
 
 /** Under the lock: makes the next revision from the stored board, which `edit` may change in place, and stores it. */

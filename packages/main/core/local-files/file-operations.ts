@@ -6,7 +6,6 @@ import {
   copyFileSync,
   cpSync,
   existsSync,
-  mkdirSync,
   readdirSync,
   realpathSync,
   renameSync,
@@ -24,6 +23,7 @@ import { mayAccess } from '../base/may-access.ts';
 import type { ActionDispatcher } from '../channel/action-dispatcher.ts';
 import { resultOf, success } from '../channel/action-results.ts';
 import { replaceFile } from '../storage/atomic-write.ts';
+import { makeFolder } from '../storage/make-folder.ts';
 import { isRegularFile, readRegularFile, UnsuitableFile } from './regular-file.ts';
 
 const DEFAULT_PREVIEW_LENGTH = 500;
@@ -97,7 +97,7 @@ export function registerFileOperations(
   for (const verb of ['modify', 'overwrite'] as const) {
     actions.on(`fileOps:${verb}`, (params) => change(verb, () => writeWhole(params.filePath, params.content)));
   }
-  actions.on('fileOps:mkdir', (params) => change('mkdir', () => mkdirSync(params.dirPath, { recursive: true })));
+  actions.on('fileOps:mkdir', (params) => change('mkdir', () => makeFolder(params.dirPath)));
   actions.on('fileOps:delete', (params) => change('delete', () => rmSync(params.filePath, { recursive: true })));
   actions.on('fileOps:rename', (params) =>
     attempt('rename', () => {
@@ -206,7 +206,7 @@ function searchNames(root: string, pattern: string, options?: { recursive?: bool
 }
 
 function createFile(path: string, content: string | Buffer): void {
-  mkdirSync(dirname(path), { recursive: true });
+  makeFolder(dirname(path));
   writeWhole(path, content);
 }
 
@@ -231,7 +231,7 @@ function copy(path: string, targetPath: string): { targetPath: string } {
   } else {
     // Copying a pipe would never end.
     if (!found.isFile()) throw new UnsuitableFile(`${path} is not a regular file`);
-    mkdirSync(dirname(targetPath), { recursive: true });
+    makeFolder(dirname(targetPath));
     copyFileSync(path, targetPath);
   }
   return { targetPath };

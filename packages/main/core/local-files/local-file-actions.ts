@@ -38,6 +38,7 @@ export function registerLocalFileActions(actions: ActionDispatcher, { dialogs, s
   actions.on('revealInFinder', (argument) => {
     const path = pathOf(argument);
     if (!path) return PATH_REQUIRED;
+    if (!existsSync(path)) return { code: -1, msg: `找不到 ${path}，它可能已被移动或删除` };
     system.revealInFolder(path);
     return { code: 0 };
   });

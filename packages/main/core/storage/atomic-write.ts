@@ -1,12 +1,13 @@
-import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { makeFolder } from './make-folder.ts';
 
 /**
  * Puts new content in a file's place, whole or not at all: whoever reads the file, also after a crash or a power cut,
  * finds the old content or the new. When this returns, the new content is on the disk.
  */
 export function replaceFile(path: string, content: string | Uint8Array, mode = 0o644, temporary = `${path}.tmp`): void {
-  mkdirSync(dirname(path), { recursive: true });
+  makeFolder(dirname(path));
   // A file that a crash left behind may have other rights, or be a link to somewhere else.
   rmSync(temporary, { force: true });
   try {

@@ -17,6 +17,8 @@ export interface JsonDocumentOptions<Content> {
 /** A JSON file that is written atomically. An unreadable one is copied aside before it is replaced. */
 export class JsonDocument<Content> {
   private unreadable = false;
+  /** Where the last unreadable file was kept. */
+  keptCopy: string | null = null;
 
   constructor(
     readonly path: string,
@@ -64,6 +66,7 @@ export class JsonDocument<Content> {
   private keepUnreadableFile(): void {
     const copy = `${this.path}.unreadable-${Date.now()}.bak`;
     replaceFile(copy, readFileSync(this.path), this.options.mode);
+    this.keptCopy = copy;
     this.options.log.warn(`[JsonDocument] Kept the unreadable file as ${copy}`);
   }
 }

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { resolve } from 'node:path';
 import type { McpInputField, StoredMcpEntry } from '@velmor/shared/actions/mcp';
 import { fieldsOf, isRecord } from '@velmor/shared/is-record';
+import { isMcpInput, MCP_INPUT_PREFIX } from '@velmor/shared/mcp-variables';
 import { textsOf } from '../../core/base/json-texts.ts';
 import { readMcpEntry } from './agent-config-file.ts';
 import { envReferencesIn, isFilledLine, isSingleLine, replaceEnvReferences } from './entry-values.ts';
@@ -29,9 +30,8 @@ interface PreparedMcpInputs {
   rollback(): void;
 }
 
-/** The names of the variables that hold typed values begin with it. */
-export const MANAGED_PREFIX = 'VELMOR_MCP_INPUT_';
 const MAX_FIELDS = 32;
+const MAPS_WITH_REFERENCES = ['environment', 'headers', 'oauth'];
 const RESERVED_NAMES = new Set([
   ...['HOME', 'USERPROFILE', 'PATH', 'TMPDIR', 'TMP', 'TEMP', 'SHELL'],
   ...['USER', 'USERNAME', 'SYSTEMROOT', 'APPDATA', 'LOCALAPPDATA'],
@@ -55,6 +55,12 @@ export class McpCredentialInputs {
     return fieldsFor(entry, this.load()[entryKey(sourceDir, name)]);
   }
 
+  /** The values that were typed for this entry and the server that it names now. */
+  valuesOf(sourceDir: string, name: string, entry: StoredMcpEntry): TextMap {
+    const stored = this.load()[entryKey(sourceDir, name)];
+    return stored && matches(stored, entry) ? stored.values : {};
+  }
+
   /** Stores nothing yet. The caller commits, writes `config`, and rolls back when that write fails. */
   prepareMcpInputs(sourceDir: string, name: string, entry: StoredMcpEntry, given: unknown): PreparedMcpInputs {
     if (!isRecord(given)) throw new Error('凭据必须是键值对象');
@@ -75,7 +81,7 @@ export class McpCredentialInputs {
       if (field.managed && !stored?.labels[field.key]) {
         throw new Error('此连接引用的本机凭据不存在，请编辑配置并重新填写');
       }
-      const managedName = MANAGED_PREFIX + shortSha256([key, targetBefore, field.label].join('\0')).toUpperCase();
+      const managedName = MCP_INPUT_PREFIX + shortSha256([key, targetBefore, field.label].join('\0')).toUpperCase();
       labels[managedName] = field.label;
       values[managedName] = value;
       managedNames[field.key] = managedName;
@@ -129,18 +135,15 @@ function fieldsFor(entry: StoredMcpEntry, stored: McpInputEntry | undefined): Mc
     key,
     label: ownText(labels, key) ?? key,
     configured: Boolean(ownText(values, key)),
-    managed: key.startsWith(MANAGED_PREFIX),
+    managed: isMcpInput(key),
   }));
 }
 
 function referencedEnvNames(entry: StoredMcpEntry): string[] {
   const args = entry.type === 'local' && Array.isArray(entry.command) ? entry.command.slice(1) : [];
-  const texts = textsOf([
-    ...args,
-    ...[entry.environment, entry.headers].flatMap((map) => Object.values(fieldsOf(map))),
-  ]);
+  const texts = textsOf([...args, ...MAPS_WITH_REFERENCES.flatMap((key) => Object.values(fieldsOf(entry[key])))]);
   return [...new Set(texts.flatMap(envReferencesIn))].filter(
-    (name) => !RESERVED_NAMES.has(name) && (!name.startsWith('VELMOR_') || name.startsWith(MANAGED_PREFIX)),
+    (name) => !RESERVED_NAMES.has(name) && (!name.startsWith('VELMOR_') || isMcpInput(name)),
   );
 }
 
@@ -159,7 +162,7 @@ function renameReferences(entry: StoredMcpEntry, names: TextMap): StoredMcpEntry
   if (Array.isArray(entry.command)) {
     config.command = entry.command.map((element, index) => (index === 0 ? element : renamed(element, names)));
   }
-  for (const key of ['environment', 'headers']) {
+  for (const key of MAPS_WITH_REFERENCES) {
     const map = entry[key];
     if (!isRecord(map)) continue;
     config[key] = Object.fromEntries(Object.entries(map).map(([name, value]) => [name, renamed(value, names)]));

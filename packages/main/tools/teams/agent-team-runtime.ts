@@ -2,10 +2,10 @@ import type { StoredMcpEntry } from '@velmor/shared/actions/mcp';
 import type { PermissionRule } from '@velmor/shared/agent-server/permission';
 import type { AgentSession } from '@velmor/shared/agent-server/session';
 import { fieldsOf } from '@velmor/shared/is-record';
+import { isMcpInput } from '@velmor/shared/mcp-variables';
 import { directoryHeader, requestServer, route, type ServerAccess } from '../../agent-server/service/server-request.ts';
 import { HaldenNotReadyError, type SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
 import { envReferencesIn, replaceEnvReferences } from '../mcp/entry-values.ts';
-import { MANAGED_PREFIX } from '../mcp/mcp-credential-inputs.ts';
 import { RUNTIME } from './package-mcp.ts';
 import { canonicalJson } from './package-rules.ts';
 
@@ -113,7 +113,7 @@ function isSameEntry(existing: unknown, wanted: StoredMcpEntry): boolean {
   const names = envReferencesIn(text);
   const restored = replaceEnvReferences(comparable(existing), (name) => {
     const original = names.shift();
-    return `{env:${name.startsWith(MANAGED_PREFIX) ? original : name}}`;
+    return `{env:${isMcpInput(name) ? original : name}}`;
   });
   return restored === text;
 }

@@ -12,5 +12,4 @@ export const config: Translated<typeof zh> = {
     'The project folder {{folder}} is missing. Connect its drive, or give the folder its name back, and try again.',
   jsonInvalid: 'JSON Invalid: {{msg}}',
   unsaved: 'Unsaved',
-  reloadDiscards: 'The text of the saved file takes its place.',
 };

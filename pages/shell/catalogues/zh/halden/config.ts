@@ -8,5 +8,4 @@ export const config = {
   folderMissing: '找不到项目文件夹 {{folder}}。请连接它所在的磁盘，或恢复文件夹的名称，然后重试。',
   jsonInvalid: 'JSON 无效: {{msg}}',
   unsaved: '未保存',
-  reloadDiscards: '将恢复为文件中已保存的内容。',
 } as const;

@@ -51,6 +51,7 @@ test('files are read in pages, and one that cannot be read or changed says why a
       edit('latin', 'caf', 'x'),
       write('pipe', ''),
       write('latin/below', ''),
+      write('/proc/new/file', ''),
     ],
   );
   expect(Buffer.byteLength(page)).toBeLessThan(32 * 1024);
@@ -70,7 +71,7 @@ test('files are read in pages, and one that cannot be read or changed says why a
       'does not exist',
       'symbolic links',
     ].map(failure),
-    ...['too large', 'too large', 'not in UTF-8', 'not a regular', 'latin'].map(failure),
+    ...['too large', 'too large', 'not in UTF-8', 'not a regular', 'latin', 'no such file'].map(failure),
   ]);
   expect([statSync(agent.path('huge')).size, readFileSync(agent.path('latin'))]).toEqual([HUGE_BYTES, latin]);
 });
