@@ -81,9 +81,8 @@ test('a job for the next minute runs as a session, which can be opened from its 
   // Both months can be reached in a narrow window.
   await page.setViewportSize({ width: 400, height: 600 });
   await first.click();
-  const calendar = page.locator('.ant-picker-dropdown:visible');
-  await calendar.waitFor();
-  expect((await calendar.boundingBox())?.x).toBeGreaterThanOrEqual(0);
+  const calendar = page.locator('.ant-picker-dropdown-range');
+  await expect.poll(async () => (await calendar.boundingBox())?.x).toBeGreaterThanOrEqual(0);
   await page.setViewportSize({ width: 1100, height: 800 });
   await first.fill('2026-13-45');
   await last.fill('2099-01-31');
