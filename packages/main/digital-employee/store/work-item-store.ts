@@ -212,6 +212,20 @@ export class WorkItemStore {
     }
   }
 
+  /**
+   * Reads the items of all workspaces and keeps none. Throws when a page that lists need is damaged, which opening the
+   * file does not notice. In small steps, so that the caller can pause in between: thousands of items fill more than a
+   * hundred megabytes, which take seconds until the system has cached them.
+   */
+  *readAll(): Generator<void> {
+    this.idsOf('SELECT rowid FROM work_items WHERE workspace_id >= ?', '');
+    yield;
+    // To count the characters of a text, SQLite has to read it. The last column stands behind the big detail.
+    const next = this.database.prepare(`SELECT max(number) AS last, sum(length(detail_json) + length(employee_id))
+      FROM (SELECT rowid AS number, * FROM work_items WHERE rowid > ? ORDER BY rowid LIMIT 10)`);
+    for (let last = next.get(0)?.last; last; last = next.get(last)?.last) yield;
+  }
+
   /** The items of all workspaces, last changed first. */
   listAllByStatus(status: WorkItemStatus): WorkItem[] {
     return this.database
