@@ -187,6 +187,11 @@ export class WorkItemStore {
     return status ? items.filter((item) => item.status === status) : items;
   }
 
+  /** As `list` gives it. Null when it is not in the list. */
+  findListed(workspaceId: string, id: string | null): WorkItem | null {
+    return (id && this.readAllListed(workspaceId).get(id)) || null;
+  }
+
   /** The changes of the list since the caller's last read, in no particular order. */
   listChanges(workspaceId: string, knownRevision: number | null): WorkItemListing {
     const listed = this.readAllListed(workspaceId);
