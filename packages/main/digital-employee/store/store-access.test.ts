@@ -42,15 +42,28 @@ it('keeps a sound store', () => {
   expect(aside).toEqual([]);
 });
 
-it('replaces a store of which one page is damaged, which would keep every list from being shown', () => {
+/** Finds the pages by what only they contain. */
+const PLACES = {
+  'a long detail': (content: Buffer) => Math.floor(content.indexOf(MARK.repeat(500)) / PAGE_BYTES) + 1,
+  'an index': (_: Buffer, file: string) => {
+    const database = new EmployeeDatabase(file);
+    const query = "SELECT rootpage FROM sqlite_master WHERE name = 'idx_work_items_employee_workspace'";
+    const root = Number(database.prepare(query).get()?.rootpage);
+    database.close();
+    return root - 1;
+  },
+};
+
+it.each(Object.entries(PLACES))('replaces a store of which a page of %s is damaged', (_, pageOf) => {
   const file = filledFile();
   const content = readFileSync(file);
-  const page = Math.floor(content.indexOf(MARK.repeat(500)) / PAGE_BYTES) + 1;
+  const page = pageOf(content, file);
   writeFileSync(file, content.fill('x', page * PAGE_BYTES, (page + 1) * PAGE_BYTES));
 
   const aside: string[] = [];
   const access = accessTo(file, aside);
-  expect(() => access.getWorkItemStore().list('ws')).toThrow('malformed');
+  access.getWorkItemStore();
+  expect(aside).toEqual([]);
   Array.from(access.check());
 
   expect(access.getWorkItemStore().list('ws')).toEqual([]);

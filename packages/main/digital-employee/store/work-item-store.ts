@@ -218,13 +218,17 @@ export class WorkItemStore {
   }
 
   /**
-   * Reads the items of all workspaces and keeps none. Throws when a page that lists need is damaged, which opening the
-   * file does not notice. In small steps, so that the caller can pause in between: thousands of items fill more than a
+   * Reads the items of all workspaces with their indexes and keeps none. Throws when a page of them is damaged, which
+   * opening the file does not notice. In small steps, so that the caller can pause in between: thousands of items fill more than a
    * hundred megabytes, which take seconds until the system has cached them.
    */
   *readAll(): Generator<void> {
-    this.idsOf('SELECT rowid FROM work_items WHERE workspace_id >= ?', '');
-    yield;
+    const indexes = this.database.prepare(`SELECT list.name, info.name AS first_column
+      FROM pragma_index_list('work_items') list JOIN pragma_index_info(list.name) info ON info.seqno = 0`);
+    for (const { name, first_column: column } of indexes.all()) {
+      this.database.prepare(`SELECT max(length("${column}")) FROM work_items INDEXED BY "${name}"`).get();
+      yield;
+    }
     // To count the characters of a text, SQLite has to read it. The last column stands behind the big detail.
     const next = this.database.prepare(`SELECT max(number) AS last, sum(length(detail_json) + length(employee_id))
       FROM (SELECT rowid AS number, * FROM work_items WHERE rowid > ? ORDER BY rowid LIMIT 10)`);
