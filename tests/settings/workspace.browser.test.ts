@@ -33,6 +33,18 @@ it('loads a configuration with comments and saves all its values, also across a 
   await settings.panel.getByText('JSON 无效').waitFor();
   expect(await save.isDisabled()).toBe(true);
 
+  // What is not saved yet outlasts another tab and a closed dialog, and is discarded only on request.
+  await settings.show('技能');
+  await settings.show('配置');
+  await page.keyboard.press('Escape');
+  await settings.panel.waitFor({ state: 'detached' });
+  await page.keyboard.press('Control+,');
+  await settings.show('配置');
+  await until('the unsaved text', async () => (await editor.inputValue()) === `${loaded},`);
+  await settings.panel.getByRole('button', { name: '重载' }).click();
+  await page.getByRole('button', { name: '放弃' }).click();
+  await until('the saved text', async () => (await editor.inputValue()) === loaded);
+
   await editor.fill('[]');
   await save.click();
   await program.notice('not a valid JSON object');

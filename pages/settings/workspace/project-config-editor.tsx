@@ -6,8 +6,10 @@ import { ApiError } from '../../shell/agent-server/api-error.ts';
 import { messageOf } from '../../shell/base/error-message.ts';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { i18n, useTranslation } from '../../shell/base/translation.ts';
+import { readUnsentText, writeUnsentText } from '../../shell/host/unsent-texts.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
+import { useConfirm } from '../../shell/kit/confirm.tsx';
 import { PageShell } from '../../shell/kit/page-shell.tsx';
 import { toast } from '../../shell/kit/toast.ts';
 import { useHalden } from '../../shell/state/halden-context.ts';
@@ -22,9 +24,25 @@ export function ProjectConfigEditor() {
 
 function Editor({ workspaceId }: { workspaceId: string }) {
   const { t } = useTranslation();
-  const { text, setText, dirty, loading, saving, readError, load, save } = useProjectConfig(workspaceId);
+  const confirm = useConfirm();
+  const { text, edit, discard, dirty, loading, saving, readError, load, save } = useProjectConfig(workspaceId);
   const jsonError = useMemo(() => jsonErrorOf(text), [text]);
   const invalid = jsonError === null ? undefined : t('halden.config.jsonInvalid', { msg: jsonError });
+
+  function reload() {
+    if (!dirty) return void load();
+    confirm({
+      danger: true,
+      title: t('common.discardTitle'),
+      confirmText: t('common.discard'),
+      cancelText: t('common.keepEditing'),
+      async onConfirm() {
+        discard();
+        void load();
+        return true;
+      },
+    });
+  }
 
   function content() {
     if (loading && text === '') return <CenteredSpinner />;
@@ -38,7 +56,7 @@ function Editor({ workspaceId }: { workspaceId: string }) {
     }
     return (
       <div>
-        <div className="flex h-6 justify-between text-cap">
+        <div className="sticky top-0 z-1 flex h-6 justify-between bg-raised text-cap">
           <span className="text-warn">{dirty && t('halden.config.unsaved')}</span>
           <span title={invalid} className="max-w-1/2 truncate text-bad">
             {invalid}
@@ -49,7 +67,7 @@ function Editor({ workspaceId }: { workspaceId: string }) {
           aria-invalid={jsonError !== null}
           spellCheck={false}
           value={text}
-          onChange={(event) => setText(event.target.value)}
+          onChange={(event) => edit(event.target.value)}
           className="block min-h-[60vh] resize-y rounded-8 bg-code p-3 font-mono text-cap leading-5 [font-variant-ligatures:none] [text-autospace:no-autospace]"
         />
       </div>
@@ -61,7 +79,7 @@ function Editor({ workspaceId }: { workspaceId: string }) {
       description={t('halden.config.description')}
       actions={
         <>
-          <Button look="text" size="small" icon={<RefreshCw size={14} />} onClick={() => void load()}>
+          <Button look="text" size="small" icon={<RefreshCw size={14} />} onClick={reload}>
             {t('halden.config.reload')}
           </Button>
           <Button
@@ -92,6 +110,15 @@ function useProjectConfig(workspaceId: string) {
   const [readError, setReadError] = useState<string | null>(null);
   const latestLoad = useRef(0);
   const dirty = text !== savedText;
+  const draft = `config.${workspaceId}`;
+
+  /** Another tab or Escape removes the editor at once, so what is not saved yet is kept for the next time. */
+  function edit(edited: string) {
+    setText(edited);
+    if (latestLoad.current > 0) writeUnsentText(draft, edited === savedText ? null : edited);
+  }
+
+  const discard = () => writeUnsentText(draft, null);
 
   async function load() {
     if (!client || !workspaceId) return;
@@ -101,7 +128,8 @@ function useProjectConfig(workspaceId: string) {
     try {
       const loaded = toPrettyJson(await client.readZarnConfigFile(workspaceId, 'project'));
       if (ownLoad !== latestLoad.current) return;
-      setText(loaded);
+      const unsaved = readUnsentText(draft);
+      setText(typeof unsaved === 'string' ? unsaved : loaded);
       setSavedText(loaded);
     } catch (error) {
       if (ownLoad !== latestLoad.current) return;
@@ -116,6 +144,8 @@ function useProjectConfig(workspaceId: string) {
     try {
       await client.writeZarnConfigFile(workspaceId, 'project', text);
       setSavedText(text);
+      // The user may have gone on typing.
+      if (readUnsentText(draft) === text) discard();
       toast.success(t('halden.config.saved'));
     } catch (error) {
       toast.error(reasonOf(error) || t('halden.agents.loadFailed'));
@@ -132,7 +162,7 @@ function useProjectConfig(workspaceId: string) {
     if (client) loadUnlessEdited();
   }, [client, loadUnlessEdited]);
 
-  return { text, setText, dirty, loading, saving, readError, load, save };
+  return { text, edit, discard, dirty, loading, saving, readError, load, save };
 }
 
 function reasonOf(error: unknown): string {
