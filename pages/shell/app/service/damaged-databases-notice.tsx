@@ -8,6 +8,7 @@ const CONTENTS = [
   { name: 'zarn.db', content: 'configRecovery.damagedCredentials' },
   { name: 'velmor.sqlite', content: 'configRecovery.damagedEmployees' },
   { name: 'velmor-workspaces.json', content: 'configRecovery.damagedProjects' },
+  { name: 'zarn.jsonc', content: 'configRecovery.damagedConfiguration' },
 ] as const;
 
 interface DamagedDatabasesNoticeProps {
