@@ -323,6 +323,8 @@ export interface PageViewEvents {
   'text-entered': undefined;
   /** The page asked for a new window. It never gets one. */
   'new-window': { url: string };
+  /** A link or a script of the page has begun a download. A view takes none. */
+  'download-refused': { url: string };
   destroyed: undefined;
 }
 

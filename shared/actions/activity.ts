@@ -9,6 +9,8 @@ export interface ActivityRecord {
   pendingApprovalSessionIds: string[];
   /** Sessions that have finished and that the user has not looked at since. */
   idleUnreadSessionIds: string[];
+  /** Those of `idleUnreadSessionIds` whose run has failed. */
+  failedSessionIds: string[];
   totalEvents: number;
   lastEventAt: number;
 }

@@ -39,6 +39,8 @@ export interface BrowserEventPayloads {
   'agent-control-ended': { presentation: BrowserPresentation };
   /** Of the main frame only, and never for an aborted load. */
   'did-fail-load': { errorCode: number; errorDescription: string; url: string };
+  /** The page wanted to save a file. */
+  'download-refused': { url: string };
   'render-process-gone': { reason: string; exitCode: number };
   /** The tab's view has ended with its browser. The main page makes a new one in its place. */
   'view-needed': NoPayload;
@@ -64,4 +66,6 @@ export type BrowserEvent = {
   };
 }[BrowserEventType];
 
+/** The host's answer when the user opens one tab more than the limit. The pages translate it. */
+export const NO_MORE_TABS = 'createTab failed (limit reached or parent window unavailable)';
 export const BROWSER_EVENT_CHANNEL = 'browser:event';

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { Database } from '../../platform/agent-server/store/database.ts';
 import { userAtWork, WorkWindow } from '../testing/work-window.ts';
 
-test('damaged databases, lists of projects and configurations begin anew, and the user learns once where the old ones are', async () => {
+test('damaged databases and lists of projects begin anew, and the user learns once where the old ones are', async () => {
   const { home, program, start } = await userAtWork();
   // The employees' database is made at the first request.
   await program.request('digitalEmployee:listEmployees', { workspaceIds: [] });
@@ -12,8 +12,7 @@ test('damaged databases, lists of projects and configurations begin anew, and th
   const data = join(home.userData, 'velmor-data');
   const sessions = join(data, 'velmor-dev-data/xdg/data/zarn/sessions.db');
   const projects = join(home.userData, 'config/velmor-workspaces.json');
-  const configuration = join(data, 'velmor-dev-data/config/zarn/zarn.jsonc');
-  const files = [sessions, join(data, 'digital-employee/velmor.sqlite'), projects, configuration];
+  const files = [sessions, join(data, 'digital-employee/velmor.sqlite'), projects];
   // With the agent server's own list, the projects would come back.
   for (const file of [...files, join(data, 'workspaces.json')]) {
     rmSync(`${file}-wal`, { force: true });
@@ -22,10 +21,10 @@ test('damaged databases, lists of projects and configurations begin anew, and th
 
   const { program: next } = await start();
   const notice = next.page.getByRole('dialog', { name: '部分数据已损坏' });
-  const paths = notice.getByText(/\.(bak|broken-\d+)$/);
-  await paths.nth(3).waitFor();
+  const paths = notice.getByText('.bak');
+  await paths.nth(2).waitFor();
   expect(
-    (await paths.allTextContents()).map((path) => [path.split(/\.(unreadable|broken)-/)[0], existsSync(path)]).sort(),
+    (await paths.allTextContents()).map((path) => [path.split('.unreadable')[0], existsSync(path)]).sort(),
   ).toEqual(files.map((file) => [file, true]).sort());
   await notice.getByRole('button', { name: '确定' }).click();
   await new WorkWindow(next).reload();

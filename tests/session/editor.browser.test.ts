@@ -10,15 +10,15 @@ import { userWithScriptedModel } from './testing/scripted-user.ts';
 const TOUCHING_CHIPS = 'Backspace ArrowLeft Backspace ArrowLeft Backspace End x ArrowLeft ArrowLeft Home x'.split(' ');
 
 /** Gives a PNG that cannot be compressed, in Base64. */
-const NOISE = `(() => {
+const noise = (isTransparent: boolean) => `(() => {
   const canvas = document.createElement('canvas');
-  canvas.width = canvas.height = 1300;
+  canvas.width = canvas.height = ${isTransparent ? 2100 : 1300};
   const context = canvas.getContext('2d');
-  const image = context.createImageData(1300, 1300);
+  const image = context.createImageData(canvas.width, canvas.height);
   let value = 1;
   image.data.forEach((_, index) => {
     value = (Math.imul(value, 1103515245) + 12345) >>> 0;
-    image.data[index] = index % 4 === 3 ? 255 : value >>> 24;
+    image.data[index] = (index % 4 === 3) === ${isTransparent} ? value >>> 24 : 255;
   });
   context.putImageData(image, 0, 0);
   return canvas.toDataURL('image/png').split(',')[1];
@@ -173,10 +173,13 @@ describe('the mention editor', () => {
     await shows(/^draft goes on$/);
   });
 
-  it('sends a smaller copy of a picture that is too large for models, and names the picture itself', async () => {
+  it.each([
+    ['a picture', false, 'ffd8ff'],
+    ['a white drawing without background', true, '89504e'],
+  ])('sends a smaller copy of %s that is too large for models, and names the original', async (_, clear, format) => {
     const { home, page, model, view, stored } = await userWithScriptedModel();
     const picture = join(home.defaultWorkspace, 'photo.png');
-    const original = Buffer.from(await page.evaluate<string>(NOISE), 'base64');
+    const original = Buffer.from(await page.evaluate<string>(noise(clear)), 'base64');
     expect(original.length).toBeGreaterThan(4_000_000);
     writeFileSync(picture, original);
 
@@ -194,7 +197,7 @@ describe('the mention editor', () => {
     const [copy = ''] = parts.flatMap((part) => (part.type === 'file' ? part.url : []));
     expect(model.calls[0]?.system).toContain(copy);
     const bytes = readFileSync(fileURLToPath(copy));
-    expect([bytes.toString('hex', 0, 3), bytes.length < 3_900_000]).toEqual(['ffd8ff', true]);
+    expect([bytes.toString('hex', 0, 3), bytes.length < 3_900_000]).toEqual([format, true]);
     expect(await view.items.first().locator('img').count()).toBe(1);
   });
 

@@ -33,23 +33,23 @@ it('loads a configuration with comments and saves all its values, also across a 
   await settings.panel.getByText('JSON 无效').waitFor();
   expect(await save.isDisabled()).toBe(true);
 
-  // What is not saved yet outlasts another tab and a closed dialog, and is discarded only on request.
-  await settings.show('技能');
-  await settings.show('配置');
-  await page.keyboard.press('Escape');
-  await settings.panel.waitFor({ state: 'detached' });
-  await page.keyboard.press('Control+,');
-  await settings.show('配置');
-  await until('the unsaved text', async () => (await editor.inputValue()) === `${loaded},`);
-  await settings.panel.getByRole('button', { name: '重载' }).click();
-  await page.getByRole('button', { name: '放弃' }).click();
-  await until('the saved text', async () => (await editor.inputValue()) === loaded);
-
   await editor.fill('[]');
   await save.click();
   await program.notice('not a valid JSON object');
   await settings.panel.getByText('未保存').waitFor();
   expect(readFileSync(file, 'utf8')).toBe(commented);
+  const waysOut = [
+    () => page.keyboard.press('Escape'),
+    () => page.keyboard.press('Control+,'),
+    () => settings.show('Agent 专家'),
+    () => settings.panel.getByRole('button', { name: '重载' }).click(),
+  ];
+  for (const leave of waysOut) {
+    await leave();
+    await settings.confirmation.getByRole('button', { name: '继续填写' }).click();
+    await settings.confirmation.waitFor({ state: 'detached' });
+  }
+  expect(await editor.inputValue()).toBe('[]');
 
   const edited = loaded.replace('"src/**/*.ts"', '"src/**/*.ts", "lib/**/*.js"');
   await editor.fill(edited);

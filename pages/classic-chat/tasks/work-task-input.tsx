@@ -2,6 +2,7 @@ import { ArrowUp } from 'lucide-react';
 import { type KeyboardEvent, useRef } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { isComposing } from '../../shell/base/composition.ts';
+import { withShortcutKey } from '../../shell/base/platform.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Spinner } from '../../shell/kit/spinner.tsx';
 import { useFieldFocus } from './field-focus.ts';
@@ -61,8 +62,8 @@ export function WorkTaskInput(props: WorkTaskInputProps) {
       />
       <button
         type="button"
-        title={t('chat.sendWithShortcut')}
-        aria-label={t('chat.sendWithShortcut')}
+        title={withShortcutKey(t('chat.sendWithShortcut'))}
+        aria-label={withShortcutKey(t('chat.sendWithShortcut'))}
         disabled={!canSubmit}
         className={ROUND_BUTTON}
         onClick={onSubmit}

@@ -79,6 +79,15 @@ test('a timeline is open while its run is active and folds afterwards, unless th
   screen.getByText('已完成思考');
 });
 
+test('an ended turn shows the duration that a reload will give it', () => {
+  const time = { created: 2e12, updated: 2e12 + 201_000 };
+  const messages = [message('user', 'u', ['Go']), message('assistant', 'a', [tool('bash'), 'Done'], { time })];
+  const { update } = show({ messages, runTiming: timing(false, 'a') });
+  screen.getByRole('button', { name: /思考 +3分 21秒/ });
+  update({ messages });
+  screen.getByRole('button', { name: /思考 +3分 21秒/ });
+});
+
 test('a text is complete as soon as the agent goes on with a tool', () => {
   const isGrowing = () => screen.getByText('Reading _root.js').dataset.streaming;
   const runTiming = timing(true, 'a');

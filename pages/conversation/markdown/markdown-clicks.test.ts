@@ -8,6 +8,7 @@ test.each<[string, string | undefined]>([
   ['src/a.ts#L10-L20', '/w/src/a.ts'],
   ['src/a.ts:10:5', '/w/src/a.ts'],
   ['b.ts:10-20', '/w/b.ts'],
+  ['./src/../../w/./b.ts', '/w/b.ts'],
   ['notes%20%231.md', '/w/notes #1.md'],
   ['notes%20%231.md#top', '/w/notes #1.md'],
   ['gone.md#L1', undefined],

@@ -29,6 +29,8 @@ export function AssistantMessageGroup(props: AssistantMessageGroupProps) {
     return null;
 
   const active = runTiming ? runTiming.active : streaming;
+  // The times of the messages are still known after a reload, so an ended turn always shows the same duration.
+  const elapsedMs = (!active && spanOfMessages(messages)) || runTiming?.durationMs;
   const messageIds = messages.map(({ info }) => info.id);
   return (
     <AgentFrame data-message-id={messageIds[0]}>
@@ -36,7 +38,7 @@ export function AssistantMessageGroup(props: AssistantMessageGroupProps) {
         steps={steps}
         active={active}
         foldable={turn.hasAnswer}
-        elapsedMs={runTiming ? runTiming.durationMs : spanOfMessages(messages)}
+        elapsedMs={elapsedMs}
         onFileClick={props.onFileClick}
       />
       {answerPart && (

@@ -4,14 +4,23 @@ import { i18n } from '../../shell/base/translation.ts';
 /** A longer span is more likely a turn that was continued later than the time that it took. */
 const MAX_PLAUSIBLE_SPAN_MS = 3_600_000;
 
-/** The duration of a turn according to its messages' times; 0 if they are missing. */
+/**
+ * The duration of a turn according to its messages' times; 0 if they are missing. When the prompt between two answers was
+ * deleted, they form one turn, and the time between them does not count.
+ */
 export function spanOfMessages(messages: readonly SessionMessage[]): number {
-  let [start, end] = [Number.POSITIVE_INFINITY, 0];
+  const spans = new Map<string | undefined, { start: number; end: number }>();
   for (const { info } of messages) {
-    start = Math.min(start, normalizeEpochMs(info.time?.created) || start);
-    end = Math.max(end, normalizeEpochMs(info.time?.updated));
+    const { start, end } = spans.get(info.parentID) ?? { start: Number.POSITIVE_INFINITY, end: 0 };
+    spans.set(info.parentID, {
+      start: Math.min(start, normalizeEpochMs(info.time?.created) || start),
+      end: Math.max(end, normalizeEpochMs(info.time?.updated)),
+    });
   }
-  const span = end - start;
+  return [...spans.values()].reduce((sum, { start, end }) => sum + plausibleSpan(end - start), 0);
+}
+
+function plausibleSpan(span: number): number {
   return span > 0 && span <= MAX_PLAUSIBLE_SPAN_MS ? span : 0;
 }
 

@@ -16,7 +16,7 @@ interface ThinkingPanelProps {
   steps: readonly MessagePart[];
   active: boolean;
   foldable: boolean;
-  elapsedMs: number;
+  elapsedMs: number | undefined;
   onFileClick?: FileClickHandler;
 }
 

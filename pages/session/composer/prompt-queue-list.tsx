@@ -2,10 +2,9 @@ import { ArrowUp, ChevronDown, ChevronUp, GripVertical, ListOrdered, Pencil, Tra
 import { type DragEvent, type KeyboardEvent, memo, useEffect, useEffectEvent, useId, useState } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { isComposing } from '../../shell/base/composition.ts';
-import { isMacPlatform } from '../../shell/base/platform.ts';
+import { withShortcutKey } from '../../shell/base/platform.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
-import { atFirstClick } from '../../shell/kit/double-click.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import type { PromptQueueItem } from '../model/prompt/prompt-queue.ts';
 
@@ -100,7 +99,8 @@ export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueL
         <button
           type="button"
           tabIndex={-1}
-          onClick={atFirstClick(() => setExpanded(!expanded))}
+          aria-expanded={expanded}
+          onClick={() => setExpanded(!expanded)}
           className="flex h-full min-w-0 flex-1 items-center gap-2 pl-4 text-ink-2 tabular-nums"
         >
           <ListOrdered size={14} />
@@ -111,7 +111,7 @@ export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueL
           title={t(expanded ? 'halden.session.collapseQueue' : 'halden.session.expandQueue')}
           aria-expanded={expanded}
           aria-controls={listId}
-          onClick={atFirstClick(() => setExpanded(!expanded))}
+          onClick={() => setExpanded(!expanded)}
         >
           <Chevron size={14} />
         </IconButton>
@@ -198,7 +198,7 @@ interface ItemEditorProps {
 
 function ItemEditor({ text, onChange, onEnd }: ItemEditorProps) {
   const { t } = useTranslation();
-  const hint = t('session.saveWithShortcut');
+  const hint = withShortcutKey(t('session.saveWithShortcut'));
 
   function keyDown(event: KeyboardEvent) {
     const saves = event.key === 'Enter' && (event.ctrlKey || event.metaKey);
@@ -220,7 +220,7 @@ function ItemEditor({ text, onChange, onEnd }: ItemEditorProps) {
         className="block w-full resize-none rounded-6 border border-line-2 bg-surface px-2 py-1 outline-none ring-accent-ring focus:border-accent focus:ring-3"
       />
       <div className="mt-2 flex items-center gap-2">
-        <span className="flex-1 text-cap text-ink-3">{isMacPlatform ? hint : hint.replace('⌘', 'Ctrl')}</span>
+        <span className="flex-1 text-cap text-ink-3">{hint}</span>
         <Button size="small" look="text" onClick={() => onEnd()}>
           {t('common.cancel')}
         </Button>

@@ -44,7 +44,8 @@ async function smallerCopyOf(
   if (!data || (data.size <= MAX_IMAGE_BYTES && SHOWN_TO_MODELS.includes(type))) return undefined;
   const response = await fetch(toAppFileUrlOfPath(path));
   const picture = await shrink(await response.blob());
-  const stored = await storeBytes(new File([picture], 'picture.jpg'), workspaceRoot);
+  const name = picture.type === 'image/png' ? 'picture.png' : 'picture.jpg';
+  const stored = await storeBytes(new File([picture], name), workspaceRoot);
   return stored?.filePath;
 }
 
@@ -66,9 +67,13 @@ function drawn(bitmap: ImageBitmap, scale: number): Promise<Blob> {
   const context = canvas.getContext('2d');
   if (!context) throw new Error('No canvas');
   context.imageSmoothingQuality = 'high';
-  // JPEG has no transparency, and would show it black.
-  context.fillStyle = 'white';
-  context.fillRect(0, 0, canvas.width, canvas.height);
   context.drawImage(bitmap, 0, 0, canvas.width, canvas.height);
-  return canvas.convertToBlob({ type: 'image/jpeg', quality: QUALITY });
+  // JPEG has no transparency: on any background that it gets, a drawing of the same colour would vanish.
+  const type = isOpaque(context.getImageData(0, 0, canvas.width, canvas.height)) ? 'image/jpeg' : 'image/png';
+  return canvas.convertToBlob({ type, quality: QUALITY });
+}
+
+function isOpaque({ data }: ImageData): boolean {
+  for (let alpha = 3; alpha < data.length; alpha += 4) if (data[alpha] !== 255) return false;
+  return true;
 }

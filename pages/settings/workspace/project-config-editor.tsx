@@ -6,13 +6,13 @@ import { ApiError } from '../../shell/agent-server/api-error.ts';
 import { messageOf } from '../../shell/base/error-message.ts';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { i18n, useTranslation } from '../../shell/base/translation.ts';
-import { readUnsentText, writeUnsentText } from '../../shell/host/unsent-texts.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
-import { useConfirm } from '../../shell/kit/confirm.tsx';
 import { PageShell } from '../../shell/kit/page-shell.tsx';
 import { toast } from '../../shell/kit/toast.ts';
+import { useTypedInput } from '../../shell/kit/typed-input.ts';
 import { useHalden } from '../../shell/state/halden-context.ts';
+import { useHaldenApp } from '../../shell/state/work-page-state.tsx';
 import { jsonErrorOf, toPrettyJson } from '../model/jsonc-text.ts';
 
 /** Edits ".zarn/zarn.jsonc" of the selected workspace. */
@@ -24,25 +24,19 @@ export function ProjectConfigEditor() {
 
 function Editor({ workspaceId }: { workspaceId: string }) {
   const { t } = useTranslation();
-  const confirm = useConfirm();
-  const { text, edit, discard, dirty, loading, saving, readError, load, save } = useProjectConfig(workspaceId);
+  const { text, setText, dirty, loading, saving, readError, load, save } = useProjectConfig(workspaceId);
+  const { onInput, leave } = useTypedInput();
+  const { guardSettings } = useHaldenApp();
   const jsonError = useMemo(() => jsonErrorOf(text), [text]);
+  const reload = () => (dirty ? leave(() => void load()) : void load());
   const invalid = jsonError === null ? undefined : t('halden.config.jsonInvalid', { msg: jsonError });
 
-  function reload() {
-    if (!dirty) return void load();
-    confirm({
-      danger: true,
-      title: t('common.discardTitle'),
-      confirmText: t('common.discard'),
-      cancelText: t('common.keepEditing'),
-      async onConfirm() {
-        discard();
-        void load();
-        return true;
-      },
-    });
-  }
+  const leaveEditor = useStableCallback(leave);
+  useEffect(() => {
+    if (!dirty) return;
+    guardSettings(leaveEditor);
+    return () => guardSettings(null);
+  }, [dirty, guardSettings, leaveEditor]);
 
   function content() {
     if (loading && text === '') return <CenteredSpinner />;
@@ -67,7 +61,8 @@ function Editor({ workspaceId }: { workspaceId: string }) {
           aria-invalid={jsonError !== null}
           spellCheck={false}
           value={text}
-          onChange={(event) => edit(event.target.value)}
+          onInput={onInput}
+          onChange={(event) => setText(event.target.value)}
           className="block min-h-[60vh] resize-y rounded-8 bg-code p-3 font-mono text-cap leading-5 [font-variant-ligatures:none] [text-autospace:no-autospace]"
         />
       </div>
@@ -110,15 +105,6 @@ function useProjectConfig(workspaceId: string) {
   const [readError, setReadError] = useState<string | null>(null);
   const latestLoad = useRef(0);
   const dirty = text !== savedText;
-  const draft = `config.${workspaceId}`;
-
-  /** Another tab or Escape removes the editor at once, so what is not saved yet is kept for the next time. */
-  function edit(edited: string) {
-    setText(edited);
-    if (latestLoad.current > 0) writeUnsentText(draft, edited === savedText ? null : edited);
-  }
-
-  const discard = () => writeUnsentText(draft, null);
 
   async function load() {
     if (!client || !workspaceId) return;
@@ -128,8 +114,7 @@ function useProjectConfig(workspaceId: string) {
     try {
       const loaded = toPrettyJson(await client.readZarnConfigFile(workspaceId, 'project'));
       if (ownLoad !== latestLoad.current) return;
-      const unsaved = readUnsentText(draft);
-      setText(typeof unsaved === 'string' ? unsaved : loaded);
+      setText(loaded);
       setSavedText(loaded);
     } catch (error) {
       if (ownLoad !== latestLoad.current) return;
@@ -144,8 +129,6 @@ function useProjectConfig(workspaceId: string) {
     try {
       await client.writeZarnConfigFile(workspaceId, 'project', text);
       setSavedText(text);
-      // The user may have gone on typing.
-      if (readUnsentText(draft) === text) discard();
       toast.success(t('halden.config.saved'));
     } catch (error) {
       toast.error(reasonOf(error) || t('halden.agents.loadFailed'));
@@ -162,7 +145,7 @@ function useProjectConfig(workspaceId: string) {
     if (client) loadUnlessEdited();
   }, [client, loadUnlessEdited]);
 
-  return { text, edit, discard, dirty, loading, saving, readError, load, save };
+  return { text, setText, dirty, loading, saving, readError, load, save };
 }
 
 function reasonOf(error: unknown): string {

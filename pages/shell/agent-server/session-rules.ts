@@ -7,6 +7,7 @@ export interface SessionFacts {
   source?: string | null;
   /** Set for sessions that another session started. */
   parentID?: string | null;
+  isFork?: boolean;
   time?: { created?: number; updated?: number } | null;
 }
 
@@ -30,7 +31,9 @@ export function stripLeadingSlashCommand(text: string): string {
   return text.replace(LEADING_COMMAND, '').trim();
 }
 
+/** The user's fork of a run has its title, but is no run. */
 export function isCronSession(session: SessionFacts): boolean {
+  if (session.isFork) return false;
   return session.source === 'cron' || (session.title?.trim().startsWith(SCHEDULED_RUN_PREFIX) ?? false);
 }
 

@@ -5,3 +5,8 @@ export const isWindowsPlatform = platform.includes('win');
 
 /** Its windows have their buttons over the page's top left corner. */
 export const isMacPlatform = platform.includes('mac');
+
+/** A text that names a shortcut by its Mac key, as the catalogues do, with the key of this platform. */
+export function withShortcutKey(text: string): string {
+  return isMacPlatform ? text : text.replace(/⌘\+?/, 'Ctrl+');
+}

@@ -31,8 +31,11 @@ test('values are inserted as they stand', () => {
   expect(i18n.t('common.actionNotRegistered', { action: odd })).toBe(`主进程没有注册 ${odd} 事件`);
 });
 
-test('a number called count is a value like any other', () => {
-  expect(i18n.t('apiKeys.keyCount', { count: 1 })).toBe('1 个');
+test('a number called count chooses the English form for one', async () => {
+  const texts = () => [1, 2, 0].map((count) => i18n.t('apiKeys.keyCount', { count }));
+  expect(texts()).toEqual(['1 个', '2 个', '0 个']);
+  await act(() => i18n.changeLanguage('en'));
+  expect(texts()).toEqual(['1 key', '2 keys', '0 keys']);
 });
 
 test('a placeholder without a value stays in the text', () => {

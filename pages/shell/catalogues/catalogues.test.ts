@@ -4,7 +4,8 @@ import { zh } from './zh.ts';
 
 /** The types hold the keys of the two together, but not what stands inside a text. */
 function placeholdersOf(texts: object, path = ''): string[] {
-  return Object.entries(texts).flatMap(([key, value]) =>
+  const entries = Object.entries(texts).filter(([key]) => !key.endsWith('_one'));
+  return entries.flatMap(([key, value]) =>
     typeof value === 'string'
       ? `${path}${key}: ${[...new Set(value.match(/\{\{.*?\}\}/g))].sort()}`
       : placeholdersOf(value, `${path}${key}.`),

@@ -2,6 +2,7 @@ import { Eye, EyeOff, FolderOpen, RefreshCw, Search, X } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
 import { cn } from '../../shell/base/class-names.ts';
 import { isComposing } from '../../shell/base/composition.ts';
+import { withShortcutKey } from '../../shell/base/platform.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
 import { useDebouncedValue } from '../../shell/kit/debounced-value.ts';
@@ -68,8 +69,8 @@ export function FilesPanel(props: FilesPanelProps) {
         <input
           ref={field}
           value={text}
-          placeholder={t('halden.filesPanel.filterPlaceholder')}
-          aria-label={t('halden.filesPanel.filterPlaceholder')}
+          placeholder={withShortcutKey(t('halden.filesPanel.filterPlaceholder'))}
+          aria-label={withShortcutKey(t('halden.filesPanel.filterPlaceholder'))}
           spellCheck={false}
           className="h-7 min-w-0 flex-1 text-ellipsis text-row outline-none"
           onChange={(event) => setText(event.target.value)}

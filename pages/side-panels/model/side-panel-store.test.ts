@@ -75,6 +75,19 @@ test('a board has one page; only on Windows are names that differ in case the sa
   expect(panel.state()).toMatchObject({ activePageId: 'board:next.vboard', selectedPath: null });
 });
 
+test('a local file that a page links to for download opens beside it, and other downloads are refused with a reason', async () => {
+  const panel = await panelWithHost();
+  panel.emit('tab-created', 'tab', { url: 'file:///work/report.html' });
+  for (let clicks = 0; clicks < 2; clicks++) {
+    panel.emit('download-refused', 'tab', { url: 'file:///work/My%20table.csv' });
+  }
+  expect(panel.state()).toMatchObject({ open: true, pages: [{ artifactPath: '/work/My table.csv' }] });
+  panel.emit('download-refused', 'tab', { url: 'https://a.test/x.zip' }, { sessionId: 'B' });
+  expect(document.querySelector('.hud-toast')).toBeNull();
+  panel.emit('download-refused', 'tab', { url: 'https://a.test/x.zip' });
+  expect(document.querySelector('.hud-toast')?.textContent).toContain('不能下载文件');
+});
+
 test('a files page goes back through what it has shown, and shows the same after a visit to another page', async () => {
   const panel = await panelWithHost();
   const shown = () => {

@@ -1,6 +1,8 @@
 import type { BrowserEvent, BrowserSurfaceMode } from '@velmor/shared/actions/browser-tab';
 import { createStore } from 'zustand/vanilla';
-import { relativeToRoot } from '../../shell/base/local-paths.ts';
+import { showHudToast } from '../../shell/base/hud-toast.ts';
+import { fileUrlToPath, relativeToRoot } from '../../shell/base/local-paths.ts';
+import { i18n } from '../../shell/base/translation.ts';
 import type { OpenTarget } from '../../shell/base/window-events.ts';
 import { callHost } from '../../shell/host/page-bridge.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
@@ -146,6 +148,9 @@ export class SidePanelStore {
       this.setTabs(tabsAfter(surfaceTabs, event), tabsAfter(browserTabs, event));
     }
 
+    if (event.type === 'download-refused' && own && !surfaceTabs.find(({ id }) => id === tabId)?.agentControlled) {
+      this.answerDownload(event.payload.url);
+    }
     if (event.type === 'tab-session-bound') {
       if (own) this.followTab(tabId);
       void this.refreshBrowserTabs();
@@ -254,6 +259,16 @@ export class SidePanelStore {
     }
     remember(this.selectedPaths, this.key, path);
     this.set(path ? withSelectedFile(this.state, path) : withPreviewStack(this.state, []));
+  }
+
+  /** Reports link to their tables. Such a file is already on this computer, so it opens beside the page. */
+  private answerDownload(url: string): void {
+    const path = fileUrlToPath(url);
+    // A script can begin the same download again and again.
+    const known = this.state.pages.find((page) => page.type === 'artifact' && page.artifactPath === path);
+    if (!path) showHudToast(i18n.t('halden.browser.downloadRefused'));
+    else if (known) this.show(known);
+    else void this.openFile({ path });
   }
 
   /** Resolves to whether something was opened. */

@@ -113,7 +113,7 @@ function ArtifactKindFilter({ listed, visibleCount, chosen, onChoose }: Artifact
         </div>
       )}
       <span className="shrink-0 text-cap text-ink-3 tabular-nums leading-6">
-        {hasChoice && chosen ? `${visibleCount} / ${listed.length}` : t('artifact.count', { n: listed.length })}
+        {hasChoice && chosen ? `${visibleCount} / ${listed.length}` : t('artifact.count', { count: listed.length })}
       </span>
     </div>
   );
@@ -167,7 +167,7 @@ function ArtifactRow({ artifact: { path, kind, content }, added, onOpen, onRevea
           <RowTitle className="[text-autospace:no-autospace]">{pathBaseName(path)}</RowTitle>
           {kind === 'code' && content && (
             <span className="ml-2 shrink-0 text-cap text-ink-3">
-              {t('artifact.lineCount', { n: content.replace(/\n$/, '').split('\n').length })}
+              {t('artifact.lineCount', { count: content.replace(/\n$/, '').split('\n').length })}
             </span>
           )}
         </RowButton>

@@ -7,6 +7,7 @@ const record = (directory: string, lists: Partial<ActivityRecord>): ActivityReco
   runningSessionIds: [],
   pendingApprovalSessionIds: [],
   idleUnreadSessionIds: [],
+  failedSessionIds: [],
   totalEvents: 0,
   lastEventAt: 0,
   ...lists,
@@ -26,6 +27,13 @@ test('a session that ends while the snapshot is being loaded does not stay runni
   await loaded;
 
   expect(Object.fromEntries(store.getState().sessionStatusById)).toEqual({ a: 'unread', b: 'running' });
+});
+
+test('a run that failed unseen does not get the light of a success', () => {
+  const store = createActivityStore();
+  const state = record('/a', { idleUnreadSessionIds: ['a', 'b'], failedSessionIds: ['b'] });
+  store.getState().applyDeltas([{ directory: '/a', changed: [], state }]);
+  expect(Object.fromEntries(store.getState().sessionStatusById)).toEqual({ a: 'unread', b: 'failed' });
 });
 
 test('marking a session as read turns its status light off at once, even if the host cannot be reached', async () => {

@@ -3,7 +3,7 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 
 /** The state that a session's status light shows. An idle session has none. */
-export type SessionLight = 'running' | 'unread';
+export type SessionLight = 'running' | 'unread' | 'failed';
 
 type Activities = ReadonlyMap<string, ActivityRecord>;
 
@@ -77,7 +77,9 @@ function derive(activities: Activities) {
   let anyWaiting = false;
   for (const record of activities.values()) {
     for (const id of record.runningSessionIds) sessionStatusById.set(id, 'running');
-    for (const id of record.idleUnreadSessionIds) sessionStatusById.set(id, 'unread');
+    for (const id of record.idleUnreadSessionIds) {
+      sessionStatusById.set(id, record.failedSessionIds.includes(id) ? 'failed' : 'unread');
+    }
     anyWaiting ||= record.pendingApprovalSessionIds.length > 0;
   }
   return { activities, sessionStatusById, hasAnyActivity: anyWaiting || sessionStatusById.size > 0 };
@@ -86,7 +88,8 @@ function derive(activities: Activities) {
 function logLights(lights: ReadonlyMap<string, SessionLight>): void {
   if (lights.size === 0) return;
   const idsWith = (light: SessionLight) => [...lights.keys()].filter((id) => lights.get(id) === light);
-  rendererLogger.info('[Activity] traffic lights', { running: idsWith('running'), unread: idsWith('unread') });
+  const unread = [...idsWith('unread'), ...idsWith('failed')];
+  rendererLogger.info('[Activity] traffic lights', { running: idsWith('running'), unread });
 }
 
 function summaryOf({ directory, changed, state }: ActivityDelta) {

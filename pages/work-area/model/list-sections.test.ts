@@ -18,6 +18,18 @@ test('scheduled runs are grouped by job, and a session whose parent is not liste
   ]);
 });
 
+test("forks of scheduled runs are the user's sessions, not runs of the job", () => {
+  const { scheduled, topLevel } = listSections([
+    { id: 'fork', title: '定时: 日报', parentID: 'run', isFork: true },
+    { id: 'fork-of-fork', title: '定时: 日报', parentID: 'fork', isFork: true },
+    { id: 'fork-of-part', title: 'Research', parentID: 'part', isFork: true },
+    { id: 'part', title: 'Research', parentID: 'run' },
+    { id: 'run', title: '定时: 日报', source: 'cron' },
+  ]);
+  expect(topLevel.map(({ id }) => id)).toEqual(['fork', 'fork-of-part']);
+  expect(scheduled.map(({ sessions }) => sessions.map(({ id }) => id))).toEqual([['run']]);
+});
+
 const NOW = 1_700_000_000_000;
 
 test.each([

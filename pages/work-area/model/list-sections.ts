@@ -14,9 +14,17 @@ export interface ScheduledRuns {
 /** Larger values are milliseconds, smaller ones are seconds. */
 const LARGEST_TIME_IN_SECONDS = 1e12;
 
-/** The rows of a workspace: one for each scheduled job, and the sessions whose parent is not in the list. */
+/**
+ * The rows of a workspace: one for each scheduled job, and the sessions whose parent is not in the list. Sessions that a
+ * run has started have no row. The user's fork of a run has one, because it stays when the job's runs are deleted.
+ */
 export function listSections(sessions: SessionSummary[]): { scheduled: ScheduledRuns[]; topLevel: SessionSummary[] } {
-  const ids = new Set(sessions.map(({ id }) => id));
+  const byId = new Map(sessions.map((session) => [session.id, session]));
+  const parentOf = ({ parentID }: SessionSummary) => byId.get(parentID?.trim() ?? '');
+  const isPartOfRun = (session: SessionSummary): boolean => {
+    const parent = parentOf(session);
+    return isCronSession(session) || (parent !== undefined && !session.isFork && isPartOfRun(parent));
+  };
   const runsByJob = new Map<string, ScheduledRuns>();
   const topLevel: SessionSummary[] = [];
   for (const session of sessions) {
@@ -25,9 +33,10 @@ export function listSections(sessions: SessionSummary[]): { scheduled: Scheduled
       const runs = runsByJob.get(name) ?? { name, latest: session, sessions: [] };
       runs.sessions.push(session);
       runsByJob.set(name, runs);
-    } else if (!ids.has(session.parentID?.trim() ?? '')) {
-      topLevel.push(session);
+      continue;
     }
+    const parent = parentOf(session);
+    if (!parent || (session.isFork && isPartOfRun(parent))) topLevel.push(session);
   }
   return { scheduled: [...runsByJob.values()], topLevel };
 }

@@ -8,7 +8,10 @@ import { type Workspace, workspaceFolder } from './workspace.ts';
 /** The fields of a listed session that the lists use. */
 export type SessionItem = Omit<SessionSummary, 'title' | 'pinned' | 'pinnedAt'> & { title?: string };
 
-/** The sessions in the workspace's folder, the bound ones, and all their descendants, in the given order. */
+/**
+ * The sessions in the workspace's folder, the bound ones, the user's forks, and all their descendants, in the given order.
+ * A fork of a digital employee's session works in its worktree, and may have lost its parent.
+ */
 export function sessionsOfWorkspace<Item extends SessionItem>(
   items: Item[],
   workspace: Workspace | undefined,
@@ -19,8 +22,8 @@ export function sessionsOfWorkspace<Item extends SessionItem>(
   const bound = new Set(boundSessionIds);
   const members = new Set<string>();
   const childIds = new Map<string, string[]>();
-  for (const { id, directory, parentID } of items) {
-    if (bound.has(id) || (key !== '' && normalizeDirKey(directory) === key)) members.add(id);
+  for (const { id, directory, parentID, isFork } of items) {
+    if (isFork || bound.has(id) || (key !== '' && normalizeDirKey(directory) === key)) members.add(id);
     const parentId = parentID?.trim();
     if (parentId) childIds.set(parentId, [...(childIds.get(parentId) ?? []), id]);
   }

@@ -45,13 +45,14 @@ test('a list shows pins, then its sessions by age, then scheduled runs, and drop
       session('child', 1, { ...elsewhere, parentID: 'windows' }),
       session('foreign', 8, elsewhere),
       session('bound', 6, elsewhere),
+      session('fork', 4, { ...elsewhere, isFork: true }),
       session('pinned', 7),
     ],
   });
   const pin = (sessionId: string, pinnedAt: number) => ({ sessionId, pinnedAt, title: '', timeUpdated: 0 });
 
   expect(await lists.refresh(' p ', { pinnedOverride: [pin('pinned', 1), pin('gone', 2)] })).toBe(true);
-  expect(ids()).toEqual(['gone', 'pinned', 'bound', 'windows', 'child', 'grandchild', 'run']);
+  expect(ids()).toEqual(['gone', 'pinned', 'bound', 'windows', 'fork', 'child', 'grandchild', 'run']);
   expect(listSessions).toHaveBeenCalledWith(
     'p',
     expect.objectContaining({ roots: false, includeSessionIds: ['bound'] }),
@@ -200,7 +201,9 @@ test('five top-level sessions are shown until the list is expanded, and again in
     session('run', 0, { source: 'cron' }),
     session('sub', 0, { parentID: 'a' }),
   ];
-  listSessions.mockResolvedValueOnce({ items }).mockResolvedValue({ items: [...items, session('f')] });
+  // The fork's original is deleted.
+  const fork = session('f', 0, { parentID: 'gone', isFork: true });
+  listSessions.mockResolvedValueOnce({ items }).mockResolvedValue({ items: [...items, fork] });
   const hasMore = [];
   for (const step of [
     () => lists.refresh('p'),

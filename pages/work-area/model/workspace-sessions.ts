@@ -1,11 +1,11 @@
 import type { PinnedSession } from '@velmor/shared/actions/workspace';
 import type { AgentServerClient } from '../../shell/agent-server/agent-server-client.ts';
 import { isAbortError } from '../../shell/agent-server/api-error.ts';
-import { isRootUserSession } from '../../shell/agent-server/session-rules.ts';
 import { messageOf } from '../../shell/base/error-message.ts';
 import { isDefaultNamedWorkspace } from '../../shell/base/folder-keys.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
 import { unpinSession } from '../../shell/host/workspace-host-client.ts';
+import { listSections } from './list-sections.ts';
 import { reuseIfSame } from './reuse-list.ts';
 import {
   buildSessionList,
@@ -304,7 +304,7 @@ export class WorkspaceSessions {
 
   private withHasMore(group: WorkspaceSessionGroup): WorkspaceSessionGroup {
     const full = this.phases[group.workspace.id] === 'full';
-    return { ...group, hasMore: !full && group.sessions.filter(isRootUserSession).length > PREVIEW_SESSION_COUNT };
+    return { ...group, hasMore: !full && listSections(group.sessions).topLevel.length > PREVIEW_SESSION_COUNT };
   }
 
   private publish(): void {

@@ -5,6 +5,7 @@ import type { SessionLight } from '../model/activity-store.ts';
 const LOOKS = {
   running: 'bg-dot-run ring-3 ring-dot-run/22 motion-safe:animate-pulse',
   unread: 'bg-dot-ok',
+  failed: 'bg-bad',
 };
 
 export function StatusLight({ light, className }: { light: SessionLight; className?: string }) {

@@ -97,7 +97,7 @@ test('a scheduled run that waits for a permission lights the row of its job, whi
   installTestHost();
   const { halden, activity } = showSidebar(PROJECT, RUNS);
   const state = { directory: '/a', runningSessionIds: ['run-2'], pendingApprovalSessionIds: ['run-2'] };
-  const record = { ...state, idleUnreadSessionIds: [], totalEvents: 1, lastEventAt: 1 };
+  const record = { ...state, idleUnreadSessionIds: [], failedSessionIds: [], totalEvents: 1, lastEventAt: 1 };
   const permission = { id: 'per_1', sessionID: 'run-2', metadata: {} };
   expect(screen.queryByLabelText('运行中')).toBeNull();
   act(() => {

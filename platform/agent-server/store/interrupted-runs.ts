@@ -12,7 +12,8 @@ export function settleInterruptedRuns(store: SessionStore, now = Date.now()): nu
     const close = () => store.closeRun(sessionID, 'interrupted', INTERRUPTED, now);
     try {
       store.transaction(() => {
-        settleLastTurn(store, sessionID, now);
+        // The time until the next start is not part of the run.
+        settleLastTurn(store, sessionID, store.session(sessionID)?.time.updated ?? now);
         close();
       });
     } catch {
@@ -24,7 +25,7 @@ export function settleInterruptedRuns(store: SessionStore, now = Date.now()): nu
 }
 
 /** Closes the tool calls and the answer that are still open after the last user message. */
-export function settleLastTurn(store: SessionStore, sessionID: string, now: number): void {
+export function settleLastTurn(store: SessionStore, sessionID: string, endedAt: number): void {
   for (const { info, parts } of store.messages(sessionID, { after: store.lastUserMessageID(sessionID) })) {
     for (const part of parts) {
       if (part.type !== 'tool' || (part.state.status !== 'pending' && part.state.status !== 'running')) continue;
@@ -32,6 +33,6 @@ export function settleLastTurn(store: SessionStore, sessionID: string, now: numb
     }
     if (info.role !== 'assistant' || info.time.completed !== undefined) continue;
     const error = { name: 'MessageAbortedError', data: { message: INTERRUPTED } } as const;
-    store.putMessage(sessionID, { ...info, error, time: { ...info.time, updated: now, completed: now } });
+    store.putMessage(sessionID, { ...info, error, time: { ...info.time, updated: endedAt, completed: endedAt } });
   }
 }

@@ -123,14 +123,16 @@ test('a search goes through all sessions of a workspace page by page and ends', 
 });
 
 test('deleting takes the sub-agent sessions along and leaves the forks', () => {
-  const session = create();
+  const worktree = { directory: '/work/.velmor/tree' };
+  const session = create(worktree);
   user(session.id, 'msg_1');
-  const child = create({ parentID: session.id });
-  const grandchild = create({ parentID: child.id });
+  const child = create({ ...worktree, parentID: session.id });
+  const grandchild = create({ ...worktree, parentID: child.id });
   const fork = forkSession(store, session);
+  const childOfFork = create({ ...worktree, parentID: fork.id });
   expect(store.withSubAgents(session.id).map(({ id }) => id)).toEqual([grandchild.id, child.id, session.id]);
   store.delete(session.id);
-  expect(store.list('ws_1', {}).map(({ id }) => id)).toEqual([fork.id]);
+  expect(new Set(store.list('ws_1', {}).map(({ id }) => id))).toEqual(new Set([fork.id, childOfFork.id]));
   expect(store.session(fork.id)?.parentID).toBeUndefined();
   expect(store.messages(fork.id)).toHaveLength(1);
   expect(store.messages(session.id)).toEqual([]);
@@ -166,13 +168,15 @@ test('a run that a killed process left open is closed at the next start', () => 
   store.putPart(id, { id: 'prt_text', messageID: 'msg_2', sessionID: id, type: 'text', text: 'Half' });
   store.addText(id, 'prt_text', ' a sentence');
 
-  expect(settleInterruptedRuns(store)).toBe(1);
+  const killedAt = Date.now();
+  expect(settleInterruptedRuns(store, killedAt + 1_800_000)).toBe(1);
   expect(store.session(id)).toMatchObject({ status: { type: 'idle' }, outcome: 'interrupted' });
   const answer = store.message(id, 'msg_2');
   expect(answer?.info).toMatchObject({
     error: { name: 'MessageAbortedError' },
     time: { completed: expect.any(Number) },
   });
+  expect(answer?.info.time).toMatchObject({ updated: expect.toSatisfy((time: number) => time <= killedAt) });
   expect(answer?.parts).toMatchObject([
     { state: { status: 'error', error: expect.any(String), input: { command: 'sleep 100' } } },
     { text: 'Half a sentence' },

@@ -282,7 +282,10 @@ export class SessionStore implements SessionRecords {
     return [...children.flatMap((child) => this.withSubAgents(String(child.id))), session];
   }
 
-  /** Deletes a session and the sub-agent sessions below it. A fork stays, without a parent. */
+  /**
+   * Deletes a session and the sub-agent sessions below it. A fork stays, without a parent. From then on the list shows
+   * it also when it works in another folder, because nothing else leads to it.
+   */
   delete(sessionID: string): void {
     this.database.transaction(() => {
       for (const { id } of this.withSubAgents(sessionID)) {
@@ -302,6 +305,14 @@ export class SessionStore implements SessionRecords {
   deleteWithoutContent(sessionID: string): void {
     this.database.transaction(() => {
       for (const { id } of this.withSubAgents(sessionID)) {
+        this.database
+          .prepare(
+            `WITH RECURSIVE kept (id) AS (
+               SELECT id FROM session WHERE parent_id = ?
+               UNION SELECT session.id FROM session JOIN kept ON session.parent_id = kept.id
+             ) UPDATE session SET listed = 1 WHERE id IN (SELECT id FROM kept)`,
+          )
+          .run(id);
         this.database.prepare('UPDATE session SET parent_id = NULL WHERE parent_id = ?').run(id);
         this.database.prepare('DELETE FROM session WHERE id = ?').run(id);
       }

@@ -172,6 +172,7 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     const window = new ViewWindow(target);
     const frames = new ViewFrames(target, (url) => this.mayLoad('will-load-file', url));
     frames.on('new-window', (request) => this.destroyed || this.emit('new-window', request));
+    frames.on('download-refused', (request) => this.destroyed || this.emit('download-refused', request));
     const screen = new ViewScreen({ target, window, frames, chooseFiles: this.needs.chooseFiles });
     screen.on('effect', (effect) => this.emit('effect', effect));
     screen.on('text-entered', () => this.emit('text-entered'));

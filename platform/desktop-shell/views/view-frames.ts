@@ -31,6 +31,7 @@ interface FrameEvents {
   report: { report: FrameReport; from: FrameScript };
   'file-chooser': FileChooser;
   'new-window': { url: string };
+  'download-refused': { url: string };
 }
 
 /** Sets up the page of a view and each of its frames, also those in other processes, before their scripts run. */
@@ -68,6 +69,7 @@ export class ViewFrames extends Emitter<FrameEvents> {
       // A click with Control or with the middle button.
       if (disposition === 'newTab' || disposition === 'newWindow') this.emit('new-window', { url });
     });
+    session.on('Page.downloadWillBegin', ({ url }) => this.emit('download-refused', { url }));
     session.on('Fetch.requestPaused', (paused) => this.passFile(session, paused));
 
     return Promise.all([

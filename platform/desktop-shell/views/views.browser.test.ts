@@ -203,6 +203,21 @@ test('a request for a new window is reported once, and its address is not loaded
   expect(requested.filter((url) => urls.includes(url))).toEqual([]);
 });
 
+test('a download is refused and reported', async () => {
+  const view = await openView();
+  const urls: string[] = [];
+  view.on('download-refused', ({ url }) => urls.push(url));
+  await view.runScript(
+    `void document.body.insertAdjacentHTML('beforeend', '<a id="save" download href="/table.csv">')`,
+  );
+  await view.runScript(`document.querySelector('#save').click()`);
+  await eventually(() => urls.length > 0);
+  await view.runScript(`document.querySelector('#save').href = URL.createObjectURL(new Blob(['a,b']))`);
+  await view.runScript(`document.querySelector('#save').click()`);
+  await eventually(() => urls.length > 1);
+  expect([urls, view.url]).toEqual([[`${origin}/table.csv`, expect.stringMatching('^blob:')], `${origin}/form`]);
+});
+
 test('a capture is the visible page, as PNG or JPEG', async () => {
   const image = await (await openView()).capture();
   expect([image.isEmpty(), image.getSize()]).toEqual([false, { width: 1280, height: 720 }]);

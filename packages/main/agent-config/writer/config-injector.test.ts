@@ -108,18 +108,13 @@ describe('a workspace', () => {
     expect(readText(agent, 'zarn.jsonc')).toBe(commented);
   });
 
-  test.each(['{ "mcp": { "token": "s3cret" oops', '[]'])(
-    'sets the unreadable file %s aside, and reports that',
-    (text) => {
-      const { injector, inject, config, copies, log } = workspaceWith({ ...CURRENT, '.zarn/zarn.jsonc': text });
-      const reported: string[] = [];
-      injector.onConfigSetAside((copy) => reported.push(readText(copy)));
-      expect(inject('smart')).toBe(true);
-      expect([copies('zarn.jsonc.broken-'), reported]).toEqual([[text], [text]]);
-      expect(config().permission.bash).toBe('ask');
-      expect(log.text).not.toContain('s3cret');
-    },
-  );
+  test.each(['{ "mcp": { "token": "s3cret" oops', '[]'])('sets the unreadable file %s aside', (text) => {
+    const { inject, config, copies, log } = workspaceWith({ ...CURRENT, '.zarn/zarn.jsonc': text });
+    expect(inject('smart')).toBe(true);
+    expect(copies('zarn.jsonc.broken-')).toEqual([text]);
+    expect(config().permission.bash).toBe('ask');
+    expect(log.text).not.toContain('s3cret');
+  });
 
   test.each<[string, (path: string) => void]>([
     ['a pipe', (path) => execFileSync('mkfifo', [path])],

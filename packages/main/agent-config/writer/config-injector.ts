@@ -60,9 +60,9 @@ export class ConfigInjector {
     this.snapshotRoot = skillSnapshotRoot(userDataFolder);
   }
 
-  /** Sets the listener for a configuration that could not be read and was replaced, called with the path of its copy. */
-  onConfigSetAside(listener: (copy: string) => void): void {
-    this.reportSetAside = listener;
+  /** `report` gets the path of each copy that is made of a file which cannot be parsed, before it is replaced. */
+  onFileSetAside(report: (copy: string) => void): void {
+    this.reportSetAside = report;
   }
 
   /** Learns from the schema which keys a workspace's configuration may keep. */
@@ -95,7 +95,8 @@ export class ConfigInjector {
     const build = this.buildConfig();
     if (!build) return 'skipped';
     try {
-      if (!replaceGlobalConfig(configDir, build, this.needs, this.setAside)) return 'unchanged';
+      if (!replaceGlobalConfig(configDir, build, { ...this.needs, setAside: (file) => this.setAside(file) }))
+        return 'unchanged';
       this.log.info(`[ConfigInjector] Wrote global ${CONFIG_NAME}`);
       return 'written';
     } catch (error) {
@@ -202,7 +203,9 @@ export class ConfigInjector {
     return removeLegacyControlChrome(workspace, this.needs.installation.paths.home, this.log);
   }
 
-  private readonly setAside = (file: string) => this.reportSetAside(setBrokenFileAside(file, this.log));
+  private setAside(file: string): void {
+    this.reportSetAside(setBrokenFileAside(file, this.log));
+  }
 
   /** A file that already means the same keeps its text, and with it the user's comments. */
   private mergeInto(

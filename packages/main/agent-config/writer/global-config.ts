@@ -29,8 +29,7 @@ const EMPLOYEE_KEY = /^velmor-employee-[a-zA-Z0-9_-]+$/;
 export function replaceGlobalConfig(
   configDir: string,
   build: AgentConfigFile,
-  needs: BuiltinMcpNeeds,
-  setAside: (brokenFile: string) => void,
+  needs: BuiltinMcpNeeds & { setAside(brokenFile: string): void },
 ): boolean {
   const { installation, log } = needs;
   const file = join(configDir, CONFIG_NAME);
@@ -49,7 +48,7 @@ export function replaceGlobalConfig(
   const agents = employees.length > 0 ? { ...fieldsOf(build.agents), ...Object.fromEntries(employees) } : build.agents;
 
   copyTemplateFiles(configTemplateDir(installation), configDir);
-  if (stored === 'broken') setAside(file);
+  if (stored === 'broken') needs.setAside(file);
   // Keys without a value do not reach the text. Permissions are a matter of each workspace.
   const written = writeIfChanged(file, JSON.stringify({ ...build, permission: undefined, agents, mcp }, null, 2));
   if (browser) stampGlobalConfigMigrationVersion(configDir, log);

@@ -105,6 +105,7 @@ export class ActivityStore extends EventReader<ActivityEvents> {
       case 'session.idle':
         folder.set(RUNNING, sessionId, false);
         folder.set(UNREAD, sessionId, true);
+        if (event.properties.outcome === 'failed') folder.record.failedSessionIds.push(sessionId);
         if (folder.seenBusy.delete(sessionId) && event.rootSessionID === sessionId) {
           this.emit('session-completed', { directory, sessionId });
         }
@@ -160,7 +161,8 @@ class FolderActivity {
   readonly changed = new Set<ActivityList>();
 
   constructor(directory: string) {
-    this.record = { directory, [RUNNING]: [], [WAITING]: [], [UNREAD]: [], totalEvents: 0, lastEventAt: 0 };
+    const lists = { [RUNNING]: [], [WAITING]: [], [UNREAD]: [], failedSessionIds: [] };
+    this.record = { directory, ...lists, totalEvents: 0, lastEventAt: 0 };
   }
 
   /** Adds a session to a list or removes it. Returns whether the list has changed. */
@@ -168,6 +170,9 @@ class FolderActivity {
     const ids = this.record[list];
     if (ids.includes(sessionId) === member) return false;
     this.record[list] = member ? [...ids, sessionId] : ids.filter((id) => id !== sessionId);
+    if (list === UNREAD) {
+      this.record.failedSessionIds = this.record.failedSessionIds.filter((id) => id !== sessionId);
+    }
     this.changed.add(list);
     return true;
   }

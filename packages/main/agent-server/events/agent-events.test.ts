@@ -191,6 +191,15 @@ describe('activity', () => {
     expect(events.isBusy()).toBe(false);
   });
 
+  it('tells which unread runs have failed, until they are read or run again', async () => {
+    const { events, send } = await listen();
+    const failed = (sessionID: string): [string, object] => ['session.idle', { sessionID, outcome: 'failed' }];
+    await send(busy('a'), busy('b'), busy('c'), failed('a'), failed('b'), failed('c'), busy('b'), idle('b'));
+    events.activityStore.markSessionRead(directory, 'c');
+    const [record] = events.activityStore.snapshot();
+    expect(record).toMatchObject({ idleUnreadSessionIds: ['a', 'b'], failedSessionIds: ['a'] });
+  });
+
   it('is right again after a gap in the stream, in which runs have begun and ended', async () => {
     const { events, active, send } = await listen();
     await send(busy('ended'), asked('ended', 'p'), busy('goes on'));

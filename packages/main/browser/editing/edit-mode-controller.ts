@@ -66,7 +66,10 @@ export class EditModeController {
     return this.inTurn(key, async () => {
       await callPicker(webContents, 'cancelPicker').catch(ignorePageFailure);
       if (revert) await callEdits(webContents, 'revert').catch(ignorePageFailure);
-      if (exit) this.endSession(key);
+      if (!exit) return;
+      // The panel may close without finishing the element. No save would follow what the user types then.
+      await this.finishCurrentElement(webContents).catch(ignorePageFailure);
+      this.endSession(key);
     });
   }
 

@@ -143,6 +143,15 @@ test('a click in the edited text places the caret, and neither follows its link 
   expect(await view.runScript('[location.hash, document.title, getSelection().type]')).toEqual(['', '', 'Caret']);
 });
 
+test('the end of edit mode leaves no text that can be edited but is not saved', async () => {
+  const { view, ask, pick, type } = await editing(documentOf('<h1>Old</h1>'));
+  await pick('h1');
+  await type('New');
+  await ask('CancelPicker', { exit: true });
+  await type('er');
+  expect(await view.runScript('document.body.innerHTML')).toBe('<h1>New</h1>');
+});
+
 test('what is typed while a save runs is written by the next, and a failed save is tried again', async () => {
   const { view, file, ask, pick, type, saved } = await editing(documentOf('<p>text</p>'));
   await pick('p');

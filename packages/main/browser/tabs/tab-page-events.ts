@@ -38,6 +38,7 @@ export function bindWebContentsEvents(tab: BrowserTabRecord, page: PageView, lis
       tab.isLoading = false;
       send(tab, 'did-fail-load', { errorCode: code, errorDescription: description, url: sentUrl(url) });
     }),
+    page.on('download-refused', ({ url }) => send(tab, 'download-refused', { url: sentUrl(url) })),
     page.on('did-start-loading', () => {
       tab.isLoading = true;
       send(tab, 'did-start-loading', {});

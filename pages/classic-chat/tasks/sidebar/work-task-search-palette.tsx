@@ -4,6 +4,7 @@ import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
 import { cn } from '../../../shell/base/class-names.ts';
 import { isComposing } from '../../../shell/base/composition.ts';
+import { withShortcutKey } from '../../../shell/base/platform.ts';
 import { type MessageKey, useTranslation } from '../../../shell/base/translation.ts';
 import { Dialog } from '../../../shell/kit/dialog.tsx';
 import { IconButton } from '../../../shell/kit/icon-button.tsx';
@@ -20,7 +21,7 @@ interface WorkTaskSearchPaletteProps {
 export function WorkTaskSearchPalette({ onClose, onOpened }: WorkTaskSearchPaletteProps) {
   const { t } = useTranslation();
   return (
-    <Dialog bare title={t('work.searchTask')} width={600} top="min(13vh, 120px)" onDismiss={onClose}>
+    <Dialog bare title={withShortcutKey(t('work.searchTask'))} width={600} top="min(13vh, 120px)" onDismiss={onClose}>
       <SearchPanel onClose={onClose} onOpened={onOpened} />
     </Dialog>
   );

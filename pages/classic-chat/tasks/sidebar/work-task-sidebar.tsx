@@ -2,7 +2,7 @@ import { Check, ChevronDown, House, Search, Settings, SquarePen } from 'lucide-r
 import { useEffect, useState } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import { cn } from '../../../shell/base/class-names.ts';
-import { isMacPlatform } from '../../../shell/base/platform.ts';
+import { isMacPlatform, withShortcutKey } from '../../../shell/base/platform.ts';
 import { useStableCallback } from '../../../shell/base/stable-callback.ts';
 import { useTranslation } from '../../../shell/base/translation.ts';
 import { IconButton } from '../../../shell/kit/icon-button.tsx';
@@ -71,7 +71,7 @@ export function WorkTaskSidebar({ hidden, floating, onOpened }: WorkTaskSidebarP
             current={pathname === '/work/home'}
             onClick={() => open('/work/home')}
           />
-          <IconButton title={t('work.searchTask')} onClick={() => setSearching(true)}>
+          <IconButton title={withShortcutKey(t('work.searchTask'))} onClick={() => setSearching(true)}>
             <Search />
           </IconButton>
         </div>

@@ -1,5 +1,6 @@
 /**
- * Decodes by the byte order mark, else as UTF-8, else as GBK, which Chinese Windows programs write.
+ * Decodes by the byte order mark, else as UTF-8, else as one of the encodings that Windows programs write: GBK in China,
+ * Windows-1252 in the West.
  * @param complete False for the start of a longer file, which may end inside a character.
  */
 export function decodeText(bytes: Uint8Array, complete = true): string {
@@ -9,7 +10,22 @@ export function decodeText(bytes: Uint8Array, complete = true): string {
   const utf8 = decode('utf-8');
   const invalid = countOf(utf8, /\uFFFD/g);
   // A UTF-8 file that is cut off or has a few stray bytes is still UTF-8. In GBK text most characters are invalid.
-  return invalid * 3 <= countOf(utf8, /[\u0080-\uFFFC]/g) ? utf8 : decode('gb18030');
+  if (invalid * 3 <= countOf(utf8, /[\u0080-\uFFFC]/g)) return utf8;
+  return decode(isGbk(bytes) ? 'gb18030' : 'windows-1252');
+}
+
+/** Common Chinese characters are two bytes above ASCII, while accented letters and signs such as "£" stand alone. */
+function isGbk(bytes: Uint8Array): boolean {
+  let [paired, single] = [0, 0];
+  for (let index = 0; index < bytes.length; index++) {
+    const [first = 0, second = 0] = [bytes[index], bytes[index + 1]];
+    if (first < 0x80) continue;
+    if (first > 0xa0 && second > 0xa0) {
+      paired++;
+      index++;
+    } else single++;
+  }
+  return paired >= single;
 }
 
 function countOf(text: string, pattern: RegExp): number {

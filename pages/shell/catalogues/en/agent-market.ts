@@ -14,6 +14,7 @@ export const agentMarket: Translated<typeof zh> = {
   fetchFailed: 'Failed to fetch app list',
   noDescription: 'No description',
   count: '{{count}} agents total',
+  count_one: '{{count}} agent total',
   workflow: 'Workflow',
   chatflow: 'Chatflow',
   agent: 'Agent',

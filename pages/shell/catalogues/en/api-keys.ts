@@ -34,4 +34,5 @@ export const apiKeys: Translated<typeof zh> = {
   enabled: 'Active',
   providerKeys: 'Platform API Keys',
   keyCount: '{{count}} keys',
+  keyCount_one: '{{count}} key',
 };

@@ -17,6 +17,7 @@ export const providerAuth: Translated<typeof zh> = {
   loadFailed: 'Failed to load',
   modelProviders: 'Model providers',
   modelsRefreshed: 'Refreshed {{count}} models',
+  modelsRefreshed_one: 'Refreshed {{count}} model',
   noProviders: 'No providers',
   refresh: 'Refresh',
   refreshFailed: 'Refresh failed',

@@ -49,6 +49,8 @@ export const session: Translated<typeof zh> = {
     'The project folder {{folder}} is missing. Connect its drive, or give the folder its name back, and send again.',
   providerNotReady:
     'The model provider {{provider}} cannot be used now. A key that was just saved takes effect when the running tasks have ended. You can also choose another model.',
+  agentMissing:
+    'The agent “{{agent}}” is missing, or its file has an error. The message was not sent. Check .zarn/agents/{{agent}}.md, or choose another agent.',
   configInvalid:
     "The message was not sent because the project's agent configuration is invalid. Send it again to choose how to repair it.",
   sendFailed: 'Send failed',

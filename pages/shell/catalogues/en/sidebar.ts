@@ -14,4 +14,5 @@ export const sidebar: Translated<typeof zh> = {
   design: 'Design',
   running: 'Running',
   unread: 'Unread',
+  failed: 'Failed, unread',
 };

@@ -8,6 +8,7 @@ export const time: Translated<typeof zh> = {
   minutesAgo: '{{count}} min ago',
   hoursAgo: '{{count}} hr ago',
   daysAgo: '{{count}} days ago',
+  daysAgo_one: '{{count}} day ago',
   dayBeforeYesterday: 'Day before yesterday',
   daysAgo3: '3 days ago',
   daysAgo4: '4 days ago',

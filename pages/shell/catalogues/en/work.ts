@@ -15,6 +15,7 @@ export const work: Translated<typeof zh> = {
   backToHome: 'Back to home',
   yesterday: 'Yesterday',
   daysAgo: '{{count}} days ago',
+  daysAgo_one: '{{count}} day ago',
   navigate: 'Navigate',
   taskInputPlaceholder: 'Describe your task!',
   homeTitle: 'What would you like to get done?',

@@ -10,7 +10,7 @@ export const artifact = {
   autoAppearHint: 'Agent 产物将在对话过程中自动出现',
   autoShowHint: 'Agent 生成的文件将自动显示在这里',
   clearFilter: '清除筛选',
-  lineCount: '{{n}} 行',
-  count: '{{n}} 个产物',
+  lineCount: '{{count}} 行',
+  count: '{{count}} 个产物',
   tooLargeHint: '文件过大，无法预览',
 } as const;

@@ -11,4 +11,5 @@ export const sidebar = {
   design: '设计',
   running: '运行中',
   unread: '未读',
+  failed: '运行失败，未读',
 } as const;

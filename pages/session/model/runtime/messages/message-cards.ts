@@ -56,6 +56,12 @@ export function lastTurnError(map: MessageMap): SessionError | undefined {
   return last && errorOfMessage(last.info);
 }
 
+/** The time since the first answer to the last prompt was begun; 0 without one. The next attempt drops empty answers. */
+export function ageOfLastTurn(map: MessageMap): number {
+  const first = lastTurnOf(map).find(({ parts }) => !parts.every(isCard));
+  return first?.info.time?.created ? Math.max(0, Date.now() - first.info.time.created) : 0;
+}
+
 export function compactionMarker(sessionID: string): SessionMessage {
   const created = Date.now();
   const id = `compacted-${created}`;

@@ -17,13 +17,14 @@ export class RunClock {
     this.publish();
   }
 
-  begin(): void {
-    this.tracker.begin(this.key, performance.now());
+  /** @param elapsedMs How long the turn has been going on already. */
+  begin(elapsedMs = 0): void {
+    this.tracker.begin(this.key, performance.now() - elapsedMs);
     this.publish();
   }
 
-  beginUnlessActive(): void {
-    if (!this.tracker.snapshot(this.key, performance.now()).active) this.begin();
+  beginUnlessActive(elapsedMs: number): void {
+    if (!this.tracker.snapshot(this.key, performance.now()).active) this.begin(elapsedMs);
   }
 
   markMessage(messageId: string): void {

@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { ApiError } from '../../../../shell/agent-server/api-error.ts';
 import { answer, openSession, scriptedRuntime, settle, snapshot, textPart, user } from '../testing/scripted-session.ts';
 
@@ -185,6 +185,18 @@ describe('run time', () => {
     await session.idle();
     expect(runTiming).toMatchObject({ active: false, durationMs: 5060 });
     expect(session.state().runTiming).toBe(runTiming);
+  });
+
+  it('counts from the first output when the turn is repeated or its session opened later', async () => {
+    vi.useFakeTimers();
+    const time = { created: Date.now() - 30_000 };
+    const session = await openSession(snapshot('busy', [user('u'), answer('a', [textPart('a', 'Well')], { time })]));
+    expect(session.state().runTiming.durationMs).toBeGreaterThanOrEqual(30_000);
+    await session.emit('session.error', { error: UNAVAILABLE, nextAttempt: 1 });
+    await settle(5000);
+    await session.busy();
+    expect(session.state().runTiming).toMatchObject({ active: true });
+    expect(session.state().runTiming.durationMs).toBeGreaterThanOrEqual(35_000);
   });
 
   it('is dropped when the end was missed', async () => {

@@ -3,7 +3,7 @@ import { fieldsOf } from '@velmor/shared/is-record';
 import { dispatchWindowEvent } from '../../../../shell/base/window-events.ts';
 import { rendererLogger as log } from '../../../../shell/host/page-logger.ts';
 import { isRunningStatus, type MessagePart, type SessionStatus } from '../message-model.ts';
-import { dropErrorParts, lastTurnError, putErrorCard, putStopCard } from '../messages/message-cards.ts';
+import { ageOfLastTurn, dropErrorParts, lastTurnError, putErrorCard, putStopCard } from '../messages/message-cards.ts';
 import { isCard, isRenderablePart } from '../messages/part-rules.ts';
 import type { TurnResults } from '../results/turn-results.ts';
 import { BUSY, IDLE } from '../runtime-state.ts';
@@ -92,7 +92,7 @@ export class RunStatus {
     if (running) {
       this.emptyRuns.note('sawRunStatus');
       this.retry.onServerAttempt();
-      this.onRunning(type);
+      this.onRunning(type, this.retry.runningAttempt !== null);
       return;
     }
     if (this.server === 'running') this.server = 'ending';
@@ -163,7 +163,7 @@ export class RunStatus {
   onSnapshot({ type, nextAttempt }: { type: string; nextAttempt?: number }): void {
     const running = isRunningStatus({ type });
     if (!this.newerThanSnapshot) {
-      if (running) this.onRunning(type === 'retry' ? 'busy' : type);
+      if (running) this.onRunning(type === 'retry' ? 'busy' : type, true);
       else this.onFoundIdle();
     }
     // The run that is being stopped has stored no error yet from which its card could be made.
@@ -178,13 +178,14 @@ export class RunStatus {
     this.retry.cancel();
   }
 
-  private onRunning(type: string): void {
+  /** @param inLastTurn The run belongs to the last turn that the page knows. The prompt of a new run comes later. */
+  private onRunning(type: string, inLastTurn: boolean): void {
     this.server = 'running';
     this.superseded = false;
     this.retry.onRunStarted();
     this.results.onRunStarted();
     if (this.store.state.status.type === 'aborting') return;
-    this.clock.beginUnlessActive();
+    this.clock.beginUnlessActive(inLastTurn ? ageOfLastTurn(this.store.conversation.map) : 0);
     // The server's own retries are never shown.
     const shown: SessionStatus | null = type === 'preparing' ? { type } : type === 'retry' ? this.retry.status : null;
     this.store.setStatus(shown ?? BUSY);

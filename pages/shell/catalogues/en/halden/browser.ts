@@ -8,8 +8,11 @@ export const browser: Translated<typeof zh> = {
   reload: 'Reload',
   addressBar: 'Search or enter URL',
   openExternal: 'Open in external browser',
+  downloadRefused: 'Files can\'t be downloaded here. Use "Open in external browser" above the page.',
   loading: 'Loading...',
   newTab: 'New tab',
+  tooManyTabs:
+    'A project can have 8 web pages open at a time. Close one that you no longer need, or wait until the agent has finished with its pages.',
   navigationFailed: 'The page failed to load. Check the URL and try again.',
   error: {
     title: "This site can't be reached",

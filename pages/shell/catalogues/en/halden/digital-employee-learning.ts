@@ -7,6 +7,7 @@ export const digitalEmployeeLearning: Translated<typeof zh> = {
     'Validated or accepted deliveries automatically build experience for related project tasks. Inspect, correct or disable it here.',
   approvedCount: '{{count}} enabled',
   useCount: 'Referenced {{count}} times',
+  useCount_one: 'Referenced {{count}} time',
   empty: 'Experience appears after task delivery is validated or accepted.',
   failed: 'Failed to review capability',
   kind: {

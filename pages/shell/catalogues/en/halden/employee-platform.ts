@@ -18,6 +18,7 @@ export const employeePlatform: Translated<typeof zh> = {
   memoryLimit: 'Maximum experiences per reference',
   memoryOff: 'Collection and retrieval disabled. Existing memory is retained.',
   memoryOn: 'Enabled, reference up to {{count}} experiences at a time.',
+  memoryOn_one: 'Enabled, reference up to {{count}} experience at a time.',
   knowledge: 'Project reference documents',
   knowledgeHelp: 'Enter project-relative Markdown or text file paths, one per line, up to 5 files.',
   knowledgeWorkspace: 'Project',

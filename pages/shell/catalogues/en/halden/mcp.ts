@@ -9,8 +9,12 @@ export const mcp: Translated<typeof zh> = {
   autofixedTitle: 'Diagnostic Warning',
   autofixedDescription:
     'Detected {{count}} incompatible {{entity}}. To prevent startup failure, they have been moved to the Pending section.',
+  autofixedDescription_one:
+    'Detected {{count}} incompatible entry in the {{entity}}. To prevent startup failure, it has been moved to the Pending section.',
   autofixedDescriptionUnlisted:
     'Detected {{count}} incompatible {{entity}}. To prevent startup failure, they have been taken out of the configuration file.',
+  autofixedDescriptionUnlisted_one:
+    'Detected {{count}} incompatible entry in the {{entity}}. To prevent startup failure, it has been taken out of the configuration file.',
   autofixedKeptIn: 'Their text is kept in:',
   autofixedEntityMcp: 'MCP configurations',
   autofixedEntityAgent: 'Agent configurations',
