@@ -111,6 +111,33 @@ test('deltas are joined, keep their place among other events and add up to the s
   expect(vi.getTimerCount()).toBe(timersOfStore);
 });
 
+test('text that cannot be stored for a while leaves no gap, and waits no longer than its run', () => {
+  journal.beginRun(sessionID, { agent: 'velmor' });
+  publishMessage();
+  journal.publish(sessionID, 'message.part.updated', text('prt_1', 'a'));
+  const fullDisk = vi.spyOn(store, 'addText').mockImplementation(() => {
+    throw new Error('database or disk is full');
+  });
+  journal.publish(sessionID, 'message.part.delta', delta('prt_1', 'b'));
+  journal.publish(sessionID, 'message.part.delta', delta('prt_1', 'c'));
+  expect(() => journal.publish(sessionID, 'message.part.updated', text('prt_2', 'x'))).toThrow('disk is full');
+  fullDisk.mockRestore();
+  journal.publish(sessionID, 'message.part.delta', delta('prt_1', 'd'));
+  vi.advanceTimersByTime(1000);
+  expect(store.message(sessionID, 'msg_1')?.parts).toMatchObject([{ text: 'abcd' }]);
+
+  vi.spyOn(store, 'addText').mockImplementationOnce(() => {
+    throw new Error('database or disk is full');
+  });
+  journal.publish(sessionID, 'message.part.delta', delta('prt_1', 'e'));
+  vi.spyOn(store, 'closeRun').mockImplementationOnce(() => {
+    throw new Error('database or disk is full');
+  });
+  expect(() => journal.endRun(sessionID, { outcome: 'failed' })).toThrow('disk is full');
+  vi.advanceTimersByTime(1000);
+  expect(types().at(-1)).toBe('session.idle');
+});
+
 test('text for a removed part ends nothing', () => {
   publishMessage();
   journal.publish(sessionID, 'message.part.updated', text('prt_1', 'a'));

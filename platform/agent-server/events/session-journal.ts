@@ -10,6 +10,8 @@ import type { EventHub, SentEvent } from './event-hub.ts';
 
 /** Deltas of one part go out at most this often: more would only cost the pages time. */
 const TEXT_INTERVAL_MS = 30;
+/** The pause after text could not be stored, as on a full disk. */
+const TEXT_RETRY_MS = 1000;
 
 /** How long a reader that connects late is still told that a run has ended. */
 const RECENTLY_IDLE_MS = 3000;
@@ -54,7 +56,7 @@ export class SessionJournal {
   private sending = false;
 
   /** Text that waits for its turn, by part. */
-  private readonly waitingTexts = new Map<string, WaitingText>();
+  private waitingTexts = new Map<string, Readonly<WaitingText>>();
   private textTimer: NodeJS.Timeout | undefined;
 
   /** The last "session.idle" of sessions that went idle within `RECENTLY_IDLE_MS`, oldest first. */
@@ -101,12 +103,15 @@ export class SessionJournal {
    */
   together<Result>(work: () => Result): Result {
     const posted = this.outbox.length;
+    const waitingTexts = new Map(this.waitingTexts);
     this.depth += 1;
     let result: Result;
     try {
       result = this.store.transaction(work);
     } catch (error) {
       this.outbox.length = posted;
+      // Without the text that was taken out, what is stored later would leave a gap before it.
+      this.waitingTexts = waitingTexts;
       throw error;
     } finally {
       this.depth -= 1;
@@ -176,6 +181,8 @@ export class SessionJournal {
     } catch (failure) {
       // The run is over even when the disk is full; without these events it would look busy until the next restart.
       this.store.closeRunInMemory(sessionID, outcome, error?.data.message);
+      for (const [partID, text] of this.waitingTexts)
+        if (text.sessionID === sessionID) this.waitingTexts.delete(partID);
       this.postIdle(sessionID, outcome);
       this.send();
       throw failure;
@@ -255,9 +262,8 @@ export class SessionJournal {
   }
 
   private addText(text: WaitingText): void {
-    const waiting = this.waitingTexts.get(text.partID);
-    if (waiting) waiting.delta += text.delta;
-    else this.waitingTexts.set(text.partID, { ...text });
+    const before = this.waitingTexts.get(text.partID)?.delta ?? '';
+    this.waitingTexts.set(text.partID, { ...text, delta: before + text.delta });
     if (!this.textTimer) this.sendTextsInTurn();
   }
 
@@ -269,8 +275,10 @@ export class SessionJournal {
     try {
       this.together(() => this.sendWaitingTexts());
     } catch (error) {
-      // No caller waits for this write. The run notices a full disk when it writes the whole part, which also contains
-      // this text.
+      // No caller waits for this write. The text stays for the next attempt, and the run notices a full disk when it
+      // writes the whole part.
+      clearTimeout(this.textTimer);
+      this.textTimer = setTimeout(() => this.sendTextsInTurn(), TEXT_RETRY_MS);
       this.log.error('store', `Text could not be stored: ${error instanceof Error ? error.message : error}`);
     }
   }
