@@ -56,7 +56,7 @@ export class SessionJournal {
   private sending = false;
 
   /** Text that waits for its turn, by part. */
-  private waitingTexts = new Map<string, Readonly<WaitingText>>();
+  private waitingTexts = new Map<string, WaitingText>();
   private textTimer: NodeJS.Timeout | undefined;
 
   /** The last "session.idle" of sessions that went idle within `RECENTLY_IDLE_MS`, oldest first. */
@@ -103,15 +103,12 @@ export class SessionJournal {
    */
   together<Result>(work: () => Result): Result {
     const posted = this.outbox.length;
-    const waitingTexts = new Map(this.waitingTexts);
     this.depth += 1;
     let result: Result;
     try {
       result = this.store.transaction(work);
     } catch (error) {
       this.outbox.length = posted;
-      // Without the text that was taken out, what is stored later would leave a gap before it.
-      this.waitingTexts = waitingTexts;
       throw error;
     } finally {
       this.depth -= 1;
@@ -181,8 +178,6 @@ export class SessionJournal {
     } catch (failure) {
       // The run is over even when the disk is full; without these events it would look busy until the next restart.
       this.store.closeRunInMemory(sessionID, outcome, error?.data.message);
-      for (const [partID, text] of this.waitingTexts)
-        if (text.sessionID === sessionID) this.waitingTexts.delete(partID);
       this.postIdle(sessionID, outcome);
       this.send();
       throw failure;
@@ -262,8 +257,9 @@ export class SessionJournal {
   }
 
   private addText(text: WaitingText): void {
-    const before = this.waitingTexts.get(text.partID)?.delta ?? '';
-    this.waitingTexts.set(text.partID, { ...text, delta: before + text.delta });
+    const waiting = this.waitingTexts.get(text.partID);
+    if (waiting) waiting.delta += text.delta;
+    else this.waitingTexts.set(text.partID, { ...text });
     if (!this.textTimer) this.sendTextsInTurn();
   }
 
@@ -272,11 +268,13 @@ export class SessionJournal {
     this.textTimer = undefined;
     if (this.waitingTexts.size === 0) return;
     this.textTimer = setTimeout(() => this.sendTextsInTurn(), TEXT_INTERVAL_MS);
+    const waitingTexts = new Map(this.waitingTexts);
     try {
       this.together(() => this.sendWaitingTexts());
     } catch (error) {
-      // No caller waits for this write. The text stays for the next attempt, and the run notices a full disk when it
-      // writes the whole part.
+      // No caller waits for this write. The run notices a full disk when it writes the whole part, and then ends. Until
+      // then the text stays for the next attempt: later text that can be stored would leave a gap before it.
+      this.waitingTexts = waitingTexts;
       clearTimeout(this.textTimer);
       this.textTimer = setTimeout(() => this.sendTextsInTurn(), TEXT_RETRY_MS);
       this.log.error('store', `Text could not be stored: ${error instanceof Error ? error.message : error}`);
