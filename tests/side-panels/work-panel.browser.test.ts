@@ -111,7 +111,7 @@ it("works with the toolbar's buttons, and explains why a page cannot be reached"
   await panel.open();
   await panel.add('浏览器');
   // The user can type the address at once.
-  await expect.poll(() => panel.address.evaluate((field) => field === document.activeElement)).toBe(true);
+  await panel.address.and(page.locator(':focus')).waitFor();
   await page.keyboard.insertText(`${site.url}/one`);
   await page.keyboard.press('Enter');
   await panel.shows('Page one');
