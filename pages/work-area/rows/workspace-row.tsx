@@ -80,7 +80,11 @@ export function WorkspaceRow({ group, active, expanded, actions, onToggle }: Wor
   return (
     <ListRow
       selected={filled}
-      className={isConversation ? cn('text-cap', !filled && 'text-ink-3') : 'text-ink-1'}
+      // Rows outside the visible part are not painted: a user may have hundreds of projects.
+      className={cn(
+        '[contain-intrinsic-height:auto_30px] [content-visibility:auto]',
+        isConversation ? cn('text-cap', !filled && 'text-ink-3') : 'text-ink-1',
+      )}
       style={{ background: colors?.background }}
     >
       <RowButton
