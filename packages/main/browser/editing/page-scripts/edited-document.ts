@@ -24,7 +24,7 @@ export function fileText(): string | null {
   if (!file) return null;
   const html = htmlOf(file);
   if (html.includes(NOSCRIPT_MARK)) return null;
-  const texts = textsWithChange(file.text, file.html, html);
+  const texts = [...textsWithChange(file.text, file.html, html)];
   file.text = texts.find((text) => htmlOf(parse(text)) === html) ?? html;
   file.html = html;
   return file.text;
