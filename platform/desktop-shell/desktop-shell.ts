@@ -68,7 +68,10 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
     this.views = new ViewRegistry(this.windows, {
       profileFolder: this.profileFolders.views,
       appBrowser: () => this.startedBrowser(),
-      chooseFiles: async (multiple) => (await this.dialogs.openFiles({ multiple })).filePaths,
+      dialogs: {
+        chooseFiles: async (multiple) => (await this.dialogs.openFiles({ multiple })).filePaths,
+        showPageBox: (box) => this.dialogs.showPageBox(box),
+      },
       onBrowserEnd: (end) => this.reportBrowserEnd('views', end),
     });
     this.system = createSystemServices({

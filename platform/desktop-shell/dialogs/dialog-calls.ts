@@ -7,6 +7,8 @@ export interface MessageContent {
   detail: string;
   buttons: string[];
   defaultButton: number;
+  /** The first content of a field for the user's own answer. Without it there is no field. */
+  field?: string;
 }
 
 export type ChooserMode = 'file' | 'files' | 'folder' | 'save';
@@ -61,7 +63,8 @@ export type Verdict = { paths: string[] } | { enter: string } | Refusal;
 
 export interface DialogCalls {
   fitDialog(height: number): void;
-  pressButton(index: number): void;
+  /** With what is in the field. */
+  pressButton(press: { index: number; text: string }): void;
   cancelDialog(nothing: null): void;
   listFolder(place: NameInFolder): FolderListing | Refusal;
   createFolder(place: NameInFolder): FolderListing | Refusal;

@@ -4,12 +4,13 @@ import type { PageView, PageViews } from '../shell.ts';
 import type { AppWindows } from '../windows/app-windows.ts';
 import { BrowserView } from './browser-view.ts';
 import { ViewBrowser } from './view-browser.ts';
+import type { UserDialogs } from './view-screen.ts';
 import { WindowViews } from './window-views.ts';
 
 interface ViewRegistryNeeds {
   profileFolder: string;
   appBrowser(): AppBrowser;
-  chooseFiles(multiple: boolean): Promise<string[]>;
+  dialogs: UserDialogs;
   onBrowserEnd(end: BrowserEnd): void;
 }
 
@@ -55,7 +56,7 @@ export class ViewRegistry implements PageViews {
   private add(type: PageView['type'], partition: string): BrowserView {
     const view = new BrowserView(++this.lastId, type, {
       openPage: async (mayLoad) => (await this.startedBrowser()).openPage(partition, mayLoad),
-      chooseFiles: this.needs.chooseFiles,
+      dialogs: this.needs.dialogs,
     });
     this.viewsBeingOpened += 1;
     void view.screen().then(() => (this.viewsBeingOpened -= 1));
