@@ -68,10 +68,7 @@ class ChromiumShell extends Emitter<ShellEvents> implements DesktopShell {
     this.views = new ViewRegistry(this.windows, {
       profileFolder: this.profileFolders.views,
       appBrowser: () => this.startedBrowser(),
-      dialogs: {
-        chooseFiles: async (multiple) => (await this.dialogs.openFiles({ multiple })).filePaths,
-        showPageBox: (box) => this.dialogs.showPageBox(box),
-      },
+      chooseFiles: async (multiple) => (await this.dialogs.openFiles({ multiple })).filePaths,
       onBrowserEnd: (end) => this.reportBrowserEnd('views', end),
     });
     this.system = createSystemServices({

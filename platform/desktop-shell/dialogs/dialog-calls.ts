@@ -7,8 +7,6 @@ export interface MessageContent {
   detail: string;
   buttons: string[];
   defaultButton: number;
-  /** The first content of a field for the user's own answer. Without it there is no field. */
-  field?: string;
 }
 
 export type ChooserMode = 'file' | 'files' | 'folder' | 'save';
@@ -63,8 +61,7 @@ export type Verdict = { paths: string[] } | { enter: string } | Refusal;
 
 export interface DialogCalls {
   fitDialog(height: number): void;
-  /** With what is in the field. */
-  pressButton(press: { index: number; text: string }): void;
+  pressButton(index: number): void;
   cancelDialog(nothing: null): void;
   listFolder(place: NameInFolder): FolderListing | Refusal;
   createFolder(place: NameInFolder): FolderListing | Refusal;

@@ -3,7 +3,6 @@ import type { Language } from './dialog-calls.ts';
 const zh = {
   ok: '确定',
   cancel: '取消',
-  pageSays: (page: string) => `${page || '网页'} 显示：`,
   titles: { file: '选择文件', files: '选择文件', folder: '选择文件夹', save: '保存文件' },
   confirm: { file: '打开', files: '打开', folder: '选择', save: '保存' },
   places: { home: '主文件夹', desktop: '桌面', documents: '文档', downloads: '下载', computer: '计算机' },
@@ -31,7 +30,6 @@ const zh = {
 const en: typeof zh = {
   ok: 'OK',
   cancel: 'Cancel',
-  pageSays: (page: string) => `${page || 'The page'} says:`,
   titles: { file: 'Choose a file', files: 'Choose files', folder: 'Choose a folder', save: 'Save file' },
   confirm: { file: 'Open', files: 'Open', folder: 'Choose', save: 'Save' },
   places: { home: 'Home', desktop: 'Desktop', documents: 'Documents', downloads: 'Downloads', computer: 'Computer' },

@@ -5,7 +5,6 @@ import { DIALOG_DOCUMENT } from '../channel/page-server.ts';
 import dialogPageScript from '../in-page/dialog-page.ts?page-script';
 import type { DesktopShell, Dialogs, FileFilter, MessageBoxOptions, OpenResult, WindowOptions } from '../shell.ts';
 import { chosenFolder } from '../user-folders.ts';
-import type { PageBox, PageBoxAnswer } from '../views/view-screen.ts';
 import type { AppWindow } from '../windows/app-window.ts';
 import type { AppWindows } from '../windows/app-windows.ts';
 import { centredIn } from '../windows/window-opener.ts';
@@ -16,9 +15,6 @@ import { createFolder, judgeChoice, listFolder } from './file-choice.ts';
 /** Its height follows its text. */
 const MESSAGE_SIZE = { width: 420, height: 164, resizable: false };
 const CHOOSER_SIZE = { width: 760, height: 500, minWidth: 600, minHeight: 360 };
-
-/** Of a text that a foreign page shows. */
-const MAX_PAGE_TEXT_LENGTH = 10_000;
 
 interface ChooserOptions {
   title?: string;
@@ -35,7 +31,7 @@ export class DialogWindows implements Dialogs {
 
   constructor(
     private readonly windows: AppWindows,
-    private readonly programName: string,
+    programName: string,
     private readonly paths: DesktopShell['paths'],
   ) {
     this.lastFolder = paths.home;
@@ -56,25 +52,8 @@ export class DialogWindows implements Dialogs {
     });
   }
 
-  async showMessage(options: MessageBoxOptions): Promise<number> {
-    return (await this.showBox(options, options.kind)).pressed;
-  }
-
-  /** Names the page, which could pass for the program otherwise. */
-  async showPageBox({ kind, address, text, value }: PageBox): Promise<PageBoxAnswer> {
-    const { ok, cancel, pageSays } = DIALOG_TEXTS[this.language];
-    const buttons = kind === 'alert' ? [ok] : [ok, cancel];
-    const options = {
-      title: this.programName,
-      message: pageSays(URL.parse(address)?.host ?? ''),
-      detail: text.slice(0, MAX_PAGE_TEXT_LENGTH),
-      buttons,
-      cancelButton: buttons.length - 1,
-      window: this.windows.focused() ?? undefined,
-    };
-    const field = kind === 'prompt' ? value.slice(0, MAX_PAGE_TEXT_LENGTH) : undefined;
-    const answer = await this.showBox(options, 'information', field);
-    return { accept: answer.pressed === 0, text: answer.text };
+  showMessage(options: MessageBoxOptions): Promise<number> {
+    return this.showBox(options, options.kind);
   }
 
   /** An error that repeats itself would fill the screen with boxes, so one waits for the user and the terminal gets all. */
@@ -106,32 +85,28 @@ export class DialogWindows implements Dialogs {
     return filePath ? { canceled: false, filePath } : { canceled: true };
   }
 
-  private async showBox(
-    options: Omit<MessageBoxOptions, 'kind'>,
-    kind: MessageContent['kind'],
-    field?: string,
-  ): Promise<{ pressed: number; text: string }> {
+  private async showBox(options: Omit<MessageBoxOptions, 'kind'>, kind: MessageContent['kind']): Promise<number> {
     const { title, message, detail = '', buttons, defaultButton = 0, cancelButton = 0 } = options;
     const parent = options.window && this.windows.find(options.window.id);
     const area = (await parent?.bounds()) ?? this.windows.displays()[0]?.workArea;
-    let answer = { pressed: cancelButton, text: '' };
-    if (parent?.isDestroyed()) return answer;
-    const content: MessageContent = { type: 'message', kind, message, detail, buttons, defaultButton, field };
+    if (parent?.isDestroyed()) return cancelButton;
+    const content: MessageContent = { type: 'message', kind, message, detail, buttons, defaultButton };
     const position = area && centredIn(area, MESSAGE_SIZE);
     const box = this.open({ ...MESSAGE_SIZE, title, position }, content, parent);
 
+    let pressed = cancelButton;
     box.page.link.serve({
       fitDialog: (height) => {
         box.setSize(MESSAGE_SIZE.width, height);
         if (area) box.move(centredIn(area, box.getSize()));
       },
-      pressButton: ({ index, text }) => {
-        answer = { pressed: index, text };
+      pressButton: (index) => {
+        pressed = index;
         box.destroy();
       },
     });
     await closing(box);
-    return answer;
+    return pressed;
   }
 
   /** Resolves to no paths when the user cancels. */

@@ -29,28 +29,21 @@ export function start(settings: {
   return link;
 }
 
-function drawMessageBox(content: MessageContent, link: HostLink): void {
-  const { kind, message, detail, buttons, defaultButton, field } = content;
-  const input = draw('input', { className: 'field', value: field ?? '', ariaLabel: detail || message });
+function drawMessageBox({ kind, message, detail, buttons, defaultButton }: MessageContent, link: HostLink): void {
   const drawn = buttons.map((label, index) => {
     const className = index === defaultButton ? 'button main' : 'button';
-    return draw('button', { className, onclick: () => link.tell('pressButton', { index, text: input.value }) }, label);
+    return draw('button', { className, onclick: () => link.tell('pressButton', index) }, label);
   });
   const main = drawn.splice(defaultButton, 1);
-  input.onkeydown = ({ key, isComposing }) => {
-    if (key === 'Enter' && !isComposing) main[0]?.click();
-  };
   const box = draw(
     'div',
     { className: 'message-box', role: 'alertdialog', ariaLabel: message },
     icon(kind),
     draw('div', { className: 'text' }, draw('h1', {}, message), detail !== '' && draw('p', {}, detail)),
-    field !== undefined && input,
     draw('div', { className: 'actions' }, ...drawn, ...main),
   );
   document.body.append(box);
-  if (field === undefined) main[0]?.focus();
-  else input.select();
+  main[0]?.focus();
   // Observed and not measured once: the window may not have its width yet.
   new ResizeObserver(() => link.tell('fitDialog', box.offsetHeight)).observe(box);
 }

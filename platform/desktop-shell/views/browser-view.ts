@@ -8,7 +8,7 @@ import { ViewDebugger } from './debugger-channel.ts';
 import type { ViewEffect } from './view-calls.ts';
 import { ViewFrames } from './view-frames.ts';
 import { ViewNavigation } from './view-navigation.ts';
-import { type UserDialogs, ViewScreen } from './view-screen.ts';
+import { ViewScreen } from './view-screen.ts';
 import { ViewWindow } from './view-window.ts';
 
 /** How the browser says that a script's page has left or died before the script was done. */
@@ -19,7 +19,7 @@ const PNG_HEIGHT_AT = 20;
 
 interface ViewNeeds {
   openPage(mayLoad: (url: string) => boolean): Promise<PageTarget>;
-  dialogs: UserDialogs;
+  chooseFiles(multiple: boolean): Promise<string[]>;
 }
 
 interface ViewPage {
@@ -165,11 +165,15 @@ export class BrowserView extends Emitter<ViewEvents> implements PageView {
     const target = await this.needs.openPage((url) => this.mayLoad('will-navigate', url));
     const { session } = target;
     session.onEnd(() => this.endWithBrowser());
+    // There may be no user to answer: accept notices, refuse questions, and always allow leaving a page.
+    session.on('Page.javascriptDialogOpening', ({ type }) => {
+      session.post('Page.handleJavaScriptDialog', { accept: type === 'alert' || type === 'beforeunload' });
+    });
     const window = new ViewWindow(target);
     const frames = new ViewFrames(target, (url) => this.mayLoad('will-load-file', url));
     frames.on('new-window', (request) => this.destroyed || this.emit('new-window', request));
     frames.on('download-refused', (request) => this.destroyed || this.emit('download-refused', request));
-    const screen = new ViewScreen({ target, window, frames, dialogs: this.needs.dialogs });
+    const screen = new ViewScreen({ target, window, frames, chooseFiles: this.needs.chooseFiles });
     screen.on('effect', (effect) => this.emit('effect', effect));
     screen.on('text-entered', () => this.emit('text-entered'));
     await Promise.all([

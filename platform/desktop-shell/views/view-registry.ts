@@ -4,13 +4,12 @@ import type { PageView, PageViews } from '../shell.ts';
 import type { AppWindows } from '../windows/app-windows.ts';
 import { BrowserView } from './browser-view.ts';
 import { ViewBrowser } from './view-browser.ts';
-import type { UserDialogs } from './view-screen.ts';
 import { WindowViews } from './window-views.ts';
 
 interface ViewRegistryNeeds {
   profileFolder: string;
   appBrowser(): AppBrowser;
-  dialogs: UserDialogs;
+  chooseFiles(multiple: boolean): Promise<string[]>;
   onBrowserEnd(end: BrowserEnd): void;
 }
 
@@ -56,7 +55,7 @@ export class ViewRegistry implements PageViews {
   private add(type: PageView['type'], partition: string): BrowserView {
     const view = new BrowserView(++this.lastId, type, {
       openPage: async (mayLoad) => (await this.startedBrowser()).openPage(partition, mayLoad),
-      dialogs: this.needs.dialogs,
+      chooseFiles: this.needs.chooseFiles,
     });
     this.viewsBeingOpened += 1;
     void view.screen().then(() => (this.viewsBeingOpened -= 1));

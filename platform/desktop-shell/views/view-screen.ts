@@ -1,5 +1,4 @@
 import type { PageTarget } from '../chromium/page-target.ts';
-import type { EventPayload } from '../chromium/protocol-client.ts';
 import { Emitter } from '../emitter.ts';
 import type { Size } from '../windows/window-frame.ts';
 import { askPage } from './page-functions.ts';
@@ -12,36 +11,14 @@ import type { ViewWindow } from './view-window.ts';
 const FIRST_SIZE = { width: 1280, height: 720 };
 /** What a page does later than this after the user's last act is not the user's. The browser counts the same. */
 const USER_ACT_LASTS_MS = 5000;
-/** A page that opens one box after the other would keep the user from everything else. */
-const MAX_BOXES_FOR_ONE_ACT = 3;
 const ESCAPE = { type: 'rawKeyDown', key: 'Escape', code: 'Escape', windowsVirtualKeyCode: 27 } as const;
 const SHIFT = 8;
-
-/** What a page tells or asks the user with `alert`, `confirm` or `prompt`. */
-export interface PageBox {
-  kind: 'alert' | 'confirm' | 'prompt';
-  address: string;
-  text: string;
-  /** The answer that the page offers. */
-  value: string;
-}
-
-export interface PageBoxAnswer {
-  accept: boolean;
-  text: string;
-}
-
-/** What a page needs of the user outside its picture. */
-export interface UserDialogs {
-  chooseFiles(multiple: boolean): Promise<string[]>;
-  showPageBox(box: PageBox): Promise<PageBoxAnswer>;
-}
 
 interface ScreenNeeds {
   target: PageTarget;
   window: ViewWindow;
   frames: ViewFrames;
-  dialogs: UserDialogs;
+  chooseFiles(multiple: boolean): Promise<string[]>;
 }
 
 /** The side of a view that faces the user: its size, its pictures, mouse and keyboard. */
@@ -50,8 +27,6 @@ export class ViewScreen extends Emitter<{ effect: ViewEffect; 'text-entered': un
   private size: Size = FIRST_SIZE;
   private zoom = 1;
   private lastUserAct = 0;
-  /** Since the last act. */
-  private boxesShown = 0;
   /** Counts the user's clicks and Tabs. */
   private focusMoves = 0;
   private lastTyping: Promise<unknown> = Promise.resolve();
@@ -66,7 +41,6 @@ export class ViewScreen extends Emitter<{ effect: ViewEffect; 'text-entered': un
     this.pictures = new PictureStream(needs.target.session);
     needs.frames.on('report', ({ report, from }) => this.hear(report, from));
     needs.frames.on('file-chooser', (chooser) => void this.answerFileChooser(chooser));
-    needs.target.session.on('Page.javascriptDialogOpening', (box) => void this.answerBox(box));
   }
 
   setUp(): Promise<unknown> {
@@ -99,7 +73,7 @@ export class ViewScreen extends Emitter<{ effect: ViewEffect; 'text-entered': un
       this.sendMouse(input.mouse);
       return;
     }
-    this.noteUserAct();
+    this.lastUserAct = Date.now();
     if (entersText(input)) this.emit('text-entered');
     // The browser sends keys to the frame that has the focus, and a press moves it only once its frame has handled it.
     const typed = this.lastPress.then(() => this.type(input));
@@ -138,7 +112,7 @@ export class ViewScreen extends Emitter<{ effect: ViewEffect; 'text-entered': un
   private sendMouse(mouse: MouseInput): void {
     const isPress = mouse.type === 'mousePressed';
     if (isPress) this.focusMoves += 1;
-    if (isPress || mouse.type === 'mouseReleased') this.noteUserAct();
+    if (isPress || mouse.type === 'mouseReleased') this.lastUserAct = Date.now();
     const event = { ...mouse, x: mouse.x / this.zoom, y: mouse.y / this.zoom };
     const handled = this.needs.target.session.send('Input.dispatchMouseEvent', event).catch(() => undefined);
     if (isPress) this.lastPress = handled;
@@ -161,11 +135,6 @@ export class ViewScreen extends Emitter<{ effect: ViewEffect; 'text-entered': un
     return process?.session.send('Runtime.evaluate', { expression, contextId });
   }
 
-  private noteUserAct(): void {
-    this.lastUserAct = Date.now();
-    this.boxesShown = 0;
-  }
-
   private isUserActing(): boolean {
     return Date.now() - this.lastUserAct < USER_ACT_LASTS_MS;
   }
@@ -173,23 +142,8 @@ export class ViewScreen extends Emitter<{ effect: ViewEffect; 'text-entered': un
   private async answerFileChooser({ multiple, fill }: FileChooser): Promise<void> {
     if (!this.isUserActing()) return;
     this.lastUserAct = 0;
-    const files = await this.needs.dialogs.chooseFiles(multiple);
+    const files = await this.needs.chooseFiles(multiple);
     if (files.length > 0) fill(files);
-  }
-
-  /** Where no user has caused the box there may be nobody to answer: notices are accepted, and questions refused. */
-  private async answerBox(box: EventPayload<'Page.javascriptDialogOpening'>): Promise<void> {
-    const { type, url, message, defaultPrompt = '' } = box;
-    // Leaving a page is always allowed.
-    let answer = { accept: type === 'alert' || type === 'beforeunload', text: '' };
-    if (type !== 'beforeunload' && this.isUserActing() && this.boxesShown < MAX_BOXES_FOR_ONE_ACT) {
-      this.boxesShown += 1;
-      answer = await this.needs.dialogs.showPageBox({ kind: type, address: url, text: message, value: defaultPrompt });
-      // The page may tell next what it has done.
-      this.lastUserAct = Date.now();
-    }
-    const { accept, text } = answer;
-    this.needs.target.session.post('Page.handleJavaScriptDialog', { accept, promptText: text });
   }
 
   private async pressTab(key: KeyInput): Promise<void> {

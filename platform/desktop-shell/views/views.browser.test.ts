@@ -331,42 +331,6 @@ test('a file input that the user clicks shows the open dialog', async () => {
   await soon(async () => expect(await view.runScript('file.files[0]?.name')).toBe('upload.txt'));
 });
 
-test("a page's boxes ask the user who has caused them, and are refused when a program has", async () => {
-  const { page, view } = await embedView();
-  await view.runScript(`document.onclick = () => {
-    window.answers = [confirm('删除 3 条记录？'), prompt('新名称', '旧')];
-    for (let count = 0; count < 9; count += 1) alert('已完成');
-    answers.push('end');
-  }`);
-  const answers = () => view.runScript('window.answers');
-  const press = (dialog: Page) => dialog.evaluate(`document.querySelector('.main').click()`);
-  await page.mouse.click(300, 200);
-  const question = await running.nextDialog();
-  await question.getByText(`${new URL(origin).host} 显示：`).waitFor();
-  await question.getByText('删除 3 条记录？').waitFor();
-  await press(question);
-  const field = (await running.nextDialog()).getByLabel('新名称');
-  expect(await field.inputValue()).toBe('旧');
-  await field.fill('新');
-  // The dialog may be closed before the key is up.
-  await field.press('Enter').catch(() => undefined);
-  // The page can't go on like this for ever.
-  await press(await running.nextDialog());
-  await soon(async () => expect(await answers()).toEqual([true, '新', 'end']));
-
-  await view.debugger.attach('1.3');
-  for (const type of ['mousePressed', 'mouseReleased']) {
-    await view.debugger.sendCommand('Input.dispatchMouseEvent', {
-      type,
-      x: 300,
-      y: 200,
-      button: 'left',
-      clickCount: 1,
-    });
-  }
-  await soon(async () => expect(await answers()).toEqual([false, null, 'end']));
-});
-
 test("a program's click right after one of the user opens no dialog", async () => {
   const { page, view } = await embedView();
   await page.mouse.click(20, 20);
