@@ -12,7 +12,7 @@ process.env.NODE_ENV = 'development';
 process.chdir(root);
 // Tried first, because the set-up can take a while.
 if (await isTaken(PAGES_PORT)) {
-  console.error(`npm run dev runs already: port ${PAGES_PORT} is taken.`);
+  console.error(`npm run dev runs already, perhaps in another checkout: port ${PAGES_PORT} is taken.`);
   process.exit(1);
 }
 await installPackages();

@@ -59,7 +59,7 @@ async function startCloud() {
   });
   const deadline = Date.now() + CLOUD_START_LIMIT_MS;
   while (!(await answers())) {
-    if (Date.now() > deadline || cloud.exitCode !== null) {
+    if (Date.now() > deadline || cloud.exitCode !== null || cloud.signalCode !== null) {
       console.error(
         `The local cloud did not start on ${LOCAL_CLOUD_ORIGIN}. VELMOR_CLOUD_ORIGIN names another address.`,
       );

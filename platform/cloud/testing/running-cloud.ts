@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { until } from '../../../shared/testing/until.ts';
+import { START_LIMIT_MS, until } from '../../../shared/testing/until.ts';
 
 export const CLOUD_PROGRAM = fileURLToPath(new URL('../build/velmor-cloud', import.meta.url));
 
@@ -66,7 +66,8 @@ export class RunningCloud {
       stdio: ['ignore', 'pipe', 'inherit'],
     });
     this.process.stdout?.setEncoding('utf8').on('data', (text) => (this.output += text));
-    [this.origin] = await until('the local cloud', () => /http:\/\/127\.0\.0\.1:\d+/.exec(this.output));
+    const findOrigin = () => /http:\/\/127\.0\.0\.1:\d+/.exec(this.output);
+    [this.origin] = await until('the local cloud', findOrigin, START_LIMIT_MS);
   }
 
   private async end(signal: NodeJS.Signals): Promise<void> {
