@@ -249,8 +249,8 @@ export class HaldenService {
   }
 
   /** For a request that the server has refused with `engine_config_invalid`, and that no page can repeat. */
-  repairConfigurationOf(workspaceId: string): Promise<boolean> {
-    return this.validateAndAutoFixWorkspace(this.getWorkspaceDirectory(workspaceId) ?? '');
+  repairConfigurationOf(workspaceId: string, asked = false): Promise<boolean> {
+    return this.validateAndAutoFixWorkspace(this.getWorkspaceDirectory(workspaceId) ?? '', asked);
   }
 
   /** Has a workspace's configuration repaired if the server refuses to work with it. Never rejects. */
