@@ -10,7 +10,8 @@ export const session: Translated<typeof zh> = {
   retrying: 'Retrying {{attempt}}/{{max}}',
   saveWithShortcut: '⌘+Enter Save',
   queueTitle: 'Message Queue ({{count}})',
-  queueHeldAfterFailure: 'The last run did not complete, so the queue is paused. Review it and send it yourself',
+  queueHeldAfterFailure:
+    'The last run did not complete, so the queue is paused. It goes on when your next prompt is done, or send it now',
   queueWaitsForDelivery: 'The digital employee is delivering its work. The queue is sent afterwards',
   queueTaskEnded: 'This task has ended and takes no more messages. Create a follow-up task for further changes',
   undelivered: 'This work has not been delivered yet: {{reason}}',

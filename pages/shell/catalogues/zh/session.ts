@@ -6,7 +6,7 @@ export const session = {
   retrying: '正在重试{{attempt}}/{{max}}',
   saveWithShortcut: '⌘+Enter 保存',
   queueTitle: '消息队列 ({{count}})',
-  queueHeldAfterFailure: '上一次运行没有完成，队列已暂停。请确认后手动发送',
+  queueHeldAfterFailure: '上一次运行没有完成，队列已暂停。下一次运行完成后会自动继续，也可手动发送',
   queueWaitsForDelivery: '数字员工正在交付，完成后自动发送',
   queueTaskEnded: '该数字员工任务已经结束，不再接收消息；继续修改请创建后续任务',
   undelivered: '本次成果尚未交付：{{reason}}',
