@@ -1,12 +1,13 @@
 import { DatePicker, Input, Select, Switch } from 'antd';
+import dayjs from 'dayjs';
 import { Folder } from 'lucide-react';
-import { useId } from 'react';
+import { type FormEvent, useId } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Field } from '../../shell/kit/field.tsx';
 import { useHalden } from '../../shell/state/halden-context.ts';
 import { workspaceDisplayName } from '../../work-area/model/workspace-labels.ts';
 import { type JobForm, NO_RANGE } from '../model/cron/job-form.ts';
-import { DATE_FORMATS, ScheduleEditor } from './schedule-editor.tsx';
+import { DATE_FORMATS, ScheduleEditor, typedText } from './schedule-editor.tsx';
 
 const MAX_NAME_LENGTH = 60;
 const HINT = 'text-cap text-ink-3';
@@ -138,11 +139,30 @@ function RawExpression({ id, form, onChange }: FieldsProps & { id: string }) {
 
 function RangeField({ form, onChange }: FieldsProps) {
   const { t } = useTranslation();
+  const { range, unreadableDates } = form;
+
+  /** The picker reports neither a text that is no date nor an emptied field. */
+  function onTyped({ target, currentTarget }: FormEvent) {
+    if (!(target instanceof HTMLInputElement)) return;
+    const { value } = target;
+    const field = [...currentTarget.querySelectorAll('input')].indexOf(target);
+    const unreadable = value !== '' && !dayjs(value, DATE_FORMATS, true).isValid();
+    onChange({ unreadableDates: replaced(unreadableDates, field, unreadable) });
+    if (value === '') onChange({ range: replaced(range, field, null) });
+  }
+
+  /** A field keeps its text until it gets another date. */
+  function onPick(picked: JobForm['range']) {
+    const isSame = (field: number) => picked[field]?.valueOf() === range[field]?.valueOf();
+    onChange({ range: picked, unreadableDates: [unreadableDates[0] && isSame(0), unreadableDates[1] && isSame(1)] });
+  }
+
   return (
     <Field label={t('halden.automations.validDateRange')}>
       {(id) => (
-        <>
+        <div onInput={onTyped}>
           <DatePicker.RangePicker
+            {...typedText(unreadableDates.includes(true))}
             id={{ start: id }}
             className="w-full"
             allowEmpty={[true, true]}
@@ -151,14 +171,18 @@ function RangeField({ form, onChange }: FieldsProps) {
               t('halden.automations.dateRangeStartPlaceholder'),
               t('halden.automations.dateRangeEndPlaceholder'),
             ]}
-            value={form.range}
+            value={range}
             // The picker itself reports only a finished range, and would show a single date that is never saved.
-            onCalendarChange={(range) => onChange({ range })}
-            onChange={(range) => onChange({ range: range ?? NO_RANGE })}
+            onCalendarChange={onPick}
+            onClear={() => onChange({ range: NO_RANGE, unreadableDates: [false, false] })}
           />
           <p className={`mt-1.5 ${HINT}`}>{t('halden.automations.leaveEmptyHint')}</p>
-        </>
+        </div>
       )}
     </Field>
   );
+}
+
+function replaced<Item>([first, last]: [Item, Item], field: number, item: Item): [Item, Item] {
+  return field === 0 ? [item, last] : [first, item];
 }
