@@ -116,6 +116,13 @@ test('the market can be searched, filtered and paged, and an imported folder get
     '---\nname: "expense-check"\ndescription: 核对发票。\ndisplay_name: "报销核对"\n---\n# 报销核对\n',
   );
 
+  await page.getByRole('button', { name: '添加技能' }).click();
+  await page.getByRole('menuitem', { name: '上传技能' }).click();
+  const unnamed = home.makeFolder('my skills', '周报');
+  writeFileSync(join(unnamed, 'SKILL.md'), '---\nname: 周报\ndescription: 写周报。\n---\n');
+  await program.choosePath(unnamed);
+  await page.getByText('请先重命名目录“周报”').waitFor();
+
   // A skill of the same name is not the market's, which replaces it only after a question.
   const own = join(home.userData, GLOBAL_SKILLS, 'weekly-report/SKILL.md');
   cpSync(home.makeFolder('my skills', 'weekly-report'), dirname(own), { recursive: true });

@@ -52,6 +52,11 @@ function registerTeams(
   hub: OstrelClient,
 ): void {
   let teams: AgentTeamService | undefined;
+  const server = {
+    getServiceInfo: () => service.getServiceInfo(),
+    // The user waits for the team, so a question about the repair that was refused before is repeated.
+    repairConfigurationOf: (workspaceId: string) => service.repairConfigurationOf(workspaceId, true),
+  };
   const getAgentTeamService = async () => {
     // Loaded on first use, and the YAML and version libraries with it.
     const [{ AgentTeamService }, { agentTeamRuntime }] = await Promise.all([
@@ -63,7 +68,7 @@ function registerTeams(
       configDirectory: environment.getEngineLayout().configDir,
       scriptRuntime: resolveSidecarExecutable(shell),
       market: hub.agentMarketClient,
-      runtime: agentTeamRuntime(service, new SessionApiClient(service, settings)),
+      runtime: agentTeamRuntime(server, new SessionApiClient(server, settings)),
       log,
     });
     return teams;

@@ -16,7 +16,7 @@ const JOB = {
   id: 'job',
   name: 'Release',
   command: 'MCP:release',
-  artifactPatterns: ['dist/**'],
+  artifactPatterns: ['dist/**', 'out/甲，乙.pdf'],
   confirmation: 'Sure?',
 };
 
@@ -53,13 +53,13 @@ test('the first scheme can have several output paths, and a refused save keeps t
   type('执行命令', 'make');
   type('产物位置', 'dist/**,');
   expect(screen.getByLabelText('产物位置')).toHaveProperty('value', 'dist/**,');
-  type('产物位置', 'dist/**, *.zip,');
+  type('产物位置', 'dist/**, *.zip，out/*.deb，');
   await press('保存方案');
   await waitFor(() => expect(screen.getAllByText('打包方案 id 重复').length).toBeGreaterThan(0));
 
   answer = success({});
   await press('保存方案');
-  await screen.findByText('dist/**、*.zip');
+  await screen.findByText('dist/**、*.zip、out/*.deb');
   expect(host.got('digitalEmployee:savePackageSchemes').at(-1)).toEqual({
     workspaceId: 'a',
     schemes: [
@@ -67,7 +67,7 @@ test('the first scheme can have several output paths, and a refused save keeps t
         id: expect.stringMatching(/^scheme-\d+$/),
         name: 'Test',
         command: 'make',
-        artifactPatterns: ['dist/**', '*.zip'],
+        artifactPatterns: ['dist/**', '*.zip', 'out/*.deb'],
       },
     ],
   });

@@ -23,18 +23,20 @@ const CODE = { spellCheck: false, autoComplete: 'off', className: 'font-mono tex
 export function SchemeEditor({ scheme, isNew, saving, error, onSave, onClose }: SchemeEditorProps) {
   const { t } = useTranslation();
   const { onInput, leave } = useTypedInput();
+  const storedArtifacts = scheme.artifactPatterns.join(', ');
   const [form, setForm] = useState({
     name: scheme.name,
     command: scheme.command,
     workingDirectory: scheme.workingDirectory ?? '',
     // Store the text unchanged, so that the user can type a comma before the next path.
-    artifacts: scheme.artifactPatterns.join(', '),
+    artifacts: storedArtifacts,
     confirmation: scheme.confirmation ?? '',
   });
-  const artifactPatterns = form.artifacts
-    .split(',')
-    .map((pattern) => pattern.trim())
-    .filter(Boolean);
+  // A stored pattern may contain a comma itself, so an unchanged list is not split.
+  const artifactPatterns =
+    form.artifacts === storedArtifacts
+      ? scheme.artifactPatterns
+      : form.artifacts.split(/[,，]/).flatMap((pattern) => pattern.trim() || []);
   const complete = form.name.trim() !== '' && form.command.trim() !== '' && artifactPatterns.length > 0;
 
   const bind = (key: keyof typeof form) => ({

@@ -26,7 +26,11 @@ export function AddSkillMenu({ onImported }: { onImported(name: string): void })
   async function importFolder(folder: string, repairName: boolean): Promise<void> {
     const { code, msg, data } = await importGlobalSkill(folder, repairName);
     if (code === 409 && data && 'canRepair' in data && data.canRepair) return askToRepair(folder, data);
-    if (code !== 0 || !data || !('repaired' in data)) throw new Error(msg || t('halden.skills.importFailed'));
+    if (code !== 0 || !data || !('repaired' in data)) {
+      const refusal = data && 'reason' in data ? data : null;
+      if (refusal) throw new Error(t(`halden.skills.refused.${refusal.reason}`, { folder: refusal.folderName }));
+      throw new Error(code === 422 ? t('halden.skills.refused.no_skill_file') : msg || t('halden.skills.importFailed'));
+    }
     toast.success(
       data.repaired ? t('halden.skills.importedRepaired') : t('halden.skills.imported', { name: data.name }),
     );

@@ -24,11 +24,11 @@ function setUp() {
     assertAlive() {},
     async stop() {},
   };
-  const diagnosis = { validateAndAutoFix: async () => false };
+  const diagnosis = { validateAndAutoFix: vi.fn(async (_folder: string) => false) };
   const pages = { broadcastToWindows: vi.fn() };
   const parts = {} as ConfigurationParts;
   const service = new HaldenService(launcher as unknown as ServerLauncher, diagnosis, parts, pages, testLog());
-  return { service, launcher, pages, items, active, posted };
+  return { service, launcher, diagnosis, pages, items, active, posted };
 }
 
 it('does not wait for a listener, tells a late one of the running server, and forgets a removed one', async () => {
@@ -89,6 +89,14 @@ it('reloads the active workspace, activates another, and replaces the process on
     ['/b', {}],
     ['/b', { envRefresh: true }],
   ]);
+});
+
+it('repairs the configuration of a workspace that was added since the start', async () => {
+  const { service, diagnosis, items } = setUp();
+  await service.start('/a');
+  items.push({ id: 'ws_b', name: 'B', path: '/b' });
+  await service.repairConfigurationOf('ws_b');
+  expect(diagnosis.validateAndAutoFix.mock.lastCall?.[0]).toBe('/b');
 });
 
 it('restarts for a workspace that the server does not know only when this ends no run', async () => {

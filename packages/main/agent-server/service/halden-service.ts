@@ -139,7 +139,7 @@ export class HaldenService {
   /** Ask it before something is written into a folder that exists. */
   async lacksDrive(id: string): Promise<boolean> {
     await this.waitForReady();
-    if (!this.getWorkspaceDirectory(id)) await this.ensureWorkspacesFresh();
+    await this.folderOf(id);
     return this.connections.lacksDrive(id);
   }
 
@@ -249,8 +249,8 @@ export class HaldenService {
   }
 
   /** For a request that the server has refused with `engine_config_invalid`, and that no page can repeat. */
-  repairConfigurationOf(workspaceId: string): Promise<boolean> {
-    return this.validateAndAutoFixWorkspace(this.getWorkspaceDirectory(workspaceId) ?? '');
+  async repairConfigurationOf(workspaceId: string, asked = false): Promise<boolean> {
+    return this.validateAndAutoFixWorkspace(await this.folderOf(workspaceId), asked);
   }
 
   /** Has a workspace's configuration repaired if the server refuses to work with it. Never rejects. */
@@ -391,11 +391,17 @@ export class HaldenService {
     return this.starting ?? this.launch(request);
   }
 
+  /** Also of a workspace that was added since the start. Empty when the server does not know it. */
+  private async folderOf(id: string): Promise<string> {
+    if (!this.getWorkspaceDirectory(id)) await this.ensureWorkspacesFresh();
+    return this.getWorkspaceDirectory(id) ?? '';
+  }
+
   private async activate(id: string): Promise<ServiceInfo> {
     const server = this.requireRunning();
     const { signal } = this.wanted;
     this.log.info(`[HaldenService] Activating workspace: ${id}`);
-    await this.validateAndAutoFixWorkspace(this.getWorkspaceDirectory(id) ?? '');
+    await this.validateAndAutoFixWorkspace(await this.folderOf(id));
     signal.throwIfAborted();
     const response = await requestServer(server, route`/workspaces/${id}/activate`, { method: 'POST' });
     if (!response.ok) throw new Error(`Failed to activate workspace ${id}: HTTP ${response.status} ${response.text}`);

@@ -28,6 +28,18 @@ export function isConfigInvalid({ ok, text }: ServerReply): boolean {
   return !ok && text.includes('"engine_config_invalid"');
 }
 
+/**
+ * Sends a request again that was refused for a broken configuration, if `repair` could mend that. For requests that no
+ * page can repeat.
+ */
+export async function sendRepaired(
+  send: () => Promise<ServerReply>,
+  repair: () => Promise<boolean> | undefined,
+): Promise<ServerReply> {
+  const reply = await send();
+  return isConfigInvalid(reply) && (await repair()) ? send() : reply;
+}
+
 /** Sends a request whose answer is a stream. Redirects are refused, because the headers contain both tokens. */
 export function fetchFromServer(server: ServerAccess, path: string, request: ServerRequest = {}): Promise<Response> {
   const { body, method = body ? 'POST' : 'GET', headers, signal } = request;

@@ -10,12 +10,12 @@ import { EventBlocks } from '../events/event-blocks.ts';
 import {
   directoryHeader,
   fetchFromServer,
-  isConfigInvalid,
   requestServer,
   route,
   type ServerAccess,
   type ServerReply,
   type ServerRequest,
+  sendRepaired,
 } from '../service/server-request.ts';
 
 const IDLE_WAIT_MS = 15 * 60_000;
@@ -47,7 +47,7 @@ type Call = ServerRequest & { directory?: string; query?: Record<string, string>
 
 /**
  * Runs agent sessions that no page has started. Each call uses the server that runs at that moment, and is not retried,
- * except for a prompt that was refused for a broken configuration.
+ * except where a prompt, or its agent, was refused for a broken configuration.
  */
 export class SessionApiClient {
   constructor(
@@ -74,15 +74,10 @@ export class SessionApiClient {
 
   /** Resolves when the server has stored the prompt. The run continues there. */
   async sendPrompt(workspaceId: string, sessionId: string, text: string, options: PromptOptions = {}): Promise<void> {
-    const server = this.server();
     const { directory, model, agent, tools } = options;
     const body: PromptBody = { parts: [{ type: 'text', text }], model: this.modelOr(model), agent, tools };
     const path = route`/w/${workspaceId}/zarn/session/${sessionId}/prompt_async`;
-    let response = await call(server, path, { body, directory });
-    // Perhaps no page is open that would ask for the repair.
-    if (isConfigInvalid(response) && (await this.service.repairConfigurationOf?.(workspaceId))) {
-      response = await call(this.server(), path, { body, directory });
-    }
+    const response = await this.callRepaired(workspaceId, path, { body, directory });
     if (!response.ok) throw new Error(`发送 prompt 失败 (HTTP ${response.status}): ${quoted(response)}`);
   }
 
@@ -191,10 +186,7 @@ export class SessionApiClient {
     const deadline = Date.now() + AGENT_WAIT_MS;
     for (;;) {
       const path = route`/workspace/${workspaceId}/zarn2/api/agent`;
-      const { ok, status, text } = await call(this.server(), path, {
-        directory,
-        signal: AbortSignal.timeout(REQUEST_LIMIT_MS),
-      });
+      const { ok, status, text } = await this.callRepaired(workspaceId, path, { directory }, REQUEST_LIMIT_MS);
       if (!ok) throw new Error(`员工 Agent 加载失败 (HTTP ${status})${text && `: ${text}`}`);
       const { data } = fieldsOf(JSON.parse(text));
       if (Array.isArray(data) && data.some((agent) => fieldsOf(agent).id === agentId)) return;
@@ -226,6 +218,14 @@ export class SessionApiClient {
     if (missing.length === 0) return;
     const update = await ask({ method: 'PATCH', body: { permission: [...present, ...missing] } });
     if (!update.ok) throw new Error(`更新员工会话权限失败 (HTTP ${update.status})`);
+  }
+
+  /** Perhaps no page is open that would ask for the repair of the workspace's configuration. */
+  private callRepaired(workspaceId: string, path: string, request: Call, limitMs?: number): Promise<ServerReply> {
+    return sendRepaired(
+      () => call(this.server(), path, { ...request, signal: limitMs ? AbortSignal.timeout(limitMs) : undefined }),
+      () => this.service.repairConfigurationOf?.(workspaceId),
+    );
   }
 
   private server(): ServerAccess {

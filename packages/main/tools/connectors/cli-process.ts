@@ -67,5 +67,8 @@ function failureText(output: string): string {
   if (/keytar|libsecret|keychain|Failed to initialize storage/i.test(output)) {
     return 'CLI 无法访问本机凭证存储，请检查钥匙串权限（Linux 需要 libsecret）后重试';
   }
+  // Such as E404 or ENOTFOUND: the installation has failed, so neither the application nor its settings are the reason.
+  const npmCode = /^npm (?:error|ERR!) code ([A-Z]\w+)$/m.exec(output)?.[1];
+  if (npmCode) return `CLI 安装失败（npm 错误 ${npmCode}），请检查网络、磁盘空间和 npm 设置后重试`;
   return 'CLI 执行失败，请检查网络、飞书应用权限及回调地址后重试';
 }

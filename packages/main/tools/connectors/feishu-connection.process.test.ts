@@ -128,6 +128,11 @@ it.each([
     credentials,
     'CLI 无法访问本机凭证存储，请检查钥匙串权限（Linux 需要 libsecret）后重试',
   ],
+  [
+    { npm: 'console.error("npm error code ENOTFOUND\\nnpm error errno ENOTFOUND"); process.exit(1)' },
+    credentials,
+    'CLI 安装失败（npm 错误 ENOTFOUND），请检查网络、磁盘空间和 npm 设置后重试',
+  ],
   [{}, { ...credentials, appId: 'cli_' }, '请填写有效的飞书 App ID 和 App Secret'],
   [{}, credentials, '飞书 MCP 未返回可用工具，请检查应用权限'],
 ])('leaves the entry off after a failure with %j', async (programs, given, message) => {

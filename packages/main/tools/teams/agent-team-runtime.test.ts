@@ -2,7 +2,10 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
 import { agentTeamRuntime } from './agent-team-runtime.ts';
 
-const service = { getServiceInfo: () => ({ baseUrl: 'http://server', token: 't', hostToken: 'h' }) };
+const service = {
+  getServiceInfo: () => ({ baseUrl: 'http://server', token: 't', hostToken: 'h' }),
+  repairConfigurationOf: async () => false,
+};
 const sessions = new SessionApiClient(service, { loadSelectedModel: () => null });
 
 const SCRIPT = `velmor-data/agent-teams/teams/word-team/${'0a'.repeat(32)}/package/skills/count/count.mjs`;
@@ -50,4 +53,31 @@ test.each([
     ])
     .catch(() => {});
   expect(posted[0]).toEqual(expected ? { name: 'count', config: { ...entry, codemode: false } } : undefined);
+});
+
+test.each([
+  [true, ''],
+  [false, 'Error: 项目的 Agent 配置有误，请修复后重试'],
+])('asks for the repair of a broken configuration, and goes on after it: %s', async (repairable, failure) => {
+  let broken = true;
+  const entry = { type: 'local', command: ['node', 'count.mjs'] };
+  vi.stubGlobal('fetch', async (address: string) => {
+    if (broken) return Response.json({ code: 'engine_config_invalid' }, { status: 502 });
+    if (address.includes('/api/agent')) return Response.json({ data: [{ id: 'lead' }] });
+    return Response.json({ items: [{ name: 'count', status: 'connected', config: entry }] });
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const repairing = {
+    ...service,
+    async repairConfigurationOf() {
+      broken = !repairable;
+      return repairable;
+    },
+  };
+
+  const runtime = agentTeamRuntime(repairing, new SessionApiClient(repairing, { loadSelectedModel: () => null }));
+  expect(await runtime.ensureMcp('ws', '/', 'count', entry, []).then(() => '', String)).toBe(failure);
+  broken = true;
+  const agent = runtime.ensureAgent('ws', '/', 'lead').then(() => '', String);
+  expect(await agent).toEqual(repairable ? '' : expect.stringContaining('HTTP 502'));
 });

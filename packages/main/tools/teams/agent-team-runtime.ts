@@ -3,7 +3,14 @@ import type { PermissionRule } from '@velmor/shared/agent-server/permission';
 import type { AgentSession } from '@velmor/shared/agent-server/session';
 import { fieldsOf } from '@velmor/shared/is-record';
 import { isMcpInput } from '@velmor/shared/mcp-variables';
-import { directoryHeader, requestServer, route, type ServerAccess } from '../../agent-server/service/server-request.ts';
+import {
+  directoryHeader,
+  isConfigInvalid,
+  requestServer,
+  route,
+  type ServerAccess,
+  sendRepaired,
+} from '../../agent-server/service/server-request.ts';
 import { HaldenNotReadyError, type SessionApiClient } from '../../agent-server/sessions/session-api-client.ts';
 import { envReferencesIn, replaceEnvReferences } from '../mcp/entry-values.ts';
 import { RUNTIME } from './package-mcp.ts';
@@ -47,17 +54,21 @@ export interface AgentTeamRuntime {
   mcpStatus(workspaceId: string, workspacePath: string): Promise<{ name: unknown; status: unknown }[]>;
 }
 
-export function agentTeamRuntime(
-  service: { getServiceInfo(): ServerAccess | null },
-  sessions: SessionApiClient,
-): AgentTeamRuntime {
+interface TeamServer {
+  getServiceInfo(): ServerAccess | null;
+  /** Returns whether the broken configuration was repaired, so that a refused request can be repeated. */
+  repairConfigurationOf(workspaceId: string): Promise<boolean>;
+}
+
+export function agentTeamRuntime(service: TeamServer, sessions: SessionApiClient): AgentTeamRuntime {
   const server = () => {
     const running = service.getServiceInfo();
     if (!running) throw new HaldenNotReadyError();
     return running;
   };
   return {
-    ensureMcp: async (workspaceId, _workspacePath, ...mcp) => ensureMcp(server(), workspaceId, ...mcp),
+    ensureMcp: async (workspaceId, _workspacePath, ...mcp) =>
+      ensureMcp(server, () => service.repairConfigurationOf(workspaceId), workspaceId, ...mcp),
     ensureAgent: (workspaceId, workspacePath, agentId) =>
       sessions.ensureSessionAgent(workspaceId, workspacePath, agentId),
     createSession: (...request) => sessions.createSession(...request),
@@ -67,15 +78,21 @@ export function agentTeamRuntime(
 }
 
 async function ensureMcp(
-  server: ServerAccess,
+  server: () => ServerAccess,
+  repair: () => Promise<boolean>,
   workspaceId: string,
   name: string,
   entry: StoredMcpEntry,
   replaceable: StoredMcpEntry[],
 ) {
   const ask = async (path: string, body?: object) => {
-    const request = { body, signal: AbortSignal.timeout(MCP_SETUP_TIMEOUT_MS) };
-    const { ok, status, text } = await requestServer(server, route`/workspace/${workspaceId}` + path, request);
+    const send = () => {
+      const request = { body, signal: AbortSignal.timeout(MCP_SETUP_TIMEOUT_MS) };
+      return requestServer(server(), route`/workspace/${workspaceId}` + path, request);
+    };
+    const reply = await sendRepaired(send, repair);
+    const { ok, status, text } = reply;
+    if (isConfigInvalid(reply)) throw new Error('项目的 Agent 配置有误，请修复后重试');
     if (!ok) throw new Error(`专家配套 MCP ${name} 操作失败（HTTP ${status}），请在当前项目检查连接或授权`);
     return fieldsOf(text && JSON.parse(text));
   };

@@ -16,6 +16,13 @@ export const EMPTY_MCP_FORM: McpForm = { name: '', type: 'local', command: '', u
 
 const mcpExtraConfigOmitKeys = ['type', 'url', 'command'];
 
+/** The names that many servers' instructions use. The agent server ignores them, and the server would lack its key. */
+const FOREIGN_KEYS = {
+  env: 'halden.mcp.form.foreignEnv',
+  args: 'halden.mcp.form.foreignArgs',
+  mcpServers: 'halden.mcp.form.foreignServers',
+} as const;
+
 /** A word of a command line: quoted and unquoted pieces that touch. Only `\"` inside double quotes is an escape. */
 const PIECE = /"((?:\\"|\\(?!")|[^"\\])*)"|'([^']*)'|([^\s"']+)|(\s+)|["']/g;
 
@@ -40,6 +47,7 @@ function commandTextOf(command: unknown): string {
 export function buildMcpConfig(type: McpForm['type'], command: string, url: string, extra: string): StoredMcpEntry {
   const parsed = extra.trim() ? parseJson(extra, i18n.t('halden.mcp.form.badJson')) : {};
   if (!isRecord(parsed)) throw new Error(i18n.t('halden.mcp.form.notAnObject'));
+  for (const [key, advice] of Object.entries(FOREIGN_KEYS)) if (key in parsed) throw new Error(i18n.t(advice));
   const { type: _type, command: _command, url: _url, ...others } = parsed;
   if (type === 'local') return { type, command: splitLaunchCommand(command), ...others };
   if (!url.trim()) throw new Error(i18n.t('halden.mcp.form.noUrl'));

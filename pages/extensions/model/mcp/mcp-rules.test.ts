@@ -29,6 +29,16 @@ describe('the entry form', () => {
     expect(() => splitLaunchCommand(text)).toThrow(message);
   });
 
+  it.each([
+    ['{"env": {"KEY": "v"}}', '写在 "environment" 中'],
+    ['{"command": "npx", "args": ["-y", "x"]}', '写在启动命令中'],
+    ['{"mcpServers": {"x": {"command": "npx"}}}', '去掉外层的 "mcpServers"'],
+  ])('refuses %s, which would have no effect', (extra, message) => {
+    for (const type of ['local', 'remote'] as const) {
+      expect(() => buildMcpConfig(type, 'npx x', 'https://a', extra)).toThrow(message);
+    }
+  });
+
   it('returns the entry that it was filled from, and a field overrides an extra key', () => {
     const entry = { type: 'local', command: ['a b', '"c"'], environment: { K: 'v' }, enabled: false };
     const { type, command, url, extra } = formOfEntry('x', entry);

@@ -95,6 +95,10 @@ export const mcp: Translated<typeof zh> = {
     badCommandList: 'The command must be an array of strings that begins with the executable',
     openQuote: 'A quote in the command is not closed',
     noCommand: 'Enter a command',
+    foreignEnv: '"env" has no effect. Put the environment variables into "environment"',
+    foreignArgs: '"args" has no effect. Put the arguments into the command',
+    foreignServers:
+      'The extra configuration holds the settings of one server. Remove "mcpServers" and the name around them',
   },
   market: {
     title: 'Ostrel MCP Market',

@@ -45,6 +45,15 @@ export const skills: Translated<typeof zh> = {
   imported: 'Skill "{{name}}" imported',
   importedRepaired: 'Skill imported and repaired',
   importFailed: 'Import skill failed',
+  refused: {
+    no_skill_file: 'The selected folder has no SKILL.md. Select the skill folder that contains it',
+    invalid_folder_name:
+      'Rename the folder "{{folder}}" first: the name of a skill folder may only contain lower-case letters, digits and hyphens, such as weekly-report',
+    invalid_frontmatter:
+      'SKILL.md must begin with its name and description between two lines of ---. Add them and import it again',
+    missing_description: 'SKILL.md begins without a description. Say what the skill is for and import it again',
+    name_mismatch: 'The skill folder "{{folder}}" does not match the name in SKILL.md',
+  },
   createPrompt:
     'Please create a Skill for [describe what it should do]. Save it in the current workspace and give it a concise Chinese name.',
   trigger: 'Trigger',

@@ -84,6 +84,9 @@ export const mcp = {
     badCommandList: '启动命令必须是包含可执行文件的字符串数组',
     openQuote: '启动命令的引号未闭合',
     noCommand: '请填写启动命令',
+    foreignEnv: '"env" 不会生效，请将环境变量写在 "environment" 中',
+    foreignArgs: '"args" 不会生效，请将参数写在启动命令中',
+    foreignServers: '高级配置只填写一个服务器的设置，请去掉外层的 "mcpServers" 和名称',
   },
   market: {
     title: 'Ostrel MCP 市场',

@@ -41,6 +41,13 @@ export const skills = {
   imported: '技能 "{{name}}" 已导入',
   importedRepaired: '技能已修复并导入',
   importFailed: '导入技能失败',
+  refused: {
+    no_skill_file: '所选目录中没有 SKILL.md，请选择直接包含它的技能目录',
+    invalid_folder_name: '请先重命名目录“{{folder}}”：技能的目录名只能包含小写字母、数字和短横线，例如 weekly-report',
+    invalid_frontmatter: 'SKILL.md 的开头应有 name 和 description，上下各一行 ---，请补充后再导入',
+    missing_description: 'SKILL.md 的开头缺少 description，请写明技能的用途后再导入',
+    name_mismatch: '技能目录“{{folder}}”与 SKILL.md 中的名称不一致',
+  },
   createPrompt: '请帮我创建一个 Skill，用于[请描述技能用途]。请将它保存到当前工作区，并使用简洁的中文名称。',
   trigger: '触发条件',
   score: '热度',
