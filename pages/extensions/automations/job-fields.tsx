@@ -1,11 +1,12 @@
 import { DatePicker, Input, Select, Switch } from 'antd';
+import dayjs from 'dayjs';
 import { Folder } from 'lucide-react';
 import { useId } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Field } from '../../shell/kit/field.tsx';
 import { useHalden } from '../../shell/state/halden-context.ts';
 import { workspaceDisplayName } from '../../work-area/model/workspace-labels.ts';
-import { type JobForm, NO_RANGE } from '../model/cron/job-form.ts';
+import { ALL_READABLE, type JobForm, NO_RANGE } from '../model/cron/job-form.ts';
 import { DATE_FORMATS, ScheduleEditor } from './schedule-editor.tsx';
 
 const MAX_NAME_LENGTH = 60;
@@ -138,10 +139,24 @@ function RawExpression({ id, form, onChange }: FieldsProps & { id: string }) {
 
 function RangeField({ form, onChange }: FieldsProps) {
   const { t } = useTranslation();
+  const { range, unreadableDates } = form;
+  const unreadable = unreadableDates.includes(true);
+
+  /** The picker reports neither a text that is no date nor an emptied field. */
+  function noteTyped(text: string, end: 0 | 1) {
+    const readable = text === '' || dayjs(text, DATE_FORMATS, true).isValid();
+    onChange({ unreadableDates: replaceEnd(unreadableDates, end, !readable) });
+    if (text === '') onChange({ range: replaceEnd(range, end, null) });
+  }
+
   return (
     <Field label={t('halden.automations.validDateRange')}>
       {(id) => (
-        <>
+        <div
+          onInput={({ target }) =>
+            target instanceof HTMLInputElement && noteTyped(target.value, target.id === id ? 0 : 1)
+          }
+        >
           <DatePicker.RangePicker
             id={{ start: id }}
             className="w-full"
@@ -151,14 +166,27 @@ function RangeField({ form, onChange }: FieldsProps) {
               t('halden.automations.dateRangeStartPlaceholder'),
               t('halden.automations.dateRangeEndPlaceholder'),
             ]}
-            value={form.range}
+            value={range}
+            status={unreadable ? 'error' : undefined}
+            preserveInvalidOnBlur={unreadable}
             // The picker itself reports only a finished range, and would show a single date that is never saved.
-            onCalendarChange={(range) => onChange({ range })}
-            onChange={(range) => onChange({ range: range ?? NO_RANGE })}
+            onCalendarChange={(picked, _texts, info) =>
+              onChange({
+                range: picked,
+                unreadableDates: replaceEnd(unreadableDates, info.range === 'start' ? 0 : 1, false),
+              })
+            }
+            onChange={(picked) =>
+              onChange(picked ? { range: picked } : { range: NO_RANGE, unreadableDates: ALL_READABLE })
+            }
           />
           <p className={`mt-1.5 ${HINT}`}>{t('halden.automations.leaveEmptyHint')}</p>
-        </>
+        </div>
       )}
     </Field>
   );
+}
+
+function replaceEnd<T>([start, end]: [T, T], which: 0 | 1, value: T): [T, T] {
+  return which === 0 ? [value, end] : [start, value];
 }

@@ -1,6 +1,12 @@
 import type { CronJob, CronJobInput, CronJobPatch } from '@velmor/shared/actions/cron';
 import dayjs, { type Dayjs } from 'dayjs';
-import { defaultSchedule, parseCronSchedule, scheduleToCron, type VisualSchedule } from './visual-schedule.ts';
+import {
+  defaultSchedule,
+  MAX_INTERVAL,
+  parseCronSchedule,
+  scheduleToCron,
+  type VisualSchedule,
+} from './visual-schedule.ts';
 
 /** Prefills the form of a new job. */
 export type AutomationPreset = Partial<Omit<CronJobInput, 'enabled'>>;
@@ -19,9 +25,12 @@ export interface JobForm extends Pick<CronJobInput, 'source' | 'automationPropos
   rawCron: string;
   /** The first and the last day. */
   range: [Dayjs | null, Dayjs | null];
+  /** Which of the two date fields hold a text that is no date. */
+  unreadableDates: [boolean, boolean];
 }
 
 export const NO_RANGE: JobForm['range'] = [null, null];
+export const ALL_READABLE: JobForm['unreadableDates'] = [false, false];
 
 export function fillJobForm(from: Partial<CronJob>, workspaceId: string): JobForm {
   const { name = '', description = '', prompt = '', outputPath = '', enabled = true, cron = '' } = from;
@@ -41,16 +50,22 @@ export function fillJobForm(from: Partial<CronJob>, workspaceId: string): JobFor
     rawCron: schedule ? '' : cron,
     // The dates of a one-time job follow from its time. Kept as a range, they would outlast a move to a later day.
     range: schedule?.mode === 'once' ? NO_RANGE : [dayOf(from.validFrom), dayOf(from.validUntil)],
+    unreadableDates: ALL_READABLE,
   };
 }
 
 /** The catalogue key of what keeps the form from being saved. */
-export function faultOfJobForm({ name, prompt, workspaceId, schedule, unreadableTime }: JobForm) {
+export function faultOfJobForm(form: JobForm) {
+  const { name, prompt, workspaceId, schedule, unreadableTime } = form;
   if (!name.trim()) return 'halden.automations.fillName';
   if (!prompt.trim()) return 'halden.automations.fillPrompt';
   if (!workspaceId) return 'halden.automations.fillWorkspace';
   if (unreadableTime && schedule.mode === 'once') return 'halden.automations.unreadableDateTime';
   if (unreadableTime) return 'halden.automations.unreadableTime';
+  if (form.unreadableDates.includes(true)) return 'halden.automations.unreadableDate';
+  if (schedule.mode === 'interval' && schedule.value > MAX_INTERVAL[schedule.unit]) {
+    return 'halden.automations.intervalTooLong';
+  }
   if (schedule.mode !== 'once') return undefined;
   const at = dayjs(schedule.datetime);
   // A cron expression has no year. The date picker refuses a later day, but not one that is typed.
