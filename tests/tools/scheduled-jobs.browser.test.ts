@@ -70,12 +70,30 @@ test('a job for the next minute runs as a session, which can be opened from its 
 
   await card('晨报').getByRole('button', { name: '编辑' }).click();
   await time.fill('18:45');
-  await dialog.getByPlaceholder('结束日期').fill('2099-01-31');
+  const lastDay = dialog.getByPlaceholder('结束日期');
+  await lastDay.fill('1/31/2099');
+  await press('保存');
+  await program.notice('无法识别生效日期');
+  await lastDay.clear();
+  await lastDay.pressSequentially('2099-1-31');
   await press('保存');
   await dialog.waitFor({ state: 'detached' });
   const [saved] = jobsIn(workspace.path);
   expect(saved).toMatchObject({ cron: '45 18 1 * *', enabled: false, validUntil: Date.parse('2099-02-01T00:00') - 1 });
   expect(saved).not.toHaveProperty('description');
+
+  await card('晨报').getByRole('button', { name: '编辑' }).click();
+  await lastDay.clear();
+  await dialog.getByText('按间隔').click();
+  await dialog.getByRole('spinbutton').fill('90');
+  await press('保存');
+  await program.notice('间隔最长为 59 分钟');
+  await dialog.getByRole('spinbutton').fill('30');
+  await press('保存');
+  await dialog.waitFor({ state: 'detached' });
+  const [endless] = jobsIn(workspace.path);
+  expect(endless).toMatchObject({ cron: '*/30 * * * *' });
+  expect(endless).not.toHaveProperty('validUntil');
 
   await card('晨报').getByRole('button', { name: '运行历史' }).click();
   await dialog.getByRole('button', { name: '查看会话详情' }).last().waitFor();

@@ -1,5 +1,5 @@
 import { DatePicker, Input, Select, Switch } from 'antd';
-import dayjs from 'dayjs';
+import dayjs, { type Dayjs } from 'dayjs';
 import { Folder } from 'lucide-react';
 import { useId } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
@@ -141,50 +141,61 @@ function RangeField({ form, onChange }: FieldsProps) {
   const { t } = useTranslation();
   const { range, unreadableDates } = form;
   const unreadable = unreadableDates.includes(true);
+  const [format] = DATE_FORMATS;
 
   /** The picker reports neither a text that is no date nor an emptied field. */
   function noteTyped(text: string, end: 0 | 1) {
-    const readable = text === '' || dayjs(text, DATE_FORMATS, true).isValid();
-    onChange({ unreadableDates: replaceEnd(unreadableDates, end, !readable) });
+    onChange({ unreadableDates: replaceEnd(unreadableDates, end, text !== '' && !readDate(text)) });
     if (text === '') onChange({ range: replaceEnd(range, end, null) });
+  }
+
+  function takeTyped(text: string, end: 0 | 1) {
+    const date = readDate(text);
+    if (date && !date.isSame(range[end], 'day')) onChange({ range: replaceEnd(range, end, date) });
   }
 
   return (
     <Field label={t('halden.automations.validDateRange')}>
-      {(id) => (
-        <div
-          onInput={({ target }) =>
-            target instanceof HTMLInputElement && noteTyped(target.value, target.id === id ? 0 : 1)
-          }
-        >
-          <DatePicker.RangePicker
-            id={{ start: id }}
-            className="w-full"
-            allowEmpty={[true, true]}
-            format={DATE_FORMATS}
-            placeholder={[
-              t('halden.automations.dateRangeStartPlaceholder'),
-              t('halden.automations.dateRangeEndPlaceholder'),
-            ]}
-            value={range}
-            status={unreadable ? 'error' : undefined}
-            preserveInvalidOnBlur={unreadable}
-            // The picker itself reports only a finished range, and would show a single date that is never saved.
-            onCalendarChange={(picked, _texts, info) =>
-              onChange({
-                range: picked,
-                unreadableDates: replaceEnd(unreadableDates, info.range === 'start' ? 0 : 1, false),
-              })
-            }
-            onChange={(picked) =>
-              onChange(picked ? { range: picked } : { range: NO_RANGE, unreadableDates: ALL_READABLE })
-            }
-          />
-          <p className={`mt-1.5 ${HINT}`}>{t('halden.automations.leaveEmptyHint')}</p>
-        </div>
-      )}
+      {(id) => {
+        const endOf = (input: HTMLInputElement) => (input.id === id ? 0 : 1);
+        return (
+          <div onInput={({ target }) => target instanceof HTMLInputElement && noteTyped(target.value, endOf(target))}>
+            <DatePicker.RangePicker
+              id={{ start: id }}
+              className="w-full"
+              allowEmpty={[true, true]}
+              // With all formats, the picker would take "2027-1-3" before "2027-1-31" is complete.
+              format={format}
+              placeholder={[
+                t('halden.automations.dateRangeStartPlaceholder'),
+                t('halden.automations.dateRangeEndPlaceholder'),
+              ]}
+              value={range}
+              status={unreadable ? 'error' : undefined}
+              preserveInvalidOnBlur={unreadable}
+              onBlur={({ target }) => target instanceof HTMLInputElement && takeTyped(target.value, endOf(target))}
+              // The picker itself reports only a finished range, and would show a single date that is never saved.
+              onCalendarChange={(picked, _texts, info) =>
+                onChange({
+                  range: picked,
+                  unreadableDates: replaceEnd(unreadableDates, info.range === 'start' ? 0 : 1, false),
+                })
+              }
+              onChange={(picked) =>
+                onChange(picked ? { range: picked } : { range: NO_RANGE, unreadableDates: ALL_READABLE })
+              }
+            />
+            <p className={`mt-1.5 ${HINT}`}>{t('halden.automations.leaveEmptyHint')}</p>
+          </div>
+        );
+      }}
     </Field>
   );
+}
+
+function readDate(text: string): Dayjs | null {
+  const date = dayjs(text, DATE_FORMATS, true);
+  return date.isValid() ? date : null;
 }
 
 function replaceEnd<T>([start, end]: [T, T], which: 0 | 1, value: T): [T, T] {
