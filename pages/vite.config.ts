@@ -10,7 +10,7 @@ import { themeStyles } from './shell/base/theme-tokens.ts';
 const themeTokens: Plugin = {
   name: 'velmor-theme-tokens',
   enforce: 'pre',
-  transform: (code, id) => (id.endsWith('/shell/app/page.css') ? `${code}\n${themeStyles()}` : undefined),
+  transform: (code, id) => (id.endsWith('/pages/app/page.css') ? `${code}\n${themeStyles()}` : undefined),
 };
 
 const CANVAS_FONTS = join(dirname(createRequire(import.meta.url).resolve('@excalidraw/excalidraw')), 'fonts');

@@ -50,7 +50,7 @@ const PAGE_ORDER = [
   'digital-employee',
   'settings',
   'classic-chat/tasks',
-  'shell/app',
+  'app',
 ];
 
 /** A subsystem's own top-level files, `register.ts` among them, come after its folders. */

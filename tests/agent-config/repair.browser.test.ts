@@ -77,6 +77,11 @@ describe('a broken agent configuration', () => {
     writeFileSync(configOf(folder), UNPARSABLE);
     await program.fetch('app://workspace/activate', { workspaceId: workspace.id, workspacePath: workspace.path });
     expect(brokenCopies(folder)).toEqual([UNPARSABLE]);
+    await page
+      .getByRole('dialog', { name: '部分数据已损坏' })
+      .getByText(`${configOf(folder)}.broken-`)
+      .waitFor();
+    await choose(page, /^确定$/);
     await expectAskedBeforeCommand(user, workspace);
 
     await home.registrationDone();
@@ -127,7 +132,6 @@ describe('a broken agent configuration', () => {
     await page.getByRole('dialog').getByText('mcp.bad.timeout, mcp.bad.url').waitFor();
     await choose(page, /^自动修复/);
     await program.notice('已移除无效字段：mcp.bad');
-    await page.getByRole('button', { name: '重试', exact: true }).click();
     await work.reaches('ready');
     expect(readJson(configOf(folder)).mcp).toEqual({ good: GOOD });
     await until('the page to log the recovery', () => home.log().includes('Config recovered:'));

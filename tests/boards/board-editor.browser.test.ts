@@ -97,7 +97,7 @@ it('lets the user and the agent draw on one board, and loses nothing of either',
   renameSync(path, inWorkspace('away.vboard'));
   await board.stroke(0.75);
   await board.reaches('error');
-  await board.editor.getByText('board not found').waitFor();
+  await board.editor.getByText('找不到此画板的文件').waitFor();
   await agentDoes('No red', [tool('draw', { path: 'away.vboard', steps: [{ type: 'delete_element', id: 'd' }] })]);
   renameSync(inWorkspace('away.vboard'), path);
   await board.editor.getByText('存在冲突').waitFor();

@@ -82,7 +82,7 @@ it('shows an answer complete and only once after its stream broke, and explains 
   expect((await program.request('getUserInfo')).data?.isVisitor).toBe(false);
 });
 
-it('lists the sources of an answer, and opens only web pages', async () => {
+it('lists the sources of an answer, opens only web pages of them, and shows a linked file in its own window', async () => {
   const browser = recordingBrowser();
   const { page, cloud, chat } = await userInChat(browser.options);
   const source = (id: number, url: string) => ({
@@ -93,7 +93,7 @@ it('lists the sources of an answer, and opens only web pages', async () => {
     source(1, 'file:///etc/passwd'),
     source(2, 'https://example.com/a'),
     source(3, 'https://example.com/b'),
-    { type: 'stream', message: 'It is so[2].' },
+    { type: 'stream', message: 'It is so[2]. See [hosts](/etc/hosts).' },
   ];
   const body = `${events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join('')}data: [DONE]\n\n`;
   await cloud.control('POST', 'fault', { path: '/api/v1/ask', status: 200, body });
@@ -105,6 +105,13 @@ it('lists the sources of an answer, and opens only web pages', async () => {
   await panel.getByRole('button', { name: 'Page 3' }).click();
   expect(await browser.opened()).toBe('https://example.com/b');
   expect(await panel.getByRole('button', { name: 'Page 1' }).isDisabled()).toBe(true);
+  await page.getByRole('link', { name: 'hosts' }).click();
+  await until('the preview window', () =>
+    page
+      .context()
+      .pages()
+      .some((each) => each.url().includes('file-preview')),
+  );
   await page.getByRole('button', { name: '新对话' }).first().click();
   await panel.waitFor({ state: 'detached' });
 });

@@ -55,7 +55,7 @@ test('Markdown, formulas and labels run no script, wherever the stream is split'
   }
   await expectNoHarm();
   expect(view.page.url()).toBe(address);
-  expect(view.opened).toEqual([{ url: expect.stringMatching(/^file:\/\/\/a/) }]);
+  expect(view.opened).toEqual([{ url: 'https://leak/' }, { url: expect.stringMatching(/^file:\/\/\/a/) }]);
 });
 
 test('a cited page is shown as text, and opened only when it is a web page', async () => {

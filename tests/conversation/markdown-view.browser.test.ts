@@ -127,7 +127,12 @@ test('local files open by code, link and key, pictures are read once, and a dele
   onTestFinished(() => rmSync(workingDir, { recursive: true }));
   const path = join(workingDir, 'a#1 100%.md');
   writeFileSync(path, '');
-  writeFileSync(join(workingDir, '图 #1.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>');
+  const draw = (size: number) =>
+    writeFileSync(
+      join(workingDir, '图 #1.svg'),
+      `<svg xmlns="http://www.w3.org/2000/svg" width="${size}" height="${size}"/>`,
+    );
+  draw(7);
   const source =
     '`a#1 100%.md` `gone.md` [file](<a#1 100%.md>) [web](https://example.com) ![a](<图 #1.svg>) ![b](<./图 #1.svg>)';
   await view.show(source, { workingDir, enableLocalFileLinks: true });
@@ -140,15 +145,18 @@ test('local files open by code, link and key, pictures are read once, and a dele
   await view.page.click('text=web');
   await expect.poll(() => view.opened[3]).toEqual({ url: 'https://example.com/' });
 
-  await expect
-    .poll(() => view.page.evaluate('[...document.images].map((image) => image.naturalWidth)'))
-    .toEqual([7, 7]);
+  const widths = () => view.page.evaluate('[...document.images].map((image) => image.naturalWidth)');
+  await expect.poll(widths).toEqual([7, 7]);
   expect(view.hostRequests.filter(({ action }) => action === 'filePreview:readLocal')).toHaveLength(1);
 
   rmSync(path);
   await link.click();
   await link.waitFor({ state: 'detached' });
   expect(view.opened).toHaveLength(4);
+
+  draw(10);
+  await view.show('New: ![a](<图 #1.svg>)', { workingDir, key: 'next answer' });
+  await expect.poll(widths).toEqual([10]);
 });
 
 test('a selection with a formula copies its source once, and a table stays a table', async () => {

@@ -75,9 +75,10 @@ it('shows the steps of a run, then its changes as git reports them, and opens it
   ending.open();
   await view.idle();
   await steps.first().waitFor({ state: 'detached' });
-  await turn.getByRole('button', { name: /^思考/ }).click();
+  // A double click opens them as a single one does.
+  await turn.getByRole('button', { name: /^思考/ }).dblclick();
   for (const name of ['调用了 5 个工具', 'expr 40 + 2 done', '输出', 'missing.c error']) {
-    await turn.getByRole('button', { name }).click();
+    await turn.getByRole('button', { name }).dblclick();
   }
   await turn.getByText('42', { exact: true }).waitFor();
   await turn.locator('pre', { hasText: 'missing.c' }).waitFor();

@@ -31,7 +31,7 @@ const EMPTIED: Record<string, string> = {
   'pages/settings/updates/update-button.tsx': emptyFunctions('UpdateButton'),
   'pages/settings/workspace/settings-dialog.tsx': `export const EMPLOYEES_TAB = ''; ${emptyFunctions('SettingsDialog')}`,
   'pages/settings/routes.tsx': `export const openPlatformRoute = { path: '/open', element: null };`,
-  'pages/shell/app/analytics-route-tracker.tsx': emptyFunctions('AnalyticsRouteTracker'),
+  'pages/app/analytics-route-tracker.tsx': emptyFunctions('AnalyticsRouteTracker'),
   'pages/shell/host/analytics/tracker-client.ts': emptyFunctions('publishAnalyticsDebugging', 'trackEvent'),
 };
 

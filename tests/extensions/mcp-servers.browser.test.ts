@@ -136,13 +136,21 @@ describe('MCP servers', () => {
     const heldBack = { ...entry, timeout: 'soon', _error: 'Expected a number' };
     writeFiles(agentConfigDir(home), { 'zarn-pending-mcp.json': { old: heldBack, unwanted: heldBack } });
     writeFiles(home.defaultWorkspace, { '.zarn/zarn-pending-mcp.json': { own: heldBack } });
-    const repair = async (name: string) => {
+    const repair = async (name: string, replacing = false) => {
+      const save = async () => {
+        await tab.answer('保存');
+        if (replacing) await tab.answer('替换');
+      };
       await tab.button('编辑', tab.row(name)).click();
-      await tab.answer('保存');
+      if (replacing) {
+        await tab.answer('保存');
+        await tab.answer('取消');
+      }
+      await save();
       await tab.shows('MCP "timeout" 的值无效');
       await tab.row(name).getByText('Expected a number').waitFor();
       await tab.dialog.getByLabel('额外配置').fill('');
-      await tab.answer('保存');
+      await save();
       await tab.row(name).getByText('Expected a number').waitFor({ state: 'detached' });
     };
 
@@ -152,8 +160,9 @@ describe('MCP servers', () => {
     await tab.answer('取消');
     await tab.button('忽略', tab.row('unwanted')).click();
     await tab.answer('忽略');
-    await tab.button('待处理 (1)').waitFor();
-    await repair('old');
+    await tab.add('old', { command: 'in-use' });
+    await tab.button('待处理 (1)').click();
+    await repair('old', true);
     await tab.shows('MCP 已更新');
     expect(await askAgent('old_look')).toContain('folder');
 

@@ -38,6 +38,18 @@ it('loads a configuration with comments and saves all its values, also across a 
   await program.notice('not a valid JSON object');
   await settings.panel.getByText('未保存').waitFor();
   expect(readFileSync(file, 'utf8')).toBe(commented);
+  const waysOut = [
+    () => page.keyboard.press('Escape'),
+    () => page.keyboard.press('Control+,'),
+    () => settings.show('Agent 专家'),
+    () => settings.panel.getByRole('button', { name: '重载' }).click(),
+  ];
+  for (const leave of waysOut) {
+    await leave();
+    await settings.confirmation.getByRole('button', { name: '继续填写' }).click();
+    await settings.confirmation.waitFor({ state: 'detached' });
+  }
+  expect(await editor.inputValue()).toBe('[]');
 
   const edited = loaded.replace('"src/**/*.ts"', '"src/**/*.ts", "lib/**/*.js"');
   await editor.fill(edited);

@@ -29,7 +29,7 @@ it('shows unusual names and a link loop, and follows the files that the agent wr
   const panel = new PanelView(page);
   await panel.open();
   await panel.add('文件');
-  await panel.file('odd').click();
+  await panel.file('odd').dblclick();
   for (const [index, name] of ODD_NAMES.entries()) {
     await panel.file(name).click();
     await panel.region.getByText(`content ${index}`).waitFor();

@@ -53,6 +53,9 @@ it('shows every family of files, and loads a reader only with its first file', a
   await show('gbk.csv', inGbk('ID,{region}\r\n007,"{south}, {east}"\r\n'));
   await row('华南').first().waitFor();
   expect(await row('华南').allTextContents()).toEqual(['007', '华南, 华东']);
+  await show('prices.tsv', '商品（红, 黄, 绿）\t价格\n苹果, 梨\t3');
+  await row('苹果').first().waitFor();
+  expect(await row('苹果').allTextContents()).toEqual(['苹果, 梨', '3']);
   await show('gbk.txt', inGbk('{east}{region} <b>'));
   await page.getByText('华东区域 <b>').waitFor();
 
@@ -95,6 +98,12 @@ it('shows every family of files, and loads a reader only with its first file', a
   writeFileSync(join(folder, 'photo.png'), Buffer.concat([fixture('chart.png'), Buffer.alloc(20_000_000)]));
   await show('photo.md', '![照片](photo.png)');
   await isDrawn(page.getByAltText('照片'));
+  const square = (size: number) => `<svg xmlns="http://www.w3.org/2000/svg" width="${size}" height="${size}"/>`;
+  await show('square.md', '![方](square.svg)');
+  for (const size of [7, 9]) {
+    writeFileSync(join(folder, 'square.svg'), square(size));
+    await page.waitForFunction(`document.querySelector('section img')?.naturalWidth === ${size}`);
+  }
   await show('beep.wav', sound());
   await page.locator('audio').waitFor();
   await show('sans.ttf', FONT);

@@ -102,9 +102,15 @@ export class MarkdownPage {
 
   private answer(message: ActionMessage): unknown[] {
     this.hostRequests.push(message);
-    const { filePaths = [], path = '' } = message.params as { filePaths?: string[]; path?: string };
+    const params = message.params as { filePaths?: string[]; filePath?: string; path?: string };
+    const { filePaths = [], path = params.filePath ?? '' } = params;
     if (message.action === 'fileOps:infoBatch') {
       return [{ code: 0, data: Object.fromEntries(filePaths.map((each) => [each, isFile(each)])) }];
+    }
+    if (message.action === 'fileOps:exists') return [{ code: 0, data: isFile(path) }];
+    if (message.action === 'fileOps:info' && isFile(path)) {
+      const { size, mtime: modified } = statSync(path);
+      return [{ code: 0, data: { isFile: true, size, modified } }];
     }
     return isFile(path) ? [{ code: 0, data: { buffer: [...readFileSync(path)] } }] : [];
   }

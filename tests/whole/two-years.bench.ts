@@ -62,6 +62,8 @@ export async function* measure(): AsyncIterable<Figure> {
         await page.keyboard.type(`Prompt ${count}`);
         const sentAt = performance.now();
         await page.keyboard.press('Enter');
+        // Looking for a text keeps the page busy, the more so the longer its lists are.
+        await until('the model to be asked', () => askedAt > sentAt);
         await page.getByText('Done.').nth(count).waitFor();
         // The first prompt also starts the MCP servers.
         if (count > 0) times.prompt.push(askedAt - sentAt);

@@ -56,6 +56,7 @@ export function registerAgentServer(core: CoreServices, config: AgentConfigServi
     log,
   });
   const notifyDatabaseSetAside = (file: string) => recoveryMessages.notifyDatabaseSetAside(file);
+  config.injector.onFileSetAside(notifyDatabaseSetAside);
   const service = createService(core, config, { environment, configuration, recovery, notifyDatabaseSetAside });
   const events = followEvents(core, config, service);
   const registration = new WorkspaceRegistration({

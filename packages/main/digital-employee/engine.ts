@@ -26,6 +26,7 @@ import { FeedbackLogs } from './feedback/feedback-logs.ts';
 import { FeedbackSync } from './feedback/feedback-sync.ts';
 import { CapabilityLearnings } from './learnings/capability-learnings.ts';
 import { MergeRequestProviders } from './merge-requests/merge-request-providers.ts';
+import { OpenJobs } from './packaging/open-jobs.ts';
 import { PackageRuns } from './packaging/package-run.ts';
 import { WorkItemContinuation } from './runs/continue-work-item.ts';
 import { EmployeeAgents, writeEmployeeAgentProfile } from './runs/employee-agent.ts';
@@ -157,7 +158,8 @@ export function createEngine(needs: EngineNeeds) {
   registerLearningActions(actions, { guards, getWorkItemStore, learnings });
   const feedbackSync = new FeedbackSync({ getWorkItemStore, log });
   registerFeedbackActions(actions, { guards, getWorkItemStore, feedbackSync, feedbackLogs, system });
-  const packageRuns = new PackageRuns({ pages, log });
+  const openJobs = new OpenJobs(join(dataFolder, 'release-jobs.json'), log);
+  const packageRuns = new PackageRuns({ pages, openJobs, log });
   registerPackagingActions(actions, { guards, packageRuns, system });
 
   return {

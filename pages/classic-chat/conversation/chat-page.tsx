@@ -5,11 +5,14 @@ import { useParams } from 'react-router';
 import { cn } from '../../shell/base/class-names.ts';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
+import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import { Button } from '../../shell/kit/button.tsx';
 import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
+import { useAppMode } from '../../shell/state/layout-state.tsx';
 import { AttachmentPreviewPanel } from '../attachments/attachment-preview-panel.tsx';
 import { useFileContext } from '../attachments/file-provider.tsx';
 import { ChatComposer } from '../composer/chat-composer.tsx';
+import { followLink } from '../preview-window/follow-link.ts';
 import { useChatContext } from '../state/chat-provider.tsx';
 import { ChatEntryView } from './chat-entry-view.tsx';
 import { useClosePanels } from './close-panels.ts';
@@ -26,6 +29,9 @@ export function ChatPage() {
   );
 
   useClosePanels(id);
+  // The page stays mounted in the work mode, whose side panel opens the links.
+  const isShown = useAppMode() === 'chat';
+  useWindowEvent('browser:open-url-in-tab', (target) => isShown && followLink(target));
 
   const ask = (question: string, questionType?: number) =>
     id === 0 ? saveChat(question, { questionType }) : addChat(question, { questionType });

@@ -10,7 +10,6 @@ import { useTranslation } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
 import { useHubEvent, useSignOut } from '../../shell/host/hub-event.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
-import { atFirstClick } from '../../shell/kit/double-click.ts';
 import { useEscape } from '../../shell/kit/escape.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { toast } from '../../shell/kit/toast.ts';
@@ -59,7 +58,7 @@ export function WorkLayout() {
           'absolute top-3 z-30',
           isMacPlatform ? 'left-[calc(env(safe-area-inset-left)+5.5rem/var(--velmor-zoom-ratio,1))]' : 'left-2',
         )}
-        onClick={atFirstClick(() => setSideOpen(!sideOpen))}
+        onClick={() => setSideOpen(!sideOpen)}
       >
         <PanelLeft />
       </IconButton>

@@ -8,6 +8,13 @@ const FILE_AND_LINE = /^[^:/]+\.[^:/]+:\d/;
 const SAME_FOLDER = /[\\/]\.(?=[\\/]|$)/g;
 const FOLDER_AND_BACK = /[\\/](?!\.\.[\\/])[^\\/]+[\\/]\.\.(?=[\\/]|$)/;
 
+const OPENABLE = /^(?:#|https?:|mailto:|file:)/i;
+
+/** Whether a click on a link with this address leads anywhere. The system opens no other schemes for a model. */
+export function isOpenableAddress(address: string, workingDir: string): boolean {
+  return OPENABLE.test(address) || localPathOf(address, workingDir) !== null;
+}
+
 /** The absolute path of a link's or picture's address that has no scheme. "#" and "?" are part of the name. */
 export function localPathOf(address: string, workingDir: string): string | null {
   if (SCHEME_OR_HOST.test(address) && !FILE_AND_LINE.test(address)) return null;

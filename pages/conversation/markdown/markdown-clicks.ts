@@ -14,7 +14,8 @@ import { followLocalFileLink, openLinkedFile } from './local-file-links.ts';
 
 const COPIED_MS = 2000;
 const MIDDLE_BUTTON = 1;
-const LINK = 'a, [data-local-file-path], .referer-badge';
+/** A double click on these does the same as a single one. */
+const PRESSED_ONCE = 'a, [data-local-file-path], .referer-badge, .mermaid-source-toggle, .visual-widget-source-toggle';
 const WEB_ADDRESS = /^https?:/i;
 
 interface ClickContext {
@@ -40,8 +41,7 @@ const CARD_BUTTONS: Record<string, [target: string, act: (target: Element) => un
 export function handleMarkdownClick(event: MouseEvent, context: ClickContext): void {
   const { target } = event;
   if (!(target instanceof Element) || event.button > MIDDLE_BUTTON) return;
-  if (event.detail > 1 && target.closest(LINK)) {
-    // The first click of a double click has opened the link.
+  if (event.detail > 1 && target.closest(PRESSED_ONCE)) {
     event.preventDefault();
     return;
   }

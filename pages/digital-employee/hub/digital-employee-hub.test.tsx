@@ -2,6 +2,7 @@ import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-libra
 import { userEvent } from '@testing-library/user-event';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand';
+import { ApiError } from '../../shell/agent-server/api-error.ts';
 import { KitProvider } from '../../shell/kit/kit-provider.tsx';
 import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
 import { HaldenAppProvider } from '../../shell/state/work-page-state.tsx';
@@ -26,14 +27,14 @@ const LISTING = {
 };
 const ITEM = { id: 'i1', workspaceId: 'ws_web', employeeId: 'e1', title: 'Blank page', status: 'NEW', detail: {} };
 
-function showHub(handlers: Parameters<typeof installTestHost>[0] = {}) {
+function showHub(handlers: Parameters<typeof installTestHost>[0] = {}, client: object | null = null) {
   const host = installTestHost({
     'digitalEmployee:listEmployees': () => success(LISTING),
     'digitalEmployee:listWorkItems': () => success({ items: [] }),
     'digitalEmployee:createWorkItem': () => success({ item: ITEM }),
     ...handlers,
   });
-  const halden = createStore(() => ({ workspaces: WORKSPACES }) as unknown as HaldenValue);
+  const halden = createStore(() => ({ workspaces: WORKSPACES, client }) as unknown as HaldenValue);
   const onGotoSession = vi.fn();
   render(
     <KitProvider>
@@ -109,6 +110,26 @@ test('when the user leaves the page during a start, the started task does not ch
   cleanup();
   await act(async () => late.give(success({ item: ITEM, session: { id: 's1' } })));
   expect(onGotoSession).not.toHaveBeenCalled();
+});
+
+test.each([
+  { what: 'is shown', getSession: async () => ({ item: { id: 's1' } }), shown: true },
+  {
+    what: 'that the user has deleted is reported, and the page stays',
+    getSession: () => Promise.reject(new ApiError(404, 'not_found', 'No session')),
+    shown: false,
+  },
+])('the session of a finished task $what', async ({ getSession, shown }) => {
+  const item = { ...ITEM, status: 'COMPLETED', rootSessionId: 's1' };
+  const { onGotoSession } = showHub(
+    { 'digitalEmployee:listWorkItems': () => success({ items: [item] }) },
+    { getSession },
+  );
+  await userEvent.click((await screen.findAllByRole('button', { name: /Blank page/ }))[0] as Element);
+  await userEvent.click(await screen.findByRole('button', { name: '查看任务会话' }));
+  if (shown) await waitFor(() => expect(onGotoSession).toHaveBeenCalled());
+  else await screen.findByText('该历史会话已被清理，运行记录仍会保留');
+  expect(onGotoSession).toHaveBeenCalledTimes(shown ? 1 : 0);
 });
 
 test('a task that cannot start is shown on the board of its workspace, with the reason', async () => {

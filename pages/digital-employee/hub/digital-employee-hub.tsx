@@ -2,6 +2,7 @@ import { Plus } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { type MessageKey, useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
+import { canShowSession } from '../../shell/kit/can-show-session.ts';
 import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
 import { ScrollingColumn } from '../../shell/kit/scrolling-column.tsx';
 import { useHalden } from '../../shell/state/halden-context.ts';
@@ -27,7 +28,7 @@ type HubTab = keyof typeof TABS;
 /** The page of the digital employees: their tasks, the employees themselves, and what they can do. */
 export function DigitalEmployeeHub() {
   const { t } = useTranslation();
-  const workspaces = useHalden((halden) => halden.workspaces);
+  const { workspaces, client } = useHalden(({ workspaces, client }) => ({ workspaces, client }));
   const { gotoSession } = useHaldenApp();
   const [tab, setTab] = useState<HubTab>('workbench');
   const [filter, setFilter] = useState(NO_FILTER);
@@ -37,6 +38,10 @@ export function DigitalEmployeeHub() {
   const tasks = useAllWorkItems(workspaceIds);
 
   const openSession = (sessionId: string, workspaceId: string) => gotoSession({ workspaceId, sessionId });
+  // A task outlives its sessions, which the user may delete in the sidebar.
+  const openStoredSession = async (sessionId: string, workspaceId: string) => {
+    if (client && (await canShowSession(client, workspaceId, sessionId))) openSession(sessionId, workspaceId);
+  };
   const showWork = (employeeId: string, workspaceId: string, taskId: string | null = null) => {
     newTask.close();
     setFilter({ employeeId, workspaceId, status: '', taskId });
@@ -109,7 +114,7 @@ export function DigitalEmployeeHub() {
               setFilter((before) => ({ ...before, taskId: null }));
             }}
             onShowWork={showWork}
-            onOpenSession={openSession}
+            onOpenSession={openStoredSession}
           />
         )}
         {tab === 'employees' && !employees.loaded && !employees.error && <CenteredSpinner />}

@@ -87,7 +87,9 @@ export function McpExtensionsPage() {
             {tab === 'pending' && hasPending && (
               <PendingList
                 pending={pending}
-                onEdit={({ name, config }) => setDialog({ kind: 'entry', form: formOfEntry(name, config) })}
+                onEdit={({ name, config }) =>
+                  setDialog({ kind: 'entry', form: formOfEntry(name, config), heldBack: true })
+                }
               />
             )}
           </div>
@@ -140,7 +142,11 @@ function InstalledList({ mcps, ...folding }: InstalledListProps) {
   const { data: entries, loading, error } = mcps.installed;
   if (loading && entries.length === 0) return <CenteredSpinner />;
   if (error) {
-    return <EmptyState failed icon={CircleX} title={t('halden.employeePlatform.loadFailed')} description={error} />;
+    return (
+      <EmptyState failed icon={CircleX} title={t('halden.employeePlatform.loadFailed')} description={error}>
+        <Button onClick={() => void mcps.repairAndReload()}>{t('common.retry')}</Button>
+      </EmptyState>
+    );
   }
   if (entries.length === 0) return <EmptyState icon={Boxes} title={t('halden.mcp.noMcp')} />;
   return (

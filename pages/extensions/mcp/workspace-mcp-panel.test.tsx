@@ -3,14 +3,14 @@ import { userEvent } from '@testing-library/user-event';
 import { afterEach, expect, it } from 'vitest';
 import { createStore } from 'zustand';
 import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
-import { installTestHost, success } from '../../shell/testing/test-host.ts';
+import { installTestHost, lateAnswer, success } from '../../shell/testing/test-host.ts';
 import { WorkspaceMcpPanel } from './workspace-mcp-panel.tsx';
 
 afterEach(cleanup);
 
 /** The panel of one workspace, whose agent server reports these servers. */
 function renderPanel(listMcp: () => object[]) {
-  const client = { listMcp: async () => ({ items: listMcp() }) };
+  const client = { listMcp: async () => ({ items: listMcp() }), syncEngineConfig: async () => {} };
   const workspaces = [{ id: 'ws', name: 'Project', path: '/project', workspaceType: 'local' }];
   const halden = createStore(() => ({ client, workspaces, selectedWsId: 'ws' }) as unknown as HaldenValue);
   render(<WorkspaceMcpPanel />, {
@@ -40,6 +40,24 @@ it('no longer shows a server as connected after its credentials were cleared', a
   await press('清除凭据');
   await press('完成');
   await screen.findByRole('button', { name: '重新连接 ledger' });
+});
+
+it('goes on to the sign-in when the typed credentials are those of its client', async () => {
+  installTestHost({
+    'mcp:listConfigNames': () => success({ workspace: ['notes'], global: [] }),
+    'mcp:listPending': () => success([]),
+    'mcp:listInputs': () => success([{ key: 'SECRET', label: 'SECRET', configured: false }]),
+    'mcp:saveInputs': () => success(),
+    'mcp:applyInputs': () => success(),
+    'halden:mcpAuthorize': lateAnswer().handler,
+  });
+  const oauth = { clientId: 'desk', clientSecret: '{env:SECRET}' };
+  const config = { type: 'remote', url: 'https://example.com/mcp', oauth };
+  renderPanel(() => [{ name: 'notes', source: 'config.project', config, status: 'needs_auth' }]);
+  await press('配置凭据');
+  await userEvent.type(await screen.findByLabelText('SECRET'), 'abc');
+  await press('保存并连接');
+  await screen.findByText('请在浏览器完成授权');
 });
 
 it.each([

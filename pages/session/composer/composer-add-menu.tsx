@@ -13,7 +13,6 @@ import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
-import { atFirstClick } from '../../shell/kit/double-click.ts';
 import { useEscape } from '../../shell/kit/escape.ts';
 import { PlusIcon } from '../../shell/kit/icons.tsx';
 import { useClickOutside } from '../../shell/kit/menus/click-outside.ts';
@@ -108,7 +107,7 @@ export function ComposerAddMenu(props: ComposerAddMenuProps) {
         aria-label={t('composer.addMenu')}
         aria-expanded={open}
         disabled={props.disabled}
-        onClick={atFirstClick(toggle)}
+        onClick={() => toggle()}
         className={cn(CONTROL, 'px-0')}
       >
         <PlusIcon />

@@ -5,7 +5,6 @@ import { isComposing } from '../../shell/base/composition.ts';
 import { withShortcutKey } from '../../shell/base/platform.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Button } from '../../shell/kit/button.tsx';
-import { atFirstClick } from '../../shell/kit/double-click.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import type { PromptQueueItem } from '../model/prompt/prompt-queue.ts';
 
@@ -100,7 +99,8 @@ export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueL
         <button
           type="button"
           tabIndex={-1}
-          onClick={atFirstClick(() => setExpanded(!expanded))}
+          aria-expanded={expanded}
+          onClick={() => setExpanded(!expanded)}
           className="flex h-full min-w-0 flex-1 items-center gap-2 pl-4 text-ink-2 tabular-nums"
         >
           <ListOrdered size={14} />
@@ -111,7 +111,7 @@ export const PromptQueueList = memo(function PromptQueueList(props: PromptQueueL
           title={t(expanded ? 'halden.session.collapseQueue' : 'halden.session.expandQueue')}
           aria-expanded={expanded}
           aria-controls={listId}
-          onClick={atFirstClick(() => setExpanded(!expanded))}
+          onClick={() => setExpanded(!expanded)}
         >
           <Chevron size={14} />
         </IconButton>

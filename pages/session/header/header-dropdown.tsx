@@ -1,6 +1,5 @@
 import type { LucideIcon } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
-import { atFirstClick } from '../../shell/kit/double-click.ts';
 import { useEscape } from '../../shell/kit/escape.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { useClickOutside } from '../../shell/kit/menus/click-outside.ts';
@@ -35,7 +34,7 @@ export function HeaderDropdown({ icon: Icon, title, children }: HeaderDropdownPr
         title={title}
         aria-expanded={open}
         className="aria-expanded:bg-selected"
-        onClick={atFirstClick(() => setOpen(!open))}
+        onClick={() => setOpen(!open)}
       >
         <Icon />
       </IconButton>

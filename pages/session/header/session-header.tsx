@@ -2,7 +2,6 @@ import { Info, PanelRight, Plus } from 'lucide-react';
 import { memo } from 'react';
 import { displaySessionTitle } from '../../shell/agent-server/session-rules.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
-import { atFirstClick } from '../../shell/kit/double-click.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { TitleBar } from '../../shell/state/title-bar.tsx';
 import type { SessionStatus } from '../model/runtime/message-model.ts';
@@ -62,7 +61,7 @@ export const SessionHeader = memo(function SessionHeader(props: SessionHeaderPro
             aria-controls={props.sessionPanelId}
             aria-expanded={props.sessionPanelOpen ?? false}
             className="aria-expanded:bg-selected"
-            onClick={atFirstClick(onToggleSessionPanel)}
+            onClick={() => onToggleSessionPanel()}
           >
             <Info />
           </IconButton>
@@ -80,7 +79,7 @@ export const SessionHeader = memo(function SessionHeader(props: SessionHeaderPro
             title={t(props.filesPanelOpen ? 'sessionHeader.closeFilePanel' : 'sessionHeader.openFilePanel')}
             aria-expanded={props.filesPanelOpen ?? false}
             className="aria-expanded:bg-selected"
-            onClick={atFirstClick(onToggleFiles)}
+            onClick={() => onToggleFiles()}
           >
             <PanelRight />
           </IconButton>

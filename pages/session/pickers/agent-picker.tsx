@@ -3,7 +3,6 @@ import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 
 import { cn } from '../../shell/base/class-names.ts';
 import { isComposing } from '../../shell/base/composition.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
-import { atFirstClick } from '../../shell/kit/double-click.ts';
 import { useEscape } from '../../shell/kit/escape.ts';
 import { useClickOutside } from '../../shell/kit/menus/click-outside.ts';
 import { matchesQuery } from '../model/prompt/suggestions.ts';
@@ -86,7 +85,7 @@ export function AgentButton({ listAgents, selectedAgent, agentDisplayName, agent
         title={t('composer.selectAgent')}
         aria-label={label ? `${t('composer.selectAgent')}: ${label}` : t('composer.selectAgent')}
         aria-expanded={open}
-        onClick={atFirstClick(() => setOpen(!open))}
+        onClick={() => setOpen(!open)}
         className={CONTROL}
       >
         {content}

@@ -133,6 +133,22 @@ describe('a question', () => {
     expect(onReply.mock.calls).toEqual([sent, sent]);
   });
 
+  test('sends what was entered for a sub-question that was left with an arrow, and shows it there again', async () => {
+    const { onReply } = ask([{}, {}]);
+    await userEvent.click(button('B'));
+    await userEvent.type(screen.getByRole('textbox'), 'by month');
+    await userEvent.click(screen.getByTitle('下一题'));
+    expect(button('B').getAttribute('aria-pressed')).toBe('false');
+    await userEvent.click(button('A'));
+
+    await userEvent.click(screen.getByTitle('上一题'));
+    expect(button('B').getAttribute('aria-pressed')).toBe('true');
+    expect(screen.getByRole<HTMLTextAreaElement>('textbox').value).toBe('by month');
+    await userEvent.click(screen.getByTitle('下一题'));
+    await userEvent.click(button('提交'));
+    expect(onReply.mock.calls).toEqual([[[['B', 'by month'], ['A']]]]);
+  });
+
   test('keeps what was entered while another session is shown, until it is answered', async () => {
     claimUnsentTexts('user');
     const questions = [{ custom: false, multiple: true }, {}];

@@ -7,9 +7,8 @@ import { readUnsentText, writeUnsentText } from '../../shell/host/unsent-texts.t
 /** Long enough to see the option as chosen before the next sub-question replaces it. */
 const PICK_DELAY_MS = 150;
 
-/** The sub-question on show and what the user has entered for it. */
-interface Step {
-  index: number;
+/** What the user has entered for one sub-question. */
+interface Entry {
   /** Labels, in the order of choosing. */
   selection: string[];
   freeText: string;
@@ -19,13 +18,13 @@ interface Step {
 
 const ANSWERS = 'answers.';
 
-const stepAt = (index: number): Step => ({ index, selection: [], freeText: '', highlight: 0 });
+const EMPTY: Entry = { selection: [], freeText: '', highlight: 0 };
 
-/** What the user has entered for one request. */
-interface Entries {
-  step: Step;
-  /** One list of texts for each sub-question. */
-  answers: string[][];
+interface FormState {
+  /** The sub-question on show. */
+  index: number;
+  /** One for each sub-question. */
+  entries: Entry[];
 }
 
 export interface QuestionAnswers {
@@ -38,27 +37,26 @@ export interface QuestionAnswers {
 export type QuestionForm = ReturnType<typeof useQuestionForm>;
 
 /**
- * Shows the sub-questions of one request one after another, and sends the answers after the last one. What the user has
- * entered is kept under the request's key, because the form goes when another session is shown.
+ * Shows the sub-questions of one request one after another, and sends the answers after the last one. The user may go
+ * back and forth between them. What was entered is kept under the request's key, because the form goes when another
+ * session is shown.
  */
 export function useQuestionForm(key: string, questions: Question[], { onReply, onClose }: QuestionAnswers) {
-  const [kept] = useState(() => readEntries(key));
-  const [step, setStep] = useState(kept?.step ?? stepAt(0));
-  const [answers, setAnswers] = useState(() => kept?.answers ?? questions.map((): string[] => []));
+  const [state, setState] = useState(() => readState(key) ?? { index: 0, entries: questions.map(() => EMPTY) });
   const [expanded, setExpanded] = useState(true);
   const [inFlight, setInFlight] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const pickTimer = useRef<number>(undefined);
   const cancelPick = () => window.clearTimeout(pickTimer.current);
   useEffect(() => () => window.clearTimeout(pickTimer.current), []);
-  useEffect(() => keepEntries(key, { step, answers }), [key, step, answers]);
+  useEffect(() => keepState(key, state), [key, state]);
 
-  const { index, selection } = step;
+  const { index, entries } = state;
+  const entry = entries[index] ?? EMPTY;
   const current = questions[index];
   const isLast = index === questions.length - 1;
   const allowsText = current?.custom !== false;
-  const freeText = allowsText ? step.freeText.trim() : '';
-  const canSubmit = !inFlight && (freeText !== '' || selection.length > 0);
+  const canSubmit = !inFlight && answerOf(entry, current).length > 0;
 
   async function run(action: () => Promise<void>) {
     if (inFlight) return;
@@ -67,7 +65,7 @@ export function useQuestionForm(key: string, questions: Question[], { onReply, o
     setError(null);
     try {
       await action();
-      keepEntries(key, null);
+      keepState(key, null);
     } catch (failure) {
       setExpanded(true);
       setError(messageOf(failure));
@@ -78,33 +76,41 @@ export function useQuestionForm(key: string, questions: Question[], { onReply, o
 
   function goTo(target: number) {
     cancelPick();
-    setStep(stepAt(target));
+    setState((latest) => ({ ...latest, index: target }));
   }
 
-  function record(answer: string[]) {
-    const recorded = answers.with(index, answer);
-    setAnswers(recorded);
-    if (isLast) void run(() => onReply(recorded));
+  function enter(change: Partial<Entry>) {
+    setState((latest) => ({
+      ...latest,
+      entries: latest.entries.map((each, position) => (position === index ? { ...each, ...change } : each)),
+    }));
+  }
+
+  function goOn(entered: Entry[]) {
+    if (isLast) void run(() => onReply(entered.map((each, position) => answerOf(each, questions[position]))));
     else goTo(index + 1);
   }
 
   function pick(highlight: number) {
     const label = current?.options[highlight]?.label;
     if (label === undefined || inFlight) return;
+    const { selection } = entry;
     if (current?.multiple) {
       const toggled = selection.includes(label) ? selection.filter((each) => each !== label) : [...selection, label];
-      setStep({ ...step, highlight, selection: toggled });
+      enter({ highlight, selection: toggled });
       return;
     }
-    setStep({ ...step, highlight, selection: [label] });
+    const picked = { ...entry, highlight, selection: [label] };
+    enter(picked);
     if (allowsText) return;
     // A second pick within the delay replaces the first.
     cancelPick();
-    pickTimer.current = window.setTimeout(() => record([label]), PICK_DELAY_MS);
+    pickTimer.current = window.setTimeout(() => goOn(entries.with(index, picked)), PICK_DELAY_MS);
   }
 
   return {
-    ...step,
+    ...entry,
+    index,
     current,
     total: questions.length,
     isLast,
@@ -116,22 +122,26 @@ export function useQuestionForm(key: string, questions: Question[], { onReply, o
     setExpanded,
     goTo,
     pick,
-    setHighlight: (highlight: number) => setStep((latest) => ({ ...latest, highlight })),
-    setFreeText: (text: string) => setStep({ ...step, freeText: text }),
+    setHighlight: (highlight: number) => enter({ highlight }),
+    setFreeText: (freeText: string) => enter({ freeText }),
     submit() {
-      if (canSubmit) record(freeText ? [...selection, freeText] : selection);
+      if (canSubmit) goOn(entries);
     },
     close: () => void run(onClose),
   };
 }
 
-function keepEntries(key: string, entries: Entries | null): void {
-  const { step, answers = [] } = entries ?? {};
-  const isEmpty = !step?.freeText && !step?.selection.length && answers.every((answer) => answer.length === 0);
-  writeUnsentText(ANSWERS + key, isEmpty ? null : entries);
+function answerOf({ selection, freeText }: Entry, question: Question | undefined): string[] {
+  const text = question?.custom === false ? '' : freeText.trim();
+  return text ? [...selection, text] : selection;
 }
 
-function readEntries(key: string): Entries | null {
+function keepState(key: string, state: FormState | null): void {
+  const isEmpty = !state?.entries.some(({ selection, freeText }) => freeText || selection.length > 0);
+  writeUnsentText(ANSWERS + key, isEmpty ? null : state);
+}
+
+function readState(key: string): FormState | null {
   const stored = readUnsentText(ANSWERS + key);
-  return isRecord(stored) ? (stored as unknown as Entries) : null;
+  return isRecord(stored) && Array.isArray(stored.entries) ? (stored as unknown as FormState) : null;
 }

@@ -10,7 +10,9 @@ import { Button } from '../../shell/kit/button.tsx';
 import { CenteredSpinner } from '../../shell/kit/centered-spinner.tsx';
 import { PageShell } from '../../shell/kit/page-shell.tsx';
 import { toast } from '../../shell/kit/toast.ts';
+import { useTypedInput } from '../../shell/kit/typed-input.ts';
 import { useHalden } from '../../shell/state/halden-context.ts';
+import { useHaldenApp } from '../../shell/state/work-page-state.tsx';
 import { jsonErrorOf, toPrettyJson } from '../model/jsonc-text.ts';
 
 /** Edits ".zarn/zarn.jsonc" of the selected workspace. */
@@ -23,8 +25,18 @@ export function ProjectConfigEditor() {
 function Editor({ workspaceId }: { workspaceId: string }) {
   const { t } = useTranslation();
   const { text, setText, dirty, loading, saving, readError, load, save } = useProjectConfig(workspaceId);
+  const { onInput, leave } = useTypedInput();
+  const { guardSettings } = useHaldenApp();
   const jsonError = useMemo(() => jsonErrorOf(text), [text]);
+  const reload = () => (dirty ? leave(() => void load()) : void load());
   const invalid = jsonError === null ? undefined : t('halden.config.jsonInvalid', { msg: jsonError });
+
+  const leaveEditor = useStableCallback(leave);
+  useEffect(() => {
+    if (!dirty) return;
+    guardSettings(leaveEditor);
+    return () => guardSettings(null);
+  }, [dirty, guardSettings, leaveEditor]);
 
   function content() {
     if (loading && text === '') return <CenteredSpinner />;
@@ -49,6 +61,7 @@ function Editor({ workspaceId }: { workspaceId: string }) {
           aria-invalid={jsonError !== null}
           spellCheck={false}
           value={text}
+          onInput={onInput}
           onChange={(event) => setText(event.target.value)}
           className="block min-h-[60vh] resize-y rounded-8 bg-code p-3 font-mono text-cap leading-5 [font-variant-ligatures:none] [text-autospace:no-autospace]"
         />
@@ -61,7 +74,7 @@ function Editor({ workspaceId }: { workspaceId: string }) {
       description={t('halden.config.description')}
       actions={
         <>
-          <Button look="text" size="small" icon={<RefreshCw size={14} />} onClick={() => void load()}>
+          <Button look="text" size="small" icon={<RefreshCw size={14} />} onClick={reload}>
             {t('halden.config.reload')}
           </Button>
           <Button

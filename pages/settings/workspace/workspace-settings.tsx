@@ -23,10 +23,15 @@ const TABS: SettingsTab[] = [
 const FALLBACK_TAB = AGENTS_TAB;
 
 export function WorkspaceSettings() {
-  const { settingsTab, setSettingsTab, closeSettings } = useHaldenApp();
+  const { settingsTab, setSettingsTab, closeSettings, leaveSettings } = useHaldenApp();
   const { key, Page } = settingsTabContent(settingsTab);
   return (
-    <SettingsFrame tabs={TABS} current={key} onSelect={setSettingsTab} onClose={closeSettings}>
+    <SettingsFrame
+      tabs={TABS}
+      current={key}
+      onSelect={(tab) => leaveSettings(() => setSettingsTab(tab))}
+      onClose={() => leaveSettings(closeSettings)}
+    >
       <Page />
     </SettingsFrame>
   );

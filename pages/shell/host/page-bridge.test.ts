@@ -17,9 +17,15 @@ describe('a request', () => {
     expect(toasts()).toEqual(shown);
   });
 
-  test('names a full disk in the language of the interface', async () => {
-    installTestHost({ logout: () => failure('ENOSPC: no space left on device, write') });
-    const text = '磁盘空间不足，无法保存数据。请清理磁盘后重试';
+  test.each([
+    ['a full disk', 'ENOSPC: no space left on device, write', '磁盘空间不足，无法保存数据。请清理磁盘后重试'],
+    [
+      'the limit of web pages',
+      'createTab failed (limit reached or parent window unavailable)',
+      '每个项目最多同时打开 8 个网页。请先关闭一个不用的网页，或等 Agent 用完它打开的网页。',
+    ],
+  ])('names %s in the language of the interface', async (_, message, text) => {
+    installTestHost({ logout: () => failure(message) });
     expect(await callHost('logout')).toEqual(failure(text));
     expect(toasts()).toEqual([text]);
   });

@@ -1,4 +1,4 @@
-import { type MouseEvent as ReactMouseEvent, useEffect } from 'react';
+import { useEffect } from 'react';
 
 /** Pointer events are not among them: they do not count the clicks. */
 const MOUSE_EVENTS = ['mousedown', 'mouseup', 'click', 'dblclick'] as const;
@@ -9,11 +9,14 @@ const LAYER = '[role="menu"], dialog, body > *';
 /** What a press acts on. Text is not among them: a double click there selects a word. */
 const CONTROL = 'a, button, input, textarea, [role="button"], [contenteditable]';
 
+/** What opens and closes something. A double click would do both. */
+const TOGGLE = '[aria-expanded], summary';
+
 /**
  * For users who double-click every button. When the first click opens or closes a dialog or menu, removes a row or moves
  * the buttons of a panel, the second one hits what has come under the pointer, which the user did not mean: it does
- * nothing. Nor does it close the menu again whose button was clicked. All other double clicks stay as they are, so that
- * a button can be pressed quickly several times.
+ * nothing. Nor does it close again the menu, panel or details whose button was clicked. All other double clicks stay as
+ * they are, so that a button can be pressed quickly several times.
  */
 export function useDoubleClicks(): void {
   useEffect(() => {
@@ -25,7 +28,9 @@ export function useDoubleClicks(): void {
       const control = event.target.closest(CONTROL);
       if (event.detail > 1) {
         const isSame = layer === pressed && (!pressedControl || control === pressedControl);
-        if (isSame && !event.target.closest('button[aria-haspopup]')) return;
+        // A name in a row that opens and closes can be edited by a double click.
+        const isSecondToggle = event.type === 'click' && event.target.closest(TOGGLE);
+        if (isSame && !isSecondToggle && !event.target.closest('button[aria-haspopup]')) return;
         // The default action of a press would take the focus from the dialog's first field.
         event.preventDefault();
         event.stopImmediatePropagation();
@@ -39,11 +44,4 @@ export function useDoubleClicks(): void {
       for (const type of MOUSE_EVENTS) window.removeEventListener(type, hear, true);
     };
   }, []);
-}
-
-/** For a button that opens and closes a panel of the page: a double click does only one of the two. */
-export function atFirstClick(toggle: () => void): (click: ReactMouseEvent) => void {
-  return ({ detail }) => {
-    if (detail <= 1) toggle();
-  };
 }

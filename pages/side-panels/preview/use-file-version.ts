@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react';
-import { fileOpsClient } from '../../shell/host/file-ops-client.ts';
-import { SILENT } from '../../shell/host/page-bridge.ts';
+import { fileVersion } from '../../shell/host/file-version.ts';
 
 const POLL_INTERVAL_MS = 1000;
 
@@ -16,7 +15,7 @@ export function useFileVersion(path: string): string | null {
     const ask = async () => {
       if (asking) return;
       asking = true;
-      const found = await versionOf(path).catch(() => '');
+      const found = await fileVersion(path).catch(() => '');
       asking = false;
       if (!ended) setVersion(found);
     };
@@ -28,11 +27,4 @@ export function useFileVersion(path: string): string | null {
     };
   }, [path]);
   return version;
-}
-
-async function versionOf(path: string): Promise<string> {
-  // The host logs an error for the details of a missing file.
-  if (!(await fileOpsClient.exists(path)).data) return '';
-  const { data } = await fileOpsClient.info(path, SILENT);
-  return data ? `${data.modified} ${data.size}` : '';
 }

@@ -4,7 +4,6 @@ import { cn } from '../../shell/base/class-names.ts';
 import { useDarkMode } from '../../shell/base/dark-mode.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { rendererLogger } from '../../shell/host/page-logger.ts';
-import { atFirstClick } from '../../shell/kit/double-click.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { InlineRename } from '../../shell/kit/rows/inline-rename.tsx';
 import { ListRow, RowButton, RowControls, RowGutter, RowTitle } from '../../shell/kit/rows/list-row.tsx';
@@ -81,17 +80,21 @@ export function WorkspaceRow({ group, active, expanded, actions, onToggle }: Wor
   return (
     <ListRow
       selected={filled}
-      className={isConversation ? cn('text-cap', !filled && 'text-ink-3') : 'text-ink-1'}
+      // Rows outside the visible part are not painted: a user may have hundreds of projects.
+      className={cn(
+        '[contain-intrinsic-height:auto_30px] [content-visibility:auto]',
+        isConversation ? cn('text-cap', !filled && 'text-ink-3') : 'text-ink-1',
+      )}
       style={{ background: colors?.background }}
     >
       <RowButton
         aria-expanded={expanded}
         aria-current={active}
         className={cn(isConversation && 'flex-initial pr-0 pl-2.5')}
-        onClick={atFirstClick(() => {
+        onClick={() => {
           onToggle();
           void actions.onSelectWorkspace(workspace.id);
-        })}
+        }}
       >
         {!isConversation && chevron}
         <span className="min-w-0 py-1">
@@ -124,11 +127,12 @@ export function WorkspaceRow({ group, active, expanded, actions, onToggle }: Wor
         <IconButton
           size={24}
           title={toggleLabel}
+          aria-expanded={expanded}
           className={cn(
             'relative -ml-0.5 mr-auto text-ink-3 -outline-offset-2',
             expanded && 'opacity-0 focus-visible:opacity-100 group-hover/row:opacity-100',
           )}
-          onClick={atFirstClick(onToggle)}
+          onClick={() => onToggle()}
         >
           <Chevron size={12} />
         </IconButton>

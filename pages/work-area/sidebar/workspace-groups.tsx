@@ -3,7 +3,6 @@ import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'rea
 import { cn } from '../../shell/base/class-names.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { useWindowEvent } from '../../shell/base/use-window-event.ts';
-import { atFirstClick } from '../../shell/kit/double-click.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { ROW_SCROLLER } from '../../shell/kit/rows/list-row.tsx';
 import { useHalden } from '../../shell/state/halden-context.ts';
@@ -99,7 +98,7 @@ function Group({ label, count, storageKey, newMemberId, onNewMemberShown, action
           type="button"
           aria-expanded={expanded}
           className="flex h-full min-w-0 flex-1 items-center gap-1 rounded-6 pl-2.5 text-cap text-ink-3 -outline-offset-2 transition-colors hover:text-ink-1"
-          onClick={atFirstClick(toggle)}
+          onClick={() => toggle()}
         >
           {label} ({count}){expanded ? <ChevronDown size={12} /> : <ChevronRight size={12} />}
         </button>

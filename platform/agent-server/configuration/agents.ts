@@ -5,12 +5,15 @@ import type { ServerLog } from '../log/server-log.ts';
 import type { AgentDefinition, Configuration, ConfiguredRule, WorkFolder } from './configuration-contract.ts';
 import { agentEntrySchema, agentFileSchema, type GlobalFile, type WorkspaceFile } from './configuration-schema.ts';
 import { FileCache, visibleNames } from './file-cache.ts';
-import { splitFrontMatter } from './front-matter.ts';
+import { frontMatterText, splitFrontMatter, withoutFrontMatterKey } from './front-matter.ts';
 import { opensPlace, rulesOfEmployee, rulesOfMap, tightening } from './permission-rules.ts';
 import { modelChoiceOf } from './providers.ts';
 
 /** What one place says about an agent. Its rules are added to those before it; everything else replaces. */
 type Layer = Partial<Omit<AgentDefinition, 'name' | 'native'>>;
+
+/** Of an agent file whose restrictions cannot be read: they may be for an agent that exists without the file. */
+const ASK_ALWAYS: Layer = { permissions: [tightening({ permission: '*', pattern: '*', action: 'ask' })] };
 
 const LANGUAGE_RULE = 'Answer in the language of the user.';
 
@@ -34,7 +37,8 @@ const BUILT_IN = [
 export class AgentFinder {
   private readonly files = new FileCache((text, path) => {
     const layer = layerOfFile(text);
-    if (!layer) this.log.warn('configuration', `The agent file ${path} is skipped: its front matter is not valid`);
+    if (!layer || layer === ASK_ALWAYS)
+      this.log.warn('configuration', `The agent file ${path} is skipped: its front matter is not valid`);
     return layer;
   });
 
@@ -54,7 +58,7 @@ export class AgentFinder {
       const { description, mode, hidden, system } = employee;
       add(name, { description, mode, hidden, prompt: system, permissions: rulesOfEmployee(employee) });
     }
-    for (const [name, layer] of this.fileLayers(folder)) add(name, layer);
+    for (const [name, layer] of this.fileLayers(folder)) if (layer !== ASK_ALWAYS || agents.has(name)) add(name, layer);
     for (const name of Object.keys({ ...global.agent, ...local.agent })) {
       const entry = agentEntrySchema.safeParse({ ...fieldsOf(global.agent[name]), ...fieldsOf(local.agent[name]) });
       if (!entry.success || entry.data.disable) {
@@ -98,9 +102,7 @@ function placesOpenedBy(global: GlobalFile, name: string): ConfiguredRule[] {
 function layerOfFile(text: string): Layer | undefined {
   const { block, body } = splitFrontMatter(text);
   try {
-    // A few nested aliases grow into gigabytes.
-    const [fields] = loadAll(block, { schema: JSON_SCHEMA, maxAliases: 0 });
-    const { model, permission, tools = {}, ...plain } = agentFileSchema.parse(fields ?? {});
+    const { model, permission, tools = {}, ...plain } = agentFileSchema.parse(fieldsOfBlock(block));
     return {
       ...plain,
       ofFolder: true,
@@ -110,7 +112,19 @@ function layerOfFile(text: string): Layer | undefined {
       tools: Object.fromEntries(Object.entries(tools).filter(([, offered]) => !offered)),
     };
   } catch {
-    return undefined;
+    return /^(permission|tools)[ \t]*:/m.test(block) ? ASK_ALWAYS : undefined;
+  }
+}
+
+function fieldsOfBlock(block: string): unknown {
+  // A few nested aliases grow into gigabytes.
+  const load = (text: string) => loadAll(text, { schema: JSON_SCHEMA, maxAliases: 0 })[0] ?? {};
+  try {
+    return load(block);
+  } catch {
+    // Many a description holds a colon, which YAML refuses.
+    const others = load(withoutFrontMatterKey(block, 'description'));
+    return { ...fieldsOf(others), description: frontMatterText(block, 'description') };
   }
 }
 

@@ -99,6 +99,17 @@ test('an agent is made of its file, the worktree’s file and the map, in that o
   });
 });
 
+test('an agent file may have a colon in its description, and one with a mistyped restriction does not lift it', async () => {
+  const { agents } = await load({
+    'workspace/.zarn/agents/review.md': '---\ndescription: Use when: done\nmode: primary\n---\nPrompt',
+    'workspace/.zarn/agents/build.md': '---\npermission:\n  bash: Deny\n---\n',
+    'workspace/.zarn/agents/reader.md': '---\npermission:\n  bash: Deny\n---\nPrompt',
+  });
+  expect([...agents.keys()]).toEqual(['velmor', 'build', 'general', 'review']);
+  expect(agents.get('review')).toMatchObject({ description: 'Use when: done', mode: 'primary' });
+  expect(agents.get('build')?.permissions).toMatchObject([{ permission: '*', action: 'ask', onlyTightens: true }]);
+});
+
 test.each([
   ['read', '/skills/a/**', false],
   ['external_directory', '/skills/a', false],

@@ -11,19 +11,34 @@ export function splitFrontMatter(text: string): { block: string; body: string } 
  * host accepts those. A text that goes on in indented lines is joined.
  */
 export function frontMatterText(block: string, key: string): string | undefined {
-  const lines = block.split(/\r?\n/);
-  const opening = new RegExp(`^${key}[ \\t]*:`);
-  const start = lines.findIndex((line) => opening.test(line));
-  if (start < 0) return undefined;
-  const end = lines.findIndex((line, index) => index > start && /^\S/.test(line));
-  const text = lines
-    .slice(start, end < 0 ? undefined : end)
+  const { found } = splitLines(block, key);
+  if (found.length === 0) return undefined;
+  const text = found
     .map((line) => line.trim())
     .filter(Boolean)
     .join(' ')
-    .replace(opening, '')
+    .replace(openingOf(key), '')
     .replace(/^\s*[>|][+-]?(?: |$)/, '');
   return unquoted(text.trim()) || undefined;
+}
+
+/** The block without this key's lines. */
+export function withoutFrontMatterKey(block: string, key: string): string {
+  return splitLines(block, key).others.join('\n');
+}
+
+/** The lines of one key, which end where the next one begins, and the others. */
+function splitLines(block: string, key: string): { found: string[]; others: string[] } {
+  const lines = block.split(/\r?\n/);
+  const start = lines.findIndex((line) => openingOf(key).test(line));
+  if (start < 0) return { found: [], others: lines };
+  const next = lines.findIndex((line, index) => index > start && /^\S/.test(line));
+  const end = next < 0 ? lines.length : next;
+  return { found: lines.slice(start, end), others: [...lines.slice(0, start), ...lines.slice(end)] };
+}
+
+function openingOf(key: string): RegExp {
+  return new RegExp(`^${key}[ \\t]*:`);
 }
 
 function unquoted(text: string): string {

@@ -4,9 +4,10 @@ import { StreamableHTTPClientTransport, StreamableHTTPError } from '@modelcontex
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import {
   CallToolResultSchema,
-  ListToolsResultSchema,
+  PaginatedResultSchema,
   ToolListChangedNotificationSchema,
 } from '@modelcontextprotocol/sdk/types.js';
+import * as z from 'zod';
 import type { McpEntry } from '../configuration/configuration-contract.ts';
 import { type McpSettings, mcpEntrySchema } from '../configuration/configuration-schema.ts';
 import type { ServerLog } from '../log/server-log.ts';
@@ -18,13 +19,15 @@ import type { AccessTokens } from './access-tokens.ts';
 import type { EntryVariables } from './entry-variables.ts';
 import { LocalTransport } from './local-transport.ts';
 import type { McpResult, McpTool } from './mcp-contract.ts';
-import { resultOf, toolOf } from './mcp-records.ts';
+import { resultOf, toolsOf } from './mcp-records.ts';
 
 const REQUEST_TIMEOUT_MS = 30_000;
 /** The user's "connect" must be answered within a minute, whatever the entry's own limit. */
 const ATTEMPT_TIMEOUT_MS = 55_000;
 const MAX_TOOL_PAGES = 16;
 const MAX_ERROR_CHARACTERS = 1000;
+
+const toolPage = PaginatedResultSchema.extend({ tools: z.array(z.unknown()) });
 
 export type ConnectionState =
   | { is: 'connecting' | 'connected' | 'closed' }
@@ -201,20 +204,18 @@ export class McpConnection {
     };
   }
 
-  /** Asked without the client's own method, which refuses a whole server for one output schema that it cannot compile. */
+  /** Read without the library's schema, which refuses a whole server for one odd tool. */
   private async listTools(): Promise<McpTool[]> {
-    const tools: McpTool[] = [];
+    const tools: unknown[] = [];
     let cursor: string | undefined;
     for (let pages = 0; pages < MAX_TOOL_PAGES; pages += 1) {
       const request = { method: 'tools/list', params: { cursor } } as const;
-      const page = await this.client().request(request, ListToolsResultSchema, { timeout: this.timeout });
-      // This client does not run protocol tasks, so a tool that requires one would always fail.
-      const callable = page.tools.filter(({ execution }) => execution?.taskSupport !== 'required');
-      tools.push(...callable.map((tool) => toolOf(this.entry.name, tool)));
+      const page = await this.client().request(request, toolPage, { timeout: this.timeout });
+      tools.push(...page.tools);
       if (!page.nextCursor || page.nextCursor === cursor) break;
       cursor = page.nextCursor;
     }
-    return tools;
+    return toolsOf(this.entry.name, tools);
   }
 
   private client(): Client {

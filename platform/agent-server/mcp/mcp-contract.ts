@@ -28,6 +28,12 @@ export interface McpResult {
 
 /** The MCP servers of all folders: one connection per folder in use and entry, started when first needed. */
 export interface McpServers {
+  /**
+   * Keeps the servers of a folder until the returned function is called, however long they are not used. They may hold
+   * what the run needs, such as an open page, while it waits for an answer of the user.
+   */
+  keepForRun(folder: WorkFolder): () => void;
+
   /** Connects what may be connected on its own and lists its tools. A server that fails is left out. */
   tools(folder: WorkFolder, signal: AbortSignal): Promise<McpTool[]>;
 

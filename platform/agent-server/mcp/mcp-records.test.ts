@@ -1,6 +1,6 @@
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js';
 import { expect, test } from 'vitest';
-import { resultOf, toolOf } from './mcp-records.ts';
+import { resultOf, toolsOf } from './mcp-records.ts';
 
 test.each<[CallToolResult, string]>([
   [{ content: [{ type: 'resource', resource: { uri: 'a:b', text: 'Inside' } }] }, 'Inside'],
@@ -12,22 +12,36 @@ test.each<[CallToolResult, string]>([
   expect(resultOf(result).text).toContain(text);
 });
 
+const object = { type: 'object' };
+
 test('alternatives at the top of a schema become one object', () => {
   const branch = (name: string) => ({ properties: { kind: { const: name }, [name]: {} }, required: ['kind', name] });
-  expect(
-    toolOf('s', { name: 't', inputSchema: { type: 'object', anyOf: [branch('a'), branch('b')] } }).inputSchema,
-  ).toEqual({
+  const [tool] = toolsOf('s', [{ name: 't', inputSchema: { ...object, anyOf: [branch('a'), branch('b')] } }]);
+  expect(tool?.inputSchema).toEqual({
     type: 'object',
     properties: { kind: { anyOf: [{ const: 'a' }, { const: 'b' }] }, a: {}, b: {} },
     required: ['kind'],
   });
 });
 
+test('an odd tool does not take the others away', () => {
+  const anything = { ...object, properties: { value: true, never: false } };
+  const list = [{ name: 'anything', inputSchema: anything }, { name: 'broken', inputSchema: { type: 'text' } }, null];
+  const tools = toolsOf('s', [...list, { name: 'plain', inputSchema: object }]);
+  expect(tools.map(({ name }) => name)).toEqual(['anything', 'plain']);
+  // Not every provider takes the short forms.
+  expect(tools[0]?.inputSchema).toEqual({ ...object, properties: { value: {}, never: { not: {} } } });
+});
+
 test('every tool gets an id of its own that providers accept', () => {
   const long = 'a'.repeat(80);
-  const names = ['read', 'files.list', '查询', '删除', `${long}1`, `${long}2`];
-  const ids = names.map((name) => toolOf('s', { name, inputSchema: { type: 'object' } }).id);
+  const names = ['read', 'files.list', 'a.b', 'a_b', 'a/b', '查询', '删除', `${long}1`, `${long}2`];
+  const ids = toolsOf(
+    's',
+    names.map((name) => ({ name, inputSchema: object })),
+  ).map(({ id }) => id);
   expect(ids.slice(0, 2)).toEqual(['s_read', 's_files_list']);
+  expect(ids[3]).toBe('s_a_b');
   expect(new Set(ids).size).toBe(names.length);
   for (const id of ids) expect(id).toMatch(/^[\w-]{1,64}$/);
 });

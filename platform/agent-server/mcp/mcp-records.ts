@@ -1,5 +1,7 @@
 import { createHash } from 'node:crypto';
-import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js';
+import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js';
+import { isRecord } from '@velmor/shared/is-record';
+import * as z from 'zod';
 import { withoutTopCombinators } from './input-schema.ts';
 import type { McpResult, McpTool } from './mcp-contract.ts';
 
@@ -7,14 +9,44 @@ import type { McpResult, McpTool } from './mcp-contract.ts';
 const MAX_ID_LENGTH = 64;
 const DIGEST_LENGTH = 8;
 
-export function toolOf(server: string, { name, description = '', inputSchema }: Tool): McpTool {
-  return {
-    id: toolIdOf(`${server}_${name}`),
+/**
+ * What a server tells of one tool. Not the library's schema, which refuses the valid sub-schemas `true` and `false`,
+ * and with them the whole list.
+ */
+const listedTool = z.object({
+  name: z.string(),
+  description: z.string().optional(),
+  inputSchema: z.looseObject({
+    type: z.literal('object').optional(),
+    properties: z.record(z.string(), z.unknown()).optional(),
+    required: z.array(z.string()).optional(),
+  }),
+  execution: z.object({ taskSupport: z.string().optional() }).optional(),
+});
+
+/** The tools that can be offered to a model. An invalid one does not affect the others. */
+export function toolsOf(server: string, list: readonly unknown[]): McpTool[] {
+  const listed = list.flatMap((tool) => listedTool.safeParse(tool).data ?? []);
+  // This client does not run protocol tasks, so a tool that requires one would always fail.
+  const callable = listed.filter(({ execution }) => execution?.taskSupport !== 'required');
+  const ids = toolIdsOf(callable.map(({ name }) => `${server}_${name}`));
+  return callable.map(({ name, description = '', inputSchema }, index) => ({
+    id: ids[index] ?? '',
     server,
     name,
     description,
-    inputSchema: withoutTopCombinators(inputSchema),
-  };
+    inputSchema: withWrittenOutProperties(withoutTopCombinators(inputSchema)),
+  }));
+}
+
+/** Some providers take only objects as the schemas of properties. */
+function withWrittenOutProperties(schema: Record<string, unknown>): Record<string, unknown> {
+  if (!isRecord(schema.properties)) return schema;
+  const written = Object.entries(schema.properties).map(([name, property]) => {
+    if (typeof property !== 'boolean') return [name, property];
+    return [name, property ? {} : { not: {} }];
+  });
+  return { ...schema, properties: Object.fromEntries(written) };
 }
 
 export function resultOf({ content, structuredContent, isError = false }: CallToolResult): McpResult {
@@ -47,11 +79,20 @@ function textsOf(entry: CallToolResult['content'][number]): string[] {
   }
 }
 
-function toolIdOf(wholeName: string): string {
-  const id = wholeName.replace(/[^\w-]/g, '_');
-  // Without a digest, two Chinese names of the same length would get one id, and only one of the tools could be called.
-  const isUnique = /^\p{ASCII}*$/u.test(wholeName);
-  if (isUnique && id.length <= MAX_ID_LENGTH) return id;
-  const digest = createHash('sha256').update(wholeName).digest('hex').slice(0, DIGEST_LENGTH);
-  return `${id.slice(0, MAX_ID_LENGTH - DIGEST_LENGTH - 1)}_${digest}`;
+/** An id for each name. Two names that differ only in replaced characters, such as "a.b" and "a_b", get two ids. */
+function toolIdsOf(wholeNames: readonly string[]): string[] {
+  const owners = new Map<string, Set<string>>();
+  for (const name of wholeNames) owners.set(plainIdOf(name), (owners.get(plainIdOf(name)) ?? new Set()).add(name));
+  return wholeNames.map((name) => {
+    const id = plainIdOf(name);
+    // Other characters always add a digest: the id of a Chinese name must not depend on the server's other tools.
+    const isUnique = /^\p{ASCII}*$/u.test(name) && (name === id || owners.get(id)?.size === 1);
+    if (isUnique && id.length <= MAX_ID_LENGTH) return id;
+    const digest = createHash('sha256').update(name).digest('hex').slice(0, DIGEST_LENGTH);
+    return `${id.slice(0, MAX_ID_LENGTH - DIGEST_LENGTH - 1)}_${digest}`;
+  });
+}
+
+function plainIdOf(wholeName: string): string {
+  return wholeName.replace(/[^\w-]/g, '_');
 }

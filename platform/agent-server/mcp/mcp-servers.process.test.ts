@@ -246,6 +246,19 @@ describe('a local server', () => {
     await until(() => livingProcesses(pids).length === 0);
   });
 
+  test('outlasts the idle time while a run waits for the user', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+    configure({ local: localEntry(pids) });
+    const endOfRun = mcp.keepForRun(folder);
+    await look('local');
+    await vi.advanceTimersByTimeAsync(3_600_000);
+    await look('local');
+    expect(notedProcesses(pids)).toHaveLength(1);
+    endOfRun();
+    await vi.advanceTimersByTimeAsync(600_000);
+    await until(() => livingProcesses(pids).length === 0);
+  });
+
   test('follows a changed entry, and the old one has ended when the new one answers', async () => {
     configure({ local: localEntry(pids, 'stubborn') });
     await look('local');

@@ -45,6 +45,8 @@ export function createMcpServers(needs: Needs): McpServers {
 
 class ServersOfAllFolders implements McpServers {
   private readonly folders = new Map<string, { servers: FolderServers; idleTimer: NodeJS.Timeout }>();
+  /** How many runs are under way in each folder. */
+  private readonly runs = new Map<string, number>();
   /** Servers that are no longer needed and have not ended yet. */
   private readonly leaving = new Set<Promise<void>>();
   private readonly trusted: TrustedEntries;
@@ -56,6 +58,17 @@ class ServersOfAllFolders implements McpServers {
     this.trusted = new TrustedEntries(join(needs.folders.server, 'trusted-mcp'));
     this.tokens = new AccessTokens(new CredentialStore(needs.variables), needs.log);
     this.starts = new StartQueue(needs.startsAtOnce ?? 2 * availableParallelism());
+  }
+
+  keepForRun(folder: WorkFolder): () => void {
+    const key = keyOf(folder);
+    const count = (change: 1 | -1) => this.runs.set(key, (this.runs.get(key) ?? 0) + change);
+    count(1);
+    return () => {
+      count(-1);
+      if (this.runs.get(key) === 0) this.runs.delete(key);
+      this.folders.get(key)?.idleTimer.refresh();
+    };
   }
 
   async tools(folder: WorkFolder, signal: AbortSignal): Promise<McpTool[]> {
@@ -198,7 +211,8 @@ class ServersOfAllFolders implements McpServers {
     if (known) return known.servers;
     const servers = new FolderServers(folder.workspace, this.starts);
     const idleTimer = setTimeout(() => {
-      if (servers.connections.some(({ runningCalls }) => runningCalls > 0)) idleTimer.refresh();
+      const isInUse = this.runs.has(key) || servers.connections.some(({ runningCalls }) => runningCalls > 0);
+      if (isInUse) idleTimer.refresh();
       else this.leave(key);
     }, IDLE_MS);
     this.folders.set(key, { servers, idleTimer });

@@ -159,7 +159,9 @@ class Runs implements RunManager {
       withoutSecrets: (text) => withoutSecrets(text, secrets),
       delegate: (task) => this.delegate(plan, stopper.signal, task),
     });
+    const letServersGo = this.needs.mcp.keepForRun(plan.folder);
     const ended = run.run().finally(() => {
+      letServersGo();
       // A prompt may have replaced this run during a pause.
       if (this.active.get(plan.sessionID) === active) this.active.delete(plan.sessionID);
     });

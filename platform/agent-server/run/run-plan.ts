@@ -8,7 +8,7 @@ import type { ModelTraitsCache } from './providers/model-traits.ts';
 /** An unknown name is never replaced by the default: an employee's rules hang on it. */
 export function chooseAgent({ agents, defaultAgent }: Configuration, name = defaultAgent): AgentDefinition {
   const agent = agents.get(name);
-  if (!agent) throw new Refusal('agent_not_found', `The agent "${name}" does not exist`);
+  if (!agent) throw new Refusal('agent_not_found', `The agent "${name}" does not exist`, { agent: name });
   return agent;
 }
 

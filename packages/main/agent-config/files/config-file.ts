@@ -36,10 +36,12 @@ export function readEditableConfig(path: string): AgentConfigFile | null {
   return config;
 }
 
-export function setBrokenFileAside(path: string, log: Logger): void {
+/** Returns the path of the copy. */
+export function setBrokenFileAside(path: string, log: Logger): string {
   const copy = `${path}.broken-${Date.now()}`;
   keepCopy(path, copy);
   log.warn(`[ConfigInjector] Set unreadable config aside: ${copy}`);
+  return copy;
 }
 
 /**

@@ -82,6 +82,16 @@ test('a refused question is only repeated for a changed file, or when the user a
   expect(await questions({ mayRepeat })).toBe(1);
 });
 
+test('a file that was mended by hand at the last question can be used', async () => {
+  const { target, recovery, messages, pages } = setUp(`[ -e mended ] || { ${SYNTAX_ERROR}; }`);
+  pages.broadcastToWindows.mockImplementation((_, { requestId, attempt }) => {
+    if (attempt === 2) writeFiles(target.workspace, { mended: '' });
+    messages.resolveRecoveryRequest(requestId, 'retry');
+  });
+  expect(await recovery.autoFixAndContinue(target)).toBe(true);
+  expect(pages.broadcastToWindows).toHaveBeenCalledTimes(2);
+});
+
 test('two starts that fail on one file are both repeated after its repair', async () => {
   const { target, recovery, messages, pages, asked } = setUp(`[ -e mended ] || { ${SYNTAX_ERROR}; }`);
   const both = Promise.all([recovery.autoFixAndContinue(target), recovery.autoFixAndContinue(target)]);

@@ -107,13 +107,12 @@ export class ConfigRecovery {
     return (await this.interactiveRecoverLoop(target, diagnosis, options.signal)) ? 'repaired' : 'unusable';
   }
 
-  /** The choice of the last attempt is applied but not checked. The start fails, and succeeds when the user retries. */
+  /** Tells whether the configuration can be used, also after the choice of the last attempt. */
   private async interactiveRecoverLoop(target: CheckTarget, first: ConfigDiagnosis, signal?: AbortSignal) {
     const { messages, log } = this.needs;
     const { workspace: workspacePath } = target;
-    for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
-      const diagnosis = attempt === 1 ? first : await this.diagnoseConfig(target);
-      if (!diagnosis.isConfigIssue) return diagnosis.rawStderr === undefined;
+    let diagnosis = first;
+    for (let attempt = 1; attempt <= MAX_ATTEMPTS && diagnosis.isConfigIssue; attempt++) {
       const { error } = diagnosis;
 
       const occasion = { workspacePath, attempt, maxAttempts: MAX_ATTEMPTS, isGlobal: this.isGlobal(error) };
@@ -129,7 +128,9 @@ export class ConfigRecovery {
         this.repairs += 1;
         messages.notifyConfigRecovery(workspacePath, outcome.action);
       } else log.warn(`[HaldenService] applyRecovery could not apply "${choice}", continuing loop`);
+      diagnosis = await this.diagnoseConfig(target);
     }
+    if (!diagnosis.isConfigIssue) return diagnosis.rawStderr === undefined;
     log.warn(`[HaldenService] interactiveRecoverLoop: exhausted ${MAX_ATTEMPTS} attempts`);
     return false;
   }

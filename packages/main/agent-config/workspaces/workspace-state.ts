@@ -231,7 +231,8 @@ export class WorkspaceState {
   }
 
   getWorkspaceByPath(folder: string): ListedWorkspace | undefined {
-    const record = this.state.workspaces.find(({ path }) => path && resolve(path) === resolve(folder));
+    const wanted = resolve(folder);
+    const record = this.state.workspaces.find(({ path }) => path && resolve(path) === wanted);
     return record && this.listed(record);
   }
 

@@ -49,6 +49,7 @@ export class ConfigInjector {
   private readonly schema: ConfigSchemaCache;
   private readonly templateDir: string;
   private readonly snapshotRoot: string;
+  private reportSetAside: (copy: string) => void = () => {};
 
   constructor(private readonly needs: ConfigInjectorNeeds) {
     const { installation, schemaUrl, log } = needs;
@@ -57,6 +58,11 @@ export class ConfigInjector {
     this.schema = new ConfigSchemaCache({ schemaUrl, userDataFolder, appVersion: installation.version, log });
     this.templateDir = configTemplateDir(installation);
     this.snapshotRoot = skillSnapshotRoot(userDataFolder);
+  }
+
+  /** `report` gets the path of each copy that is made of a file which cannot be parsed, before it is replaced. */
+  onFileSetAside(report: (copy: string) => void): void {
+    this.reportSetAside = report;
   }
 
   /** Learns from the schema which keys a workspace's configuration may keep. */
@@ -89,7 +95,8 @@ export class ConfigInjector {
     const build = this.buildConfig();
     if (!build) return 'skipped';
     try {
-      if (!replaceGlobalConfig(configDir, build, this.needs)) return 'unchanged';
+      if (!replaceGlobalConfig(configDir, build, { ...this.needs, setAside: (file) => this.setAside(file) }))
+        return 'unchanged';
       this.log.info(`[ConfigInjector] Wrote global ${CONFIG_NAME}`);
       return 'written';
     } catch (error) {
@@ -196,6 +203,10 @@ export class ConfigInjector {
     return removeLegacyControlChrome(workspace, this.needs.installation.paths.home, this.log);
   }
 
+  private setAside(file: string): void {
+    this.reportSetAside(setBrokenFileAside(file, this.log));
+  }
+
   /** A file that already means the same keeps its text, and with it the user's comments. */
   private mergeInto(
     file: string,
@@ -210,7 +221,7 @@ export class ConfigInjector {
 
     const text = jsonWithLineBreak(merged);
     if (isDeepStrictEqual(stored, JSON.parse(text))) return;
-    if (stored === 'broken') setBrokenFileAside(file, this.log);
+    if (stored === 'broken') this.setAside(file);
     writeIfChanged(file, text);
     this.log.info(`[ConfigInjector] Wrote workspace ${CONFIG_NAME} -> ${dirname(file)}`);
   }

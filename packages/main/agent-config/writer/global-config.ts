@@ -10,7 +10,6 @@ import {
   CONFIG_NAME,
   jsonWithLineBreak,
   readConfigFile,
-  setBrokenFileAside,
   writeIfChanged,
 } from '../files/config-file.ts';
 import { type BuiltinMcpNeeds, browserMcpEntry, builtinMcpServers } from './builtin-mcp-servers.ts';
@@ -27,7 +26,11 @@ const EMPLOYEE_KEY = /^velmor-employee-[a-zA-Z0-9_-]+$/;
  * Puts a built configuration in the place of the global one, of which the user's MCP servers and the employees' agents
  * stay. Tells whether the file changed.
  */
-export function replaceGlobalConfig(configDir: string, build: AgentConfigFile, needs: BuiltinMcpNeeds): boolean {
+export function replaceGlobalConfig(
+  configDir: string,
+  build: AgentConfigFile,
+  needs: BuiltinMcpNeeds & { setAside(brokenFile: string): void },
+): boolean {
   const { installation, log } = needs;
   const file = join(configDir, CONFIG_NAME);
   const stored = readConfigFile(file);
@@ -45,7 +48,7 @@ export function replaceGlobalConfig(configDir: string, build: AgentConfigFile, n
   const agents = employees.length > 0 ? { ...fieldsOf(build.agents), ...Object.fromEntries(employees) } : build.agents;
 
   copyTemplateFiles(configTemplateDir(installation), configDir);
-  if (stored === 'broken') setBrokenFileAside(file, log);
+  if (stored === 'broken') needs.setAside(file);
   // Keys without a value do not reach the text. Permissions are a matter of each workspace.
   const written = writeIfChanged(file, JSON.stringify({ ...build, permission: undefined, agents, mcp }, null, 2));
   if (browser) stampGlobalConfigMigrationVersion(configDir, log);

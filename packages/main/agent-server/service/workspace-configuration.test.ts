@@ -2,9 +2,9 @@ import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path';
 import type { PermissionMode } from '@velmor/shared/actions/workspace';
 import { expect, test } from 'vitest';
-import { readJson, testHost, writeFiles } from '../../agent-config/testing/test-host.ts';
+import { readJson, readText, testHost, writeFiles } from '../../agent-config/testing/test-host.ts';
 import { openWorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
-import { permissionForMode } from '../../agent-config/writer/permission-modes.ts';
+import { modeOfPermission, permissionForMode } from '../../agent-config/writer/permission-modes.ts';
 import { WorkspaceConfiguration } from './workspace-configuration.ts';
 
 const FILE = '.zarn/zarn.jsonc';
@@ -25,6 +25,7 @@ function workspaceIn(mode: PermissionMode) {
     path,
     state,
     configuration,
+    onFileSetAside: injector.onFileSetAside.bind(injector),
     start: () => configuration.bringUpToDate(workspace),
     write: (permission: unknown) => writeFiles(path, { [FILE]: { ...readJson(path, FILE), permission } }),
     written: () => readJson(path, FILE).permission,
@@ -66,6 +67,20 @@ test("the user's own restrictions stay in the file until another mode is chosen"
   expect([workspace.mode(), workspace.written()]).toEqual(['allow', rules]);
   workspace.choose('smart');
   expect(workspace.written()).toMatchObject({ '*': 'ask', bash: 'ask' });
+});
+
+test.each<[text: string, PermissionMode, after: PermissionMode]>([
+  ['{ "permission": { "bash": "deny" } "mcp": {} }', 'allow', 'smart'],
+  ['{ "permission": { "bash": "deny" } "mcp": {} }', 'ask', 'ask'],
+  ['{ "permission": "allow" "mcp": {} }', 'allow', 'allow'],
+  ['{ "mcp": {', 'allow', 'allow'],
+])('the unreadable %s is set aside, the user is told, and the mode %s becomes %s', (text, mode, after) => {
+  const workspace = workspaceIn(mode);
+  const reported: string[] = [];
+  workspace.onFileSetAside((copy) => reported.push(readText(copy)));
+  writeFiles(workspace.path, { [FILE]: text });
+  workspace.start();
+  expect([reported, workspace.mode(), modeOfPermission(workspace.written())]).toEqual([[text], after, after]);
 });
 
 test.each(['missing', 'empty, like that of a drive that is not mounted'])(

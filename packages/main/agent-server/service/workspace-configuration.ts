@@ -9,8 +9,14 @@ import { isAway, isFolder } from '../../agent-config/workspaces/workspace-folder
 import { normalizePreset, type WorkspaceState } from '../../agent-config/workspaces/workspace-state.ts';
 import type { ConfigInjector } from '../../agent-config/writer/config-injector.ts';
 import { CONFIG_INJECT_VERSION } from '../../agent-config/writer/legacy-config.ts';
-import { isOwnRestriction, modeOfPermission, type Permission } from '../../agent-config/writer/permission-modes.ts';
+import {
+  isOwnRestriction,
+  modeOfPermission,
+  type Permission,
+  permissionForMode,
+} from '../../agent-config/writer/permission-modes.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
+import { readRegularText } from '../../core/local-files/regular-file.ts';
 import type { ServerEnvironment } from './server-environment.ts';
 
 /**
@@ -124,18 +130,27 @@ export class WorkspaceConfiguration {
     return modeOf(this.readWorkspacePermission(folder));
   }
 
-  /** Undefined when the file has none, is missing or cannot be read. */
+  /**
+   * Undefined when the file has none, is missing or cannot be read. One that cannot be parsed may hold restrictions of
+   * the user's own, which the new file will lack: then commands and changes have to be asked for.
+   */
   private readWorkspacePermission(folder: string): unknown {
     const file = join(folder, AGENT_FOLDER, CONFIG_NAME);
     try {
       const config = readConfigFile(file);
       if (config !== 'broken') return config?.permission;
+      if (mayHoldRestrictions(readRegularText(file))) return permissionForMode('smart');
     } catch {
       // Logged below, like a broken file.
     }
     this.log.warn(`[HaldenBridge] Failed to read workspace permission: ${file}`);
     return undefined;
   }
+}
+
+/** The app's own text for full access is the only one that certainly restricts nothing. */
+function mayHoldRestrictions(brokenText: string): boolean {
+  return brokenText.includes('"permission"') && !/"permission"\s*:\s*"allow"/.test(brokenText);
 }
 
 function modeOf(permission: unknown): PermissionMode {

@@ -1,3 +1,5 @@
+import { type DrawnElements, NOTHING_DRAWN } from './drawn-page.ts';
+
 /** Of one part of the outline. */
 const MAX_NODES = 2000;
 const MAX_CHARACTERS = 80_000;
@@ -6,8 +8,8 @@ const MAX_INDENT_LEVELS = 12;
 
 /** Elements with these roles always get references. */
 const INTERACTIVE_ROLES = new Set([
-  ...['button', 'checkbox', 'combobox', 'link', 'listbox', 'menuitem', 'menuitemcheckbox', 'menuitemradio', 'option'],
-  ...['radio', 'searchbox', 'slider', 'spinbutton', 'switch', 'tab', 'textbox', 'treeitem'],
+  ...['button', 'checkbox', 'combobox', 'gridcell', 'link', 'listbox', 'menuitem', 'menuitemcheckbox', 'menuitemradio'],
+  ...['option', 'radio', 'searchbox', 'slider', 'spinbutton', 'switch', 'tab', 'textbox', 'treeitem'],
 ]);
 /** The page itself, and boxes without a meaning: they take the focus for reasons of their own. */
 const CONTAINER_ROLES = new Set(['RootWebArea', 'generic']);
@@ -15,11 +17,14 @@ const LABEL = 'LabelText';
 /** Written even without a name. */
 const CONTENT_ROLES = new Set([
   ...['alert', 'article', 'cell', 'columnheader', 'heading', 'img', 'listitem', 'paragraph', 'rowheader', 'status'],
-  'StaticText',
+  ...['Iframe', 'StaticText'],
 ]);
 const STATES = new Set(['checked', 'disabled', 'expanded', 'focused', 'level', 'pressed', 'required', 'selected']);
 /** Where the mouse pointer shows that a click does something, these get a reference too. */
 const CLICKABLE_CONTENT = new Set(['StaticText', 'image']);
+/** Without a text, their classes often tell what they do: "icon-delete". */
+const OFTEN_ICONS = new Set(['button', 'generic', 'image', 'link']);
+const MAX_CLASS_CHARACTERS = 80;
 /** The engine repeats every text once more for each line that it fills. */
 const LINE_OF_TEXT = 'InlineTextBox';
 
@@ -67,18 +72,19 @@ export interface PageOutline {
 /**
  * Writes a page's accessibility tree as indented text, with a reference behind each interactive element. A long page is
  * read in parts, each from a given line.
- * @param underPointer The elements over which the mouse pointer is a hand.
+ * @param drawn What the accessibility tree does not tell.
  */
 export function outlineOf(
   nodes: AxNode[],
   snapshotVersion: number,
   fromLine = 1,
-  underPointer: ReadonlySet<number> = new Set(),
+  drawn: DrawnElements = NOTHING_DRAWN,
 ): PageOutline {
   const references = new Map<string, ElementReference>();
   const written: AxNode[] = [];
-  const isWritten = writtenNodes(nodes);
-  const clickableElementOf = clickableElements(nodes, isWritten, underPointer);
+  const isWritten = writtenNodes(nodes, drawn);
+  const clickableElementOf = clickableElements(nodes, isWritten, drawn.underPointer);
+  const listeners = listeningElements(nodes, isWritten, drawn);
   const lines: string[] = [];
   let length = 0;
   let nodesRead = 0;
@@ -86,9 +92,10 @@ export function outlineOf(
   for (const { node, depth } of inDocumentOrder(nodes)) {
     if (written.length + 1 >= fromLine) nodesRead += 1;
     const kind = isWritten(node);
-    if (!kind) continue;
+    const listener = listeners.get(node);
+    if (!kind && listener === undefined) continue;
     written.push(node);
-    const backendNodeId = kind === 'control' ? node.backendDOMNodeId : clickableElementOf(node);
+    const backendNodeId = kind === 'control' ? node.backendDOMNodeId : (clickableElementOf(node) ?? listener);
     let ref = '';
     if (backendNodeId !== undefined) {
       ref = `e_${snapshotVersion}_${references.size + 1}`;
@@ -96,7 +103,7 @@ export function outlineOf(
     }
     if (written.length < fromLine || nextLine > 0) continue;
     const indent = '  '.repeat(Math.min(depth, MAX_INDENT_LEVELS));
-    const line = `${indent}${describe(node).slice(0, MAX_LINE_CHARACTERS)}${ref && ` [ref=${ref}]`}`;
+    const line = `${indent}${describe(node, drawn).slice(0, MAX_LINE_CHARACTERS)}${ref && ` [ref=${ref}]`}`;
     length += line.length + 1;
     if (nodesRead > MAX_NODES || length > MAX_CHARACTERS) nextLine = written.length;
     else lines.push(line);
@@ -112,8 +119,10 @@ export function readOnFrom(line: number): string {
   return `... the page goes on: call snapshot with fromLine ${line} ...`;
 }
 
+type Kind = 'control' | 'content' | null;
+
 /** Tells for a node whether it has a line, and whether the agent can act on it. */
-function writtenNodes(nodes: AxNode[]): (node: AxNode) => 'control' | 'content' | null {
+function writtenNodes(nodes: AxNode[], { frames }: DrawnElements): (node: AxNode) => Kind {
   const labelsOfControls = new Set(
     nodes
       .flatMap(({ properties = [] }) => properties.find(({ name }) => name === 'labelledby')?.value?.relatedNodes ?? [])
@@ -125,6 +134,7 @@ function writtenNodes(nodes: AxNode[]): (node: AxNode) => 'control' | 'content' 
     const has = (property: string) => node.properties?.some(({ name, value }) => name === property && value?.value);
     const isControl =
       INTERACTIVE_ROLES.has(role) ||
+      frames.get(node.backendDOMNodeId ?? -1)?.isEditor ||
       (has('focusable') && (!CONTAINER_ROLES.has(role) || has('editable'))) ||
       // The label of a field that is not shown stands for it: the user clicks it to tick a box or to choose a file.
       (role === LABEL && !labelsOfControls.has(node.backendDOMNodeId));
@@ -139,7 +149,7 @@ function writtenNodes(nodes: AxNode[]): (node: AxNode) => 'control' | 'content' 
  */
 function clickableElements(
   nodes: AxNode[],
-  isWritten: (node: AxNode) => 'control' | 'content' | null,
+  isWritten: (node: AxNode) => Kind,
   underPointer: ReadonlySet<number>,
 ): (node: AxNode) => number | undefined {
   const byId = new Map(nodes.map((node) => [node.nodeId, node]));
@@ -154,6 +164,59 @@ function clickableElements(
     while (box && isUnderPointer(box) && isWritten(box) !== 'control') box = parentOf(box);
     return isUnderPointer(box) ? undefined : isUnderPointer(element) ? element?.backendDOMNodeId : undefined;
   };
+}
+
+/**
+ * Finds the elements that have a listener for clicks, but neither a role nor the hand as the mouse pointer to show it,
+ * and those without any text. Gives for each the node whose line gets the reference. An element with more than one text
+ * or with a control inside is a part of the page that only passes the clicks on.
+ */
+function listeningElements(
+  nodes: AxNode[],
+  isWritten: (node: AxNode) => Kind,
+  { listening, underPointer }: DrawnElements,
+): Map<AxNode, number> {
+  const found = new Map<AxNode, number>();
+  if (listening.size === 0) return found;
+  const byId = new Map(nodes.map((node) => [node.nodeId, node]));
+  const isListening = (node: AxNode) => listening.has(node.backendDOMNodeId ?? -1);
+  const isText = (node: AxNode) =>
+    CLICKABLE_CONTENT.has(textOf(node.role)) && isWritten(node) !== null && textOf(node.name) !== '';
+  const inOrder = [...inDocumentOrder(nodes)].map(({ node }) => node);
+  const partsOfControls = new Set<AxNode>();
+  for (const node of inOrder) {
+    const parent = byId.get(node.parentId ?? '');
+    if (parent && (isOneControl(parent) || partsOfControls.has(parent))) partsOfControls.add(node);
+  }
+  /** The only text in each element, if any; null for an element that only passes the clicks on. */
+  const textIn = new Map<AxNode, AxNode | null | undefined>();
+  // From the end, so that the children come before their parents.
+  for (const node of inOrder.reverse()) {
+    const children = (node.childIds ?? []).flatMap((id) => byId.get(id) ?? []);
+    const texts = children
+      .filter(({ role }) => role?.value !== 'ListMarker')
+      .map((child) => {
+        const text = isText(child) ? child : textIn.get(child);
+        // An icon may have a listener as well as the entry around it.
+        return isWritten(child) === 'control' || (text && isListening(child)) ? null : text;
+      })
+      .filter((text) => text !== undefined);
+    const text = texts.length > 1 ? null : texts[0];
+    textIn.set(node, text);
+
+    const { backendDOMNodeId: id, role } = node;
+    if (id === undefined || !isListening(node) || node.ignored || role?.value === 'RootWebArea') continue;
+    if (text === null || isWritten(node) === 'control' || partsOfControls.has(node)) continue;
+    // The hand over a text is enough for a reference.
+    if (!text || !underPointer.has(id)) found.set(isWritten(node) ? node : (text ?? node), id);
+  }
+  return found;
+}
+
+/** Not a region or a dialog that can have the focus, nor an entry of a tree, which has an arrow of its own. */
+function isOneControl({ role }: AxNode): boolean {
+  const name = textOf(role);
+  return name === LABEL || (INTERACTIVE_ROLES.has(name) && name !== 'treeitem' && name !== 'gridcell');
 }
 
 /** The engine lists the nodes level by level: cut in that order, a large page would lose all its text. */
@@ -176,7 +239,10 @@ function contains(node: AxNode, text: string): boolean {
   return [node.name, node.value, node.description].some((field) => textOf(field).includes(text));
 }
 
-function describe(node: AxNode): string {
+function describe(node: AxNode, { frames, classes }: DrawnElements): string {
+  const id = node.backendDOMNodeId ?? -1;
+  const isNameless = ![node.name, node.value, node.description].some(textOf);
+  const className = isNameless && OFTEN_ICONS.has(textOf(node.role)) && classes.get(id)?.slice(0, MAX_CLASS_CHARACTERS);
   const quoted = (label: string, value?: AxValue) => textOf(value) && `${label}${JSON.stringify(textOf(value))}`;
   const states = (node.properties ?? [])
     .filter(({ name }) => STATES.has(name))
@@ -185,6 +251,8 @@ function describe(node: AxNode): string {
     textOf(node.role) || 'node',
     quoted('', node.name),
     quoted('value=', node.value),
+    quoted('address=', { value: frames.get(id)?.address }),
+    quoted('class=', { value: className || undefined }),
     quoted('description=', node.description),
     states.length > 0 && `(${states.join(', ')})`,
   ]

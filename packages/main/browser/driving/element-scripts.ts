@@ -108,6 +108,13 @@ const FOCUS_IN = `const focusIn = ({ activeElement }) =>
  */
 export const FOCUS_AND_SELECT = `function (clear) {
   ${FOCUS_IN}
+  // The engine gives the keys to the frame whose text has the focus.
+  const text = this.localName === 'iframe' && this.contentDocument?.body;
+  if (text) {
+    this.focus();
+    text.focus();
+    return !text.matches(':read-write') ? null : clear ? 'editor' : 'insert';
+  }
   const before = focusIn(document);
   this.focus();
   const field = this.matches(':focus') ? this : focusIn(document);

@@ -168,6 +168,31 @@ test('boxes that only a script makes clickable can be clicked, and no part of a 
   expect((await session.snapshot(signal)).elementCount).toBe(4);
 });
 
+test('elements that listen for clicks can be clicked without a role, a text or a hand as the mouse pointer', async () => {
+  const { session, signal, click, said } = await pageOf(`<div onclick="say('page')">
+      <h1>Form</h1><p>Notify me</p>
+      <div class="switch small" onclick="say('switched')" style="width: 40px; height: 20px"><span></span></div></div>
+    <ul><li onclick="say('chosen')"><span>East</span><svg onclick="say('icon')" width="9" height="9"></svg></ul>
+    <table><tr><th>Name<td onclick="say('edit')"><div>Row 1</div></table>
+    <div role="grid"><div role="row"><div role="gridcell" aria-label="8 May" onmousedown="say('day')">8</div></div></div>
+    <button onclick="say('sent')"><i onclick="say('icon')">Send</i></button>
+    <div contenteditable><p>Draft</p><ul><li>Point</ul></div>`);
+  for (const element of ['generic class="switch small"', 'listitem', 'cell "Row 1"', 'gridcell']) await click(element);
+  expect(await said()).toEqual(['switched', 'page', 'chosen', 'edit', 'day']);
+  expect((await session.snapshot(signal)).elementCount).toBe(7);
+});
+
+test('an editor in a frame takes text, and other frames are named with their addresses', async () => {
+  const { session, signal, type, view } = await pageOf(`
+    <iframe id="editor" title="Message" srcdoc="<body contenteditable><p>old</p><p>text</p>"></iframe>
+    <iframe title="Advertisement" src="https://ads.test/1"></iframe><iframe srcdoc="<p>Plain"></iframe>`);
+  await type('Iframe "Message"', 'new');
+  expect(await view.runScript('editor.contentDocument.body.innerText.trim()')).toBe('new');
+  const { text, elementCount } = await session.snapshot(signal);
+  expect(text).toContain('Iframe "Advertisement" address="https://ads.test/1"');
+  expect(elementCount).toBe(1);
+});
+
 test('the wheel moves what scrolls: the middle of the page, or the part under the mouse', async () => {
   const { session, signal, hover, view } = await pageOf(`
     <body style="display: flex; margin: 0; height: 100vh; overflow: hidden">

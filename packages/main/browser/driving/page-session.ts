@@ -4,6 +4,7 @@ import { raceWithAbort } from './abort-race.ts';
 import { type AxNode, type ElementReference, outlineOf, type PageSnapshot } from './accessibility-outline.ts';
 import { abortedError, BrowserAutomationError, invalidRequest } from './automation-errors.ts';
 import { DebuggerLink } from './debugger-link.ts';
+import { DRAWN_STYLES, type DrawnPage, drawnElementsOf } from './drawn-page.ts';
 import { WHEEL_POINT } from './element-scripts.ts';
 import { fieldOfFileChooser } from './file-chooser.ts';
 import { PageElement, type Point, staleReference } from './page-element.ts';
@@ -16,12 +17,6 @@ const MAX_SCROLL_DELTA = 5000;
 const EDITOR_FOCUS_MS = 100;
 
 export type ScreenshotFormat = 'png' | 'jpeg';
-
-/** The drawn nodes of each document, with the numbers of their texts in `strings`. */
-interface DrawnPage {
-  documents: { nodes: { backendNodeId: number[] }; layout: { nodeIndex: number[]; styles: number[][] } }[];
-  strings: string[];
-}
 
 /** Reads and drives one tab's page through its debugger. The scheduler gives it one operation at a time. */
 export class BrowserPageSession {
@@ -170,12 +165,12 @@ export class BrowserPageSession {
   }
 
   private async outline(signal: AbortSignal, { fromLine = 1, timeoutMs = undefined as number | undefined }) {
-    const styles = { computedStyles: ['cursor'] };
+    const styles = { computedStyles: DRAWN_STYLES };
     const drawn = await this.link.send<DrawnPage>('DOMSnapshot.captureSnapshot', styles, signal, timeoutMs);
     // The last one, since the references are those of the document that answers it.
     const { nodes } = await this.link.send<{ nodes: AxNode[] }>('Accessibility.getFullAXTree', {}, signal, timeoutMs);
     this.snapshotVersion += 1;
-    const outline = outlineOf(nodes, this.snapshotVersion, fromLine, elementsUnderPointer(drawn));
+    const outline = outlineOf(nodes, this.snapshotVersion, fromLine, drawnElementsOf(drawn));
     this.references = outline.references;
     return outline;
   }
@@ -204,17 +199,4 @@ export class BrowserPageSession {
     if (!reference) throw staleReference(`Element reference ${ref} is stale or unknown`);
     return new PageElement(this.link, ref, reference.backendNodeId, signal);
   }
-}
-
-/** The elements over which the mouse pointer is a hand. */
-function elementsUnderPointer({ documents, strings }: DrawnPage): Set<number> {
-  const hand = strings.indexOf('pointer');
-  if (hand < 0) return new Set();
-  return new Set(
-    documents.flatMap(({ nodes, layout }) =>
-      layout.nodeIndex
-        .filter((_, at) => layout.styles[at]?.[0] === hand)
-        .map((node) => nodes.backendNodeId[node] ?? -1),
-    ),
-  );
 }

@@ -5,6 +5,7 @@ import { pathToFileURL } from 'node:url';
 import type { PageViews } from '@velmor/desktop-shell';
 import type { ActionResult } from '@velmor/shared/action-message';
 import type { BrowserScope, BrowserStatus, BrowserTabActions } from '@velmor/shared/actions/browser';
+import { NO_MORE_TABS } from '@velmor/shared/actions/browser-tab';
 import type { AwayFolderOf } from '../../agent-server/workspaces/away-folder.ts';
 import { messageOf } from '../../core/base/error-message.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
@@ -87,7 +88,7 @@ function serveTabs(serve: Serve, { scopes, service, views, log }: BrowserActionN
     const manager = scopes.resolveScopeViewManager(params);
     const url = filePath?.trim() ? urlOfLocalFile(filePath, 'createTab', log) : params.url;
     const created = await manager.createTab({ url, isAiTab: Boolean(params.isAiTab), activate, sessionId });
-    return created ?? fail('createTab failed (limit reached or parent window unavailable)');
+    return created ?? fail(NO_MORE_TABS);
   });
   serve('browser:registerWebView', (params) => {
     const { tabId, webContentsId: id, sessionId } = params;

@@ -47,7 +47,7 @@ test('at the limit a user tab replaces the oldest page that the agent has finish
   expect(await create({ sessionId: 'd' })).toBe('');
 });
 
-test('the agent closes its own finished work before a page of the user, and one with typed text last', async () => {
+test('the agent closes its own finished work before a page of the user, and none with typed text while agents hold tabs', async () => {
   const { manager, create, ids, running } = setUp();
   /** Each in a session of its own, which no page follows. */
   const agentTab = async (session: string, presentation: 'automation' | 'panel' = 'automation') => {
@@ -73,8 +73,17 @@ test('the agent closes its own finished work before a page of the user, and one 
     await agentTab(`new ${count}`);
     closed.push(...before.filter((id) => !ids().includes(id)));
   }
-  expect(closed).toEqual([done, alsoDone, read, result, shown, typed]);
-  expect(ids()).toEqual(expect.arrayContaining([waiting, working]));
+  expect(closed).toEqual([done, alsoDone, read, result, shown]);
+  expect(ids()).toEqual(expect.arrayContaining([typed, waiting, working]));
+
+  const other = setUp();
+  const forms = await Promise.all(Array.from({ length: 8 }, () => other.create()));
+  for (const id of forms) {
+    const view = testView();
+    other.manager.registerSurfaceWebContents(id, view);
+    view.tell('text-entered');
+  }
+  expect(await other.create({ isAiTab: true })).not.toBe('');
 });
 
 test("a sub-agent's result belongs to the session above it, and to the user when both have ended", async () => {
@@ -164,6 +173,7 @@ test('each session gets its own last tab back, and cannot touch those of another
   expect([manager.getActiveTabId(), await manager.ensureAiTab('a')]).toEqual([unbound, { tabId: unbound }]);
   expect([manager.activateSession('c', 5), manager.getActiveTabId()]).toEqual([null, null]);
 
+  manager.noteSession(await create({ isAiTab: true, sessionId: null, activate: false }), { sessionId: 'a' });
   manager.closeTabsOf('a');
   expect(manager.listTabs().map(({ id }) => id)).toEqual([b]);
   manager.destroyAllTabs();

@@ -159,9 +159,14 @@ export class BrowserViewManager {
     return true;
   }
 
-  /** For a deleted session. Its pages would run on, and nobody could see or close them. */
+  /**
+   * For a deleted session. Its pages would run on, and nobody could see or close them. Those that its agent has opened
+   * while the user was elsewhere belong to no session yet.
+   */
   closeTabsOf(sessionId: string): void {
-    for (const { id } of this.listTabs(sessionId)) this.closeTab(id, { autoActivate: false });
+    for (const tab of this.records()) {
+      if ((tab.sessionId ?? tab.openedBy) === sessionId) this.closeTab(tab.id, { autoActivate: false });
+    }
   }
 
   destroyAllTabs(): void {

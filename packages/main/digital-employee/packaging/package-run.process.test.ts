@@ -12,6 +12,7 @@ import { testFolder } from '../../core/testing/test-folder.ts';
 import { AnsweringMcpServer } from '../testing/answering-mcp-server.ts';
 import { serveTools } from '../testing/serve-tools.ts';
 import { readDeliveryConfig, saveDeliverySchemes } from './delivery-schemes.ts';
+import { OpenJobs } from './open-jobs.ts';
 import { PackageRuns } from './package-run.ts';
 
 /** Runs of a workspace with one scheme, and what the pages are told. */
@@ -20,10 +21,17 @@ function packaging(scheme: object, files: string[] = []) {
   saveDeliverySchemes(root, [{ id: 'build', name: 'Build', artifactPatterns: ['dist/*.zip'], ...scheme }]);
   const seen: PackageStatus[] = [];
   const pages = { broadcastToWindows: (_: string, status: unknown) => void seen.push(status as PackageStatus) };
-  const runs = new PackageRuns({ pages, log: hostLogger });
+  const jobFile = join(testFolder(), 'release-jobs.json');
+  /** As after a start of the program. */
+  const newRuns = () => new PackageRuns({ pages, openJobs: new OpenJobs(jobFile, hostLogger), log: hostLogger });
+  let runs = newRuns();
+  const restart = () => {
+    runs = newRuns();
+    return runs.getPackageStatusSnapshot('ws', root);
+  };
   const start = () => runs.startPackageRun('ws', root, 'build');
   const finished = () => until('the end of the run', () => seen.findLast(({ finishedAt }) => finishedAt !== null));
-  return { root, seen, runs, start, finished };
+  return { root, seen, runs, restart, start, finished };
 }
 
 const isAlive = (pid: number) => listProcesses(hostLogger).some((each) => each.pid === pid);
@@ -124,7 +132,7 @@ it('follows a job on while its server is away, and never starts it twice', async
     return { status, result };
   });
   const mcp = { connection, name: 'release', runTool: 'run', statusTool: 'status' };
-  const { seen, start } = packaging({ mcp });
+  const { seen, start, restart } = packaging({ mcp });
   const asked = () => {
     const before = tools.length;
     return until('two more calls', () => tools.length > before + 1);
@@ -142,6 +150,7 @@ it('follows a job on while its server is away, and never starts it twice', async
   onTestFinished(() => void vi.useRealTimers());
   vi.setSystemTime(Date.now() + 600_000);
   expect(await ended()).toMatchObject({ status: 'UNKNOWN', error: 'MCP 作业等待超时，保留作业标识以便恢复' });
+  expect(await restart()).toMatchObject({ status: 'UNKNOWN', schemeId: 'build', finishedAt: null });
 
   status = 200;
   start();
@@ -149,6 +158,7 @@ it('follows a job on while its server is away, and never starts it twice', async
   result = { id: '1', status: 'passed', exitCode: 0 };
   expect(await ended()).toMatchObject({ status: 'SUCCEEDED' });
   expect([tools.filter((tool) => tool === 'run').length, keys.size]).toEqual([1, 1]);
+  expect(await restart()).toMatchObject({ status: 'IDLE' });
 
   start();
   expect(await ended()).toMatchObject({ status: 'SUCCEEDED' });

@@ -13,6 +13,7 @@ import { McpJobOutcomeUnknown, runMcpJob } from '../project/mcp-job.ts';
 import { startCommand } from '../project/project-command.ts';
 import { findLatestArtifact, schemeOutputDirectory } from './artifact-search.ts';
 import { readDeliveryConfig, requireDeliveryScheme, resolveInsideWorkspace } from './delivery-schemes.ts';
+import type { OpenJobs } from './open-jobs.ts';
 import { linesOf, withLogLines } from './package-log.ts';
 
 const PROGRESS = 'digitalEmployee:packageProgress';
@@ -23,23 +24,14 @@ const MAX_LAST_LINE_CHARACTERS = 500;
 
 interface Needs {
   pages: Pick<PageAddressing, 'broadcastToWindows'>;
+  openJobs: OpenJobs;
   log: Logger;
-}
-
-/** A job that an MCP server may still be working on. */
-interface OpenJob {
-  /** The server and the tool that started it. */
-  startedBy: unknown[];
-  key: string;
-  id?: string;
 }
 
 /** The packaging of one workspace, for the life of the host. */
 interface PackageRunState {
   root: string;
   status: PackageStatus;
-  /** By the ids of their schemes. */
-  openJobs: Map<string, OpenJob>;
   /** Set while log lines wait to be sent to the pages. */
   logTimer: NodeJS.Timeout | null;
 }
@@ -104,10 +96,25 @@ export class PackageRuns {
   private packageRunStateFor(workspaceId: string, root: string): PackageRunState {
     const known = this.states.get(workspaceId);
     if (known && resolve(known.root) === resolve(root)) return known;
-    const status = initialPackageStatus(workspaceId, root, readDeliveryConfig(root)?.[0]);
-    const state = { root, status, openJobs: new Map(), logTimer: null };
+    const schemes = readDeliveryConfig(root) ?? [];
+    const status =
+      this.statusOfOpenJob(workspaceId, root, schemes) ?? initialPackageStatus(workspaceId, root, schemes[0]);
+    const state = { root, status, logTimer: null };
     this.states.set(workspaceId, state);
     return state;
+  }
+
+  /** After a restart: the last job of which nobody knows how it ended. */
+  private statusOfOpenJob(workspaceId: string, root: string, schemes: DeliveryScheme[]): PackageStatus | undefined {
+    const open = schemes.flatMap((scheme) => {
+      const job = scheme.mcp && this.needs.openJobs.get(root, scheme.id, scheme.mcp);
+      return job ? [{ scheme, startedAt: job.startedAt }] : [];
+    });
+    const last = open.toSorted((one, other) => one.startedAt.localeCompare(other.startedAt)).at(-1);
+    if (!last) return undefined;
+    const reason = '程序退出前没有得知作业的结果';
+    const initial = initialPackageStatus(workspaceId, root, last.scheme);
+    return { ...initial, status: 'UNKNOWN', startedAt: last.startedAt, error: reason, lastLine: reason };
   }
 
   private runCommand(run: Run): void {
@@ -172,12 +179,10 @@ export class PackageRuns {
   private async followJob(run: Run, binding: McpJobBinding): Promise<void> {
     const { state, scheme, folder } = run;
     const { workspaceId } = state.status;
-    const { connection, name, runTool } = binding;
-    const startedBy = [connection.type === 'remote' ? connection.url : connection.command, name, runTool];
-    const last = state.openJobs.get(scheme.id);
-    const isSame = last !== undefined && isDeepStrictEqual(last.startedBy, startedBy);
-    const job = isSame ? last : { startedBy, key: `package:${workspaceId}:${scheme.id}:${randomUUID()}` };
-    state.openJobs.set(scheme.id, job);
+    const { openJobs } = this.needs;
+    const job =
+      openJobs.get(state.root, scheme.id, binding) ??
+      openJobs.add(state.root, scheme.id, binding, `package:${workspaceId}:${scheme.id}:${randomUUID()}`);
     try {
       const { status, output, exitCode } = await runMcpJob(binding, {
         cwd: folder,
@@ -185,20 +190,23 @@ export class PackageRuns {
         resumeId: job.id,
         arguments: { workspaceId, schemeId: scheme.id },
         onUpdate: (update) => {
-          job.id = update.id;
+          if (job.id !== update.id) {
+            job.id = update.id;
+            openJobs.set(state.root, scheme.id, job);
+          }
           const lines = linesOf(update.output);
           const lastLine = lines.at(-1)?.slice(-MAX_LAST_LINE_CHARACTERS) ?? '正在执行...';
           this.publishPackageStatus(state, { lastLine, logs: withLogLines([], lines) });
         },
       });
-      state.openJobs.delete(scheme.id);
+      openJobs.set(state.root, scheme.id, undefined);
       if (status !== 'passed') throw new Error(output || `执行失败，退出码：${exitCode}`);
       await this.succeed(run);
     } catch (error) {
       const reason = messageOf(error);
       this.needs.log.warn('[DigitalEmployee] delivery scheme failed:', reason);
       const isUnknown = error instanceof McpJobOutcomeUnknown;
-      if (!isUnknown) state.openJobs.delete(scheme.id);
+      if (!isUnknown) openJobs.set(state.root, scheme.id, undefined);
       const finishedAt = new Date().toISOString();
       const status = isUnknown ? 'UNKNOWN' : 'FAILED';
       this.publishPackageStatus(state, { status, finishedAt, error: reason, lastLine: reason });

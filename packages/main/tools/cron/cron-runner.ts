@@ -126,6 +126,8 @@ export class CronRunner {
     const session = await sessions
       .getSession(workspaceId, sessionId)
       .catch((error) => log.warn(`[CronScheduler] getSession failed for ${sessionId}:`, error));
+    // The server's own text for it is in English.
+    if (session?.outcome === 'interrupted') return INTERRUPTED;
     if (session && typeof session.error === 'string') return { status: 'failed', error: session.error };
     // An agent server that is stopping reports the end of its runs, but no longer says why they ended.
     return end.completed ? { status: 'succeeded' } : INTERRUPTED;

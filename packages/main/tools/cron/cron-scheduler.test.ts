@@ -69,6 +69,7 @@ describe('a run', () => {
     { agent: { finish: async () => false }, error: '任务超时未完成' },
     { agent: { finish: () => Promise.reject(new Error('terminated')) }, error: 'terminated' },
     { agent: { stopping: true }, error: '任务在完成前被中断' },
+    { agent: { outcome: 'interrupted', error: 'The run was interrupted' }, error: '任务在完成前被中断' },
     { agent: { refusal: '服务尚未就绪' }, error: '服务尚未就绪', sessionId: 'no-session' },
   ])('fails with "$error", and the user is told', async ({ agent: behaviour, error, sessionId }) => {
     const { scheduler, agent, seen } = setUp();

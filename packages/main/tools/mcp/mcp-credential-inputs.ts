@@ -31,6 +31,7 @@ interface PreparedMcpInputs {
 }
 
 const MAX_FIELDS = 32;
+const MAPS_WITH_REFERENCES = ['environment', 'headers', 'oauth'];
 const RESERVED_NAMES = new Set([
   ...['HOME', 'USERPROFILE', 'PATH', 'TMPDIR', 'TMP', 'TEMP', 'SHELL'],
   ...['USER', 'USERNAME', 'SYSTEMROOT', 'APPDATA', 'LOCALAPPDATA'],
@@ -52,6 +53,12 @@ export class McpCredentialInputs {
 
   listMcpInputFields(sourceDir: string, name: string, entry: StoredMcpEntry): McpInputField[] {
     return fieldsFor(entry, this.load()[entryKey(sourceDir, name)]);
+  }
+
+  /** The values that were typed for this entry and the server that it names now. */
+  valuesOf(sourceDir: string, name: string, entry: StoredMcpEntry): TextMap {
+    const stored = this.load()[entryKey(sourceDir, name)];
+    return stored && matches(stored, entry) ? stored.values : {};
   }
 
   /** Stores nothing yet. The caller commits, writes `config`, and rolls back when that write fails. */
@@ -134,10 +141,7 @@ function fieldsFor(entry: StoredMcpEntry, stored: McpInputEntry | undefined): Mc
 
 function referencedEnvNames(entry: StoredMcpEntry): string[] {
   const args = entry.type === 'local' && Array.isArray(entry.command) ? entry.command.slice(1) : [];
-  const texts = textsOf([
-    ...args,
-    ...[entry.environment, entry.headers].flatMap((map) => Object.values(fieldsOf(map))),
-  ]);
+  const texts = textsOf([...args, ...MAPS_WITH_REFERENCES.flatMap((key) => Object.values(fieldsOf(entry[key])))]);
   return [...new Set(texts.flatMap(envReferencesIn))].filter(
     (name) => !RESERVED_NAMES.has(name) && (!name.startsWith('VELMOR_') || isMcpInput(name)),
   );
@@ -158,7 +162,7 @@ function renameReferences(entry: StoredMcpEntry, names: TextMap): StoredMcpEntry
   if (Array.isArray(entry.command)) {
     config.command = entry.command.map((element, index) => (index === 0 ? element : renamed(element, names)));
   }
-  for (const key of ['environment', 'headers']) {
+  for (const key of MAPS_WITH_REFERENCES) {
     const map = entry[key];
     if (!isRecord(map)) continue;
     config[key] = Object.fromEntries(Object.entries(map).map(([name, value]) => [name, renamed(value, names)]));

@@ -50,6 +50,11 @@ export class McpEnvironment {
     return { ...inherited, ...this.needs.layout.env, ...this.storedCredentials() };
   }
 
+  /** What the user has typed for this entry alone. */
+  typedFor(sourceDir: string, name: string, entry: StoredMcpEntry): Environment {
+    return this.needs.inputs.valuesOf(sourceDir, name, entry);
+  }
+
   storedCredentials(): Environment {
     return { ...this.needs.feishuCredentials.feishuCredentialEnv(), ...this.needs.inputs.mcpInputEnv() };
   }

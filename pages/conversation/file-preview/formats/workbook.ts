@@ -41,12 +41,18 @@ async function workbookOf(bytes: Uint8Array<ArrayBuffer>, extension: string): Pr
   const text = decodeText(bytes);
   if (text.includes('\0') || /^(?:xls.|ods)$/.test(extension)) throw new Error('The file is no workbook');
   // Raw, so that "007" and long ids stay as they are written. Many systems export HTML tables as ".xls".
-  return read(extension === 'xls' ? text : withSeparatorLine(text), { ...OPTIONS, type: 'string', raw: true });
+  return read(extension === 'xls' ? text : withSeparatorLine(text, extension), {
+    ...OPTIONS,
+    type: 'string',
+    raw: true,
+  });
 }
 
 /** Without this line the library guesses the format, and takes a first cell such as "ID" or "<a>" for another one. */
-function withSeparatorLine(text: string): string {
+function withSeparatorLine(text: string, extension: string): string {
   if (text.startsWith('sep=')) return text;
+  // The texts in it may contain more commas than there are columns.
+  if (extension === 'tsv') return `sep=\t\n${text}`;
   const [firstLine = ''] = text
     .slice(0, 4096)
     .replace(/"[^"]*"/g, '')

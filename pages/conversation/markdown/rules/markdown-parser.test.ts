@@ -110,6 +110,44 @@ test('only addresses with a scheme become links, and file addresses stay as writ
 });
 
 test.each([
+  ['https://a.com', ''],
+  ['文档/安装', ''],
+  ['a.md#top', ''],
+  ['LICENSE', ''],
+  ['你好！', '[a]: 你好！'],
+  ['版本v1.0', '[a]: 版本v1.0'],
+  ['10:30', '[a]: 10:30'],
+  ['Ready', '[a]: Ready'],
+])('the line "[a]: %s" defines a link, or is shown', (address, text) => {
+  expect(render(`[a]: ${address}`).textContent.trim()).toBe(text);
+});
+
+test.each([
+  ['a b.md', 'a b.md'],
+  ['/my work/report (final 2).pdf', '/my work/report (final 2).pdf'],
+  ["Bob's plan.md#L10", "Bob's plan.md#L10"],
+  ['new folder/', 'new folder/'],
+  ['file:///my work/a.md', 'file:///my work/a.md'],
+  ['a.md "title b.md"', 'a.md'],
+  ['see section 3.1', undefined],
+  ['x, y/2', undefined],
+])('the link [text](%s) opens %s', (destination, path) => {
+  const root = render(`[text](${destination}) (b.md)`);
+  expect(decodeURI(root.querySelector('a[href]')?.getAttribute('href') ?? '')).toBe(path ?? '');
+  expect(root.textContent.trim()).toBe(`${path ? 'text' : `[text](${destination})`} (b.md)`);
+});
+
+test.each([
+  ['//cdn.a.com/x', 'https://cdn.a.com/x', null],
+  ['tel:+49123', null, 'tel:+49123'],
+  ['vscode:extension/a', null, 'vscode:extension/a'],
+  ['docs/a.md', 'docs/a.md', null],
+])('a link to %s has the address %s and the title %s', (address, href, title) => {
+  const link = render(`[text](${address})`).querySelector(href ? 'a' : 'span');
+  expect([link?.getAttribute('href'), link?.getAttribute('title'), link?.textContent]).toEqual([href, title, 'text']);
+});
+
+test.each([
   ['> **Warning**: hot', 'warning', 'hot'],
   ['> **Tip**：\n> save *now*', 'tip', 'save now'],
   ['> **Note:** no marker', undefined, undefined],

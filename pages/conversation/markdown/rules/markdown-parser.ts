@@ -1,4 +1,6 @@
+import { percentDecoded } from '@velmor/shared/percent-decoding';
 import MarkdownIt, { type Env, type MarkdownIt as Parser, type Token } from 'markdown-it';
+import { isOpenableAddress } from '../local-address.ts';
 import { admonitions } from './admonition-rule.ts';
 import { citations } from './citation-rule.ts';
 import { renderFence } from './code-fence.ts';
@@ -6,10 +8,20 @@ import { renderInlineCode } from './inline-code-rule.ts';
 import { math } from './math-rules.ts';
 import { pictures } from './picture-rule.ts';
 import { pipeTables } from './pipe-table-rule.ts';
-import type { MarkdownRenderSettings } from './render-settings.ts';
+import { type MarkdownRenderSettings, settingsOf } from './render-settings.ts';
 import { unfinishedText } from './unfinished-text.ts';
 
 const FILE_SCHEME = /^\s*file:/i;
+/**
+ * The standard accepts any word as the address of a link definition, and shows no definition. So "[小明]: 你好！" or
+ * "[^1]: 见附录" would be missing from the text.
+ */
+const DEFINED_ADDRESS = /^(?:[a-z][a-z\d+.-]+:|#)|\/|\.[a-z][a-z\d]{0,9}(?:[?#:].*)?$|^license$/i;
+/** Up to the closing parenthesis. The name may have some itself, as in "report (1).pdf". */
+const TEXT_WITH_SPACES =
+  /^(?!(?!file:)[a-z][a-z\d+.-]+:)(?:[^\s()<>]|\([^\n()<>]*\))+(?: +(?!["'])(?:[^\s()<>]|\([^\n()<>]*\))+)+(?= *\))/i;
+const END_OF_PATH = /(?:\/|\.[a-z][a-z\d]{0,9}(?:[#:][^/]*)?)$/i;
+const MAX_PATH_LENGTH = 1000;
 const FORMULA_OPENER = /^(\$\$|\\\[)/m;
 const LINE_START = /(?<=\n|\r(?!\n))/;
 /** Letters and punctuation of Chinese, Japanese and Korean. */
@@ -21,9 +33,12 @@ const UNSETTLED_BLOCKS = 2;
 /** Finds the blocks of a text, and all link definitions. */
 const blockParser = createParser();
 blockParser.core.ruler.enableOnly(['normalize', 'block', 'unfinished_text']);
+const isValidLink = blockParser.validateLink.bind(blockParser);
+blockParser.validateLink = (url) => isValidLink(url) && DEFINED_ADDRESS.test(percentDecoded(url) ?? url);
 /** Parses the text in them, which takes most of the time. So it is done block by block. */
 const textParser = createParser();
 textParser.core.ruler.disable(['normalize', 'block', 'unfinished_text']);
+textParser.helpers = { ...textParser.helpers, parseLinkDestination: pathWithSpaces(textParser) };
 
 /**
  * Raw HTML is off, and every rule must escape what it takes from the source, because the result is inserted into the
@@ -112,7 +127,10 @@ function settle(settled: SettledText, source: string, blocks: Token[][], htmls: 
   settled.blocks.push(...htmls.slice(0, count));
 }
 
-/** Only addresses with a scheme become links, and "file:" addresses are kept as written. */
+/**
+ * Only addresses with a scheme become links, and "file:" addresses are kept as written. Links that cannot be opened are
+ * plain text, with the address as their title.
+ */
 function links(parser: Parser): void {
   parser.linkify.set({ fuzzyLink: false, fuzzyEmail: false, fuzzyIP: false });
   parser.linkify.add('file:', {
@@ -122,6 +140,31 @@ function links(parser: Parser): void {
   const validate = parser.validateLink.bind(parser);
   parser.normalizeLink = (url) => (FILE_SCHEME.test(url) ? url : normalize(url));
   parser.validateLink = (url) => FILE_SCHEME.test(url) || validate(url);
+  parser.renderer.rules.link_open = (tokens, index, options, env, renderer) => {
+    const link = tokens[index];
+    const end = tokens.find(({ type }, place) => place > index && type === 'link_close');
+    const address = String(link?.attrGet('href') ?? '');
+    // Old pages leave the scheme out, so that it is their own.
+    if (address.startsWith('//')) link?.attrSet('href', `https:${address}`);
+    else if (link && end && !isOpenableAddress(address, settingsOf(env).workingDir)) {
+      link.attrs = [['title', address]];
+      link.tag = end.tag = 'span';
+    }
+    return renderer.renderToken(tokens, index, options);
+  };
+}
+
+/**
+ * The standard requires "%20" or "<…>" for a file name with spaces, and would show the source of the link. Models often
+ * write the name as it is. A quotation mark may begin the link's title.
+ */
+function pathWithSpaces(parser: Parser): Parser['helpers']['parseLinkDestination'] {
+  const { parseLinkDestination } = parser.helpers;
+  return (text, start, max) => {
+    const [path = ''] = TEXT_WITH_SPACES.exec(text.slice(start, Math.min(max, start + MAX_PATH_LENGTH))) ?? [];
+    if (!END_OF_PATH.test(path)) return parseLinkDestination(text, start, max);
+    return { ok: true, pos: start + path.length, str: path };
+  };
 }
 
 /**

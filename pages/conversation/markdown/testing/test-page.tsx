@@ -2,7 +2,7 @@
 import type { ComponentProps } from 'react';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
-import '../../../shell/app/page.css';
+import '../../../app/page.css';
 import { MarkdownView } from '../markdown-view.tsx';
 import { MessageSearchContext } from '../message-search-context.ts';
 import { WorkingDirContext } from '../working-dir-context.ts';

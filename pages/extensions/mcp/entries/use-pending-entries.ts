@@ -38,9 +38,26 @@ export function usePendingEntries(workspacePath: string, source: McpSource) {
           return true;
         },
       }),
-    /** After a save under that name. A refusal leaves the row, which the user can still ignore. */
-    async dropRepaired(name: string): Promise<void> {
-      if (items.some((item) => item.name === name)) await dismiss(name).then(reload);
+    /**
+     * Before a repaired entry is saved: whether the configuration has no entry of that name, or the user gives it up.
+     */
+    async mayRestore(name: string, present: readonly string[]): Promise<boolean> {
+      if (!present.includes(name)) return true;
+      return new Promise((resolve) => {
+        confirm({
+          danger: true,
+          title: t('mcp.replaceTitle', { name }),
+          description: t('mcp.replaceDescription'),
+          confirmText: t('mcp.replace'),
+          async onConfirm() {
+            resolve(true);
+            return true;
+          },
+          onCancel: () => resolve(false),
+        });
+      });
     },
+    /** After its repaired form was saved. A refusal leaves the row, which the user can still ignore. */
+    dropRepaired: (name: string) => dismiss(name).then(reload),
   };
 }

@@ -3,10 +3,11 @@ import type { HubMcpItem } from '@velmor/shared/hub';
 import { isFeishuCliEntry } from '@velmor/shared/mcp-entry';
 import { useState } from 'react';
 import { useTranslation } from '../../../shell/base/translation.ts';
+import { diagnoseWorkspace } from '../../../shell/host/workspace-host-client.ts';
 import { toast } from '../../../shell/kit/toast.ts';
 import { useHaldenStore } from '../../../shell/state/halden-context.ts';
 import { dataOf, mcpClient } from '../../model/mcp/mcp-client.ts';
-import type { McpForm } from '../../model/mcp/mcp-config-form.ts';
+import { EMPTY_MCP_FORM, type McpForm } from '../../model/mcp/mcp-config-form.ts';
 import { applyAndConnectMcp } from '../../model/mcp/mcp-connect.ts';
 import { requiredTeamMcpRegistry } from '../../model/mcp/required-team-mcps.ts';
 import { showSavedToast } from '../dialogs/saved-toast.ts';
@@ -17,7 +18,8 @@ import { useReloadable } from '../entries/use-reloadable.ts';
 import { useLoadedMcps } from '../workspace/use-loaded-mcps.ts';
 
 type OpenDialog =
-  | { kind: 'entry'; form: McpForm }
+  /** `heldBack`: the form repairs a pending entry. */
+  | { kind: 'entry'; form: McpForm; heldBack?: boolean }
   | { kind: 'auth' | 'credentials' | 'feishu'; name: string }
   | { kind: 'install'; item: HubMcpItem }
   | { kind: 'detail'; entry: McpServerListing };
@@ -51,6 +53,12 @@ export function useGlobalMcps(onAdded: () => void) {
     await Promise.all([installed.reload(), loaded.reload()]);
   }
 
+  /** The list cannot be read when the configuration is broken, so this offers its repair first. */
+  async function repairAndReload(): Promise<void> {
+    if (workspacePath) await diagnoseWorkspace(workspacePath, true);
+    await reload();
+  }
+
   async function apply(name: string) {
     return client && applyAndConnectMcp(client, workspaceId, name, 'config.global').finally(() => void reload());
   }
@@ -65,17 +73,19 @@ export function useGlobalMcps(onAdded: () => void) {
   }
 
   async function save(name: string, config: StoredMcpEntry): Promise<void> {
-    const edited = dialog?.kind === 'entry' && dialog.form.name !== '';
+    const { form, heldBack = false } = dialog?.kind === 'entry' ? dialog : { form: EMPTY_MCP_FORM };
+    const edited = form.name !== '';
     // The list of the page may be old.
-    if (!edited && (await listInstalled()).some((entry) => entry.name === name)) {
-      throw new Error(t('halden.mcp.nameTaken'));
-    }
+    const present = (await listInstalled()).map((entry) => entry.name);
+    if (!edited && present.includes(name)) throw new Error(t('halden.mcp.nameTaken'));
+    if (heldBack && !(await pending.mayRestore(name, present))) return;
     await dataOf(mcpClient.installGlobalMcp({ name, config }), t('halden.mcp.addFailed'));
     const isCli = isFeishuCliEntry(name, config);
     setDialog(isCli ? { kind: 'feishu', name } : null);
     if (!installed.data.some((entry) => entry.name === name)) onAdded();
     void reload();
-    await pending.dropRepaired(name);
+    // An entry that was added under the name of a pending one is another one.
+    if (heldBack) await pending.dropRepaired(name);
     if (isCli) return;
     const applySaved = async () => {
       if ((await apply(name)) === 'needs-auth') offerAuthorization(name);
@@ -145,9 +155,17 @@ export function useGlobalMcps(onAdded: () => void) {
   }
 
   /** The last step of a dialog, which shows what this throws. */
-  async function connectOrFail(name: string, withoutServer: string, notReady: string): Promise<void> {
-    if (!client) throw new Error(withoutServer);
-    if ((await apply(name)) !== 'connected') throw new Error(notReady);
+  async function connectWithCredentials(name: string): Promise<void> {
+    if (!client) throw new Error(t('halden.mcp.startWorkspaceFirst'));
+    const outcome = await apply(name);
+    // The credentials may be those of the client that asks for the authorisation.
+    if (outcome === 'needs-auth') setDialog({ kind: 'auth', name });
+    else if (outcome !== 'connected') throw new Error(t('halden.mcp.credentialsNotReadyCheck'));
+  }
+
+  async function connectAuthorized(name: string): Promise<void> {
+    if (!client) throw new Error(t('halden.mcp.authSavedStartWorkspace'));
+    if ((await apply(name)) !== 'connected') throw new Error(t('halden.mcp.authSavedCheckService'));
   }
 
   return {
@@ -156,6 +174,7 @@ export function useGlobalMcps(onAdded: () => void) {
     required,
     loaded,
     reload,
+    repairAndReload,
     dialog,
     setDialog,
     connecting,
@@ -166,9 +185,7 @@ export function useGlobalMcps(onAdded: () => void) {
     uninstall: (name: string) => removing.start(name, () => uninstall(name)),
     unbind: (entry: McpServerListing) => unbinding.start(entry.name, () => unbind(entry)),
     install: (item: HubMcpItem) => installing.start(item.slug, () => install(item)),
-    connectWithCredentials: (name: string) =>
-      connectOrFail(name, t('halden.mcp.startWorkspaceFirst'), t('halden.mcp.credentialsNotReadyCheck')),
-    connectAuthorized: (name: string) =>
-      connectOrFail(name, t('halden.mcp.authSavedStartWorkspace'), t('halden.mcp.authSavedCheckService')),
+    connectWithCredentials,
+    connectAuthorized,
   };
 }

@@ -59,6 +59,8 @@ export function useWorkspaceMcps() {
   }
 
   async function saveRepaired(name: string, config: StoredMcpEntry): Promise<void> {
+    const names = await dataOf(mcpClient.listMcpConfigNames(workspacePath));
+    if (!(await pending.mayRestore(name, names?.workspace ?? []))) return;
     await dataOf(mcpClient.installWorkspaceMcp({ workspacePath, name, config }), t('halden.mcp.addFailed'));
     setDialog(null);
     await pending.dropRepaired(name);
@@ -67,10 +69,13 @@ export function useWorkspaceMcps() {
     else showSavedToast(t('halden.mcp.mcpUpdated'));
   }
 
-  async function connectWithCredentials({ name, scope }: McpInputTarget): Promise<void> {
+  async function connectWithCredentials(target: McpInputTarget): Promise<void> {
+    const { name, scope } = target;
     if (!client) throw new Error(t('halden.mcp.startWorkspaceFirst'));
     const outcome = await applyAndConnectMcp(client, workspaceId, name, scope ? 'config.project' : 'config.global');
-    if (outcome !== 'connected') throw new Error(t('halden.mcp.credentialsNotReady'));
+    // The credentials may be those of the client that asks for the authorisation.
+    if (outcome === 'needs-auth') setDialog({ kind: 'auth', target });
+    else if (outcome !== 'connected') throw new Error(t('halden.mcp.credentialsNotReady'));
     await reload();
   }
 

@@ -24,10 +24,16 @@ export function formOfEntry(name: string, config: StoredMcpEntry): McpForm {
   return {
     name,
     type: config.type === 'remote' ? 'remote' : 'local',
-    command: Array.isArray(config.command) ? JSON.stringify(config.command) : '',
+    command: commandTextOf(config.command),
     url: typeof config.url === 'string' ? config.url : '',
     extra: extra.length > 0 ? JSON.stringify(Object.fromEntries(extra), null, 2) : '',
   };
+}
+
+/** A command line in place of a list is a usual reason for a pending entry, and the field takes it as it stands. */
+function commandTextOf(command: unknown): string {
+  if (typeof command === 'string') return command;
+  return Array.isArray(command) ? JSON.stringify(command) : '';
 }
 
 /** Throws with a message for the user. The host checks whether the extra keys are valid. */

@@ -39,6 +39,7 @@ describe('the entry form', () => {
       url: 'https://a',
       command: undefined,
     });
+    expect(formOfEntry('x', { type: 'local', command: 'uvx notes' }).command).toBe('uvx notes');
     expect(() => buildMcpConfig('local', 'x', '', '[]')).toThrow('高级配置必须是 JSON 对象');
   });
 });

@@ -15,8 +15,9 @@ export function showFailure(
 function ownWordsFor(error: unknown): string | null {
   if (isServerUnavailable(error)) return i18n.t('session.serverUnavailable');
   if (!(error instanceof ApiError)) return null;
-  const { folder, provider } = fieldsOf(error.details);
+  const { agent, folder, provider } = fieldsOf(error.details);
   if (error.code === 'folder_missing') return i18n.t('session.folderMissing', { folder: String(folder) });
+  if (error.code === 'agent_not_found') return i18n.t('session.agentMissing', { agent: String(agent) });
   if (error.code === 'engine_config_invalid') return i18n.t('session.configInvalid');
   // The server gets a new key by a restart, which waits for the running tasks.
   if (error.code === 'no_model' && provider) return i18n.t('session.providerNotReady', { provider: String(provider) });

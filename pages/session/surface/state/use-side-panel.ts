@@ -14,6 +14,8 @@ export function useSidePanel({ sessionId, workspaceId, workingDir }: Selection, 
   useWindowEvent('artifact:focus', ({ path }) => path && panel.showArtifact(path));
   useWindowEvent('artifact:list', panel.openArtifactListPage);
   useWindowEvent('browser:open-url-in-tab', ({ url, ...target }) => {
+    // The link was clicked in the chat mode, which opens it.
+    if (!visible) return;
     void openFile({ ...target, url: target.path ? undefined : url, workspaceRoot: workingDir });
   });
   useEffect(() => {

@@ -32,6 +32,8 @@ export const configRecovery: Translated<typeof zh> = {
   damagedSessions: 'Task conversations',
   damagedCredentials: 'MCP sign-ins (please sign in again)',
   damagedEmployees: 'Digital employee tasks',
+  damagedConfig:
+    'What you added to the agent configuration, such as MCP servers and permission rules. The old file is kept for a week: correct it and copy what you need back to zarn.jsonc.',
   damagedProjects: 'The list of projects. The folders are unchanged. Add them again to see their conversations',
   newerSessions:
     'The task conversations were saved by a newer version of Velmor, which this one cannot read. Update Velmor and try again. The data is unchanged.',

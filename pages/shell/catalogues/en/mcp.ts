@@ -15,5 +15,8 @@ export const mcp: Translated<typeof zh> = {
   configContent: 'Config content',
   ignoreTitle: 'Ignore “{{name}}”?',
   ignoreDescription: 'Its configuration is kept only in the pending list. Ignoring deletes it for good.',
+  replaceTitle: 'Replace the existing “{{name}}”?',
+  replaceDescription: 'The configuration has an MCP of that name. Saving replaces it with this pending one, for good.',
+  replace: 'Replace',
   ignoreFailed: 'Failed to ignore',
 };

@@ -10,7 +10,8 @@ export const session: Translated<typeof zh> = {
   retrying: 'Retrying {{attempt}}/{{max}}',
   saveWithShortcut: '⌘+Enter Save',
   queueTitle: 'Message Queue ({{count}})',
-  queueHeldAfterFailure: 'The last run did not complete, so the queue is paused. Review it and send it yourself',
+  queueHeldAfterFailure:
+    'The last run did not complete, so the queue is paused. It goes on when your next prompt is done, or send it now',
   queueWaitsForDelivery: 'The digital employee is delivering its work. The queue is sent afterwards',
   queueTaskEnded: 'This task has ended and takes no more messages. Create a follow-up task for further changes',
   undelivered: 'This work has not been delivered yet: {{reason}}',
@@ -49,6 +50,8 @@ export const session: Translated<typeof zh> = {
     'The project folder {{folder}} is missing. Connect its drive, or give the folder its name back, and send again.',
   providerNotReady:
     'The model provider {{provider}} cannot be used now. A key that was just saved takes effect when the running tasks have ended. You can also choose another model.',
+  agentMissing:
+    'The agent “{{agent}}” is missing, or its file has an error. The message was not sent. Check .zarn/agents/{{agent}}.md, or choose another agent.',
   configInvalid:
     "The message was not sent because the project's agent configuration is invalid. Send it again to choose how to repair it.",
   sendFailed: 'Send failed',

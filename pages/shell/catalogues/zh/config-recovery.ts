@@ -27,6 +27,8 @@ export const configRecovery = {
   damagedSessions: '任务对话',
   damagedCredentials: 'MCP 服务的登录信息（请重新登录）',
   damagedEmployees: '数字员工的任务',
+  damagedConfig:
+    'Agent 配置中自行添加的内容，如 MCP 和权限规则。旧文件保留一周，改正后可将需要的内容复制回 zarn.jsonc。',
   damagedProjects: '项目列表。项目文件夹未受影响，重新添加后，原有的对话会恢复显示',
   newerSessions: '任务对话由更新版本的 Velmor 保存，当前版本无法读取。请更新 Velmor 后重试，数据未被改动。',
 } as const;

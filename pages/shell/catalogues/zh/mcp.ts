@@ -12,5 +12,8 @@ export const mcp = {
   configContent: '配置内容',
   ignoreTitle: '忽略“{{name}}”？',
   ignoreDescription: '它的配置只保存在待处理列表中。忽略后将被删除，无法恢复。',
+  replaceTitle: '替换现有的“{{name}}”？',
+  replaceDescription: '配置中已有同名 MCP。保存后，它的配置会被待处理的这一份替换，无法恢复。',
+  replace: '替换',
   ignoreFailed: '忽略失败',
 } as const;

@@ -6,7 +6,7 @@ export const session = {
   retrying: '正在重试{{attempt}}/{{max}}',
   saveWithShortcut: '⌘+Enter 保存',
   queueTitle: '消息队列 ({{count}})',
-  queueHeldAfterFailure: '上一次运行没有完成，队列已暂停。请确认后手动发送',
+  queueHeldAfterFailure: '上一次运行没有完成，队列已暂停。下一次运行完成后会自动继续，也可手动发送',
   queueWaitsForDelivery: '数字员工正在交付，完成后自动发送',
   queueTaskEnded: '该数字员工任务已经结束，不再接收消息；继续修改请创建后续任务',
   undelivered: '本次成果尚未交付：{{reason}}',
@@ -41,6 +41,8 @@ export const session = {
   folderMissing: '找不到项目文件夹 {{folder}}。请连接它所在的磁盘，或恢复文件夹的名称，然后重新发送。',
   providerNotReady:
     '模型提供商 {{provider}} 现在不能使用。刚保存的密钥要等正在执行的任务结束后才生效，你也可以选择其他模型。',
+  agentMissing:
+    '找不到 Agent“{{agent}}”，或者它的文件有误，消息未发送。请检查 .zarn/agents/{{agent}}.md，或选择其他 Agent。',
   configInvalid: '项目的 Agent 配置有误，消息未发送。再次发送可重新选择修复方式。',
   sendFailed: '发送失败',
   stopFailed: '停止失败',

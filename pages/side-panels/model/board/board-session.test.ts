@@ -150,6 +150,9 @@ test('a busy board is tried again by itself, a full disk at the next request', a
   handlers['board:write'] = () => refusal('INTERNAL_ERROR', 'no space left');
   await pass(800);
   expect(view()).toMatchObject({ status: 'error', message: 'no space left' });
+  handlers['board:write'] = () => refusal('BOARD_NOT_FOUND', 'board not found: /a');
+  await session.saveBoard();
+  expect(view().message).toMatch(/^找不到此画板的文件.*恢复副本。$/);
   Object.assign(handlers, working);
   await session.saveBoard();
   expect([view().status, view().message, idsOf(disk.board)]).toEqual(['saved', null, ['a']]);

@@ -101,7 +101,8 @@ export class BoardSession {
       const board = await boardClient.read(this.path);
       if (!this.unsaved) this.applyLoadedBoard(board);
     } catch (error) {
-      this.view.setState({ status: 'error', message: messageOf(error) });
+      const message = codeOf(error) === 'BOARD_NOT_FOUND' ? i18n.t('halden.board.missing') : messageOf(error);
+      this.view.setState({ status: 'error', message });
     }
   }
 
@@ -217,14 +218,18 @@ export class BoardSession {
   }
 
   private showSaveFailure(error: unknown): void {
-    const code = error instanceof BoardRequestError ? fieldsOf(error.payload).code : undefined;
+    const code = codeOf(error);
     if (code === 'BOARD_BUSY') {
       this.showConflict(i18n.t('halden.board.busy'));
       this.scheduleSave();
     } else if (code === 'REVISION_CONFLICT' || this.pendingExternalBoard) {
       this.showConflict(i18n.t('halden.board.conflict'));
     } else {
-      this.view.setState({ status: 'error', message: messageOf(error), inConflict: false });
+      const isMissing = code === 'BOARD_NOT_FOUND';
+      const message = isMissing
+        ? `${i18n.t('halden.board.missing')} ${i18n.t('halden.board.keptWhenClosed')}`
+        : messageOf(error);
+      this.view.setState({ status: 'error', message, inConflict: false });
     }
   }
 
@@ -295,6 +300,10 @@ export class BoardSession {
     const { elements, files } = canvas.content();
     this.lastFingerprint = boardFingerprint(elements, files);
   }
+}
+
+function codeOf(error: unknown): unknown {
+  return error instanceof BoardRequestError ? fieldsOf(error.payload).code : undefined;
 }
 
 /** A board that was created anew under the same name starts again at revision 1. */

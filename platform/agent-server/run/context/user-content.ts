@@ -51,6 +51,7 @@ function withCommandBody({ configuration }: RunScope, text: string): string {
   return body.includes('$ARGUMENTS') ? body.split('$ARGUMENTS').join(rest) : `${body}\n\n${rest}`.trim();
 }
 
+/** A copy in the uploads folder has a random name, so the model also gets the one that the user knows. */
 function attachmentOf(scope: RunScope, { url, filename, mime }: FilePart, trusted: boolean): Content {
   if (/^https?:/i.test(url)) {
     const image = mime.startsWith('image/') && seesImages(scope) ? { url } : undefined;
@@ -65,11 +66,13 @@ function attachmentOf(scope: RunScope, { url, filename, mime }: FilePart, truste
   const text = bytes && bytes.length <= MAX_INLINED_BYTES ? decodeText(bytes) : undefined;
   if (text === undefined) {
     // With a path, the agent can open the file with a tool, or let another agent look at it.
-    const path = inline && bytes ? storeUpload(scope, bytes, filename) : name;
-    return { text: `[Attached file, content not included: ${path ?? name}]` };
+    const path = (inline && bytes ? storeUpload(scope, bytes, filename) : undefined) ?? name;
+    const original = isInUploadsFolder(path) ? ` ${JSON.stringify(filename)}` : '';
+    return { text: `[Attached file${original}, content not included: ${path}]` };
   }
+  const original = isInUploadsFolder(name) ? ` original-name=${JSON.stringify(filename)}` : '';
   return {
-    text: `<attached-file name=${JSON.stringify(name)}>\n${scope.withoutSecrets(text)}\n</attached-file>`,
+    text: `<attached-file name=${JSON.stringify(name)}${original}>\n${scope.withoutSecrets(text)}\n</attached-file>`,
   };
 }
 

@@ -34,9 +34,11 @@ export const TOOLS = [
     'snapshot',
     'Reads the page, not only its visible part, as an outline of roles, texts, values and states. A long page comes ' +
       'in parts: the last line says how to read on. Controls and clickable texts carry a reference, [ref=e_3_12], for ' +
-      'click, hover, type and upload; a LabelText with a reference stands for a field that is hidden behind it. References last until ' +
-      'the next snapshot or navigation, so a form can be filled from one snapshot. Take a new one to see what an ' +
-      'action did. The content of frames is not included: see it in a screenshot, or navigate to its address.',
+      'click, hover, type and upload; a LabelText with a reference stands for a field that is hidden behind it, and a ' +
+      'generic one for a control without a text, such as an icon or a switch. References ' +
+      'last until the next snapshot or navigation, so a form can be filled from one snapshot. Take a new one to see ' +
+      'what an action did. The content of frames is not included: see it in a screenshot, or navigate to its address. ' +
+      'An Iframe with a reference is an editor that takes text.',
     { pageHandle },
     { fromLine: number('To read on in a long page: the line that the previous snapshot named at its end.') },
   ),

@@ -18,7 +18,9 @@ const ADVICE: Partial<Record<BrowserErrorCode, string>> = {
   TIMEOUT: 'Take a snapshot to see where the page stands before you try again.',
 };
 const ADVICE_OF_ACTION: Partial<Record<string, string>> = {
-  close_an_unused_tab: 'Close a tab that you no longer need.',
+  close_an_unused_tab:
+    'All 8 tabs of this workspace are in use. Close one of yours that you no longer need. If you have none, other tasks ' +
+    'use them: try again later, or tell the user.',
   use_jpeg: 'Ask for the format "jpeg".',
 };
 

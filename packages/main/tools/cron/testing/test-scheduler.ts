@@ -13,6 +13,7 @@ export function testScheduler(folders: Record<string, string>, log: Logger, over
   const agent = {
     refusal: '',
     error: undefined as string | undefined,
+    outcome: undefined as AgentSession['outcome'],
     /** Ends the run as a server does that is stopping, and then answers no more. */
     stopping: false,
     /** Resolves to whether the session became idle. */
@@ -39,7 +40,7 @@ export function testScheduler(folders: Record<string, string>, log: Logger, over
       },
       async getSession(_workspace, id) {
         if (agent.stopping) throw new Error('The agent server is stopping');
-        return { id, error: agent.error } as AgentSession;
+        return { id, error: agent.error, outcome: agent.outcome } as AgentSession;
       },
     },
     isListed: () => true,

@@ -120,13 +120,18 @@ it('sends the secret of a registered client in the token request, and does not r
   expect(remote).toMatchObject({ registrations: [], tokenRequests: [{ client_id: 'desk', client_secret: 'hunter2' }] });
 });
 
-it("resolves a reference to the client's secret, and refuses one that it cannot resolve", async () => {
+it.each(['the environment', "the entry's credentials"])("finds the client's secret in %s", async (place) => {
   const { call, remote, target, begin } = await setUp({ clientId: 'desk', clientSecret: '{env:CALENDAR_SECRET}' });
   expect(await call('halden:mcpAuthorize', target)).toMatchObject({
     code: 400,
     msg: expect.stringContaining('CALENDAR_SECRET'),
   });
-  vi.stubEnv('CALENDAR_SECRET', 'hunter2');
+  if (place === 'the environment') vi.stubEnv('CALENDAR_SECRET', 'hunter2');
+  else
+    expect(await call('mcp:saveInputs', { ...target, values: { CALENDAR_SECRET: 'hunter2' } })).toHaveProperty(
+      'code',
+      0,
+    );
   onTestFinished(() => void vi.unstubAllEnvs());
   const { answer, address } = await begin();
   await visit(remote.callbackFor(address));

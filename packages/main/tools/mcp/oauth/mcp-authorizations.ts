@@ -1,5 +1,5 @@
 import type { ActionResult } from '@velmor/shared/action-message';
-import type { McpInputTarget } from '@velmor/shared/actions/mcp';
+import type { McpInputTarget, StoredMcpEntry } from '@velmor/shared/actions/mcp';
 import { isRecord } from '@velmor/shared/is-record';
 import { mayReferToVariable } from '@velmor/shared/mcp-variables';
 import type { ZarnCliCommand } from '../../../agent-config/programs/zarn-cli-path.ts';
@@ -15,7 +15,7 @@ import type { MetadataRepair } from './oauth-fetch.ts';
 
 interface AuthorizationNeeds {
   configDir: string;
-  environment: Pick<McpEnvironment, 'buildZarnCliEnv' | 'buildMcpRuntimeEnv'>;
+  environment: Pick<McpEnvironment, 'buildZarnCliEnv' | 'buildMcpRuntimeEnv' | 'typedFor'>;
   zarnCli(): ZarnCliCommand;
   openBrowser(url: string): Promise<void>;
   metadataRepair?: MetadataRepair;
@@ -73,7 +73,7 @@ export class McpAuthorizations {
     const entry = this.entryOf(target);
     if (!entry || entry.enabled === false || !supportsMcpOAuth(entry)) return NO_OAUTH;
     const missing = new Set<string>();
-    const oauth = this.withVariables(target, entry.oauth, missing);
+    const oauth = this.withVariables(target, entry, missing);
     if (missing.size > 0) return answer(400, `此 MCP 的 OAuth 配置引用了不可用的环境变量：${[...missing].join('、')}`);
     const { runOAuthFlow } = await import('./mcp-oauth-flow.ts');
     const outcome = await runOAuthFlow({
@@ -88,10 +88,19 @@ export class McpAuthorizations {
     return outcome === 'authorized' ? answer(0, '授权完成') : CANCELLED;
   }
 
-  /** Resolves the references in the client's id and secret. A project's entry may refer to nothing of the user. */
-  private withVariables({ name, scope }: McpInputTarget, oauth: unknown, missing: Set<string>): unknown {
+  /**
+   * Resolves the references in the client's id and secret. A project's entry may refer only to what the user has typed
+   * for it.
+   */
+  private withVariables(target: McpInputTarget, entry: StoredMcpEntry, missing: Set<string>): unknown {
+    const { name, scope } = target;
+    const { oauth } = entry;
     if (!isRecord(oauth)) return oauth;
-    const variables = scope === 'workspace' ? {} : this.needs.environment.buildMcpRuntimeEnv();
+    const { environment } = this.needs;
+    const variables =
+      scope === 'workspace'
+        ? environment.typedFor(this.folderOf(target), name, entry)
+        : environment.buildMcpRuntimeEnv();
     const resolve = (text: unknown) =>
       typeof text !== 'string'
         ? text
@@ -122,8 +131,12 @@ export class McpAuthorizations {
     }
   }
 
-  private entryOf({ workspacePath, name, scope }: McpInputTarget) {
-    return readMcpEntry(mcpSourceDir(this.needs.configDir, workspacePath, scope), name);
+  private entryOf(target: McpInputTarget) {
+    return readMcpEntry(this.folderOf(target), target.name);
+  }
+
+  private folderOf({ workspacePath, scope }: McpInputTarget): string {
+    return mcpSourceDir(this.needs.configDir, workspacePath, scope);
   }
 
   private agentProgram({ workspacePath }: McpInputTarget): AgentProgram {

@@ -27,9 +27,8 @@ export async function pollWorkItem(store: SessionStore): Promise<void> {
   }
 }
 
-/** Has the host reopen the session's work item for a further prompt. Null for a session without one. */
+/** Has the host reopen the session's work item for a further prompt. Null if it has none any more. */
 export async function prepareFollowUp(store: SessionStore): Promise<FollowUp | null> {
-  if (!(await findWorkItem(store))) return null;
   const { code, msg, data } = await digitalEmployeeClient.prepareSessionFollowUp(store.workspaceId, store.sessionId);
   if (code !== 0) throw new Error(msg || '无法恢复数字员工任务上下文');
   return data?.item ? { item: data.item, agent: data.agent ?? '', learningContext: data.learningContext } : null;
@@ -67,7 +66,7 @@ function buildEmployeeTaskSystemText({ sourceKey, branchName, worktreePath }: Se
 }
 
 /** A failure counts as no work item. */
-async function findWorkItem({ workspaceId, sessionId }: SessionStore): Promise<SessionWorkItem | null> {
+export async function findWorkItem({ workspaceId, sessionId }: SessionStore): Promise<SessionWorkItem | null> {
   const answer = await digitalEmployeeClient.getWorkItemBySession(workspaceId, sessionId).catch(() => null);
   return (answer?.code === 0 && answer.data?.item) || null;
 }

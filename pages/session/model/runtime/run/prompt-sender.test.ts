@@ -60,6 +60,21 @@ describe('sending', () => {
     expect(session.client.sessionPromptAsync.mock.calls[0]?.[2]).toMatchObject({ agent: 'team' });
   });
 
+  it('asks the host for the team and for the work item at the same time', async () => {
+    const asked = () => session.host.got('digitalEmployee:getWorkItemBySession').length;
+    let askedMeanwhile = 0;
+    const session = await openSession(undefined, {
+      'agentTeam:getSessionBinding': async () => {
+        await settle();
+        askedMeanwhile = asked();
+        return success({});
+      },
+    });
+    const before = asked();
+    await session.send();
+    expect(askedMeanwhile).toBe(before + 1);
+  });
+
   it("goes to a work item's worktree, and a kept prompt does not hold the employee's text", async () => {
     const session = await openSession(undefined, employee(success({ item, agent: 'e', learningContext: 'Learned' })));
     const prompt = { parts: [], system: ' Own ', tools: { bash: false } };

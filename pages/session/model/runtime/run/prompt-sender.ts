@@ -11,7 +11,7 @@ import { dropErrorParts } from '../messages/message-cards.ts';
 import { removeMessage, upsertMessageInfo, upsertPart } from '../messages/message-operations.ts';
 import { optimisticParts } from '../messages/part-rules.ts';
 import type { SessionStore } from '../session-store.ts';
-import { employeeFollowUpBody, prepareFollowUp } from './employee-follow-up.ts';
+import { employeeFollowUpBody, findWorkItem, prepareFollowUp } from './employee-follow-up.ts';
 import type { RunStatus } from './run-status.ts';
 
 /** Starts and stops the runs of one session. A started operation continues for that session, even after a switch. */
@@ -78,8 +78,8 @@ export class PromptSender {
 
   private async deliver(prompt: PromptBody): Promise<void> {
     const { store } = this;
-    const body = await this.withTeamAgent(prompt);
-    const followUp = await prepareFollowUp(store);
+    const [body, found] = await Promise.all([this.withTeamAgent(prompt), findWorkItem(store)]);
+    const followUp = found && (await prepareFollowUp(store));
     if (!followUp) return this.post(body);
 
     const { item, agent, learningContext } = followUp;

@@ -11,6 +11,8 @@ export const board: Translated<typeof zh> = {
   libraryFull: 'The storage is full. Changes to the library are not saved',
   libraryHint: 'Select a shape on the canvas to add it here, for use on all boards.',
   invalid: 'This is not a valid Velmor board',
+  missing: 'The file of this board is missing. It may have been moved or deleted.',
+  keptWhenClosed: 'When you close the board, its content is saved to a recovery copy.',
   busy: 'The board is being updated; retry shortly',
   conflict: 'The board revision changed; local edits were not overwritten',
   externalConflict: 'The Agent or another program updated this board while local edits were pending',

@@ -7,6 +7,8 @@ export const board = {
   libraryFull: '存储空间已满，素材库的更改未保存',
   libraryHint: '选中画布上的图形，即可添加到这里，供所有画板使用。',
   invalid: '这不是有效的Velmor画板文件',
+  missing: '找不到此画板的文件，它可能已被移动或删除。',
+  keptWhenClosed: '关闭画板时，其内容会保存为恢复副本。',
   busy: '画板正在被另一个操作更新，请稍后重试',
   conflict: '画板版本已变化，本地修改未被覆盖',
   externalConflict: 'Agent 或外部程序更新了画板，本地仍有未保存修改',

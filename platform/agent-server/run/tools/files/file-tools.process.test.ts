@@ -165,7 +165,7 @@ test.each(['openai', 'anthropic'] as const)('pictures and attached files reach a
     `[Attached file, content not included: ${agent.path('large')}]`,
     ...[
       '[Attached image: pasted]',
-      expect.stringMatching(/^\[Attached file, content not included: .*uploads\/\w{32}]$/),
+      expect.stringMatching(/^\[Attached file "pasted", content not included: .*uploads\/\w{32}]$/),
     ],
   ]);
   const pictures = agent.provider.calls.map(
@@ -178,6 +178,28 @@ test.each(['openai', 'anthropic'] as const)('pictures and attached files reach a
   const { tools } = await agent.run('Again', { model: { providerID: 'scripted', modelID: 'unlisted' } });
   expect(tools[0]?.state).toMatchObject({ error: expect.stringContaining('cannot see images') });
   expect(JSON.stringify(agent.provider.calls.at(-1)?.body)).not.toContain(PICTURE.toString('base64'));
+});
+
+test('a pasted file is named as the user knows it, beside the random name of its copy', async () => {
+  const agent = await startAgent();
+  const copies = [
+    ['.zarn/.velmor/uploads/1.csv', 'May.csv', 'id,amount'],
+    ['.zarn/.velmor/uploads/2.csv', 'June.csv', 'x'.repeat(70_000)],
+  ] as const;
+  for (const [path, , text] of copies) agent.write(path, text);
+  const parts = copies.map(([path, filename]) => ({
+    type: 'file',
+    url: pathToFileURL(agent.path(path)).href,
+    filename,
+    mime: 'text/csv',
+  }));
+  agent.provider.reply('Compared');
+  await agent.run('', { parts });
+  const [may, june] = copies.map(([path]) => agent.path(path));
+  expect(agent.provider.calls[0]?.prompts[0]?.split('\n')).toEqual([
+    ...[`<attached-file name="${may}" original-name="May.csv">`, 'id,amount', '</attached-file>'],
+    `[Attached file "June.csv", content not included: ${june}]`,
+  ]);
 });
 
 test('a picture from a phone is stored once when the model cannot get it, and named by its path', async () => {
