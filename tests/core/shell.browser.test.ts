@@ -118,7 +118,7 @@ it('writes what the pages store to the disk at once, also when they store someth
   // By default, Chromium would write one of them a minute.
   for (let index = 0; index < 8; index += 1) {
     const text = `sentence-${index}-${process.pid}`;
-    await page.evaluate((value) => localStorage.setItem('draft', value), text);
+    await page.evaluate(`localStorage.setItem('draft', '${text}')`);
     await until('the text on the disk', () => home.filesHolding(text).length > 0);
   }
 });
