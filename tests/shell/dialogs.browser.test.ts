@@ -6,7 +6,7 @@ import { WorkSidebar } from '../testing/work-sidebar.ts';
 import { userAtWork } from '../testing/work-window.ts';
 
 it('opens dialogs and menus by a double click as by a single one, and presses nothing that lies below', async () => {
-  const { page, program, view, work, openTab } = await userAtMarket();
+  const { page, home, program, view, work, openTab } = await userAtMarket();
   const sidebar = new WorkSidebar(program);
   const dialog = page.getByRole('dialog');
   const opens = async (button: Locator, opened: Locator) => {
@@ -21,6 +21,9 @@ it('opens dialogs and menus by a double click as by a single one, and presses no
   await sidebar.root.getByRole('button', { name: '新建任务区' }).dblclick();
   await page.keyboard.type('年报');
   expect(await dialog.getByRole('textbox').first().inputValue()).toBe('年报');
+  await dialog.getByRole('button', { name: '添加本机文件夹' }).dblclick();
+  await program.choosePath(home.makeFolder('报表'));
+  expect(page.context().pages()).toEqual([page]);
   await page.keyboard.press('Escape');
   await dialog.waitFor({ state: 'detached' });
 

@@ -62,6 +62,13 @@ test('a job for the next minute runs as a session, which can be opened from its 
   await press('保存');
   await program.notice('无法识别执行时间');
   expect(await time.inputValue()).toBe('25:99');
+  expect(await time.getAttribute('aria-invalid')).toBe('true');
+  await time.click();
+  await page.locator('.ant-picker-time-panel-column').first().getByText('07').click();
+  expect([await time.inputValue(), await time.getAttribute('aria-invalid')]).toEqual([
+    expect.stringMatching(/^\d\d:30$/),
+    'false',
+  ]);
   await time.fill('9：15');
   await time.press('Enter');
   await press('保存');
@@ -70,20 +77,31 @@ test('a job for the next minute runs as a session, which can be opened from its 
 
   await card('晨报').getByRole('button', { name: '编辑' }).click();
   await time.fill('18:45');
-  const lastDay = dialog.getByPlaceholder('结束日期');
-  await lastDay.fill('1/31/2099');
+  const [first, last] = [dialog.getByPlaceholder('开始日期'), dialog.getByPlaceholder('结束日期')];
+  // Both months can be reached in a narrow window.
+  await page.setViewportSize({ width: 400, height: 600 });
+  await first.click();
+  const calendar = page.locator('.ant-picker-dropdown-range');
+  await expect.poll(async () => (await calendar.boundingBox())?.x).toBeGreaterThanOrEqual(0);
+  await page.setViewportSize({ width: 1100, height: 800 });
+  await first.fill('2026-13-45');
+  await last.pressSequentially('2099-1-31');
+  await last.press('Tab');
   await press('保存');
   await program.notice('无法识别生效日期');
-  await lastDay.clear();
-  await lastDay.pressSequentially('2099-1-31');
+  expect([await first.inputValue(), await last.inputValue()]).toEqual(['2026-13-45', '2099-01-31']);
+  await first.clear();
+  await first.press('Tab');
   await press('保存');
   await dialog.waitFor({ state: 'detached' });
   const [saved] = jobsIn(workspace.path);
   expect(saved).toMatchObject({ cron: '45 18 1 * *', enabled: false, validUntil: Date.parse('2099-02-01T00:00') - 1 });
   expect(saved).not.toHaveProperty('description');
+  expect(saved).not.toHaveProperty('validFrom');
 
   await card('晨报').getByRole('button', { name: '编辑' }).click();
-  await lastDay.clear();
+  await last.clear();
+  await last.press('Tab');
   await dialog.getByText('按间隔').click();
   await dialog.getByRole('spinbutton').fill('90');
   await press('保存');

@@ -18,6 +18,10 @@ it('keeps the focus of a keyboard user in sight when a pressed button goes away'
   const folder = home.makeFolder('报表');
   await press(sidebar.root.getByRole('button', { name: '新建任务区' }));
   await press(sidebar.dialog.getByRole('button', { name: '添加本机文件夹' }));
+  await program.choosePath(home.makeFolder('别的'));
+  await hasFocus(sidebar.dialog.getByRole('textbox'));
+  await press(sidebar.dialog.getByRole('button', { name: '移除' }));
+  await press(sidebar.dialog.getByRole('button', { name: '添加本机文件夹' }));
   await program.choosePath(folder);
   await hasFocus(sidebar.dialog.getByRole('textbox'));
   await keyboard.press('Enter');
@@ -52,4 +56,25 @@ it('keeps the focus of a keyboard user in sight when a pressed button goes away'
   await skill.getByText('已安装').waitFor();
   await hasFocus(skill.getByRole('button'));
   expect(await page.evaluate(`document.activeElement.matches(':focus-visible')`)).toBe(true);
+
+  // The button of a version is disabled while it works.
+  await press(skill.getByRole('button', { name: /周报/ }));
+  const version = page.getByRole('dialog').getByRole('listitem').filter({ hasText: '1.0.0' }).getByRole('button');
+  await press(version);
+  await program.notice('已下载技能');
+  await hasFocus(version);
+  await keyboard.press('Escape');
+
+  // The question before a deletion closes after the button that asked it has gone.
+  const installed = page.getByRole('region', { name: '已安装' });
+  await press(installed.getByRole('button', { name: '删除' }));
+  await press(page.getByRole('dialog').getByRole('button', { name: '删除' }));
+  await installed.getByText('暂无本地技能').waitFor();
+  await page.locator('main :focus-visible').waitFor();
+
+  // A new chat begins in its field.
+  await press(page.getByRole('radio', { name: '工作模式' }));
+  await keyboard.press('ArrowRight');
+  await press(work.sidebar.getByRole('button', { name: '新对话' }));
+  await hasFocus(page.getByRole('textbox', { name: '尽管来问我～' }));
 });

@@ -2,6 +2,7 @@ import { PanelLeft, SquarePen } from 'lucide-react';
 import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import { LeaveRecordingQuestion } from '../../classic-chat/dictation/leave-recording-question.tsx';
+import { BEGIN_CHAT } from '../../classic-chat/model/new-chat.ts';
 import { useResearchContext } from '../../classic-chat/sources/research-provider.tsx';
 import { cn } from '../../shell/base/class-names.ts';
 import { useEverTrue } from '../../shell/base/ever-true.ts';
@@ -83,7 +84,7 @@ export function MainFrame({ children }: { children: ReactNode }) {
           <PanelLeft />
         </IconButton>
         {!inWorkMode && !sideOpen && !pageHasOwnTopBar && (
-          <IconButton title={t('chat.newChat')} onClick={() => void navigate('/')}>
+          <IconButton title={t('chat.newChat')} onClick={() => void navigate('/', BEGIN_CHAT)}>
             <SquarePen />
           </IconButton>
         )}

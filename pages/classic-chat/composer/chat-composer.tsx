@@ -9,6 +9,7 @@ import { useAppMode } from '../../shell/state/layout-state.tsx';
 import { AttachmentFileCard } from '../attachments/attachment-file-card.tsx';
 import { useFileContext } from '../attachments/file-provider.tsx';
 import { confirmLeaveWhileRecording } from '../dictation/active-recorder.ts';
+import { beginsChat } from '../model/new-chat.ts';
 import { useChatContext } from '../state/chat-provider.tsx';
 import { ChatComposerToolbar } from './chat-composer-toolbar.tsx';
 
@@ -104,16 +105,20 @@ export function ChatComposer(props: ChatComposerProps) {
   );
 }
 
-/** Puts the focus into the field whenever a conversation is opened. */
+/** Puts the focus into the field whenever a conversation is opened or begun. */
 function useFocusedField() {
   const field = useRef<HTMLTextAreaElement>(null);
   const inChat = useAppMode() === 'chat';
-  const { pathname } = useLocation();
+  const { pathname, key, state } = useLocation();
   // biome-ignore lint/correctness/useExhaustiveDependencies: another path is another conversation.
   useEffect(() => {
     // A user who moves by the keyboard keeps the focus where it is.
     if (inChat && !document.activeElement?.matches(':focus-visible')) field.current?.focus();
   }, [inChat, pathname]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each navigation has its own key, also to the same page.
+  useEffect(() => {
+    if (beginsChat(state)) field.current?.focus();
+  }, [key]);
   return field;
 }
 

@@ -10,6 +10,7 @@ import { Button } from '../../shell/kit/button.tsx';
 import { NavigationRow, ROW_SCROLLER } from '../../shell/kit/rows/list-row.tsx';
 import { confirmLeaveWhileRecording } from '../dictation/active-recorder.ts';
 import { groupChatHistory } from '../model/history-groups.ts';
+import { BEGIN_CHAT } from '../model/new-chat.ts';
 import { ConversationItem } from './conversation-item.tsx';
 import { PULL_RELEASE_DISTANCE, usePullToRefresh } from './pull-to-refresh.ts';
 
@@ -35,7 +36,7 @@ export function ConversationHistory({ source }: { source: ConversationSource }) 
     if (!(await confirmLeaveWhileRecording())) return;
     analytics.chat.newChat();
     // At once, so that a question typed right afterwards is not sent in the conversation that was open.
-    await navigate('/', { flushSync: true });
+    await navigate('/', BEGIN_CHAT);
   };
   return (
     <>

@@ -1,13 +1,13 @@
 import { DatePicker, Input, Select, Switch } from 'antd';
-import dayjs, { type Dayjs } from 'dayjs';
+import dayjs from 'dayjs';
 import { Folder } from 'lucide-react';
-import { useId } from 'react';
+import { type FocusEvent, type FormEvent, useId } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Field } from '../../shell/kit/field.tsx';
 import { useHalden } from '../../shell/state/halden-context.ts';
 import { workspaceDisplayName } from '../../work-area/model/workspace-labels.ts';
-import { ALL_READABLE, type JobForm, NO_RANGE } from '../model/cron/job-form.ts';
-import { DATE_FORMATS, ScheduleEditor } from './schedule-editor.tsx';
+import { type JobForm, NO_RANGE } from '../model/cron/job-form.ts';
+import { DATE_FORMATS, ScheduleEditor, typedText } from './schedule-editor.tsx';
 
 const MAX_NAME_LENGTH = 60;
 const HINT = 'text-cap text-ink-3';
@@ -140,64 +140,56 @@ function RawExpression({ id, form, onChange }: FieldsProps & { id: string }) {
 function RangeField({ form, onChange }: FieldsProps) {
   const { t } = useTranslation();
   const { range, unreadableDates } = form;
-  const unreadable = unreadableDates.includes(true);
-  const [format] = DATE_FORMATS;
 
   /** The picker reports neither a text that is no date nor an emptied field. */
-  function noteTyped(text: string, end: 0 | 1) {
-    onChange({ unreadableDates: replaceEnd(unreadableDates, end, text !== '' && !readDate(text)) });
-    if (text === '') onChange({ range: replaceEnd(range, end, null) });
+  function onTyped({ target, currentTarget }: FormEvent) {
+    if (!(target instanceof HTMLInputElement)) return;
+    const { value } = target;
+    const field = [...currentTarget.querySelectorAll('input')].indexOf(target);
+    const unreadable = value !== '' && !dayjs(value, DATE_FORMATS, true).isValid();
+    onChange({ unreadableDates: replaced(unreadableDates, field, unreadable) });
+    if (value === '') onChange({ range: replaced(range, field, null) });
   }
 
-  function takeTyped(text: string, end: 0 | 1) {
-    const date = readDate(text);
-    if (date && !date.isSame(range[end], 'day')) onChange({ range: replaceEnd(range, end, date) });
+  function takeShortDate({ target }: FocusEvent<HTMLElement>, field: number) {
+    const date = target instanceof HTMLInputElement ? dayjs(target.value, DATE_FORMATS, true) : null;
+    if (date?.isValid() && !date.isSame(range[field], 'day')) onChange({ range: replaced(range, field, date) });
+  }
+
+  /** A field keeps its text until it gets another date. */
+  function onPick(picked: JobForm['range']) {
+    const isSame = (field: number) => picked[field]?.valueOf() === range[field]?.valueOf();
+    onChange({ range: picked, unreadableDates: [unreadableDates[0] && isSame(0), unreadableDates[1] && isSame(1)] });
   }
 
   return (
     <Field label={t('halden.automations.validDateRange')}>
-      {(id) => {
-        const endOf = (input: HTMLInputElement) => (input.id === id ? 0 : 1);
-        return (
-          <div onInput={({ target }) => target instanceof HTMLInputElement && noteTyped(target.value, endOf(target))}>
-            <DatePicker.RangePicker
-              id={{ start: id }}
-              className="w-full"
-              allowEmpty={[true, true]}
-              // With all formats, the picker would take "2027-1-3" before "2027-1-31" is complete.
-              format={format}
-              placeholder={[
-                t('halden.automations.dateRangeStartPlaceholder'),
-                t('halden.automations.dateRangeEndPlaceholder'),
-              ]}
-              value={range}
-              status={unreadable ? 'error' : undefined}
-              preserveInvalidOnBlur={unreadable}
-              onBlur={({ target }) => target instanceof HTMLInputElement && takeTyped(target.value, endOf(target))}
-              // The picker itself reports only a finished range, and would show a single date that is never saved.
-              onCalendarChange={(picked, _texts, info) =>
-                onChange({
-                  range: picked,
-                  unreadableDates: replaceEnd(unreadableDates, info.range === 'start' ? 0 : 1, false),
-                })
-              }
-              onChange={(picked) =>
-                onChange(picked ? { range: picked } : { range: NO_RANGE, unreadableDates: ALL_READABLE })
-              }
-            />
-            <p className={`mt-1.5 ${HINT}`}>{t('halden.automations.leaveEmptyHint')}</p>
-          </div>
-        );
-      }}
+      {(id) => (
+        <div onInput={onTyped}>
+          <DatePicker.RangePicker
+            {...typedText(unreadableDates.includes(true))}
+            id={{ start: id }}
+            className="w-full"
+            allowEmpty={[true, true]}
+            // With the short format, the picker would take "2027-1-3" before "2027-1-31" is complete.
+            format={DATE_FORMATS[0]}
+            onBlur={(event) => takeShortDate(event, event.target.id === id ? 0 : 1)}
+            placeholder={[
+              t('halden.automations.dateRangeStartPlaceholder'),
+              t('halden.automations.dateRangeEndPlaceholder'),
+            ]}
+            value={range}
+            // The picker itself reports only a finished range, and would show a single date that is never saved.
+            onCalendarChange={onPick}
+            onClear={() => onChange({ range: NO_RANGE, unreadableDates: [false, false] })}
+          />
+          <p className={`mt-1.5 ${HINT}`}>{t('halden.automations.leaveEmptyHint')}</p>
+        </div>
+      )}
     </Field>
   );
 }
 
-function readDate(text: string): Dayjs | null {
-  const date = dayjs(text, DATE_FORMATS, true);
-  return date.isValid() ? date : null;
-}
-
-function replaceEnd<T>([start, end]: [T, T], which: 0 | 1, value: T): [T, T] {
-  return which === 0 ? [value, end] : [start, value];
+function replaced<Item>([first, last]: [Item, Item], field: number, item: Item): [Item, Item] {
+  return field === 0 ? [item, last] : [first, item];
 }

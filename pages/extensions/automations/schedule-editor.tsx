@@ -147,6 +147,7 @@ function OnceField({ value, onChange, ...typing }: ScheduleProps<'once'>) {
       {(field) => (
         <DatePicker
           {...field}
+          aria-invalid={field['aria-invalid'] || isOutOfReach(dayjs(value.datetime))}
           aria-label={t('halden.automations.proposal.timeLabel')}
           showTime={{ format: 'HH:mm' }}
           allowClear={false}
@@ -188,10 +189,21 @@ function TimeField({ value, onChange, ...typing }: ScheduleProps<'daily' | 'mont
 
 interface TypedTimeProps extends Pick<ScheduleProps, 'unreadable' | 'onTyped'> {
   formats: string[];
-  children(field: { format: string[]; status?: 'error'; preserveInvalidOnBlur: boolean }): ReactNode;
+  children(field: { format: string[] } & ReturnType<typeof typedText>): ReactNode;
 }
 
-/** A picker does not report a text that it cannot read. The field keeps such a text and shows that it is wrong. */
+/** For a picker. It does not report a text that it cannot read, so the field keeps the text and shows that it is wrong. */
+export function typedText(unreadable: boolean) {
+  return {
+    status: unreadable ? ('error' as const) : undefined,
+    preserveInvalidOnBlur: unreadable,
+    // The preview of the value under the pointer would replace the text.
+    previewValue: unreadable ? (false as const) : ('hover' as const),
+    // The picker's own mark stays when a value is then picked from the list.
+    'aria-invalid': unreadable,
+  };
+}
+
 function TypedTime({ formats, unreadable, onTyped, children }: TypedTimeProps) {
   return (
     <div
@@ -199,7 +211,7 @@ function TypedTime({ formats, unreadable, onTyped, children }: TypedTimeProps) {
         target instanceof HTMLInputElement && onTyped(dayjs(target.value, formats, true).isValid())
       }
     >
-      {children({ format: formats, status: unreadable ? 'error' : undefined, preserveInvalidOnBlur: unreadable })}
+      {children({ format: formats, ...typedText(unreadable) })}
     </div>
   );
 }

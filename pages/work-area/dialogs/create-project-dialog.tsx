@@ -50,9 +50,15 @@ function ProjectForm({ onClose, onCreate }: Omit<CreateProjectDialogProps, 'open
     const picked = await pickFolder();
     if (picked.error) throw new Error(picked.error);
     if (!picked.folder) return;
-    const folderName = picked.folder.split(/[\\/]/).findLast(Boolean) ?? '';
+    const folderName = nameOfFolder(picked.folder);
     changeFolder(picked.folder);
-    setName((typed) => (typed.trim() ? typed : folderName.slice(0, MAX_NAME_LENGTH)));
+    setName((typed) => (typed.trim() ? typed : folderName));
+  };
+
+  /** Also removes the name that the folder has given, or the next folder's project would have it. */
+  const removeFolder = (path: string) => {
+    changeFolder(null);
+    setName((typed) => (typed === nameOfFolder(path) ? '' : typed));
   };
 
   const create = () => {
@@ -97,7 +103,7 @@ function ProjectForm({ onClose, onCreate }: Omit<CreateProjectDialogProps, 'open
           <code title={folder} className="min-w-0 flex-1 truncate text-cap">
             {folder}
           </code>
-          <IconButton size={28} title={t('common.remove')} disabled={creating} onClick={() => changeFolder(null)}>
+          <IconButton size={28} title={t('common.remove')} disabled={creating} onClick={() => removeFolder(folder)}>
             <X size={14} />
           </IconButton>
         </div>
@@ -107,6 +113,7 @@ function ProjectForm({ onClose, onCreate }: Omit<CreateProjectDialogProps, 'open
           <Button
             size="small"
             icon={<FolderPlus size={14} />}
+            aria-haspopup="dialog"
             disabled={creating}
             onClick={() => void chooseFolder().catch(showFailure)}
           >
@@ -127,6 +134,8 @@ function ProjectForm({ onClose, onCreate }: Omit<CreateProjectDialogProps, 'open
     </Dialog>
   );
 }
+
+const nameOfFolder = (path: string) => (path.split(/[\\/]/).findLast(Boolean) ?? '').slice(0, MAX_NAME_LENGTH);
 
 function Failure({ id, text }: { id: string; text: string }) {
   return (

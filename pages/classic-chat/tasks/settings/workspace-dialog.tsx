@@ -78,7 +78,9 @@ export function WorkspaceDialog({ workspace, onClose, onChanged }: WorkspaceDial
         <Field required label={t('work.workspace.workDir')} htmlFor={pathId}>
           <div className="flex gap-2">
             <Input readOnly id={pathId} title={path} placeholder="/path/to/project" value={path} />
-            <Button onClick={() => void selectFolder()}>{t('common.select')}</Button>
+            <Button aria-haspopup="dialog" onClick={() => void selectFolder()}>
+              {t('common.select')}
+            </Button>
           </div>
           <p className="mt-1.5 text-cap text-ink-3">{t('work.workspace.workDirHint')}</p>
         </Field>

@@ -25,12 +25,11 @@ export interface JobForm extends Pick<CronJobInput, 'source' | 'automationPropos
   rawCron: string;
   /** The first and the last day. */
   range: [Dayjs | null, Dayjs | null];
-  /** Which of the two date fields hold a text that is no date. */
+  /** Which of the range's fields hold a text that is no date. */
   unreadableDates: [boolean, boolean];
 }
 
 export const NO_RANGE: JobForm['range'] = [null, null];
-export const ALL_READABLE: JobForm['unreadableDates'] = [false, false];
 
 export function fillJobForm(from: Partial<CronJob>, workspaceId: string): JobForm {
   const { name = '', description = '', prompt = '', outputPath = '', enabled = true, cron = '' } = from;
@@ -50,19 +49,19 @@ export function fillJobForm(from: Partial<CronJob>, workspaceId: string): JobFor
     rawCron: schedule ? '' : cron,
     // The dates of a one-time job follow from its time. Kept as a range, they would outlast a move to a later day.
     range: schedule?.mode === 'once' ? NO_RANGE : [dayOf(from.validFrom), dayOf(from.validUntil)],
-    unreadableDates: ALL_READABLE,
+    unreadableDates: [false, false],
   };
 }
 
 /** The catalogue key of what keeps the form from being saved. */
 export function faultOfJobForm(form: JobForm) {
-  const { name, prompt, workspaceId, schedule, unreadableTime } = form;
+  const { name, prompt, workspaceId, schedule, unreadableTime, unreadableDates } = form;
   if (!name.trim()) return 'halden.automations.fillName';
   if (!prompt.trim()) return 'halden.automations.fillPrompt';
   if (!workspaceId) return 'halden.automations.fillWorkspace';
   if (unreadableTime && schedule.mode === 'once') return 'halden.automations.unreadableDateTime';
   if (unreadableTime) return 'halden.automations.unreadableTime';
-  if (form.unreadableDates.includes(true)) return 'halden.automations.unreadableDate';
+  if (unreadableDates.includes(true)) return 'halden.automations.unreadableDate';
   if (schedule.mode === 'interval' && schedule.value > MAX_INTERVAL[schedule.unit]) {
     return 'halden.automations.intervalTooLong';
   }
