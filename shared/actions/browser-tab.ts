@@ -34,7 +34,8 @@ type NoPayload = Record<string, never>;
 export interface BrowserEventPayloads {
   'tab-created': { isAiTab: boolean; presentation: BrowserPresentation; url: string; title: string; isActive: boolean };
   'tab-closed': { wasActive: boolean; wasAiCurrent: boolean };
-  'tab-session-bound': { presentation: BrowserPresentation };
+  /** `isActive` when the session now shows the tab. */
+  'tab-session-bound': { presentation: BrowserPresentation; isActive: boolean };
   'agent-control-started': NoPayload;
   'agent-control-ended': { presentation: BrowserPresentation };
   /** Of the main frame only, and never for an aborted load. */

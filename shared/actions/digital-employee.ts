@@ -51,9 +51,13 @@ export interface DigitalEmployeeActions {
   >;
   /**
    * Without the long parts of the details, which "digitalEmployee:getWorkItem" gives. With the revision of an earlier
-   * answer, only what has changed since then.
+   * answer, only what has changed since then. With an `openId`, which may be null, only this item is whole and the others
+   * are rows: a page stands still while it takes a message of megabytes.
    */
-  'digitalEmployee:listWorkItems': Request<InWorkspace & { status?: string; knownRevision?: number }, WorkItemListing>;
+  'digitalEmployee:listWorkItems': Request<
+    InWorkspace & { status?: string; knownRevision?: number; openId?: string | null },
+    WorkItemListing
+  >;
   'digitalEmployee:nextBugKey': Request<InWorkspace, { sourceKey: string }>;
   'digitalEmployee:listSessionBindings': Request<
     InWorkspace & { workspacePathSnapshot?: string },

@@ -132,14 +132,27 @@ export interface WorkItem extends RunState {
   isCurrentExecution: boolean;
 }
 
+/** What a list of thousands of items needs of each. Every whole item is one, too. */
+export type WorkItemRow = Pick<
+  WorkItem,
+  'id' | 'workspaceId' | 'employeeId' | 'sourceKey' | 'title' | 'status' | 'createdAt' | 'updatedAt'
+> & {
+  detail: {
+    employeeInstanceId?: string;
+    employeeContext?: { instance?: { id?: string; name: string }; employee?: { id: string } };
+  };
+};
+
 /** The items of a workspace, or their changes since an earlier list. */
 export interface WorkItemListing {
   /** Newest first, except in a list of changes. */
-  items: WorkItem[];
+  items: WorkItemRow[];
   /** Identifies this state of the list in the next request. */
   revision?: number;
   /** The items that have left the list. Set only if `items` contains just the changes. */
   removedIds?: string[];
+  /** The item that the caller wants to have whole; null when it is not listed. */
+  openItem?: WorkItem | null;
 }
 
 /** One run of a work item. */

@@ -287,6 +287,16 @@ it('says why a damaged board cannot be opened, and lets a hostile one run and fe
     else expect(await notice.count()).toBe(0);
   }
 
+  // The placeholder of a picture that was never finished is not shown, but the user hears of it.
+  const unfinished = createEmptyBoard({ title: 'Unfinished' });
+  const placeholder = element('image', 100, { fileId: null, status: 'pending' });
+  unfinished.canvas.document.elements = [element('rectangle', 0, { backgroundColor: GREEN }), placeholder];
+  writeFileSync(inWorkspace('unfinished.vboard'), JSON.stringify(unfinished));
+  await board.open(inWorkspace('unfinished.vboard'));
+  await board.editor.getByText('有图片尚未添加完成').waitFor();
+  await board.shows(GREEN);
+  expect(await board.paints('#e7e7e7')).toBe(false);
+
   const remote = 'https://remote.example/';
   const hostile = createEmptyBoard({ title: 'Hostile' });
   const html = `<script>fetch('${remote}')</script>`;

@@ -58,7 +58,7 @@ it('moves a new prompt to the top, follows new messages, and does not move a use
   await view.says('Earlier 39.');
   await view.idle();
   await list.rests();
-  expect(await list.position()).toBe(0);
+  await list.bringsToTop('First prompt');
 
   const [begin, second, half, third, fourth, fifth] = [gate(), gate(), gate(), gate(), gate(), gate()];
   const look = { call: 'todoread', input: {} };
@@ -121,6 +121,24 @@ it('moves a new prompt to the top, follows new messages, and does not move a use
   await bar.getByText('Third prompt').waitFor();
   await list.reachesEnd();
   end.open();
+});
+
+it('opens a new session at its prompt, also when the whole answer is there before the list', async () => {
+  const { page, model, view, stored } = await userWithScriptedModel();
+  const list = geometryOf(page);
+  const loading = gate();
+  await page.route(/\/snapshot/, (route) => loading.wait().then(() => route.continue()), { times: 1 });
+  model.reply(paragraphs('Quick'));
+  const opening = page.waitForRequest(/\/snapshot/);
+  const started = view.start('Quick question');
+  await opening;
+  await expect.poll(async () => (await stored('Quick question')).status.type).toBe('idle');
+  loading.open();
+  await started;
+  await view.says('Quick 39.');
+  await view.idle();
+  await list.rests();
+  await list.bringsToTop('Quick question');
 });
 
 it('opens a long session at its end, renders the rest without moving, and finds any place in it', async () => {

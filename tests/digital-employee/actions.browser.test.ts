@@ -60,6 +60,11 @@ test('employees and work items can be managed before any run', async () => {
   const { detail, ...stored } = rows.workItem(id);
   expect((await request('digitalEmployee:getWorkItem', item)).data?.item).toMatchObject({ ...stored, detail });
   expect((await request('digitalEmployee:listWorkItems', inWorkspace)).data?.items).toMatchObject([stored]);
+  const view = await request('digitalEmployee:listWorkItems', { workspaceId, openId: id });
+  expect(view.data?.openItem).toMatchObject(stored);
+  // A list of thousands of items must stay small.
+  expect(JSON.stringify(view.data?.items).length).toBeLessThan(500);
+  expect(view.data?.items).toMatchObject([{ id, title: stored.title, detail: { employeeContext: { instance: {} } } }]);
   expect(await request('digitalEmployee:getWorkItem', { id: 'unknown' })).toMatchObject({
     code: 0,
     data: { item: null },

@@ -253,7 +253,7 @@ describe('the frame', () => {
     async function endSession() {
       await cloud.control('POST', 'fault', { path: '/api/v1/account/plexa/balance', status: 401 });
       await program.request('plexa:balance');
-      await screen.toasts('登录已过期，请重新登录');
+      await screen.shows('登录已过期，请重新登录');
       await screen.hasSize(LOGIN_WINDOW);
     }
 

@@ -110,9 +110,10 @@ it("works with the toolbar's buttons, and explains why a page cannot be reached"
   await view.start('Browse');
   await panel.open();
   await panel.add('浏览器');
-  await panel.region.locator('[aria-current="page"]').waitFor();
-
-  await go(`${site.url}/one`);
+  // The user can type the address at once.
+  await panel.address.and(page.locator(':focus')).waitFor();
+  await page.keyboard.insertText(`${site.url}/one`);
+  await page.keyboard.press('Enter');
   await panel.shows('Page one');
   await go(file);
   await panel.shows('Local page');

@@ -125,6 +125,7 @@ export function createEngine(needs: EngineNeeds) {
   const { startingWorkItems } = preparing;
   const recovery = new SessionRecovery({ getWorkItemStore, sessions, settlement, startingWorkItems, log });
   const startup = new StartupRecovery({
+    checkStore: () => access.check(),
     getWorkItemStore,
     sessions,
     recovery,

@@ -157,6 +157,19 @@ test('an opened session draws its last turns first, and others at once for a jum
   expect(screen.queryByText('Prompt 20')).toBeNull();
 });
 
+test('a run that goes on after another try leaves the reader where they are', async () => {
+  const messages = [...exchanges(3), message('user', 'u', ['Go'])];
+  const { update } = show({ messages });
+  update({ messages, busy: true });
+  await vi.waitFor(() => expect(scrolledTo.slice(-2)).toEqual(['u', 'u']));
+  const answering = [...messages, message('assistant', 'a', ['Working'])];
+  update({ messages: answering, status: { type: 'retry', attempt: 1, message: '503', next: 0 } });
+  scrolledTo.length = 0;
+  update({ messages: answering, busy: true });
+  await new Promise(requestAnimationFrame);
+  expect(scrolledTo.filter(Boolean)).toEqual([]);
+});
+
 test('a turn is deleted whole after a confirmation, and forked at its last message', () => {
   const [onDelete, onForkMessage] = [vi.fn(), vi.fn()];
   const tokens = { input: 750, output: 10, reasoning: 0, cache: { read: 0, write: 0 } };

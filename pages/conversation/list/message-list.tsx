@@ -1,6 +1,6 @@
 import type { PendingQuestion } from '@velmor/shared/actions/activity';
 import { ArrowDown } from 'lucide-react';
-import { useCallback, useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import type { RunTiming, SessionMessage, SessionStatus } from '../../session/model/runtime/message-model.ts';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
@@ -33,6 +33,8 @@ interface MessageListProps extends SharedRowProps {
   runTiming?: RunTiming | null;
   /** The question that the agent waits on. */
   question?: PendingQuestion | null;
+  /** The user has just sent the session's first prompt, which may have an answer before the list is shown. */
+  startedHere?: boolean;
 }
 
 /** The scrolling conversation. It fills the free height of a flex column. */
@@ -51,7 +53,7 @@ export function MessageList(props: MessageListProps) {
 function Conversation(props: MessageListProps) {
   const { messages, busy, status, preparing = false, skills = NO_SKILLS } = props;
   const { t } = useTranslation();
-  const sentPromptId = useSentPromptId(messages);
+  const sentPromptId = useSentPromptId(messages, props.startedHere);
   const marks = useRowMarks(props, sentPromptId);
   const [layout] = useState(() => new ListSections(messages, marks.question));
   const sections = layout.arrange(messages, marks);
@@ -60,20 +62,27 @@ function Conversation(props: MessageListProps) {
 
   // When one update calls for several scrolls, the last one wins: keep these in their order.
   // The earlier messages of a long session arrive after the newest, and must not scroll.
-  const { containerRef, endRef, scrollToBottom, isAtBottom } = useFollowOutput([messages.at(-1)?.info.id, busy], !busy);
-  const jumpToLastAnchor = useCallback(() => {
-    const anchor = [...(containerRef.current?.querySelectorAll('[data-message-id]') ?? [])].at(-1);
-    if (anchor) scrollIntoListView(anchor, 'start', 'instant');
-  }, [containerRef]);
-  useLayoutEffect(() => {
-    if (sentPromptId) jumpToLastAnchor();
-  }, [sentPromptId, jumpToLastAnchor]);
-  const runFollowsPrompt = busy && sentPromptId !== undefined;
+  const opensAtRest = !busy && sentPromptId === undefined;
+  const { containerRef, endRef, scrollToBottom, isAtBottom } = useFollowOutput(
+    [messages.at(-1)?.info.id, busy],
+    opensAtRest,
+  );
+  const jumpToSentPrompt = useCallback(() => {
+    const prompt =
+      sentPromptId && containerRef.current?.querySelector(`[data-message-id="${CSS.escape(sentPromptId)}"]`);
+    if (prompt) scrollIntoListView(prompt, 'start', 'instant');
+  }, [containerRef, sentPromptId]);
+  useLayoutEffect(jumpToSentPrompt, [jumpToSentPrompt]);
+  // Once for each prompt: its run may pause for another try, and the reader has moved on by then.
+  const promptOfRun = useRef<string>(undefined);
   useEffect(() => {
-    if (!runFollowsPrompt) return;
-    const frame = requestAnimationFrame(jumpToLastAnchor);
+    if (!busy || promptOfRun.current === sentPromptId) return;
+    const frame = requestAnimationFrame(() => {
+      promptOfRun.current = sentPromptId;
+      jumpToSentPrompt();
+    });
     return () => cancelAnimationFrame(frame);
-  }, [runFollowsPrompt, jumpToLastAnchor]);
+  }, [busy, sentPromptId, jumpToSentPrompt]);
 
   const scrollToMessage = useCallback(
     (messageId: string) => {
@@ -155,9 +164,11 @@ function useDrawnBlocks(layout: ListSections) {
   return { drawn, drawBlock };
 }
 
-/** The last prompt that has stood at the end of the list. */
-function useSentPromptId(messages: readonly SessionMessage[]): string | undefined {
-  const [promptId, setPromptId] = useState<string>();
+/** The last prompt that has stood at the end of the list. In a session that was started here, its first one has. */
+function useSentPromptId(messages: readonly SessionMessage[], startedHere = false): string | undefined {
+  const [promptId, setPromptId] = useState(() =>
+    startedHere ? messages.find(({ info }) => info.role === 'user')?.info.id : undefined,
+  );
   const last = messages.at(-1)?.info;
   if (last?.role === 'user' && last.id !== promptId) setPromptId(last.id);
   return promptId;

@@ -57,14 +57,18 @@ test.each([
   ['#1-getting-started', '1. Getting started!'],
   ['#usage', 'Usage'],
   ['#usage-1', '`usage`'],
+  ['#options', '<a id=options></a>'],
+  ['#opt-level', '<a name="opt-level"></a>'],
+  ['#levels', '<a id="other"></a>Levels'],
   ['#gone', undefined],
-])('a click on the link %s shows the heading %s of the same text', (address, heading) => {
-  const text =
-    '<div class="markdown-view"><h2>安装</h2><h3>1. Getting started!</h3><h2>Usage</h2><h2>`usage`</h2></div>';
+])('a click on the link %s shows the place %s of the same text', (address, heading) => {
+  const text = `<div class="markdown-view"><h2>安装</h2><h3>1. Getting started!</h3><h2>Usage</h2><h2>\`usage\`</h2>
+    <p>&lt;a id=options&gt;&lt;/a&gt;</p><ul><li>Level<p>&lt;a name="opt-level"&gt;&lt;/a&gt;</p></li></ul>
+    <h2>&lt;a id="other"&gt;&lt;/a&gt;Levels</h2></div>`;
   document.body.innerHTML = `${text}${text.replace('</div>', '<a>Link</a></div>')}`;
   const shown = vi.fn();
   Element.prototype.scrollIntoView = function scrollIntoView() {
-    shown(this.textContent, this.parentElement === document.querySelectorAll('.markdown-view')[1]);
+    shown(this.textContent, this.closest('.markdown-view') === document.querySelectorAll('.markdown-view')[1]);
   };
   const link = document.querySelector('a');
   link?.setAttribute('href', address);

@@ -17,6 +17,8 @@ const MIDDLE_BUTTON = 1;
 /** A double click on these does the same as a single one. */
 const PRESSED_ONCE = 'a, [data-local-file-path], .referer-badge, .mermaid-source-toggle, .visual-widget-source-toggle';
 const WEB_ADDRESS = /^https?:/i;
+/** The start tag of a named place, with the name in one of the groups, or the end tag. */
+const ANCHOR_TAG = /<a\s+(?:id|name)\s*=\s*(?:"([^"<>]*)"|'([^'<>]*)'|([^\s"'<>]+))\s*\/?>|<\/a>/gi;
 
 interface ClickContext {
   appMode: AppMode;
@@ -70,8 +72,11 @@ export function handleMarkdownKey(event: KeyboardEvent): void {
 function followLink(address: string, { appMode, workingDir }: ClickContext, clicked: Element): void {
   const isWeb = WEB_ADDRESS.test(address);
   if (address.startsWith('#')) {
-    const heading = headingOf(address.slice(1), clicked.closest('.markdown-view'));
-    if (heading) scrollIntoListView(heading, 'start', 'smooth');
+    const text = clicked.closest('.markdown-view');
+    if (text) finishInsertion(text);
+    const name = percentDecoded(address.slice(1)) ?? address.slice(1);
+    const target = text && (headingOf(name, text) ?? anchorOf(name, text));
+    if (target) scrollIntoListView(target, 'start', 'smooth');
   } else if (/^mailto:/i.test(address) || (isWeb && appMode === 'chat')) {
     // The chat has no side panel.
     void openForeignLink(address);
@@ -87,13 +92,21 @@ function followLink(address: string, { appMode, workingDir }: ClickContext, clic
  * The heading that a link of a table of contents means. Such links are made from the heading's text, with "-" for blanks
  * and without most signs; those to a repeated heading end with its number. Other texts of the page may have the same.
  */
-function headingOf(fragment: string, text: Element | null): Element | undefined {
-  if (text) finishInsertion(text);
-  const headings = [...(text?.querySelectorAll('h1, h2, h3, h4, h5, h6') ?? [])];
-  const named = (name: string) => headings.filter(({ textContent }) => lettersOf(textContent) === lettersOf(name));
-  const name = percentDecoded(fragment) ?? fragment;
-  const [, repeated = '', number] = /^(.+)-(\d+)$/.exec(name) ?? [];
-  return named(name)[0] ?? named(repeated)[Number(number)];
+function headingOf(fragment: string, text: Element): Element | undefined {
+  const headings = [...text.querySelectorAll('h1, h2, h3, h4, h5, h6')];
+  const named = (name: string) =>
+    headings.filter(({ textContent }) => lettersOf(textContent.replace(ANCHOR_TAG, '')) === lettersOf(name));
+  const [, repeated = '', number] = /^(.+)-(\d+)$/.exec(fragment) ?? [];
+  return named(fragment)[0] ?? named(repeated)[Number(number)];
+}
+
+/** Many documents mark a place with `<a id="options"></a>`, which is shown as text like all HTML. */
+function anchorOf(name: string, text: Element): Element | undefined {
+  const placesIn = (element: Element) => [...element.querySelectorAll('p, h1, h2, h3, h4, h5, h6, li, td, th')];
+  const isMarked = ({ textContent }: Element) =>
+    [...textContent.matchAll(ANCHOR_TAG)].some(([, ...names]) => names.includes(name));
+  // A list item also has the text of its paragraphs and of the lists in it.
+  return placesIn(text).find((place) => isMarked(place) && !placesIn(place).some(isMarked));
 }
 
 function lettersOf(text: string): string {

@@ -7,7 +7,7 @@ import { KitProvider } from '../../shell/kit/kit-provider.tsx';
 import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
 import { stubResizeObserver } from '../../shell/testing/resize-observer.ts';
 import { failure, installTestHost, success } from '../../shell/testing/test-host.ts';
-import { workItem } from '../work-items/testing/work-items.ts';
+import { listingOf, workItem } from '../work-items/testing/work-items.ts';
 import { DigitalEmployeeTaskBoard } from './task-board.tsx';
 
 afterEach(cleanup);
@@ -20,7 +20,7 @@ const UPDATE = 'digitalEmployee:updateWorkItem';
 /** A board whose one item is open. */
 async function openItem(item: WorkItem, handlers: Parameters<typeof installTestHost>[0] = {}) {
   const host = installTestHost({
-    'digitalEmployee:listWorkItems': () => success({ items: [item] }),
+    'digitalEmployee:listWorkItems': (params) => listingOf([item], params),
     'digitalEmployee:listCapabilityLearnings': () => success({ items: [] }),
     'digitalEmployee:getFeedbackSyncState': () => success({ available: false }),
     'digitalEmployee:listEvents': () => success({ items: [] }),

@@ -46,11 +46,12 @@ export function DigitalEmployeeTaskBoard(props: TaskBoardProps) {
     })),
   );
 
+  // First, so that the first list brings it along.
+  useEffect(() => board.openItem(initialTaskId), [board, initialTaskId]);
   useEffect(() => {
     board.start();
     return () => board.stop();
   }, [board]);
-  useEffect(() => board.openItemOnceListed(initialTaskId), [board, initialTaskId]);
 
   return (
     <div className="grid grid-cols-1 gap-3">
@@ -101,7 +102,7 @@ function TaskList(props: TaskBoardProps & { board: WorkItemBoard }) {
   return (
     <WorkItemList
       items={shown}
-      onSelect={(item) => board.openItem(item)}
+      onSelect={(item) => board.openItem(item.id)}
       employeeName={(item) => workItemEmployeeName(item, employees) ?? ''}
       workspaceName={() => workspaceName(workspace)}
       statusName={({ status }) => labelOf(workItemStatusLabels, status)}

@@ -8,6 +8,7 @@ import { HaldenContext, type HaldenValue } from '../../shell/state/halden-contex
 import { HaldenAppProvider } from '../../shell/state/work-page-state.tsx';
 import { stubResizeObserver } from '../../shell/testing/resize-observer.ts';
 import { failure, installTestHost, lateAnswer, success, toasts } from '../../shell/testing/test-host.ts';
+import { listingOf } from '../work-items/testing/work-items.ts';
 import { DigitalEmployeeHub } from './digital-employee-hub.tsx';
 
 afterEach(cleanup);
@@ -122,7 +123,7 @@ test.each([
 ])('the session of a finished task $what', async ({ getSession, shown }) => {
   const item = { ...ITEM, status: 'COMPLETED', rootSessionId: 's1' };
   const { onGotoSession } = showHub(
-    { 'digitalEmployee:listWorkItems': () => success({ items: [item] }) },
+    { 'digitalEmployee:listWorkItems': (params) => listingOf([item], params) },
     { getSession },
   );
   await userEvent.click((await screen.findAllByRole('button', { name: /Blank page/ }))[0] as Element);

@@ -1,4 +1,4 @@
-import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import type { WorkItemRow } from '@velmor/shared/digital-employee/work-item';
 import { useEffect, useState } from 'react';
 import { areSameWorkItems, pollAllWorkItems, type WorkItemPass } from '../model/all-work-items.ts';
 
@@ -24,6 +24,6 @@ export function useAllWorkItems(workspaceIds: readonly string[]) {
   }, [workspaces]);
 
   /** Adds a new item before the next read returns it. */
-  const add = (item: WorkItem) => setState((before) => ({ ...before, items: [item, ...before.items] }));
+  const add = (item: WorkItemRow) => setState((before) => ({ ...before, items: [item, ...before.items] }));
   return { ...state, add };
 }

@@ -1,5 +1,5 @@
 import type { EmployeeListing } from '@velmor/shared/actions/digital-employee';
-import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import type { WorkItemRow } from '@velmor/shared/digital-employee/work-item';
 import { Select } from 'antd';
 import { ClipboardList } from 'lucide-react';
 import { useTranslation } from '../../shell/base/translation.ts';
@@ -29,7 +29,7 @@ export const NO_FILTER: TaskFilter = { workspaceId: '', employeeId: '', status: 
 interface WorkbenchProps {
   employees: Pick<EmployeeListing, 'items' | 'workspaceCapabilities'>;
   workspaces: readonly Workspace[];
-  tasks: { items: readonly WorkItem[]; loading: boolean };
+  tasks: { items: readonly WorkItemRow[]; loading: boolean };
   filter: TaskFilter;
   newTask: NewTask;
   onFilter(change: Partial<TaskFilter>): void;

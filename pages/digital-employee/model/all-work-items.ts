@@ -1,4 +1,4 @@
-import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import type { WorkItemRow } from '@velmor/shared/digital-employee/work-item';
 import { compareTexts } from './compare-texts.ts';
 import { ListedWorkItems } from './listed-work-items.ts';
 import { dataOf } from './reply-data.ts';
@@ -7,7 +7,7 @@ const INTERVAL_MS = 5000;
 
 export interface WorkItemPass {
   /** Newest first. */
-  items: WorkItem[];
+  items: WorkItemRow[];
   /** At least one workspace could not be read. */
   incomplete: boolean;
 }
@@ -43,7 +43,7 @@ export function pollAllWorkItems(workspaceIds: readonly string[], onPass: (pass:
 }
 
 /** Every write of an item gives it a new time. Comparing these is much cheaper than drawing hundreds of rows again. */
-export function areSameWorkItems(before: readonly WorkItem[], now: readonly WorkItem[]): boolean {
+export function areSameWorkItems(before: readonly WorkItemRow[], now: readonly WorkItemRow[]): boolean {
   return (
     before.length === now.length &&
     before.every(({ id, updatedAt, status }, index) => {

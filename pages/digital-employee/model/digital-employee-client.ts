@@ -10,8 +10,8 @@ export const digitalEmployeeClient = {
   listEmployees: (workspaceIds: string[]) => callHost('digitalEmployee:listEmployees', { workspaceIds }, SILENT),
   saveEmployee: (input: ParamsOf<'digitalEmployee:saveEmployee'>['input']) =>
     callHost('digitalEmployee:saveEmployee', { input }),
-  listWorkItems: (workspaceId: string, status?: string, knownRevision?: number) =>
-    callHost('digitalEmployee:listWorkItems', { workspaceId, status, knownRevision }, SILENT),
+  listWorkItems: (workspaceId: string, openId: string | null, knownRevision?: number) =>
+    callHost('digitalEmployee:listWorkItems', { workspaceId, openId, knownRevision }, SILENT),
   nextBugKey: (workspaceId: string) => callHost('digitalEmployee:nextBugKey', { workspaceId }, SILENT),
   listSessionBindings: (workspaceId: string, workspacePathSnapshot?: string) =>
     callHost('digitalEmployee:listSessionBindings', { workspaceId, workspacePathSnapshot }, SILENT),

@@ -1,10 +1,10 @@
 import type { ActionResult } from '@velmor/shared/action-message';
-import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import type { WorkItem, WorkItemRow } from '@velmor/shared/digital-employee/work-item';
 import { compareTexts } from './compare-texts.ts';
 import { digitalEmployeeClient } from './digital-employee-client.ts';
 
 interface Reading {
-  items: WorkItem[];
+  items: WorkItemRow[];
   revision: number;
 }
 
@@ -14,20 +14,23 @@ export class ListedWorkItems {
 
   constructor(private readonly workspaceId: string) {}
 
-  /** The whole list, newest first. Without a change it is the same array as before. */
-  async read(): Promise<ActionResult<{ items: WorkItem[] }>> {
+  /**
+   * The whole list, newest first, and the item of that id with all that is shown when it is open. Without a change the
+   * list is the same array as before.
+   */
+  async read(openId: string | null = null): Promise<ActionResult<{ items: WorkItemRow[]; openItem: WorkItem | null }>> {
     const known = this.latest;
-    const answer = await digitalEmployeeClient.listWorkItems(this.workspaceId, undefined, known?.revision);
+    const answer = await digitalEmployeeClient.listWorkItems(this.workspaceId, openId, known?.revision);
     if (answer.code !== 0 || !answer.data) return { ...answer, data: null };
-    const { items: sent, revision, removedIds } = answer.data;
+    const { items: sent, revision, removedIds, openItem = null } = answer.data;
     const items = known && removedIds ? withChanges(known.items, sent, removedIds) : sent;
     // A later read may be answered first.
     if (revision !== undefined && revision >= (this.latest?.revision ?? 0)) this.latest = { items, revision };
-    return { ...answer, data: { items } };
+    return { ...answer, data: { items, openItem } };
   }
 }
 
-function withChanges(items: WorkItem[], changed: WorkItem[], removedIds: string[]): WorkItem[] {
+function withChanges(items: WorkItemRow[], changed: WorkItemRow[], removedIds: string[]): WorkItemRow[] {
   if (changed.length + removedIds.length === 0) return items;
   const listed = new Map(items.map((item) => [item.id, item]));
   for (const id of removedIds) listed.delete(id);

@@ -1,7 +1,7 @@
-import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
+import type { WorkItemRow } from '@velmor/shared/digital-employee/work-item';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { failure, installTestHost, lateAnswer, success } from '../../shell/testing/test-host.ts';
-import { workItem } from '../work-items/testing/work-items.ts';
+import { listingOf, workItem } from '../work-items/testing/work-items.ts';
 import { WorkItemBoard } from './work-item-board.ts';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -13,7 +13,7 @@ const POLL_MS = 3000;
 function startBoard(handlers: Record<string, (params: never) => unknown> = {}) {
   const host = { items: [workItem()] };
   const requests = installTestHost({
-    'digitalEmployee:listWorkItems': () => success({ items: host.items }),
+    'digitalEmployee:listWorkItems': (params) => listingOf(host.items, params),
     'digitalEmployee:listCapabilityLearnings': () => success({ items: [] }),
     'digitalEmployee:listEvents': () => success({ items: [] }),
     'digitalEmployee:listExecutions': () => success({ items: [] }),
@@ -25,7 +25,7 @@ function startBoard(handlers: Record<string, (params: never) => unknown> = {}) {
   return { host, board, requests, view: () => board.view.getState() };
 }
 
-const titles = (items: WorkItem[] | null) => items?.map(({ title }) => title);
+const titles = (items: WorkItemRow[] | null) => items?.map(({ title }) => title);
 const settle = () => vi.advanceTimersByTimeAsync(0);
 
 test('an answer that a newer refresh has overtaken changes nothing', async () => {
@@ -61,14 +61,14 @@ test('a failed read keeps what is shown and says so until a read works', async (
 
 test('a history that cannot be read is not shown as empty', async () => {
   const { board, view } = startBoard({ 'digitalEmployee:listEvents': () => failure('locked') });
-  board.openItem(workItem());
+  board.openItem('item');
   await settle();
   expect(view()).toMatchObject({ history: null, historyError: 'locked' });
 });
 
 test('a new item opens once, as soon as the list holds it, and then follows the list', async () => {
   const { host, board, view } = startBoard();
-  board.openItemOnceListed('new');
+  board.openItem('new');
   await settle();
   expect(view().openItem).toBeNull();
 
@@ -93,7 +93,7 @@ test('a failed start says why and shows what the host recorded, until the next o
     },
   });
   await settle();
-  board.openItem(workItem());
+  board.openItem('item');
   const started = board.execute('item');
   expect(view().busy).toBe(true);
   expect(await started).toBe(false);
@@ -119,7 +119,8 @@ test('a deleted item closes, and its history is asked for no more', async () => 
       return success({ item });
     },
   });
-  board.openItem(workItem());
+  board.openItem('item');
+  await settle();
   await board.delete('item');
   expect(view()).toMatchObject({ openItem: null, items: [] });
   await vi.advanceTimersByTimeAsync(POLL_MS);

@@ -5,6 +5,7 @@ import type {
   WorkItemEdit,
   WorkItemEvent,
   WorkItemExecution,
+  WorkItemRow,
 } from '@velmor/shared/digital-employee/work-item';
 import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../shell/base/error-message.ts';
@@ -24,7 +25,7 @@ interface WorkItemHistory {
 
 export interface WorkItemBoardView {
   /** All of the workspace, the newest first. Null until they could be read. */
-  items: WorkItem[] | null;
+  items: WorkItemRow[] | null;
   learnings: CapabilityLearning[];
   /** One action runs at a time. */
   busy: boolean;
@@ -73,7 +74,7 @@ export class WorkItemBoard {
   private stopRefreshing = () => {};
   private stopHistory = () => {};
   private latestRefresh = 0;
-  /** Opens as soon as the list holds it. */
+  /** Opens as soon as it is read, which a new item may not be in the first list. */
   private awaitedItemId: string | null = null;
 
   private readonly listed: ListedWorkItems;
@@ -94,16 +95,10 @@ export class WorkItemBoard {
     this.stopHistory();
   }
 
-  openItem(item: WorkItem): void {
-    this.stopHistory();
-    this.view.setState({ openItem: item, history: null, historyError: null });
-    this.stopHistory = repeat(() => this.readHistory(item.id));
-  }
-
-  /** For an item that may be so new that the list does not hold it yet. Null forgets the one that was awaited. */
-  openItemOnceListed(id: string | null): void {
+  /** Shows an item once it is read, also one that the list does not hold yet. Null forgets the one that was awaited. */
+  openItem(id: string | null): void {
     this.awaitedItemId = id;
-    this.openAwaitedItem();
+    if (id !== null && this.started) void this.refreshBoard();
   }
 
   dismissError(): void {
@@ -118,12 +113,12 @@ export class WorkItemBoard {
   /** Opens the item that a learning came from, also when it has left the list. */
   async openSourceOf({ sourceWorkItemId }: CapabilityLearning): Promise<void> {
     const listed = this.view.getState().items?.find(({ id }) => id === sourceWorkItemId);
-    if (listed) return this.openItem(listed);
+    if (listed) return this.openItem(listed.id);
     let failure: string | undefined;
     try {
       const { code, data, msg } = await client.getWorkItem(sourceWorkItemId, this.workspaceId);
       if (!this.started) return;
-      if (code === 0 && data?.item) return this.openItem(data.item);
+      if (code === 0 && data?.item) return this.show(data.item);
       failure = code === 0 ? '' : msg;
     } catch (error) {
       failure = messageOf(error);
@@ -222,26 +217,24 @@ export class WorkItemBoard {
 
   async refreshBoard(): Promise<void> {
     const thisRefresh = ++this.latestRefresh;
+    const openId = this.awaitedItemId ?? this.view.getState().openItem?.id;
     const [items, learnings] = await Promise.allSettled([
-      this.listed.read(),
+      this.listed.read(openId),
       client.listCapabilityLearnings(this.workspaceId),
     ]);
     if (!this.started || thisRefresh !== this.latestRefresh) return;
 
-    const listed = readDataOf(items)?.items;
+    const { items: listed, openItem: read } = readDataOf(items) ?? {};
     const learned = readDataOf(learnings)?.items;
     let refreshError = listed ? null : reasonOf(items);
     if (!learned) refreshError = i18n.t('halden.digitalEmployeeRelease.learningLoadFailed');
-    this.view.setState((before) => {
-      const shown = listed ?? before.items;
-      return {
-        items: shown,
-        learnings: keepIfSame(before.learnings, learned ?? before.learnings),
-        refreshError,
-        openItem: shown?.find(({ id }) => id === before.openItem?.id) ?? before.openItem,
-      };
-    });
-    this.openAwaitedItem();
+    this.view.setState((before) => ({
+      items: listed ?? before.items,
+      learnings: keepIfSame(before.learnings, learned ?? before.learnings),
+      refreshError,
+      openItem: read && read.id === before.openItem?.id ? keepIfSame(before.openItem, read) : before.openItem,
+    }));
+    if (read && read.id === this.awaitedItemId) this.show(read);
   }
 
   /**
@@ -282,11 +275,11 @@ export class WorkItemBoard {
     else this.view.setState({ historyError: reasonOf(read ? executions : events) });
   }
 
-  private openAwaitedItem(): void {
-    const item = this.view.getState().items?.find(({ id }) => id === this.awaitedItemId);
-    if (!item) return;
+  private show(item: WorkItem): void {
     this.awaitedItemId = null;
-    this.openItem(item);
+    this.stopHistory();
+    this.view.setState({ openItem: item, history: null, historyError: null });
+    this.stopHistory = repeat(() => this.readHistory(item.id));
   }
 }
 

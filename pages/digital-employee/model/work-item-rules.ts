@@ -1,5 +1,5 @@
 import type { EmployeeRecord } from '@velmor/shared/digital-employee/employee';
-import type { WorkItem, WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
+import type { WorkItem, WorkItemRow, WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
 import { textOrNone } from '../../shell/base/text-values.ts';
 
 const DEFAULT_EMPLOYEE_ID = 'software-bug-fixer';
@@ -14,7 +14,7 @@ const ENDED: readonly WorkItemStatus[] = ['MERGED', 'COMPLETED', 'CLOSED', 'CANC
 const WAITING: readonly WorkItemStatus[] = ['NEW', 'READY'];
 
 /** The employee that an item belongs to. Items of older versions name it only in their detail. */
-export function workItemEmployeeId({ employeeId, detail }: Pick<WorkItem, 'employeeId' | 'detail'>): string {
+export function workItemEmployeeId({ employeeId, detail }: Pick<WorkItemRow, 'employeeId' | 'detail'>): string {
   const { employeeContext, employeeInstanceId } = detail ?? {};
   return (
     employeeId ??
@@ -26,13 +26,13 @@ export function workItemEmployeeId({ employeeId, detail }: Pick<WorkItem, 'emplo
 }
 
 /** The employee's name, also if it is no longer listed. Undefined when the item does not contain it either. */
-export function workItemEmployeeName(item: WorkItem, employees: readonly EmployeeRecord[]): string | undefined {
+export function workItemEmployeeName(item: WorkItemRow, employees: readonly EmployeeRecord[]): string | undefined {
   const id = workItemEmployeeId(item);
   return employees.find((employee) => employee.id === id)?.name ?? item.detail?.employeeContext?.instance?.name;
 }
 
 /** An empty employee or status matches all items. */
-export function filterWorkItems(items: readonly WorkItem[], employeeId: string, status: string): WorkItem[] {
+export function filterWorkItems(items: readonly WorkItemRow[], employeeId: string, status: string): WorkItemRow[] {
   return items.filter(
     (item) => (!employeeId || workItemEmployeeId(item) === employeeId) && (!status || item.status === status),
   );

@@ -96,6 +96,7 @@ export function SessionView(props: SessionViewProps) {
             streamingMessageId={runtime.streamingMessageId}
             runTiming={runtime.runTiming}
             question={question}
+            startedHere={runtime.startedHere}
             onFileClick={sidePanel.onFileClick}
             onResend={closed ? undefined : prefillComposer}
             onDelete={deleteAllowed ? runtime.deleteMessage : undefined}

@@ -23,7 +23,7 @@ import { useDarkMode } from '../../shell/base/dark-mode.ts';
 import { useStableCallback } from '../../shell/base/stable-callback.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { storedLibrary, storeLibrary } from '../model/board/board-library.ts';
-import { boardScene, type CanvasContent, inertElement } from '../model/board/board-scene.ts';
+import { boardScene, type CanvasContent, inertElement, isUnfinishedPicture } from '../model/board/board-scene.ts';
 import type { BoardSession } from '../model/board/board-session.ts';
 import { addText, isDiagramSource, pasteDiagram } from './pasted-diagram.ts';
 import { useTextOfPastedWebPages } from './pasted-web-page.ts';
@@ -58,15 +58,15 @@ export function BoardCanvas({ board, session, onLinkOpen }: BoardCanvasProps) {
   const { i18n, t } = useTranslation();
   const dark = useDarkMode();
   const [initialBoard] = useState(board);
-  const initialData = useMemo(
-    () => ({
-      ...restored(boardScene(initialBoard)),
+  const initialData = useMemo(() => {
+    const scene = boardScene(initialBoard);
+    return {
+      ...restored({ ...scene, elements: scene.elements.filter((element) => !isUnfinishedPicture(element)) }),
       // Without a list, the canvas would still show that of the last board, and lose it at the next change.
       libraryItems: storedLibrary() as NonNullable<ImportedDataState['libraryItems']>,
       scrollToContent: true,
-    }),
-    [initialBoard],
-  );
+    };
+  }, [initialBoard]);
   const menu = useMemo(() => <MainMenu />, []);
   const api = useRef<ExcalidrawImperativeAPI>(null);
   const attached = useRef(false);

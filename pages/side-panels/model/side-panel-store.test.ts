@@ -222,8 +222,10 @@ test('the panel opens once for each result of the agent, also for one that is re
   panel.emit('agent-control-started', 'next', {}, { sessionId: null });
   panel.emit('agent-control-ended', 'next', { presentation: 'panel' }, { sessionId: null });
   expect(panel.state().open).toBe(false);
-  panel.emit('tab-session-bound', 'next', { presentation: 'panel' }, { sessionId: 'B' });
+  panel.emit('tab-session-bound', 'next', { presentation: 'panel', isActive: true }, { sessionId: 'B' });
   expect(panel.state()).toMatchObject({ open: true, activePageId: 'browser:next' });
+  panel.emit('tab-session-bound', 'work', { presentation: 'automation', isActive: false }, { sessionId: 'B' });
+  expect(panel.state()).toMatchObject({ activePageId: 'browser:next', activeBrowserTabId: 'next' });
 });
 
 test.each([

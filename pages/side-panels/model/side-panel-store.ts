@@ -152,7 +152,7 @@ export class SidePanelStore {
       this.answerDownload(event.payload.url);
     }
     if (event.type === 'tab-session-bound') {
-      if (own) this.followTab(tabId);
+      if (own && event.payload.isActive) this.followTab(tabId);
       void this.refreshBrowserTabs();
     }
     // An agent that releases its page at once does so before the tab has a session.

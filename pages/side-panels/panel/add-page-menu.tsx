@@ -5,6 +5,7 @@ import { panelArtifacts } from '../../conversation/artifacts/artifact-order.ts';
 import { useSessionArtifacts } from '../../conversation/artifacts/use-session-artifacts.ts';
 import { pathBaseName } from '../../shell/base/local-paths.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
+import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { handleMenuKey, MenuItem } from '../../shell/kit/menus/action-menu.tsx';
 import { isAtBrowserPageLimit } from '../model/side-panel-page.ts';
@@ -24,6 +25,11 @@ export function AddPageButton({ state }: { state: SidePanelState }) {
     button.current?.focus();
     setPlace(null);
   };
+  async function openEmptyTab(): Promise<void> {
+    const isOpen = await state.openTab();
+    // The user may be writing elsewhere by now.
+    if (isOpen && document.activeElement === button.current) dispatchWindowEvent('browser:focus-address');
+  }
   return (
     <>
       <IconButton
@@ -37,12 +43,23 @@ export function AddPageButton({ state }: { state: SidePanelState }) {
       >
         <Plus />
       </IconButton>
-      {place && createPortal(<AddPageMenu state={state} place={place} onClose={close} />, document.body)}
+      {place &&
+        createPortal(
+          <AddPageMenu state={state} place={place} onOpenTab={openEmptyTab} onClose={close} />,
+          document.body,
+        )}
     </>
   );
 }
 
-function AddPageMenu({ state, place, onClose }: { state: SidePanelState; place: Place; onClose(): void }) {
+interface AddPageMenuProps {
+  state: SidePanelState;
+  place: Place;
+  onOpenTab(): Promise<void>;
+  onClose(): void;
+}
+
+function AddPageMenu({ state, place, onOpenTab, onClose }: AddPageMenuProps) {
   const { t } = useTranslation();
   const menu = useRef<HTMLDivElement>(null);
   const artifacts = panelArtifacts(useSessionArtifacts(state.scope.sessionId).artifacts);
@@ -56,7 +73,7 @@ function AddPageMenu({ state, place, onClose }: { state: SidePanelState; place: 
       icon: Globe,
       label: t('halden.browser.title'),
       disabled: isAtBrowserPageLimit(state.pages),
-      onSelect: () => void state.openTab(),
+      onSelect: () => void onOpenTab(),
     },
     { icon: Presentation, label: t('halden.board.create'), onSelect: () => void state.createBoardPage() },
   ];

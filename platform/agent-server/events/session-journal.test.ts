@@ -111,6 +111,29 @@ test('deltas are joined, keep their place among other events and add up to the s
   expect(vi.getTimerCount()).toBe(timersOfStore);
 });
 
+test('text that cannot be stored for a while leaves no gap, and does not hold up the error that ends its run', () => {
+  publishMessage();
+  journal.publish(sessionID, 'message.part.updated', text('prt_1', 'a'));
+  const fillDisk = () =>
+    vi.spyOn(store, 'addText').mockImplementation(() => {
+      throw new Error('database or disk is full');
+    });
+  const fullDisk = fillDisk();
+  journal.publish(sessionID, 'message.part.delta', delta('prt_1', 'b'));
+  journal.publish(sessionID, 'message.part.delta', delta('prt_1', 'c'));
+  fullDisk.mockRestore();
+  journal.publish(sessionID, 'message.part.delta', delta('prt_1', 'd'));
+  vi.advanceTimersByTime(1000);
+  expect(store.message(sessionID, 'msg_1')?.parts).toMatchObject([{ text: 'abcd' }]);
+
+  fillDisk();
+  journal.publish(sessionID, 'message.part.delta', delta('prt_1', 'e'));
+  expect(() => journal.publish(sessionID, 'message.part.updated', text('prt_1', 'abcde'))).toThrow('disk is full');
+  const error = { name: 'UnknownError', data: { message: 'disk is full' } } as const;
+  journal.publish(sessionID, 'session.error', { error, nextAttempt: null });
+  expect(types().at(-1)).toBe('session.error');
+});
+
 test('text for a removed part ends nothing', () => {
   publishMessage();
   journal.publish(sessionID, 'message.part.updated', text('prt_1', 'a'));

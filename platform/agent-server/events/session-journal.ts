@@ -10,6 +10,8 @@ import type { EventHub, SentEvent } from './event-hub.ts';
 
 /** Deltas of one part go out at most this often: more would only cost the pages time. */
 const TEXT_INTERVAL_MS = 30;
+/** The pause after text could not be stored, as on a full disk. */
+const TEXT_RETRY_MS = 1000;
 
 /** How long a reader that connects late is still told that a run has ended. */
 const RECENTLY_IDLE_MS = 3000;
@@ -54,7 +56,7 @@ export class SessionJournal {
   private sending = false;
 
   /** Text that waits for its turn, by part. */
-  private readonly waitingTexts = new Map<string, WaitingText>();
+  private waitingTexts = new Map<string, WaitingText>();
   private textTimer: NodeJS.Timeout | undefined;
 
   /** The last "session.idle" of sessions that went idle within `RECENTLY_IDLE_MS`, oldest first. */
@@ -266,11 +268,15 @@ export class SessionJournal {
     this.textTimer = undefined;
     if (this.waitingTexts.size === 0) return;
     this.textTimer = setTimeout(() => this.sendTextsInTurn(), TEXT_INTERVAL_MS);
+    const waitingTexts = new Map(this.waitingTexts);
     try {
       this.together(() => this.sendWaitingTexts());
     } catch (error) {
-      // No caller waits for this write. The run notices a full disk when it writes the whole part, which also contains
-      // this text.
+      // No caller waits for this write. The run notices a full disk when it writes the whole part, and then ends. Until
+      // then the text stays for the next attempt: later text that can be stored would leave a gap before it.
+      this.waitingTexts = waitingTexts;
+      clearTimeout(this.textTimer);
+      this.textTimer = setTimeout(() => this.sendTextsInTurn(), TEXT_RETRY_MS);
       this.log.error('store', `Text could not be stored: ${error instanceof Error ? error.message : error}`);
     }
   }

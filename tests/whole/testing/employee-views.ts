@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
-import type { WorkItem, WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
+import type { WorkItemRow, WorkItemStatus } from '@velmor/shared/digital-employee/work-item';
 import type { Locator } from 'playwright-core';
 import { EmployeeDatabase } from '../../../packages/main/digital-employee/store/connection.ts';
 import { until } from '../../../shared/testing/until.ts';
@@ -23,13 +23,13 @@ const reportOf = ({ say }: Stage) =>
   );
 
 /** Work items in every state, the first of which has really run. Gives that one. */
-async function employ(stage: Stage): Promise<{ workspaceId: string; done: WorkItem }> {
+async function employ(stage: Stage): Promise<{ workspaceId: string; done: WorkItemRow }> {
   const { program, projects, say, home, model } = stage;
   const workspace = projects[1];
   if (!workspace) throw new Error('There is no second project.');
   const workspaceId = workspace.id;
   const list = async () => (await program.request('digitalEmployee:listWorkItems', { workspaceId })).data?.items ?? [];
-  const isDone = ({ sourceKey }: WorkItem) => sourceKey === 'BUG-001';
+  const isDone = ({ sourceKey }: WorkItemRow) => sourceKey === 'BUG-001';
   const existing = (await list()).find(isDone);
   if (existing) return { workspaceId, done: existing };
 

@@ -44,7 +44,7 @@ export class ServerEnvironment {
     for (const folder of Object.values(folders)) mkdirSync(folder, { recursive: true });
     const env: Environment = {
       ...inheritedEnvironment(),
-      ...proxyVariables(process.env),
+      ...networkVariables(process.env),
       HALDEN_DATA_DIR: this.dataFolder,
       HALDEN_USER_HOME: this.paths.home,
       HALDEN_DEFAULT_FOLDER: defaultWorkspaceFolder(this.paths.home),
@@ -71,13 +71,23 @@ export class ServerEnvironment {
   }
 }
 
-/** The user's proxy: in some networks it is the only way to the model, and for the agent's commands to any server. */
-export function proxyVariables(env: NodeJS.ProcessEnv): Environment {
-  const variables: Environment = {};
-  for (const name of ['http_proxy', 'HTTP_PROXY', 'https_proxy', 'HTTPS_PROXY']) {
-    if (env[name]) variables[name] = env[name];
-  }
-  if (Object.keys(variables).length === 0) return variables;
+const PROXIES = ['http_proxy', 'HTTP_PROXY', 'https_proxy', 'HTTPS_PROXY'];
+
+/** Node.js, and the programs that the agent's commands run, each read their own. */
+const CERTIFICATE_AUTHORITIES = [
+  ...['NODE_EXTRA_CA_CERTS', 'SSL_CERT_FILE', 'SSL_CERT_DIR'],
+  ...['CURL_CA_BUNDLE', 'REQUESTS_CA_BUNDLE', 'PIP_CERT', 'GIT_SSL_CAINFO'],
+];
+
+/**
+ * The user's proxy and certificate authorities. In some networks they are the only way to the model, and for the agent's
+ * commands to any server.
+ */
+export function networkVariables(env: NodeJS.ProcessEnv): Environment {
+  const given = (names: string[]) => names.flatMap((name) => (env[name] ? [[name, env[name]]] : []));
+  const proxies = given(PROXIES);
+  const variables = Object.fromEntries([...proxies, ...given(CERTIFICATE_AUTHORITIES)]);
+  if (proxies.length === 0) return variables;
   // The exceptions include this machine, where the agent's commands test what they build.
   const { noProxy } = proxySettingsOf(env, () => {});
   return { ...variables, no_proxy: noProxy, NO_PROXY: noProxy };

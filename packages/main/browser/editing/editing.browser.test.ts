@@ -121,6 +121,25 @@ test('typing replaces the picked text, no marks are saved, and the page gets nei
   expect(await answer).toEqual({ code: 0, data: null, msg: 'ok' });
 });
 
+test('the rest of the file stays as its author has written it', async () => {
+  const content = `<!doctype html>\r
+<html lang=zh>\r
+<meta charset='utf-8'>\r
+<h1\r
+   class="big">Report &copy; 2026</h1>\r
+<table><tr><td>Open<td id=second>Open<tr><td>Open</table>\r
+</html>\r
+`;
+  const { ask, pick, type, saved } = await editing(content);
+  await pick('h1');
+  await type('New');
+  await ask('AutoSaveHtml');
+  await pick('#second');
+  await type('Done');
+  await ask('SaveHtml');
+  expect(saved()).toBe(content.replace('Report &copy; 2026', 'New').replace('id=second>Open', 'id=second>Done'));
+});
+
 test('typed and pasted lines stay in their paragraph, which can be picked again', async () => {
   const { ask, pick, type, press, saved } = await editing(documentOf('<p>text</p><h1>Title</h1>'));
   await pick('p');

@@ -102,6 +102,28 @@ test("a sub-agent's result belongs to the session above it, and to the user when
   expect(events().at(-1)).toMatchObject({ type: 'agent-control-ended', sessionId: 'root', tabId });
 });
 
+test('the work tabs of a run that has ended do not cover its result when the user comes back', async () => {
+  const { manager, create, running, events } = setUp();
+  running.add('a');
+  const agentTab = async (presentation: 'automation' | 'panel') => {
+    const tabId = await create({ isAiTab: true, sessionId: null, activate: false, presentation });
+    manager.markAgentTabActive(tabId);
+    manager.noteSession(tabId, { sessionId: 'a' });
+    return tabId;
+  };
+  const [result, early, late] = [await agentTab('panel'), await agentTab('automation'), await agentTab('automation')];
+  manager.bindTabToSession(early, 'a');
+  expect(manager.getActiveTabId('a')).toBe(early);
+  manager.switchTab(result, 'a');
+
+  running.delete('a');
+  manager.deliverResults();
+  manager.activateSession('a');
+  manager.bindTabToSession(late, 'a');
+  expect(manager.getActiveTabId('a')).toBe(result);
+  expect(events().at(-1)).toMatchObject({ type: 'tab-session-bound', tabId: late, payload: { isActive: false } });
+});
+
 test('the window gets no more than the beginning of a very long address, which a reload loads whole', async () => {
   const { manager, create, events } = setUp();
   const tabId = await create();

@@ -211,7 +211,10 @@ export class BrowserViewManager {
     return null;
   }
 
-  /** Gives a tab without a session to this one. True also when it already belongs to it. */
+  /**
+   * Gives a tab without a session to this one, which then shows it. True also when it already belongs to it. The user
+   * may come back after the end of a run: its work tabs must not cover its result, or the page that the user has left.
+   */
   bindTabToSession(tabId: string, sessionId: string | null): boolean {
     const tab = this.tabs.get(tabId);
     const session = sessionOf(sessionId);
@@ -221,9 +224,12 @@ export class BrowserViewManager {
     tab.sessionId = session;
     tab.wasShown = state.activeSessionId === session;
     if (tab.isAiTab) state.aiCurrentTabBySession.set(session, tabId);
-    state.activeTabBySession.set(session, tabId);
-    if (state.activeSessionId === session) this.switchTab(tabId);
-    this.send(tab, 'tab-session-bound', { presentation: tab.presentation });
+    const isActive = !state.activeTabBySession.has(session) || tab.presentation === 'panel' || !this.isFinished(tab);
+    if (isActive) {
+      state.activeTabBySession.set(session, tabId);
+      if (state.activeSessionId === session) this.switchTab(tabId);
+    }
+    this.send(tab, 'tab-session-bound', { presentation: tab.presentation, isActive });
     return true;
   }
 

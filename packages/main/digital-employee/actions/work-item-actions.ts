@@ -6,7 +6,7 @@ import type { ActionDispatcher } from '../../core/channel/action-dispatcher.ts';
 import { Refusal } from '../../core/channel/action-results.ts';
 import { isGitRepositoryRoot, listGitBranches } from '../project/git-worktrees.ts';
 import { TimeSlices } from '../runs/time-slices.ts';
-import { withoutSkills } from '../store/work-item-rows.ts';
+import { withoutSkills, workItemRowOf } from '../store/work-item-rows.ts';
 import { currentStateOf, type WorkItemStore } from '../store/work-item-store.ts';
 import { ENDED } from '../store/work-item-transitions.ts';
 import { type ActionGuards, FOREIGN_ITEM, NO_GIT_PROJECT, ONLY_LOCAL } from './action-guards.ts';
@@ -20,7 +20,7 @@ interface Needs {
 
 /** Lists work items, and changes them without starting a run. */
 export function registerWorkItemActions(actions: ActionDispatcher, { guards, getWorkItemStore }: Needs): void {
-  actions.on('digitalEmployee:listWorkItems', ({ workspaceId, status, knownRevision }) =>
+  actions.on('digitalEmployee:listWorkItems', ({ workspaceId, status, knownRevision, openId }) =>
     answer(500, async () => {
       const [id] = requireTexts('workspaceId 不能为空', workspaceId);
       const store = getWorkItemStore();
@@ -28,7 +28,9 @@ export function registerWorkItemActions(actions: ActionDispatcher, { guards, get
       for (const _step of store.prepareList(id)) await slices.pause();
       const wanted = trimmedText(status);
       if (wanted) return { items: store.list(id, wanted) };
-      return store.listChanges(id, typeof knownRevision === 'number' ? knownRevision : null);
+      const listing = store.listChanges(id, typeof knownRevision === 'number' ? knownRevision : null);
+      if (openId === undefined) return listing;
+      return { ...listing, items: listing.items.map(workItemRowOf), openItem: store.findListed(id, openId) };
     }),
   );
 

@@ -21,6 +21,7 @@ function recoveryOf(session: unknown, ...way: WorkItemStatus[]) {
   const recovery = new SessionRecovery({ ...shared, settlement: { settleWorkItem }, startingWorkItems });
   const startup = new StartupRecovery({
     ...shared,
+    checkStore: () => item.store.readAll(),
     recovery,
     followUp: { syncMergeRequests: async () => {} },
     regression: { runMergedRegression: async () => {} },

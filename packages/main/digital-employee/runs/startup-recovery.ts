@@ -14,6 +14,8 @@ import { failureOfRun, isIdleEvent, markRootSessionDeleted, sessionErrorMessage 
 import { TimeSlices } from './time-slices.ts';
 
 interface Needs {
+  /** Replaces a damaged store, in small steps. */
+  checkStore: () => Iterable<void>;
   getWorkItemStore: () => WorkItemStore;
   sessions: Pick<SessionApiClient, 'getSession'>;
   recovery: Pick<SessionRecovery, 'recoverActiveSessions' | 'startSettlement'>;
@@ -30,7 +32,8 @@ export class StartupRecovery {
   constructor(private readonly needs: Needs) {}
 
   async run(): Promise<void> {
-    const { recovery, followUp, regression, learnings, log } = this.needs;
+    const { checkStore, recovery, followUp, regression, learnings, log } = this.needs;
+    for (const _step of checkStore()) await this.slices.pause();
     const store = this.needs.getWorkItemStore();
     await this.forEach(['BLOCKED'], (item) => this.restoreError(item));
     await this.inGroups(store.findStaleErrors(), (id) => store.update(id, { error: null }));

@@ -15,13 +15,18 @@ export function openEmployeeDatabase(file: string, onSetAside?: (copy: string) =
     return open(file);
   } catch (error) {
     if (!isDatabaseDamaged(error)) throw error;
-    const copy = `${file}.unreadable-${Date.now()}.bak`;
-    for (const ending of DATABASE_FILE_ENDINGS) {
-      if (existsSync(file + ending)) renameSync(file + ending, copy + ending);
-    }
-    onSetAside?.(copy);
+    setAside(file, onSetAside);
     return open(file);
   }
+}
+
+/** Renames a damaged database, which must be closed. */
+export function setAside(file: string, onSetAside?: (copy: string) => void): void {
+  const copy = `${file}.unreadable-${Date.now()}.bak`;
+  for (const ending of DATABASE_FILE_ENDINGS) {
+    if (existsSync(file + ending)) renameSync(file + ending, copy + ending);
+  }
+  onSetAside?.(copy);
 }
 
 function open(file: string): EmployeeDatabase {
@@ -31,9 +36,6 @@ function open(file: string): EmployeeDatabase {
     chmodSync(file, 0o600);
     database.exec('PRAGMA foreign_keys = ON; PRAGMA journal_mode = WAL; PRAGMA busy_timeout = 5000');
     migrate(database);
-    // Opening reads little of the file, and one damaged page here keeps every list from being shown.
-    const [result] = Object.values(database.prepare('PRAGMA quick_check(work_items)').get() ?? {});
-    if (result !== 'ok') throw new Error(`database disk image is malformed: ${result}`);
     return database;
   } catch (error) {
     database.close();

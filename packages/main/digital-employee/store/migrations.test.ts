@@ -7,7 +7,6 @@ import { openEmployeeDatabase } from './database.ts';
 import { oldDatabase, schemaOf } from './testing/old-database.ts';
 
 const VERSIONS = Array.from({ length: 17 }, (_, index) => index + 1);
-const PAGE_BYTES = 4096;
 const newFile = () => join(testFolder(), 'data/velmor.sqlite');
 
 function open(file: string): EmployeeDatabase {
@@ -180,19 +179,14 @@ it('gives old learnings the key of their workspace', () => {
   ]);
 });
 
-it.each([
-  ['no database at all', 0],
-  ['a damaged list of items', 1],
-])('sets aside %s and begins anew', (_, page) => {
+it('sets aside a file that is no database and begins anew', () => {
   const file = newFile();
   const first = openEmployeeDatabase(file);
   addItem(first, 'lost', 'NEW', '{}');
-  const query = "SELECT rootpage FROM sqlite_master WHERE name = 'work_items'";
-  const root = page === 0 ? 0 : Number(first.prepare(query).get()?.rootpage) - 1;
   first.exec('PRAGMA wal_checkpoint(TRUNCATE)');
   first.close();
   const content = readFileSync(file);
-  writeFileSync(file, content.fill('x', root * PAGE_BYTES, (root + 1) * PAGE_BYTES));
+  writeFileSync(file, content.fill('x', 0, 4096));
 
   const aside: string[] = [];
   const database = openEmployeeDatabase(file, (copy) => aside.push(copy));

@@ -1,5 +1,6 @@
+import { isDatabaseDamaged } from '@velmor/shared/database-faults';
 import type { EmployeeDatabase } from './connection.ts';
-import { openEmployeeDatabase } from './database.ts';
+import { openEmployeeDatabase, setAside } from './database.ts';
 import { WorkItemStore } from './work-item-store.ts';
 
 export class StoreClosed extends Error {
@@ -27,6 +28,19 @@ export class StoreAccess {
     }
     return this.opened.store;
   };
+
+  /** Begins a new file when a list could not be read from this one. The work is done in small steps. */
+  *check(): Generator<void> {
+    const store = this.getWorkItemStore();
+    try {
+      yield* store.readAll();
+    } catch (error) {
+      if (!isDatabaseDamaged(error) || this.opened?.store !== store) throw error;
+      this.opened.database.close();
+      this.opened = undefined;
+      setAside(this.file, this.onSetAside);
+    }
+  }
 
   close(): void {
     this.closed = true;

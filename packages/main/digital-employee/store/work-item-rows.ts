@@ -3,6 +3,7 @@ import type {
   WorkItemDetail,
   WorkItemEvent,
   WorkItemExecution,
+  WorkItemRow,
   WorkItemStatus,
 } from '@velmor/shared/digital-employee/work-item';
 import { fieldsOf } from '@velmor/shared/is-record';
@@ -42,6 +43,13 @@ export function workItemOf(row: Row): WorkItem {
     sessionExecutionId: textOrNull(row.current_execution_id),
     isCurrentExecution: true,
   };
+}
+
+export function workItemRowOf(item: WorkItemRow): WorkItemRow {
+  const { id, workspaceId, employeeId, sourceKey, title, status, createdAt, updatedAt, detail } = item;
+  const name = detail.employeeContext?.instance?.name;
+  const shown = name === undefined ? {} : { employeeContext: { instance: { name } } };
+  return { id, workspaceId, employeeId, sourceKey, title, status, createdAt, updatedAt, detail: shown };
 }
 
 export function executionOf(row: Row): WorkItemExecution {

@@ -187,6 +187,11 @@ export class WorkItemStore {
     return status ? items.filter((item) => item.status === status) : items;
   }
 
+  /** As `list` gives it. Null when it is not in the list. */
+  findListed(workspaceId: string, id: string | null): WorkItem | null {
+    return (id && this.readAllListed(workspaceId).get(id)) || null;
+  }
+
   /** The changes of the list since the caller's last read, in no particular order. */
   listChanges(workspaceId: string, knownRevision: number | null): WorkItemListing {
     const listed = this.readAllListed(workspaceId);
@@ -210,6 +215,24 @@ export class WorkItemStore {
       this.readListed(listed, unread);
       yield;
     }
+  }
+
+  /**
+   * Reads the items of all workspaces with their indexes and keeps none. Throws when a page of them is damaged, which
+   * opening the file does not notice. In small steps, so that the caller can pause in between: thousands of items fill more than a
+   * hundred megabytes, which take seconds until the system has cached them.
+   */
+  *readAll(): Generator<void> {
+    const indexes = this.database.prepare(`SELECT list.name, info.name AS first_column
+      FROM pragma_index_list('work_items') list JOIN pragma_index_info(list.name) info ON info.seqno = 0`);
+    for (const { name, first_column: column } of indexes.all()) {
+      this.database.prepare(`SELECT max(length("${column}")) FROM work_items INDEXED BY "${name}"`).get();
+      yield;
+    }
+    // To count the characters of a text, SQLite has to read it. The last column stands behind the big detail.
+    const next = this.database.prepare(`SELECT max(number) AS last, sum(length(detail_json) + length(employee_id))
+      FROM (SELECT rowid AS number, * FROM work_items WHERE rowid > ? ORDER BY rowid LIMIT 10)`);
+    for (let last = next.get(0)?.last; last; last = next.get(last)?.last) yield;
   }
 
   /** The items of all workspaces, last changed first. */

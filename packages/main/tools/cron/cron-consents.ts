@@ -32,6 +32,11 @@ export class CronConsents {
       );
   }
 
+  /** Whether the user has saved jobs here, also while their folder is away. */
+  hasJobs(workspaceId: string): boolean {
+    return (this.consentedIn(workspaceId)?.length ?? 0) > 0;
+  }
+
   /** Gives a job file as the workspace of its folder sees it. */
   viewOf(workspaceId: string): (job: CronJob) => CronJob {
     const ids = this.consentedIn(workspaceId);

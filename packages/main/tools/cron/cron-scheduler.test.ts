@@ -333,6 +333,23 @@ describe('workspaces', () => {
     expect(next.fires()).toEqual(['01-15T08:00']);
   });
 
+  test('whoever lists, runs or deletes the jobs of a folder that is away learns that it is missing', async () => {
+    const { scheduler, a } = setUp();
+    scheduler.addWorkspace('a', a);
+    const { id } = await scheduler.createJob('a', DAILY);
+    renameSync(a, `${a}-away`);
+    const requests = [
+      scheduler.listJobs('a'),
+      scheduler.listRuns('a', id),
+      scheduler.runNow('a', id),
+      scheduler.deleteJob('a', id),
+    ];
+    const reason = new Error(`项目文件夹不存在：${a}`);
+    expect(await Promise.allSettled(requests)).toEqual(requests.map(() => ({ status: 'rejected', reason })));
+    renameSync(`${a}-away`, a);
+    expect(await scheduler.listJobs('a')).toMatchObject([{ id, enabled: true }]);
+  });
+
   test('nothing fires after the stop', async () => {
     const { scheduler, seen } = setUp();
     await scheduler.createJob('a', DAILY);

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { CronJob, CronJobInput, CronJobPatch, CronMessages, CronRun } from '@velmor/shared/actions/cron';
-import { isAway } from '../../agent-config/workspaces/workspace-folder.ts';
+import { isAway, isFolder } from '../../agent-config/workspaces/workspace-folder.ts';
 import type { HaldenService } from '../../agent-server/service/halden-service.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
 import { trimmedText } from '../../core/base/json-texts.ts';
@@ -91,11 +91,13 @@ export class CronScheduler {
   async listJobs(workspaceId: string): Promise<CronJob[]> {
     const directory = await this.resolveWorkspaceDirectory(workspaceId);
     if (!directory) throw new Error(`工作区尚未就绪，请重试加载计划任务：${workspaceId}`);
+    if (this.consents.hasJobs(workspaceId)) await this.requireFolder(workspaceId, directory);
     return this.jobs.loadCronJobs(directory).map(this.consents.viewOf(workspaceId));
   }
 
   async listRuns(workspaceId: string, id: string, limit?: number): Promise<CronRun[]> {
     const directory = await this.resolveWorkspaceDirectory(workspaceId);
+    if (directory) await this.requireFolder(workspaceId, directory);
     const job = directory && this.jobs.findCronJob(directory, id);
     return job ? this.runner.listRuns(directory, job, limit) : [];
   }
@@ -293,8 +295,14 @@ export class CronScheduler {
   private async requireDirectory(workspaceId: string): Promise<string> {
     const directory = await this.resolveWorkspaceDirectory(workspaceId);
     if (!directory) throw new Error(`工作区不存在: ${workspaceId}`);
-    if (await this.needs.service.lacksDrive(workspaceId)) throw new Error(`项目文件夹不存在：${directory}`);
+    await this.requireFolder(workspaceId, directory);
     return directory;
+  }
+
+  /** While the folder is away, its jobs are neither gone nor can they be changed. */
+  private async requireFolder(workspaceId: string, directory: string): Promise<void> {
+    const isMissing = !isFolder(directory) || (await this.needs.service.lacksDrive(workspaceId));
+    if (isMissing) throw new Error(`项目文件夹不存在：${directory}`);
   }
 
   private requireJob(directory: string, workspaceId: string, id: string): CronJob {

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { StoredMcpEntry } from '@velmor/shared/actions/mcp';
 import { FEISHU_CLI_NAME, isGlobalMcpOfApp } from '@velmor/shared/mcp-entry';
 import { type Environment, inheritedEnvironment } from '../../agent-config/programs/sidecar-env.ts';
-import { type EngineLayout, proxyVariables } from '../../agent-server/service/server-environment.ts';
+import { type EngineLayout, networkVariables } from '../../agent-server/service/server-environment.ts';
 import type { FeishuCliCredentials } from './feishu-credentials.ts';
 import type { McpCredentialInputs } from './mcp-credential-inputs.ts';
 
@@ -46,7 +46,7 @@ export class McpEnvironment {
 
   /** Only what the agent server hands on, so that a test here proves something about the sessions. */
   private buildServedEnv(): Environment {
-    const inherited = { ...inheritedEnvironment(), ...proxyVariables(process.env), ...sessionBusVariable() };
+    const inherited = { ...inheritedEnvironment(), ...networkVariables(process.env), ...sessionBusVariable() };
     return { ...inherited, ...this.needs.layout.env, ...this.storedCredentials() };
   }
 

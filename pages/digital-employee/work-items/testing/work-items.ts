@@ -1,4 +1,6 @@
 import type { WorkItem, WorkItemEvent } from '@velmor/shared/digital-employee/work-item';
+import { fieldsOf } from '@velmor/shared/is-record';
+import { success } from '../../../shell/testing/test-host.ts';
 
 /** An item that was created and never run. */
 export function workItem(changes: Partial<WorkItem> = {}): WorkItem {
@@ -60,4 +62,9 @@ export function workItemEvent(eventType: string, changes: Partial<WorkItemEvent>
     executionId: null,
     ...changes,
   };
+}
+
+/** A host's answer to "digitalEmployee:listWorkItems" with these items, of which the page may want one whole. */
+export function listingOf(items: { id: string }[], params: unknown) {
+  return success({ items, openItem: items.find(({ id }) => id === fieldsOf(params).openId) });
 }

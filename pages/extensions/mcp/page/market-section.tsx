@@ -3,12 +3,13 @@ import type { HubMcpItem } from '@velmor/shared/hub';
 import { INSTALLABLE_MCP_PROFILE } from '@velmor/shared/mcp-entry';
 import { Input } from 'antd';
 import { Boxes, RefreshCw, Search } from 'lucide-react';
-import { memo, useEffect, useEffectEvent, useId, useRef, useState } from 'react';
+import { memo, useId, useState } from 'react';
 import { useTranslation } from '../../../shell/base/translation.ts';
 import { Button } from '../../../shell/kit/button.tsx';
 import { CenteredSpinner } from '../../../shell/kit/centered-spinner.tsx';
 import { EmptyState } from '../../../shell/kit/empty-state.tsx';
 import { IconButton } from '../../../shell/kit/icon-button.tsx';
+import { WhenReached } from '../../../shell/kit/when-reached.tsx';
 import { ExtensionList, ExtensionListRow } from '../../list/extension-list-row.tsx';
 import { filterMarket } from '../../model/mcp/mcp-market.ts';
 import { ErrorLine } from '../entries/entry-list.tsx';
@@ -129,15 +130,3 @@ const MarketRow = memo(function MarketRow({ item, installed, installing, onOpen 
     />
   );
 });
-
-/** An invisible element over the last rows. It reports when one of them becomes visible. */
-function WhenReached({ onReached }: { onReached(): void }) {
-  const marker = useRef<HTMLDivElement>(null);
-  const report = useEffectEvent(onReached);
-  useEffect(() => {
-    const observer = new IntersectionObserver((seen) => seen.some(({ isIntersecting }) => isIntersecting) && report());
-    if (marker.current) observer.observe(marker.current);
-    return () => observer.disconnect();
-  }, []);
-  return <div ref={marker} className="pointer-events-none -mt-80 h-80" />;
-}

@@ -28,6 +28,7 @@ export interface RuntimeServices {
 /** Everything that runs for one session while it is selected. */
 export class OpenSession {
   readonly sender: PromptSender;
+  private readonly startedHere: boolean;
   private readonly status: RunStatus;
   private readonly loader: SnapshotLoader;
   private readonly reducer: SessionEventReducer;
@@ -40,8 +41,9 @@ export class OpenSession {
   ) {
     const { requests, timings, aborting, firstPromptSessionId } = services;
     services.firstPromptSessionId = null;
+    this.startedHere = firstPromptSessionId === store.sessionId;
     const results = new TurnResults(store);
-    const status = new RunStatus(store, results, timings, firstPromptSessionId === store.sessionId);
+    const status = new RunStatus(store, results, timings, this.startedHere);
     this.status = status;
     this.sender = new PromptSender(store, status, aborting);
     this.loader = new SnapshotLoader(store, status, results);
@@ -57,7 +59,7 @@ export class OpenSession {
       handleSessionEvent: this.reducer.handleSessionEvent.bind(this.reducer),
       refresh: () => this.refresh(),
     };
-    this.store.update({ loading: true, error: null });
+    this.store.update({ loading: true, error: null, startedHere: this.startedHere });
     void runSessionEventStream(this.store, reader, this.connection.signal);
   }
 

@@ -9,6 +9,8 @@ import type { MessagePart, RunTiming, SessionMessage, SessionStatus } from './me
 /** What the views show of the selected session. A value keeps its identity until it changes. */
 export interface RuntimeState {
   session: AgentSession | null;
+  /** The session was selected because the user has just sent its first prompt. */
+  startedHere: boolean;
   /** Sorted by creation time. A message and its parts keep their identity until they change. */
   messages: readonly SessionMessage[];
   status: SessionStatus;
@@ -35,6 +37,7 @@ export const NO_RUN: RunTiming = { active: false, durationMs: 0, messageIds: [] 
 
 export const EMPTY_STATE: RuntimeState = {
   session: null,
+  startedHere: false,
   messages: [],
   status: IDLE,
   streamingMessageId: null,

@@ -53,6 +53,14 @@ export function boardScene(board: BoardDocument): CanvasContent {
   };
 }
 
+/**
+ * The grey placeholder of a picture that is being added. The canvas needs seconds for a large one, and never finishes it
+ * once the board is closed.
+ */
+export function isUnfinishedPicture(element: CanvasElement): boolean {
+  return element.type === 'image' && !element.fileId && !element.isDeleted;
+}
+
 /** The canvas runs the HTML of an "iframe" element. It draws an "embeddable" as a box with a link. */
 export function inertElement<Element extends { type: string }>(element: Element): Element {
   return element.type === 'iframe' ? { ...element, type: 'embeddable' } : element;

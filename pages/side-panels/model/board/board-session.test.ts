@@ -55,6 +55,26 @@ test('a newer revision is shown without being written back; so is a board that w
   expect(view().baseBoard?.boardId).toBe('board_2');
 });
 
+test('a picture that is not ready when the board closes is reported then and when the board opens again', async () => {
+  const { session, disk, change, view } = await openTestBoard();
+  const picture = { ...shape('p'), type: 'image', fileId: null as string | null };
+  change({ elements: [picture] });
+  await pass(800);
+  await session.close();
+  expect(toasts()).toEqual(['画板关闭时有图片尚未添加完成，请重新添加该图片。']);
+
+  const again = await openTestBoard(disk.board);
+  expect(again.view().message).toBe('画板关闭时有图片尚未添加完成，请重新添加该图片。');
+  expect(view().message).toBeNull();
+  // The canvas finishes a picture in the object that it has reported.
+  const ready = { ...picture };
+  again.change({ elements: [ready] });
+  await pass(800);
+  ready.fileId = 'f';
+  await again.session.close();
+  expect(toasts()).toHaveLength(1);
+});
+
 test("a slow poll that answers with the user's own save is no conflict", async () => {
   const { disk, handlers, draw, view } = await openTestBoard();
   const slow = lateAnswer();

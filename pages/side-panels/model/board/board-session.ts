@@ -8,7 +8,14 @@ import { eventHub } from '../../../shell/host/event-hub.ts';
 import { sendToHost } from '../../../shell/host/page-bridge.ts';
 import { BoardAutosaveScheduler } from './board-autosave.ts';
 import { BoardRequestError, boardClient } from './board-client.ts';
-import { boardFingerprint, buildPendingBoard, type CanvasContent, sceneUpdate } from './board-scene.ts';
+import {
+  boardFingerprint,
+  boardScene,
+  buildPendingBoard,
+  type CanvasContent,
+  isUnfinishedPicture,
+  sceneUpdate,
+} from './board-scene.ts';
 
 const POLL_INTERVAL_MS = 1500;
 
@@ -51,6 +58,8 @@ export class BoardSession {
   private canvas: BoardCanvasHandle | null = null;
   /** The canvas's content while it has edits that are not stored. */
   private unsaved: CanvasContent | null = null;
+  /** As the canvas last reported them. It changes these objects when it finishes a picture. */
+  private elements: CanvasContent['elements'] = [];
   private editGeneration = 0;
   private lastFingerprint = '';
   private applyingScene = false;
@@ -83,6 +92,7 @@ export class BoardSession {
     clearInterval(this.pollTimer);
     this.pollTimer = undefined;
     eventHub.off('board:saveNow', this.saveBeforeQuit);
+    if (this.elements.some(isUnfinishedPicture)) showHudToast(i18n.t('halden.board.pictureUnfinished'));
     await this.saveOrKeepCopy();
   }
 
@@ -112,6 +122,9 @@ export class BoardSession {
     this.rememberContent(canvas);
     // A newer revision may have arrived while the canvas was starting.
     if (this.baseBoard && this.baseBoard !== canvas.initialBoard) this.push(canvas.initialBoard, this.baseBoard);
+    if (boardScene(canvas.initialBoard).elements.some(isUnfinishedPicture)) {
+      this.setMessage(i18n.t('halden.board.pictureUnfinished'));
+    }
     this.warnOfDamage();
   }
 
@@ -120,6 +133,7 @@ export class BoardSession {
     const fingerprint = boardFingerprint(content.elements, content.files);
     if (fingerprint === this.lastFingerprint) return;
     this.lastFingerprint = fingerprint;
+    this.elements = content.elements;
     this.tellUnsaved(true);
     this.unsaved = content;
     this.editGeneration += 1;
@@ -299,6 +313,7 @@ export class BoardSession {
   private rememberContent(canvas: BoardCanvasHandle): void {
     const { elements, files } = canvas.content();
     this.lastFingerprint = boardFingerprint(elements, files);
+    this.elements = elements;
   }
 }
 

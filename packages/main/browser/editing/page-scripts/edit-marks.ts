@@ -32,6 +32,10 @@ export interface EditUndoRecord {
 interface EditedFile {
   content: Document;
   hash: string;
+  /** As it was last read or saved. */
+  text: string;
+  /** What the browser has made of that text. */
+  html: string;
   /** The contents of its `noscript` elements, which it holds as marks. */
   noscripts: string[];
   /** Its counterparts of shown elements. */

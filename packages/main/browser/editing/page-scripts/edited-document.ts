@@ -3,6 +3,7 @@ The file of the edited page as a document of its own, in which no script runs. I
 makes in the shown page, and only this document is saved: the shown one also holds what the page's scripts have drawn.
 */
 import { cleanClone, endInlineEditing, page } from './edit-marks.ts';
+import { textsWithChange } from './text-change.ts';
 
 export const NOT_IN_FILE = "This content is drawn by the page's script and is not in the HTML file";
 
@@ -13,23 +14,40 @@ const NOSCRIPT_MARK = 'velmor-noscript-';
 
 /** `hash` is that of the file, by which the host knows whether the page has its newest version. */
 export function readFile(text: string, hash: string): void {
-  const noscripts: string[] = [];
-  // Without scripts, the parser reads this content as elements, and would move some of it from the head to the body.
-  const marked = text.replace(NOSCRIPT, (whole, _textElement, start, content, end) => {
-    return start ? `${start}<!--${NOSCRIPT_MARK}${noscripts.push(content) - 1}-->${end}` : whole;
-  });
-  const content = new DOMParser().parseFromString(marked, 'text/html');
-  page.__velmorBrowserEditFile = { content, hash, noscripts, stored: new WeakMap() };
+  const document = parse(text);
+  page.__velmorBrowserEditFile = { ...document, text, html: htmlOf(document), hash, stored: new WeakMap() };
 }
 
 /** The text to save. Null without a file, and when a part of its text would be lost. */
 export function fileText(): string | null {
   const file = page.__velmorBrowserEditFile;
   if (!file) return null;
-  const { doctype, documentElement } = file.content;
+  const html = htmlOf(file);
+  if (html.includes(NOSCRIPT_MARK)) return null;
+  const texts = [...textsWithChange(file.text, file.html, html)];
+  file.text = texts.find((text) => htmlOf(parse(text)) === html) ?? html;
+  file.html = html;
+  return file.text;
+}
+
+interface ParsedFile {
+  content: Document;
+  noscripts: string[];
+}
+
+function parse(text: string): ParsedFile {
+  const noscripts: string[] = [];
+  // Without scripts, the parser reads this content as elements, and would move some of it from the head to the body.
+  const marked = text.replace(NOSCRIPT, (whole, _textElement, start, content, end) => {
+    return start ? `${start}<!--${NOSCRIPT_MARK}${noscripts.push(content) - 1}-->${end}` : whole;
+  });
+  return { content: new DOMParser().parseFromString(marked, 'text/html'), noscripts };
+}
+
+function htmlOf({ content, noscripts }: ParsedFile): string {
+  const { doctype, documentElement } = content;
   const html = `${doctype ? `<!DOCTYPE ${doctype.name}>` : '<!doctype html>'}\n${documentElement.outerHTML}`;
-  const text = html.replace(new RegExp(`<!--${NOSCRIPT_MARK}(\\d+)-->`, 'g'), (_, at) => file.noscripts[at] ?? '');
-  return text.includes(NOSCRIPT_MARK) ? null : text;
+  return html.replace(new RegExp(`<!--${NOSCRIPT_MARK}(\\d+)-->`, 'g'), (_, at) => noscripts[at] ?? '');
 }
 
 /** The element's counterpart in the file, or null for one that a script has drawn or changed. */
