@@ -112,6 +112,17 @@ it('ends its browser when it is killed, and the next start has the data that the
   await start();
 });
 
+it('writes what the pages store to the disk at once, also when they store something again and again', async () => {
+  const { home, start } = await newUser();
+  const { page } = (await start()).program;
+  // By default, Chromium would write one of them a minute.
+  for (let index = 0; index < 8; index += 1) {
+    const text = `sentence-${index}-${process.pid}`;
+    await page.evaluate(`localStorage.setItem('draft', '${text}')`);
+    await until('the text on the disk', () => home.filesHolding(text).length > 0);
+  }
+});
+
 it('lets the user answer the page’s request for a folder', async () => {
   const { home, start } = await newUser();
   const { program } = await start();

@@ -85,7 +85,7 @@ test('a job is created, runs on time, is edited and deleted, and its runs open a
   await expect.poll(async () => (await calendar.boundingBox())?.x).toBeGreaterThanOrEqual(0);
   await page.setViewportSize({ width: 1100, height: 800 });
   await first.fill('2026-13-45');
-  await last.fill('2099-01-31');
+  await last.pressSequentially('2099-1-31');
   await last.press('Tab');
   await press('保存');
   await program.notice('无法识别生效日期');
@@ -102,9 +102,16 @@ test('a job is created, runs on time, is edited and deleted, and its runs open a
   await card('晨报').getByRole('button', { name: '编辑' }).click();
   await last.clear();
   await last.press('Tab');
+  await dialog.getByText('按间隔').click();
+  await dialog.getByRole('spinbutton').fill('90');
+  await press('保存');
+  await program.notice('间隔最长为 59 分钟');
+  await dialog.getByRole('spinbutton').fill('30');
   await press('保存');
   await dialog.waitFor({ state: 'detached' });
-  expect(jobsIn(workspace.path)[0]).not.toHaveProperty('validUntil');
+  const [endless] = jobsIn(workspace.path);
+  expect(endless).toMatchObject({ cron: '*/30 * * * *' });
+  expect(endless).not.toHaveProperty('validUntil');
 
   await card('晨报').getByRole('button', { name: '运行历史' }).click();
   await dialog.getByRole('button', { name: '查看会话详情' }).last().waitFor();

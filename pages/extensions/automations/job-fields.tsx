@@ -1,7 +1,7 @@
 import { DatePicker, Input, Select, Switch } from 'antd';
 import dayjs from 'dayjs';
 import { Folder } from 'lucide-react';
-import { type FormEvent, useId } from 'react';
+import { type FocusEvent, type FormEvent, useId } from 'react';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Field } from '../../shell/kit/field.tsx';
 import { useHalden } from '../../shell/state/halden-context.ts';
@@ -151,6 +151,11 @@ function RangeField({ form, onChange }: FieldsProps) {
     if (value === '') onChange({ range: replaced(range, field, null) });
   }
 
+  function takeShortDate({ target }: FocusEvent<HTMLElement>, field: number) {
+    const date = target instanceof HTMLInputElement ? dayjs(target.value, DATE_FORMATS, true) : null;
+    if (date?.isValid() && !date.isSame(range[field], 'day')) onChange({ range: replaced(range, field, date) });
+  }
+
   /** A field keeps its text until it gets another date. */
   function onPick(picked: JobForm['range']) {
     const isSame = (field: number) => picked[field]?.valueOf() === range[field]?.valueOf();
@@ -166,7 +171,9 @@ function RangeField({ form, onChange }: FieldsProps) {
             id={{ start: id }}
             className="w-full"
             allowEmpty={[true, true]}
-            format={DATE_FORMATS}
+            // With the short format, the picker would take "2027-1-3" before "2027-1-31" is complete.
+            format={DATE_FORMATS[0]}
+            onBlur={(event) => takeShortDate(event, event.target.id === id ? 0 : 1)}
             placeholder={[
               t('halden.automations.dateRangeStartPlaceholder'),
               t('halden.automations.dateRangeEndPlaceholder'),

@@ -121,8 +121,9 @@ function IntervalFields({ value, onChange }: Pick<ScheduleProps<'interval'>, 'va
       <InputNumber
         aria-label={t('halden.automations.every')}
         min={1}
-        max={MAX_INTERVAL[value.unit]}
         precision={0}
+        // With `max`, the field would replace a larger number by it just before the save.
+        status={value.value > MAX_INTERVAL[value.unit] ? 'error' : undefined}
         value={value.value}
         onChange={(number) => onChange({ ...value, value: number || 1 })}
       />

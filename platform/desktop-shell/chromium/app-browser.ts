@@ -59,6 +59,8 @@ export class AppBrowser {
       `--host-resolver-rules=MAP ${APP_HOST} 127.0.0.1:${pageServer.port}`,
       '--autoplay-policy=no-user-gesture-required',
       '--disable-pinch',
+      // The pages keep unsent text in their local storage. By default, Chromium writes it to the disk once a minute at most.
+      '--enable-aggressive-domstorage-flushing',
       // Hides the bubble with a link's address.
       '--force-app-mode',
       ...(debugPort === null ? [] : [`--remote-debugging-port=${debugPort}`]),

@@ -1,6 +1,12 @@
 import type { CronJob, CronJobInput, CronJobPatch } from '@velmor/shared/actions/cron';
 import dayjs, { type Dayjs } from 'dayjs';
-import { defaultSchedule, parseCronSchedule, scheduleToCron, type VisualSchedule } from './visual-schedule.ts';
+import {
+  defaultSchedule,
+  MAX_INTERVAL,
+  parseCronSchedule,
+  scheduleToCron,
+  type VisualSchedule,
+} from './visual-schedule.ts';
 
 /** Prefills the form of a new job. */
 export type AutomationPreset = Partial<Omit<CronJobInput, 'enabled'>>;
@@ -56,6 +62,9 @@ export function faultOfJobForm(form: JobForm) {
   if (unreadableTime && schedule.mode === 'once') return 'halden.automations.unreadableDateTime';
   if (unreadableTime) return 'halden.automations.unreadableTime';
   if (unreadableDates.includes(true)) return 'halden.automations.unreadableDate';
+  if (schedule.mode === 'interval' && schedule.value > MAX_INTERVAL[schedule.unit]) {
+    return 'halden.automations.intervalTooLong';
+  }
   if (schedule.mode !== 'once') return undefined;
   const at = dayjs(schedule.datetime);
   // A cron expression has no year. The date picker refuses a later day, but not one that is typed.
