@@ -7,6 +7,7 @@ import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
 import { HaldenContext, type HaldenValue } from '../../shell/state/halden-context.ts';
 import { stubResizeObserver } from '../../shell/testing/resize-observer.ts';
 import { MessageSearchContext } from '../markdown/message-search-context.ts';
+import { isScrollingIntoView } from '../model/scroll-into-view.ts';
 import { artifact, message, type PartDraft, reasoning, SESSION_ID, tool } from '../testing/sample-messages.ts';
 import { MessageList } from './message-list.tsx';
 
@@ -159,9 +160,11 @@ test('an opened session draws its last turns first, and others at once for a jum
 
 test('a run that goes on after another try leaves the reader where they are', async () => {
   const messages = [...exchanges(3), message('user', 'u', ['Go'])];
-  const { update } = show({ messages });
+  const { container, update } = show({ messages });
   update({ messages, busy: true });
   await vi.waitFor(() => expect(scrolledTo.slice(-2)).toEqual(['u', 'u']));
+  const list = container.querySelector('[data-message-list]') as Element;
+  await vi.waitFor(() => expect(isScrollingIntoView(list)).toBe(false));
   const answering = [...messages, message('assistant', 'a', ['Working'])];
   update({ messages: answering, status: { type: 'retry', attempt: 1, message: '503', next: 0 } });
   scrolledTo.length = 0;

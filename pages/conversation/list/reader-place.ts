@@ -37,7 +37,15 @@ export class ReaderPlace {
     return this.list.scrollTop === this.restored;
   }
 
-  /** Call this for every scroll event that is not from `restore`. */
+  /**
+   * Whether the list has a new size that `restore` has not seen yet. A scroll event before that may come from the
+   * browser, which has moved the list because of rows that were added above.
+   */
+  get isResized(): boolean {
+    return this.list.clientWidth !== this.width || this.list.clientHeight !== this.height;
+  }
+
+  /** Call this for every scroll event that comes neither from `restore` nor before it. */
   remember(): void {
     this.restored = Number.NaN;
     this.point = this.pointAtReadingLine() ?? this.point;
@@ -52,7 +60,7 @@ export class ReaderPlace {
     // A hidden list
     if (clientHeight === 0) return;
     const hasNewWidth = clientWidth !== this.width;
-    const isResized = hasNewWidth || clientHeight !== this.height;
+    const { isResized } = this;
     const top = topOf(this.point, list);
     if (top === undefined || isScrollingIntoView(list) || !(isResized || list.scrollTop === this.position)) {
       this.remember();
