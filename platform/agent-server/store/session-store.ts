@@ -67,11 +67,12 @@ export class SessionStore implements SessionRecords {
   constructor(path: string) {
     // With a write-ahead log a commit costs microseconds, survives the end of the process, and readers never wait.
     this.database = new Database(path, [
-      // Has to come first: it takes effect only while the file is empty.
+      // Has to come first: the next two also need the file's lock.
+      'busy_timeout = 5000',
+      // Takes effect only while the file is empty.
       'auto_vacuum = INCREMENTAL',
       'journal_mode = WAL',
       'synchronous = NORMAL',
-      'busy_timeout = 5000',
       // Overwrites what is deleted. Otherwise it could still be read in the file.
       'secure_delete = ON',
     ]);

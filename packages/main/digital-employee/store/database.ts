@@ -34,7 +34,7 @@ function open(file: string): EmployeeDatabase {
   try {
     // Other users of the machine must not read tasks and their logs.
     chmodSync(file, 0o600);
-    database.exec('PRAGMA foreign_keys = ON; PRAGMA journal_mode = WAL; PRAGMA busy_timeout = 5000');
+    database.exec('PRAGMA busy_timeout = 5000; PRAGMA foreign_keys = ON; PRAGMA journal_mode = WAL');
     migrate(database);
     return database;
   } catch (error) {
