@@ -139,12 +139,15 @@ describe('MCP servers', () => {
     const repair = async (name: string, replacing = false) => {
       const save = async () => {
         await tab.answer('保存');
-        if (replacing) await tab.answer('替换');
+        if (replacing) await tab.button('替换').click();
       };
       await tab.button('编辑', tab.row(name)).click();
       if (replacing) {
         await tab.answer('保存');
-        await tab.answer('取消');
+        // The question covers the form, but may stand before it in the document.
+        const question = page.getByRole('dialog').filter({ has: tab.button('替换') });
+        await tab.button('取消', question).click();
+        await question.waitFor({ state: 'hidden' });
       }
       await save();
       await tab.shows('MCP "timeout" 的值无效');
