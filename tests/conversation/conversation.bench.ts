@@ -95,6 +95,7 @@ export async function* measure(): AsyncIterable<Figure> {
     const work = new WorkWindow(program);
     await work.reload();
     await work.sidebar.getByRole('button', { name: '展开', exact: true }).click();
+    await work.sidebar.getByText('查看全部内容').click();
 
     const openings = { Huge: [] as number[], Long: [] as number[], Short: [] as number[] };
     const completions: number[] = [];
