@@ -39,9 +39,16 @@ test('a one-time job that is moved to a later day expires after that day, and a 
   });
   expect(faultOfJobForm(form)).toBeUndefined();
   expect(faultOfJobForm({ ...form, schedule: once('2027-01-31T11:59') })).toMatch(/unsupported.schedule/);
-  expect(faultOfJobForm({ ...form, schedule: once('2028-02-01T12:00') })).toMatch(/onceTooFar/);
   // The field for a single run needs the date, too.
   expect(faultOfJobForm({ ...form, unreadableTime: true })).toMatch(/unreadableDateTime/);
+});
+
+test('a one-time job that is more than a year ahead keeps its year when it is edited', () => {
+  const dates = { validFrom: Date.parse('2029-02-05T14:29'), validUntil: Date.parse('2029-02-05T14:31') };
+  const form = fillJobForm({ name: 'a', prompt: 'b', cron: '30 14 5 2 *', ...dates }, 'a');
+  expect(form.schedule).toEqual(once('2029-02-05T14:30'));
+  expect(faultOfJobForm(form)).toBeUndefined();
+  expect(patchOfJobForm(form)).toMatchObject({ cron: '30 14 5 2 *', ...dates });
 });
 
 test('a range covers its first and last day in full', () => {

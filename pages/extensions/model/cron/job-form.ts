@@ -33,7 +33,8 @@ export const NO_RANGE: JobForm['range'] = [null, null];
 
 export function fillJobForm(from: Partial<CronJob>, workspaceId: string): JobForm {
   const { name = '', description = '', prompt = '', outputPath = '', enabled = true, cron = '' } = from;
-  const schedule = parseCronSchedule(cron);
+  // A one-time job may be years away, which only its dates say.
+  const schedule = parseCronSchedule(cron, new Date(Math.max(Date.now(), from.validFrom ?? 0)));
   const dayOf = (time?: number) => (time ? dayjs(time) : null);
   return {
     name,
@@ -66,16 +67,13 @@ export function faultOfJobForm(form: JobForm) {
     return 'halden.automations.intervalTooLong';
   }
   if (schedule.mode !== 'once') return undefined;
-  const at = dayjs(schedule.datetime);
-  // A cron expression has no year. The date picker refuses a later day, but not one that is typed.
-  if (!at.isBefore(dayjs().add(1, 'year'), 'day')) return 'halden.automations.onceTooFar';
-  return at.isAfter(dayjs()) ? undefined : 'halden.automations.proposal.unsupported.schedule';
+  return dayjs(schedule.datetime).isAfter(dayjs()) ? undefined : 'halden.automations.proposal.unsupported.schedule';
 }
 
 export function inputOfJobForm(form: JobForm): CronJobInput {
   const { prompt, enabled, source, automationProposalId } = form;
   const [first, last] = form.range[0] && form.range[1]?.isBefore(form.range[0]) ? form.range.toReversed() : form.range;
-  const { cron, validUntil } = form.rawCron ? { cron: form.rawCron } : scheduleToCron(form.schedule);
+  const { cron, validFrom, validUntil } = form.rawCron ? { cron: form.rawCron } : scheduleToCron(form.schedule);
   return {
     name: form.name.trim(),
     description: form.description.trim() || undefined,
@@ -84,7 +82,7 @@ export function inputOfJobForm(form: JobForm): CronJobInput {
     enabled,
     outputPath: form.outputPath.trim() || undefined,
     source,
-    validFrom: first?.startOf('day').valueOf(),
+    validFrom: validFrom ?? first?.startOf('day').valueOf(),
     validUntil: last?.endOf('day').valueOf() ?? validUntil,
     automationProposalId,
   };

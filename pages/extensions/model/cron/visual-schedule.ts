@@ -49,7 +49,7 @@ export function parseCronSchedule(expression: string, now = new Date()): VisualS
   return next ? { mode: 'once', datetime: next.toISOString() } : null;
 }
 
-export function scheduleToCron(schedule: VisualSchedule): { cron: string; validUntil?: number } {
+export function scheduleToCron(schedule: VisualSchedule): { cron: string; validFrom?: number; validUntil?: number } {
   switch (schedule.mode) {
     case 'daily': {
       const days = schedule.weekdays.map(weekdayToCronDay).sort();
@@ -64,7 +64,14 @@ export function scheduleToCron(schedule: VisualSchedule): { cron: string; validU
     case 'once': {
       const at = new Date(schedule.datetime);
       if (Number.isNaN(at.getTime())) return { cron: '0 0 1 1 *' };
-      return { cron: cronOfInstant(at), validUntil: at.getTime() + ONCE_MARGIN_MS };
+      const inAYear = new Date();
+      inAYear.setFullYear(inAYear.getFullYear() + 1);
+      return {
+        cron: cronOfInstant(at),
+        // The expression has no year: it would fire in an earlier one, too.
+        ...(at >= inAYear && { validFrom: at.getTime() - ONCE_MARGIN_MS }),
+        validUntil: at.getTime() + ONCE_MARGIN_MS,
+      };
     }
   }
 }
