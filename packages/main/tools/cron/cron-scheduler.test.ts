@@ -176,6 +176,23 @@ test.for([
   expect(fires()).toEqual(fired);
 });
 
+test.for([
+  ['America/New_York', {}],
+  ['Asia/Shanghai', {}],
+  ['Asia/Shanghai', { validFrom: Date.parse('2027-01-12T08:59Z') }],
+] as const)(
+  'after a journey to %s, a one-time job still runs once, at the moment that was chosen',
+  async ([to, dates]) => {
+    const { scheduler, fires } = setUp();
+    const validUntil = Date.parse('2027-01-12T09:01Z');
+    await scheduler.createJob('a', { ...DAILY, cron: '0 10 12 1 *', validUntil, ...dates });
+    await pass(HOUR);
+    vi.stubEnv('TZ', to);
+    await pass(48 * HOUR);
+    expect(fires()).toEqual(['01-12T09:00']);
+  },
+);
+
 describe('the start', () => {
   test.for([
     { uptime: 45_000, fired: ['01-11T08:00', '01-12T08:00'] },

@@ -1,4 +1,5 @@
 import type { CronJob, CronJobInput, CronJobPatch } from '@velmor/shared/actions/cron';
+import { momentOfOneTimeJob } from '@velmor/shared/one-time-job';
 import dayjs, { type Dayjs } from 'dayjs';
 import {
   defaultSchedule,
@@ -33,8 +34,9 @@ export const NO_RANGE: JobForm['range'] = [null, null];
 
 export function fillJobForm(from: Partial<CronJob>, workspaceId: string): JobForm {
   const { name = '', description = '', prompt = '', outputPath = '', enabled = true, cron = '' } = from;
-  // A one-time job may be years away, which only its dates say.
-  const schedule = parseCronSchedule(cron, new Date(Math.max(Date.now(), from.validFrom ?? 0)));
+  const moment = momentOfOneTimeJob(from);
+  const isAhead = moment && moment.getTime() > Date.now();
+  const schedule = isAhead ? ({ mode: 'once', datetime: moment.toISOString() } as const) : parseCronSchedule(cron);
   const dayOf = (time?: number) => (time ? dayjs(time) : null);
   return {
     name,

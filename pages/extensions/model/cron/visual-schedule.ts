@@ -1,3 +1,6 @@
+import type { CronJobInput } from '@velmor/shared/actions/cron';
+import { momentOfOneTimeJob, ONCE_MARGIN_MS } from '@velmor/shared/one-time-job';
+
 /** A schedule as the editor shows it. Times are "HH:mm"; weekdays count from 1 for Monday, and none means every day. */
 export type VisualSchedule =
   | { mode: 'daily'; time: string; weekdays: number[] }
@@ -13,9 +16,6 @@ export const defaultSchedule: VisualSchedule = { mode: 'daily', time: '08:30', w
 export const MAX_INTERVAL: Record<IntervalUnit, number> = { minute: 59, hour: 24 };
 
 export const LAST_DAY_OF_MONTH = 31;
-
-/** A cron expression repeats every year. A one-time job expires this long after its time, and so runs once. */
-export const ONCE_MARGIN_MS = 60_000;
 
 const CRON_DAYS = [0, 1, 2, 3, 4, 5, 6, 7];
 /** 29 February may be eight years away. */
@@ -74,6 +74,12 @@ export function scheduleToCron(schedule: VisualSchedule): { cron: string; validF
       };
     }
   }
+}
+
+/** The job's expression in the present time zone. */
+export function cronOfJob(job: Pick<CronJobInput, 'cron' | 'validUntil'>): string {
+  const moment = momentOfOneTimeJob(job);
+  return moment ? cronOfInstant(moment) : job.cron;
 }
 
 export function cronOfInstant(at: Date): string {
