@@ -81,6 +81,16 @@ it('keeps its event stream while the run is being started, also when the memory 
   expect(await client.waitForSessionIdle(id, session.id, undefined, start)).toEqual({ idle: true, completed: true });
 });
 
+it('gives up at its limit, also when the memory has been cleaned up meanwhile', async () => {
+  const { client, id } = await connect(['silence']);
+  const session = await client.createSession(id, 'Slow');
+  const start = async () => {
+    await client.sendPrompt(id, session.id, 'Go');
+    await collectGarbage();
+  };
+  expect(await client.waitForSessionIdle(id, session.id, 2000, start)).toEqual({ idle: false, timedOut: true });
+});
+
 it('learns the end of a run from the next server when its own was killed', async () => {
   const { client, server, id } = await connect(['silence']);
   const session = await client.createSession(id, 'Slow');
