@@ -59,6 +59,8 @@ export class McpConnection {
   private timeout = REQUEST_TIMEOUT_MS;
   /** The access token of the user's sign-in, when the server got one. */
   private token: string | undefined;
+  /** The server turns new calls away, but may still answer those that it has taken before. */
+  private isStale = false;
 
   /**
    * Begins when its turn has come and the one before it has ended: two of one server in a folder would get in each
@@ -91,10 +93,12 @@ export class McpConnection {
       if (status !== 401 && !lostSession) throw new Error(this.explain(error));
       // The next connection finds the new token.
       if (status === 401) await unlessAborted(signal, () => this.replacementOfToken());
-      this.fail('lost', error);
+      if (!this.isStale && !this.ending.signal.aborted) this.noteFailure('lost', error);
+      this.isStale = true;
       throw new StaleConnection(this.explain(error));
     } finally {
       this.runningCalls -= 1;
+      if (this.isStale && this.runningCalls === 0) void this.hangUp();
     }
   }
 
@@ -102,6 +106,12 @@ export class McpConnection {
   async refreshTools(): Promise<void> {
     const tools = await this.listTools().catch(() => this.tools);
     if (this.state.is === 'connected') this.tools = tools;
+  }
+
+  /** For the connection that takes this one's place. */
+  async makeWay(): Promise<void> {
+    // It closes by itself after the last running call.
+    if (!this.isStale) await this.close();
   }
 
   /** Resolves when a local server has ended with all its descendants. */
@@ -225,11 +235,15 @@ export class McpConnection {
 
   private fail(kind: 'failed' | 'needs_auth' | 'lost', error: unknown): void {
     if (this.ending.signal.aborted) return;
+    this.noteFailure(kind, error);
+    void this.hangUp();
+  }
+
+  private noteFailure(kind: 'failed' | 'needs_auth' | 'lost', error: unknown): void {
     const is = kind === 'lost' && this.state.is === 'connecting' ? 'failed' : kind;
     this.state = { is, error: this.explain(error), since: Date.now() };
     // Without the server's message, because the log is part of the diagnostics export.
     this.needs.log.info('mcp', `${this.entry.name}: ${is}`);
-    void this.hangUp();
   }
 
   private async hangUp(): Promise<void> {

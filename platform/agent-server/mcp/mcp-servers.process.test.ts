@@ -334,6 +334,17 @@ describe('a remote server', () => {
     expect((await call('far_whoami', worktree)).text).toBe('Bearer access-3');
   });
 
+  test('that ends a token still answers the calls that it has taken before', async () => {
+    configure({ far: remote.entry('/mcp') });
+    signIn({ access: 'access-0', refresh: 'refresh-0' });
+    const early = call('far_wait');
+    await until(() => remote.waiting.length === 1);
+    remote.wantedToken = 'none that it has';
+    expect((await call('far_whoami')).text).toBe('Bearer access-1');
+    remote.waiting[0]?.();
+    expect((await early).text).toBe('Bearer access-0');
+  });
+
   test.each([
     ['refuses the refreshed token too', 'refresh-0', 'access-1'],
     ['does not refresh it', 'refresh-9', 'access-0'],
