@@ -4,9 +4,12 @@ import { StreamableHTTPClientTransport, StreamableHTTPError } from '@modelcontex
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import {
   CallToolResultSchema,
+  ErrorCode,
+  McpError,
   PaginatedResultSchema,
   ToolListChangedNotificationSchema,
 } from '@modelcontextprotocol/sdk/types.js';
+import { fieldsOf } from '@velmor/shared/is-record';
 import * as z from 'zod';
 import type { McpEntry } from '../configuration/configuration-contract.ts';
 import { type McpSettings, mcpEntrySchema } from '../configuration/configuration-schema.ts';
@@ -254,10 +257,19 @@ export class McpConnection {
 
   private explain(error: unknown): string {
     const transport = this.line?.transport;
-    // `fetch` says only that it failed; the reason is its cause.
-    const reasons = error instanceof Error ? [error.message, error.cause instanceof Error && error.cause.message] : [];
-    const texts = [...reasons, transport instanceof LocalTransport && transport.lastWords()];
+    const texts = [...this.reasonsOf(error), transport instanceof LocalTransport && transport.lastWords()];
     return this.needs.variables.withoutSecrets(texts.filter(Boolean).join(': ')).slice(0, MAX_ERROR_CHARACTERS);
+  }
+
+  private reasonsOf(error: unknown): unknown[] {
+    if (hasTimedOut(error)) {
+      return [
+        `The request timed out after ${this.timeout / 1000} seconds. The server may still be working on it. ` +
+          'The user can allow more time with "timeout", in milliseconds, in the configuration of this MCP server.',
+      ];
+    }
+    // `fetch` says only that it failed; the reason is its cause.
+    return error instanceof Error ? [error.message, error.cause instanceof Error && error.cause.message] : [];
   }
 }
 
@@ -266,6 +278,11 @@ function settingsOf({ config }: McpEntry): McpSettings {
   const { data, error } = mcpEntrySchema.safeParse(config);
   if (data) return data;
   throw new Error(error.issues.map(({ message, path }) => `${message} (${path.join('.')})`).join('; '));
+}
+
+/** By the clock on this side: a server's own error of this code has no such data. */
+function hasTimedOut(error: unknown): boolean {
+  return error instanceof McpError && error.code === ErrorCode.RequestTimeout && 'timeout' in fieldsOf(error.data);
 }
 
 function httpStatusOf(error: unknown): number | undefined {

@@ -334,6 +334,17 @@ describe('a remote server', () => {
     expect((await call('far_whoami', worktree)).text).toBe('Bearer access-3');
   });
 
+  test('that takes too long for a call is reported with the setting that allows more time', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+    configure({ far: remote.entry('/mcp') });
+    const report = expect(call('far_wait')).rejects.toThrow(
+      'after 30 seconds. The server may still be working on it. The user can allow more time',
+    );
+    await until(() => remote.waiting.length === 1);
+    await vi.advanceTimersByTimeAsync(30_000);
+    await report;
+  });
+
   test('that ends a token still answers the calls that it has taken before', async () => {
     configure({ far: remote.entry('/mcp') });
     signIn({ access: 'access-0', refresh: 'refresh-0' });
