@@ -1,5 +1,5 @@
 import { type CellObject, type Range, read, utils, type WorkBook, type WorkSheet } from '@e965/xlsx';
-import { uncompressedPackage } from './office-package.ts';
+import { packageOf, partsOf } from './office-package.ts';
 import { PreviewFailure } from './preview-failure.ts';
 import { decodeText } from './text-encoding.ts';
 
@@ -8,6 +8,18 @@ const MAX_COLUMNS = 100;
 const NUMBER = /^[-+]?[\d,.]+%?$/;
 /** One more row than is shown, to detect that the sheet continues. */
 const OPTIONS = { dense: true, sheetRows: MAX_ROWS + 1, cellHTML: false, sheetStubs: true };
+/** The format of the system's short date. The library's own shows 1926 and 2026 alike. */
+const SHORT_DATE = 'yyyy/m/d';
+/** Formats that a workbook names by number alone. Those from 27 on are the ones of a Chinese Excel. */
+const UNWRITTEN_FORMATS = {
+  14: SHORT_DATE,
+  22: `${SHORT_DATE} h:mm`,
+  31: 'yyyy年m月d日',
+  32: 'h时mm分',
+  33: 'h时mm分ss秒',
+  ...Object.fromEntries([27, 36, 50, 52, 57].map((id) => [id, 'yyyy年m月'])),
+  ...Object.fromEntries([28, 29, 51, 53, 54, 58].map((id) => [id, 'm月d日'])),
+};
 
 interface SheetCell {
   /** The value as the cell's format shows it. */
@@ -34,10 +46,10 @@ export async function readSheets(bytes: Uint8Array<ArrayBuffer>, extension: stri
 async function workbookOf(bytes: Uint8Array<ArrayBuffer>, extension: string): Promise<WorkBook> {
   const isZip = bytes[0] === 0x50 && bytes[1] === 0x4b && bytes[2] === 3;
   const isCompoundFile = bytes[0] === 0xd0 && bytes[1] === 0xcf;
-  if (isZip) return read(await uncompressedPackage(bytes), OPTIONS);
+  if (isZip) return read(await packageWithFormats(bytes), { ...OPTIONS, dateNF: SHORT_DATE });
   // A protected workbook of the newer formats is wrapped in a compound file.
   if (isCompoundFile && /^xls.$/.test(extension)) throw new PreviewFailure('protected');
-  if (isCompoundFile) return read(bytes, OPTIONS);
+  if (isCompoundFile) return read(bytes, { ...OPTIONS, dateNF: SHORT_DATE });
   const text = decodeText(bytes);
   if (text.includes('\0') || /^(?:xls.|ods)$/.test(extension)) throw new Error('The file is no workbook');
   // Raw, so that "007" and long ids stay as they are written. Many systems export HTML tables as ".xls".
@@ -46,6 +58,30 @@ async function workbookOf(bytes: Uint8Array<ArrayBuffer>, extension: string): Pr
     type: 'string',
     raw: true,
   });
+}
+
+async function packageWithFormats(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array> {
+  const parts = await partsOf(bytes);
+  const styles = parts['xl/styles.xml'];
+  if (styles) parts['xl/styles.xml'] = new TextEncoder().encode(withFormats(new TextDecoder().decode(styles)));
+  return packageOf(parts);
+}
+
+function withFormats(styles: string): string {
+  const added = Object.entries(UNWRITTEN_FORMATS).map(
+    ([id, code]) => `<numFmt numFmtId="${id}" formatCode="${code}"/>`,
+  );
+  // The workbook's own formats come later in the list, and so hold over these.
+  const list = /<numFmts[^>]*[^/]>/.test(styles)
+    ? styles.replace(/<numFmts[^>]*>/, `$&${added.join('')}`)
+    : styles.replace(/<styleSheet[^>]*>/, `$&<numFmts>${added.join('')}</numFmts>`);
+  return list.replace(/(?<=formatCode=")[^"]*/g, quotedWords);
+}
+
+/** Excel accepts a format such as "yyyy年m月d日" without quotation marks, but the library would show a bare number. */
+function quotedWords(code: string): string {
+  const parts = /&quot;.*?&quot;|\\.|\[[^\]]*\]|上午\/下午|[^\0-\x7f]+/g;
+  return code.replace(parts, (part) => (/^[^\0-\x7f]+$/.test(part) ? `&quot;${part}&quot;` : part));
 }
 
 /** Without this line the library guesses the format, and takes a first cell such as "ID" or "<a>" for another one. */
