@@ -20,6 +20,20 @@ const TEXT_BOX = `<w:p><w:r><w:pict><v:rect xmlns:v="urn:schemas-microsoft-com:v
 const isDrawn = (picture: Locator) =>
   until('the picture', () => picture.evaluate((image) => Reflect.get(image, 'naturalWidth') > 0));
 
+function isLaidOutToItsEnd(line: Element): boolean | undefined {
+  const probe = document.createElement('b');
+  line.lastElementChild?.append(probe);
+  const isLaidOut = probe.checkVisibility({ contentVisibilityAuto: true });
+  probe.remove();
+  return isLaidOut;
+}
+
+function selectedTextOf(element: Element): string | undefined {
+  const selection = getSelection();
+  selection?.selectAllChildren(element);
+  return selection?.toString();
+}
+
 it('shows every family of files, and loads a reader only with its first file', async () => {
   const { page, frame, folder, show } = await previewWindow();
   const loadedReaders = () =>
@@ -58,6 +72,13 @@ it('shows every family of files, and loads a reader only with its first file', a
   expect(await row('苹果').allTextContents()).toEqual(['苹果, 梨', '3']);
   await show('gbk.txt', inGbk('{east}{region} <b>'));
   await page.getByText('华东区域 <b>').waitFor();
+  // The layout of such a line as a whole takes minutes.
+  const oneLine = JSON.stringify(Array.from({ length: 5000 }, (_, id) => ({ id, 名称: '<华东>😀' })));
+  await show('one-line.json', oneLine);
+  const line = page.locator('[data-line="1"]');
+  await line.getByText('"id":0').first().waitFor();
+  expect(await line.evaluate(isLaidOutToItsEnd)).toBe(false);
+  expect(await line.evaluate(selectedTextOf)).toBe(oneLine);
 
   // The slides change places, the master gets a shape, and the list of parts contains one that is missing.
   const deck = edited(fixture('review.pptx'), {
