@@ -80,9 +80,14 @@ it('shows every family of files, and loads a reader only with its first file', a
   expect(await line.evaluate(isLaidOutToItsEnd)).toBe(false);
   expect(await line.evaluate(selectedTextOf)).toBe(oneLine);
 
-  // The slides change places, the master gets a shape, and the list of parts contains one that is missing.
+  // The slides change places, the master gets a shape, a picture gets the place of the layout's title, and the list of
+  // parts contains one that is missing.
   const deck = edited(fixture('review.pptx'), {
     'ppt/presentation.xml': (xml) => xml.replace(/(<p:sldId [^>]+>)(<p:sldId [^>]+>)/, '$2$1'),
+    'ppt/slides/slide1.xml': (xml) =>
+      xml
+        .replace('<p:cNvPicPr/><p:nvPr/>', '<p:cNvPicPr/><p:nvPr><p:ph type="title"/></p:nvPr>')
+        .replace(/(<\/p:blipFill><p:spPr>)<a:xfrm>.*?<\/a:xfrm>/, '$1'),
     'ppt/slideMasters/slideMaster1.xml': (xml) => xml.replace('</p:spTree>', `${MASTER_SHAPE}$&`),
     '[Content_Types].xml': (xml) =>
       xml.replace(/<Override [^>]+slideMaster1.xml"[^>]+>/, (part) => part + part.replace('1', '2')),
@@ -93,6 +98,7 @@ it('shows every family of files, and loads a reader only with its first file', a
   expect(await frame.getByText('公司标志').count()).toBe(2);
   expect(await frame.getByText('Click to edit').count()).toBe(0);
   await frame.locator('.chart-node').getByText('西南').waitFor();
+  await frame.locator('img').waitFor();
 
   await show('report.eml', mailOf('<p>请查收</p><img src="cid:chart">'));
   await page.getByText('华东 <east@example.com>').waitFor();
