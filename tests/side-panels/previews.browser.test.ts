@@ -17,6 +17,10 @@ const MASTER_SHAPE = `<p:sp><p:nvSpPr><p:cNvPr id="9" name="logo"/><p:nvPr/></p:
 const TEXT_BOX = `<w:p><w:r><w:pict><v:rect xmlns:v="urn:schemas-microsoft-com:vml" style="width:200pt;height:60pt">
   <v:textbox><w:txbxContent><w:p><w:r><w:t>文本框里的字</w:t></w:r></w:p></w:txbxContent></v:textbox></v:rect></w:pict></w:r></w:p>`;
 
+const REVISED = `<w:p><w:moveFrom w:id="1"><w:r><w:t>移动的条款</w:t></w:r></w:moveFrom></w:p>
+  <w:p><w:moveTo w:id="2"><w:r><w:t>移动的条款</w:t></w:r></w:moveTo></w:p>
+  <w:p><w:r><w:sym w:font="Wingdings" w:char="F0FE"/></w:r><w:r><w:t>同意</w:t></w:r></w:p>`;
+
 const isDrawn = (picture: Locator) =>
   until('the picture', () => picture.evaluate((image) => Reflect.get(image, 'naturalWidth') > 0));
 
@@ -43,10 +47,12 @@ it('shows every family of files, and loads a reader only with its first file', a
   const row = (text: string) => page.getByRole('row').filter({ hasText: text }).getByRole('cell');
   expect(await loadedReaders()).toEqual([]);
 
-  const withTextBox = { 'word/document.xml': (xml: string) => xml.replace('<w:body>', `$&${TEXT_BOX}`) };
+  const withTextBox = { 'word/document.xml': (xml: string) => xml.replace('<w:body>', `$&${TEXT_BOX}${REVISED}`) };
   await show('报告.docx', edited(fixture('report.docx'), withTextBox));
   await frame.getByText('文本框里的字').waitFor();
   await frame.getByText('三季度区域毛利报告').waitFor();
+  expect(await frame.getByText('移动的条款').count()).toBe(1);
+  await frame.getByText('☑同意').waitFor();
   await isDrawn(frame.locator('img'));
   expect(await loadedReaders()).toEqual(['word']);
   expect(await page.title()).toBe('报告.docx');

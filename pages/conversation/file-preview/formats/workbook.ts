@@ -1,5 +1,5 @@
 import { type CellObject, type Range, read, utils, type WorkBook, type WorkSheet } from '@e965/xlsx';
-import { packageOf, partsOf } from './office-package.ts';
+import { uncompressedPackage } from './office-package.ts';
 import { PreviewFailure } from './preview-failure.ts';
 import { decodeText } from './text-encoding.ts';
 
@@ -46,7 +46,8 @@ export async function readSheets(bytes: Uint8Array<ArrayBuffer>, extension: stri
 async function workbookOf(bytes: Uint8Array<ArrayBuffer>, extension: string): Promise<WorkBook> {
   const isZip = bytes[0] === 0x50 && bytes[1] === 0x4b && bytes[2] === 3;
   const isCompoundFile = bytes[0] === 0xd0 && bytes[1] === 0xcf;
-  if (isZip) return read(await packageWithFormats(bytes), { ...OPTIONS, dateNF: SHORT_DATE });
+  if (isZip)
+    return read(await uncompressedPackage(bytes, { 'xl/styles.xml': withFormats }), { ...OPTIONS, dateNF: SHORT_DATE });
   // A protected workbook of the newer formats is wrapped in a compound file.
   if (isCompoundFile && /^xls.$/.test(extension)) throw new PreviewFailure('protected');
   if (isCompoundFile) return read(bytes, { ...OPTIONS, dateNF: SHORT_DATE });
@@ -58,13 +59,6 @@ async function workbookOf(bytes: Uint8Array<ArrayBuffer>, extension: string): Pr
     type: 'string',
     raw: true,
   });
-}
-
-async function packageWithFormats(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array> {
-  const parts = await partsOf(bytes);
-  const styles = parts['xl/styles.xml'];
-  if (styles) parts['xl/styles.xml'] = new TextEncoder().encode(withFormats(new TextDecoder().decode(styles)));
-  return packageOf(parts);
 }
 
 function withFormats(styles: string): string {
