@@ -86,14 +86,19 @@ it('shows every family of files, and loads a reader only with its first file', a
   expect(await line.evaluate(isLaidOutToItsEnd)).toBe(false);
   expect(await line.evaluate(selectedTextOf)).toBe(oneLine);
 
-  // The slides change places, the master gets a shape, a picture gets the place of the layout's title, and the list of
-  // parts contains one that is missing.
+  // The slides change places, the master gets a shape, a picture gets the place of the layout's title, the chart's
+  // categories could have several levels, and the list of parts contains one that is missing.
   const deck = edited(fixture('review.pptx'), {
     'ppt/presentation.xml': (xml) => xml.replace(/(<p:sldId [^>]+>)(<p:sldId [^>]+>)/, '$2$1'),
     'ppt/slides/slide1.xml': (xml) =>
       xml
         .replace('<p:cNvPicPr/><p:nvPr/>', '<p:cNvPicPr/><p:nvPr><p:ph type="title"/></p:nvPr>')
         .replace(/(<\/p:blipFill><p:spPr>)<a:xfrm>.*?<\/a:xfrm>/, '$1'),
+    'ppt/charts/chart1.xml': (xml) =>
+      xml.replace(
+        /<c:cat><c:strRef>(.*?)<c:strCache>(<c:ptCount[^>]*>)(.*?)<\/c:strCache><\/c:strRef>/gs,
+        '<c:cat><c:multiLvlStrRef>$1<c:multiLvlStrCache>$2<c:lvl>$3</c:lvl></c:multiLvlStrCache></c:multiLvlStrRef>',
+      ),
     'ppt/slideMasters/slideMaster1.xml': (xml) => xml.replace('</p:spTree>', `${MASTER_SHAPE}$&`),
     '[Content_Types].xml': (xml) =>
       xml.replace(/<Override [^>]+slideMaster1.xml"[^>]+>/, (part) => part + part.replace('1', '2')),

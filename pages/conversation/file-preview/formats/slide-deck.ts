@@ -32,6 +32,8 @@ export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideD
   rewrite(PRESENTATION, (xml) =>
     xml.includes('<p:defaultTextStyle') ? xml : xml.replace('</p:presentation>', '<p:defaultTextStyle/>$&'),
   );
+  for (const name of Object.keys(parts))
+    if (/^ppt\/charts\/chart[^/]*\.xml$/.test(name)) rewrite(name, withPlainCategories);
 
   const targets = new Map(
     elementsOf(RELATIONSHIPS, 'Relationship').map((each) => [each.getAttribute('Id'), each.getAttribute('Target')]),
@@ -62,6 +64,16 @@ export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideD
     rewrite(path, () => new XMLSerializer().serializeToString(slide));
   }
   return { bytes: packageOf(parts), slidePaths };
+}
+
+/** The library numbers the categories of a chart when they could have several levels. The first level is the axis. */
+function withPlainCategories(chart: string): string {
+  return chart.replace(/<c:multiLvlStrRef>.*?<\/c:multiLvlStrRef>/gs, (categories) =>
+    categories
+      .replace(/<\/c:lvl>.*(?=<\/c:multiLvlStrCache>)/s, '')
+      .replace('<c:lvl>', '')
+      .replace(/(?<=<\/?c:)multiLvlStr/g, 'str'),
+  );
 }
 
 function placeOf(placeholder: Element | null | undefined, placeholders: Element[]): Element | null | undefined {

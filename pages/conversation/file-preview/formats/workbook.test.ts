@@ -20,6 +20,8 @@ test.each([
   ['the number 57', '57', '1926年4月'],
   ['a text without quotation marks', '200', '1926年4月28日', 'yyyy年m月d日'],
   ['a currency sign', '200', '¥9,615.00', '¥#,##0.00'],
+  ['one for ten thousands', '200', '1.0万', '0!.0,&quot;万&quot;'],
+  ['another one for ten thousands', '200', '0.9615', '0\\.0000'],
   ['a quoted text', '200', '4月', 'm&quot;月&quot;'],
 ])('a cell whose format is %s is shown as Excel shows it', async (_, id, shown, code) => {
   const parts = await partsOf(newBook as Uint8Array<ArrayBuffer>);

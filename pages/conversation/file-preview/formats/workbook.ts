@@ -7,7 +7,7 @@ const MAX_ROWS = 5000;
 const MAX_COLUMNS = 100;
 const NUMBER = /^[-+]?[\d,.]+%?$/;
 /** One more row than is shown, to detect that the sheet continues. */
-const OPTIONS = { dense: true, sheetRows: MAX_ROWS + 1, cellHTML: false, sheetStubs: true };
+const OPTIONS = { dense: true, sheetRows: MAX_ROWS + 1, cellHTML: false, cellNF: true, sheetStubs: true };
 /** The format of the system's short date. The library's own shows 1926 and 2026 alike. */
 const SHORT_DATE = 'yyyy/m/d';
 /** Formats that a workbook names by number alone. Those from 27 on are the ones of a Chinese Excel. */
@@ -20,6 +20,9 @@ const UNWRITTEN_FORMATS = {
   ...Object.fromEntries([27, 36, 50, 52, 57].map((id) => [id, 'yyyy年m月'])),
   ...Object.fromEntries([28, 29, 51, 53, 54, 58].map((id) => [id, 'm月d日'])),
 };
+
+/** Such as 0!.0,"万", by which Chinese workbooks show ten thousands: the point stands between the digits as a text. */
+const INSERTED_POINT = /^[#0]+(?:[!\\]\.|"\.")(0+)(,*)(?:"([^"]*)")?$/;
 
 interface SheetCell {
   /** The value as the cell's format shows it. */
@@ -109,8 +112,16 @@ function cellOf(cell: CellObject | undefined): SheetCell {
   if (!cell) return { text: '' };
   // A program that writes a formula may not have calculated it.
   if (cell.t === 'z' || cell.v === undefined) return { text: cell.f ? `=${cell.f}` : '' };
-  const text = cell.w ?? String(cell.v);
+  const text = withInsertedPoint(cell) ?? cell.w ?? String(cell.v);
   return { text, numeric: cell.t === 'n' || NUMBER.test(text) };
+}
+
+/** The library shows a number of the wrong size. */
+function withInsertedPoint({ t, v, z }: CellObject): string | undefined {
+  const [, decimals = '', thousands = '', unit = ''] =
+    (t === 'n' && INSERTED_POINT.exec(String(z).split(';')[0] ?? '')) || [];
+  if (!decimals) return undefined;
+  return (Number(v) / 10 ** decimals.length / 1000 ** thousands.length).toFixed(decimals.length) + unit;
 }
 
 function merge(rows: Sheet['rows'], { s: start, e: end }: Range): void {
