@@ -34,3 +34,10 @@ test.each([
 test('a date in an old workbook has its century', async () => {
   expect(await shownIn(oldBook as Uint8Array<ArrayBuffer>, 'xls')).toBe('1926/4/28');
 });
+
+test('the start of a long CSV file is shown without its last, cut row', async () => {
+  const start = new TextEncoder().encode('订单,客户\n1,张三\n2,李').slice(0, -1);
+  const [sheet] = await readSheets(start, 'csv', false);
+  expect(sheet?.rows.map(([, customer]) => customer?.text)).toEqual(['客户', '张三']);
+  expect(sheet?.complete).toBe(false);
+});

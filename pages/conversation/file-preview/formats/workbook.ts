@@ -40,13 +40,18 @@ export interface Sheet {
   complete: boolean;
 }
 
-/** The visible sheets of a workbook, or the one table of a CSV or TSV file. */
-export async function readSheets(bytes: Uint8Array<ArrayBuffer>, extension: string): Promise<Sheet[]> {
-  const { SheetNames, Sheets, Workbook } = await workbookOf(bytes, extension);
-  return SheetNames.filter((_, index) => !Workbook?.Sheets?.[index]?.Hidden).map((name) => sheetOf(name, Sheets[name]));
+/**
+ * The visible sheets of a workbook, or the one table of a CSV or TSV file.
+ * @param complete False for the start of a longer CSV or TSV file.
+ */
+export async function readSheets(bytes: Uint8Array<ArrayBuffer>, extension: string, complete = true): Promise<Sheet[]> {
+  const { SheetNames, Sheets, Workbook } = await workbookOf(bytes, extension, complete);
+  return SheetNames.filter((_, index) => !Workbook?.Sheets?.[index]?.Hidden)
+    .map((name) => sheetOf(name, Sheets[name]))
+    .map((sheet) => ({ ...sheet, complete: sheet.complete && complete }));
 }
 
-async function workbookOf(bytes: Uint8Array<ArrayBuffer>, extension: string): Promise<WorkBook> {
+async function workbookOf(bytes: Uint8Array<ArrayBuffer>, extension: string, complete: boolean): Promise<WorkBook> {
   const isZip = bytes[0] === 0x50 && bytes[1] === 0x4b && bytes[2] === 3;
   const isCompoundFile = bytes[0] === 0xd0 && bytes[1] === 0xcf;
   if (isZip)
@@ -54,7 +59,8 @@ async function workbookOf(bytes: Uint8Array<ArrayBuffer>, extension: string): Pr
   // A protected workbook of the newer formats is wrapped in a compound file.
   if (isCompoundFile && /^xls.$/.test(extension)) throw new PreviewFailure('protected');
   if (isCompoundFile) return read(bytes, { ...OPTIONS, dateNF: SHORT_DATE });
-  const text = decodeText(bytes);
+  const start = decodeText(bytes, complete);
+  const text = complete ? start : start.slice(0, start.lastIndexOf('\n') + 1);
   if (text.includes('\0') || /^(?:xls.|ods)$/.test(extension)) throw new Error('The file is no workbook');
   // Raw, so that "007" and long ids stay as they are written. Many systems export HTML tables as ".xls".
   return read(extension === 'xls' ? text : withSeparatorLine(text, extension), {
