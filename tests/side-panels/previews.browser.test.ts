@@ -24,19 +24,17 @@ const REVISED = `<w:p><w:moveFrom w:id="1"><w:r><w:t>移动的条款</w:t></w:r>
 const isDrawn = (picture: Locator) =>
   until('the picture', () => picture.evaluate((image) => Reflect.get(image, 'naturalWidth') > 0));
 
-function isLaidOutToItsEnd(line: Element): boolean | undefined {
+const IS_LAID_OUT_TO_ITS_END = `(line) => {
   const probe = document.createElement('b');
-  line.lastElementChild?.append(probe);
+  line.lastElementChild.append(probe);
   const isLaidOut = probe.checkVisibility({ contentVisibilityAuto: true });
   probe.remove();
   return isLaidOut;
-}
-
-function selectedTextOf(element: Element): string | undefined {
-  const selection = getSelection();
-  selection?.selectAllChildren(element);
-  return selection?.toString();
-}
+}`;
+const SELECTED_TEXT = `(element) => {
+  getSelection().selectAllChildren(element);
+  return getSelection().toString();
+}`;
 
 it('shows every family of files, and loads a reader only with its first file', async () => {
   const { page, frame, folder, show } = await previewWindow();
@@ -83,8 +81,8 @@ it('shows every family of files, and loads a reader only with its first file', a
   await show('one-line.json', oneLine);
   const line = page.locator('[data-line="1"]');
   await line.getByText('"id":0').first().waitFor();
-  expect(await line.evaluate(isLaidOutToItsEnd)).toBe(false);
-  expect(await line.evaluate(selectedTextOf)).toBe(oneLine);
+  expect(await line.evaluate(IS_LAID_OUT_TO_ITS_END)).toBe(false);
+  expect(await line.evaluate(SELECTED_TEXT)).toBe(oneLine);
 
   // The slides change places, the master gets a shape, a picture gets the place of the layout's title, the chart's
   // categories could have several levels, and the list of parts contains one that is missing.

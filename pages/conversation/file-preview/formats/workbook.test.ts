@@ -23,7 +23,7 @@ test.each([
   ['one for ten thousands', '200', '1.0万', '0!.0,&quot;万&quot;'],
   ['another one for ten thousands', '200', '0.9615', '0\\.0000'],
   ['a quoted text', '200', '4月', 'm&quot;月&quot;'],
-])('a cell whose format is %s is shown as Excel shows it', async (_, id, shown, code) => {
+])('a cell whose format is %s is shown as Excel shows it', async (_, id, shown, code = '') => {
   const parts = await partsOf(newBook as Uint8Array<ArrayBuffer>);
   const styles = new TextDecoder().decode(parts['xl/styles.xml']).replace('numFmtId="14"', `numFmtId="${id}"`);
   const own = code ? styles.replace('</numFmts>', `<numFmt numFmtId="${id}" formatCode="${code}"/>$&`) : styles;
