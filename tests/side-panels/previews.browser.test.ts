@@ -24,17 +24,15 @@ const REVISED = `<w:p><w:moveFrom w:id="1"><w:r><w:t>移动的条款</w:t></w:r>
 const isDrawn = (picture: Locator) =>
   until('the picture', () => picture.evaluate((image) => Reflect.get(image, 'naturalWidth') > 0));
 
-const IS_LAID_OUT_TO_ITS_END = `(line) => {
+const LINE = `document.querySelector('[data-line="1"]')`;
+const IS_LAID_OUT_TO_ITS_END = `{
   const probe = document.createElement('b');
-  line.lastElementChild.append(probe);
+  ${LINE}.lastElementChild.append(probe);
   const isLaidOut = probe.checkVisibility({ contentVisibilityAuto: true });
   probe.remove();
-  return isLaidOut;
+  isLaidOut;
 }`;
-const SELECTED_TEXT = `(element) => {
-  getSelection().selectAllChildren(element);
-  return getSelection().toString();
-}`;
+const SELECTED_LINE = `getSelection().selectAllChildren(${LINE}), getSelection().toString()`;
 
 it('shows every family of files, and loads a reader only with its first file', async () => {
   const { page, frame, folder, show } = await previewWindow();
@@ -79,10 +77,9 @@ it('shows every family of files, and loads a reader only with its first file', a
   // The layout of such a line as a whole takes minutes.
   const oneLine = JSON.stringify(Array.from({ length: 5000 }, (_, id) => ({ id, 名称: '<华东>😀' })));
   await show('one-line.json', oneLine);
-  const line = page.locator('[data-line="1"]');
-  await line.getByText('"id":0').first().waitFor();
-  expect(await line.evaluate(IS_LAID_OUT_TO_ITS_END)).toBe(false);
-  expect(await line.evaluate(SELECTED_TEXT)).toBe(oneLine);
+  await page.getByText('"id":0').first().waitFor();
+  expect(await page.evaluate(IS_LAID_OUT_TO_ITS_END)).toBe(false);
+  expect(await page.evaluate(SELECTED_LINE)).toBe(oneLine);
 
   // The slides change places, the master gets a shape, a picture gets the place of the layout's title, the chart's
   // categories could have several levels, and the list of parts contains one that is missing.
