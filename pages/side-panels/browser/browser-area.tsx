@@ -33,7 +33,7 @@ export function BrowserArea({ state, visible, slotRef }: BrowserAreaProps) {
 
   /** Edit mode is left first. When it stays on because its save failed, the page stays too. */
   async function command(action: 'navigate' | 'goBack' | 'goForward' | 'reload', text?: string): Promise<void> {
-    const hasLeft = await (action === 'reload' ? edit.mode.exitForReload() : edit.mode.exitEditMode());
+    const hasLeft = await edit.mode.exitForCommand(action, activeBrowserTabId);
     if (hasLeft) dispatchWindowEvent('browser:command', { action, url: text });
   }
 
