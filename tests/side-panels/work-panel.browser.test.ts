@@ -157,7 +157,10 @@ it("the reload key in a tab's page reloads this page, and no other loses what th
   await panel.shows('Page one');
   await panel.tabView.click();
   const loads = () => site.visited.filter((path) => path === '/one').length;
-  for (const [key, count] of [['Control+r', 2], ['F5', 3]] as const) {
+  for (const [key, count] of [
+    ['Control+r', 2],
+    ['F5', 3],
+  ] as const) {
     await page.keyboard.press(key);
     await expect.poll(loads).toBe(count);
   }
