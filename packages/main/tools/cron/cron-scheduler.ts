@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { CronJob, CronJobInput, CronJobPatch, CronMessages, CronRun } from '@velmor/shared/actions/cron';
+import { momentOfOneTimeJob } from '@velmor/shared/one-time-job';
 import { isAway, isFolder } from '../../agent-config/workspaces/workspace-folder.ts';
 import type { HaldenService } from '../../agent-server/service/halden-service.ts';
 import type { Logger } from '../../core/base/host-logger.ts';
@@ -250,7 +251,8 @@ export class CronScheduler {
       void this.fireJob(directory, job).catch((error) =>
         this.needs.log.error(`[CronScheduler] fire job ${id} failed:`, error),
       );
-    this.handles.set(handleKey(workspaceId, id), job.cron, fire, job.lastRunAt, since);
+    const moment = Number(job.validUntil) > Date.now() ? momentOfOneTimeJob(job) : undefined;
+    this.handles.set(handleKey(workspaceId, id), moment?.toISOString() ?? job.cron, fire, job.lastRunAt, since);
   }
 
   private removeHandle(workspaceId: string, id: string): void {

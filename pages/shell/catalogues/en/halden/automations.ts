@@ -55,7 +55,6 @@ export const automations: Translated<typeof zh> = {
   unreadableDateTime: 'The date and time could not be read. Write them like 2026-12-29 09:15.',
   unreadableDate: 'A date of the valid date range could not be read. Write it like 2026-12-29.',
   intervalTooLong: 'An interval can be at most 59 minutes or 24 hours',
-  onceTooFar: 'A one-time job must run within a year',
   cronInvalid: 'Invalid cron: {{error}}',
   daily: 'Daily',
   monthly: 'Monthly',

@@ -52,7 +52,6 @@ export const automations = {
   unreadableDateTime: '无法识别执行时间，请按 2026-12-29 09:15 这样的格式填写',
   unreadableDate: '无法识别生效日期，请按 2026-12-29 这样的格式填写',
   intervalTooLong: '间隔最长为 59 分钟或 24 小时',
-  onceTooFar: '单次任务只能安排在一年之内',
   cronInvalid: 'cron 无效：{{error}}',
   daily: '每天',
   monthly: '每月',
