@@ -80,7 +80,11 @@ test('a switch-off during a switch-on wins', async () => {
   expect(await isOpen(port)).toBe(false);
   waiting[0]?.();
   await Promise.all([switchedOn, ...switchedOff]);
-  expect([open.size, settings.loadSharingWorkspaceIds(PHONE), workspaces.getMobileProxyInfo('ws_a')]).toEqual([0, [], null]);
+  expect([open.size, settings.loadSharingWorkspaceIds(PHONE), workspaces.getMobileProxyInfo('ws_a')]).toEqual([
+    0,
+    [],
+    null,
+  ]);
 });
 
 test('sharing ends with the server, and the next one brings back what was shared', async () => {
