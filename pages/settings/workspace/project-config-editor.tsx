@@ -50,7 +50,7 @@ function Editor({ workspaceId }: { workspaceId: string }) {
     }
     return (
       <div>
-        <div className="-mx-1 sticky top-0 z-1 flex h-6 justify-between bg-raised px-1 text-cap">
+        <div className="-mx-1 sticky top-0 z-1 flex h-6 justify-between bg-surface px-1 text-cap">
           <span className="text-warn">{dirty && t('halden.config.unsaved')}</span>
           <span title={invalid} className="max-w-1/2 truncate text-bad">
             {invalid}
