@@ -80,6 +80,14 @@ test('a run leaves the checkout of the user as it was', async () => {
   expect(excluded.match(/velmor\/worktrees/g)).toHaveLength(1);
 });
 
+test('the npm package of a project does not contain the work of its employees', async () => {
+  const repo = repository();
+  writeFileSync(join(repo, 'package.json'), '{ "name": "project", "version": "1.0.0" }');
+  await createWorkItemWorktree(repo, 'a1', 'BUG-1');
+  const report = execFileSync('npm', ['pack', '--dry-run', '--json'], { cwd: repo, encoding: 'utf8', stdio: 'pipe' });
+  expect(report.match(/"path": ".*"/g)).toEqual(['"path": "first"', '"path": "package.json"']);
+});
+
 test('a worktree that was deleted by hand comes back on its branch, and those of the user stay known', async () => {
   const repo = repository();
   const elsewhere = join(testFolder(), 'usb');
