@@ -13,7 +13,7 @@ import { messageOf } from '../../core/base/error-message.ts';
 import { textsOf, trimmedText } from '../../core/base/json-texts.ts';
 import { Refusal } from '../../core/channel/action-results.ts';
 import type { EmployeeContexts } from '../context/employee-context.ts';
-import { readProjectEmployeeConfig } from '../project/project-config.ts';
+import { requireProjectEmployeeConfig } from '../project/project-config.ts';
 import type { EmployeeCatalogue } from '../skills/employee-catalogue.ts';
 import type { EmployeeDatabase } from './connection.ts';
 import { EmployeeStore } from './employee-store.ts';
@@ -358,8 +358,7 @@ export class WorkItemStore {
 
   create(input: WorkItemInput): WorkItem {
     const { workspaceId, workspacePathSnapshot = null, sourceType = 'manual', deliveryMode = 'AUTO' } = input;
-    const { config, warnings } = readProjectEmployeeConfig(workspacePathSnapshot ?? undefined);
-    if (warnings.length > 0) throw new Error(warnings.join('；'));
+    const config = requireProjectEmployeeConfig(workspacePathSnapshot ?? undefined);
     const employee = this.employees.requireAssignment(
       input.employeeId || config.employeeId,
       workspaceId,
