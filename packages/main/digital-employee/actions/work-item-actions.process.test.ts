@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import type { DigitalEmployeeActions } from '@velmor/shared/actions/digital-employee';
 import type { DeliveryRecord } from '@velmor/shared/digital-employee/delivery';
 import { expect, it } from 'vitest';
@@ -137,11 +137,11 @@ it('names the delivered files that would be lost with a worktree', async () => {
 it('names the files that the user has pasted into the conversation', async () => {
   const { project, store, ask, id } = newActions();
   const { path, branch } = await createWorkItemWorktree(project, id, 'BUG-001');
-  const pasted = { filename: 'shot.png', workspacePath: path, buffer: Buffer.from('png') };
-  const { data } = await writePastedFile(pasted);
+  const { data } = await writePastedFile({ filename: 'shot.png', workspacePath: path, buffer: Buffer.from('png') });
+  const filePath = data && 'filePath' in data ? data.filePath : '';
   store.createExecution(id, { status: 'COMPLETED', worktreePath: path, branchName: branch });
-  const { files } = (await ask('digitalEmployee:listOnlyCopies', { id, workspaceId: 'ws' })).data ?? {};
-  expect(files?.map((file) => join(path, file))).toEqual([data && 'filePath' in data && data.filePath]);
+  const copies = await ask('digitalEmployee:listOnlyCopies', { id, workspaceId: 'ws' });
+  expect(copies).toMatchObject({ data: { files: [relative(path, filePath)] } });
 });
 
 it('also removes the worktrees of earlier executions, unless something would be lost', async () => {

@@ -89,6 +89,7 @@ export type WorkItemPatch = Partial<
     | 'executionWorkspaceId'
     | 'worktreePath'
     | 'branchName'
+    | 'targetBranch'
     | 'latestCommitSha'
     | 'mrId'
     | 'mrUrl'
@@ -473,6 +474,7 @@ export class WorkItemStore {
         rootSessionId: item.rootSessionId,
         worktreePath: item.worktreePath,
         branchName: item.branchName,
+        targetBranch: item.targetBranch,
         latestCommitSha: item.latestCommitSha,
         mrId: item.mrId,
         mrUrl: item.mrUrl,
