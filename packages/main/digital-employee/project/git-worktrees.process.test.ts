@@ -18,6 +18,7 @@ import { testFolder } from '../../core/testing/test-folder.ts';
 import {
   assertWorktreeBinding,
   createWorkItemWorktree,
+  currentDefaultBranch,
   expectedWorktreeBinding,
   isCommitOnHead,
   isGitRepositoryRoot,
@@ -271,6 +272,16 @@ describe('a source branch', () => {
     await expect(createWorkItemWorktree(repo, 'a1', 'a..b')).rejects.toThrow('not a valid branch name');
     expect(git(repo, 'for-each-ref', '--format=%(refname)')).toBe('refs/heads/main');
   });
+});
+
+test('new work follows a default branch that was renamed on the service', async () => {
+  const repo = cloned();
+  const origin = git(repo, 'remote', 'get-url', 'origin');
+  expect(await currentDefaultBranch(repo)).toBe('main');
+  git(origin, 'branch', '--move', 'main', 'trunk');
+  expect(await currentDefaultBranch(repo)).toBe('trunk');
+  renameSync(origin, `${origin}-away`);
+  expect(await currentDefaultBranch(repo)).toBe('main');
 });
 
 test('lists the branches of the repository and of its origin by their plain names', async () => {

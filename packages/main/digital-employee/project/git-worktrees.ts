@@ -5,7 +5,7 @@ import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { readIfPresent } from '../../agent-config/files/config-file.ts';
 import { employeeWorktreesFolder } from '../../agent-config/workspaces/employee-worktrees.ts';
 import { pathInside } from '../../core/base/path-inside.ts';
-import { fetchBranch, findDefaultBranch, recordedDefaultBranch } from './origin-branches.ts';
+import { fetchBranch, findDefaultBranch, isGoneFromOrigin, recordedDefaultBranch } from './origin-branches.ts';
 import { runGit, withoutLineBreak } from './run-git.ts';
 import { hasUncommittedWork, recordFirstChanges } from './uncommitted-work.ts';
 import { addWorktree, isEmpty, lacksIndex } from './worktree-checkout.ts';
@@ -96,6 +96,16 @@ export async function listGitBranches(repo: string): Promise<BranchList> {
   const branches = [...new Set(names)].filter((name) => name && name !== 'HEAD').sort((a, b) => a.localeCompare(b));
   if (defaultBranch && !branches.includes(defaultBranch)) branches.unshift(defaultBranch);
   return { defaultBranch, branches };
+}
+
+/**
+ * The branch from which new work starts, and into which it goes. A clone keeps the name of a default branch that was renamed
+ * on the service, where no merge request can be opened for it any more.
+ */
+export async function currentDefaultBranch(repo: string): Promise<string> {
+  const { defaultBranch } = await listGitBranches(repo);
+  const isGone = defaultBranch !== '' && (await isGoneFromOrigin(repo, defaultBranch));
+  return (isGone && (await findDefaultBranch(repo))) || defaultBranch;
 }
 
 /** Creates the worktree of an execution, or goes on with the one that is there, which the caller then has to check. */
