@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, existsSync, mkdirSync, realpathSync, rmSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { WorkItem } from '@velmor/shared/digital-employee/work-item';
 import { readIfPresent } from '../../agent-config/files/config-file.ts';
@@ -121,6 +121,9 @@ export async function createWorkItemWorktree(
   await git(repo, 'check-ref-format', '--branch', branch);
   const path = options.worktreePath?.trim() || workItemWorktreePath(repo, id, executionNumber);
   mkdirSync(dirname(path), { recursive: true });
+  // "npm publish" would otherwise include every worktree. It does not read the repository's own list of ignored files. A
+  // ".gitignore" here would also hide all files from tools that run inside a worktree.
+  writeFileSync(join(dirname(path), '.npmignore'), '*\n');
   await hideWorktrees(repo);
   await clearBrokenWorktrees(repo, path, branch);
 

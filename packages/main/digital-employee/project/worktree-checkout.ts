@@ -1,5 +1,5 @@
-import { existsSync, readdirSync, writeFileSync } from 'node:fs';
-import { dirname, join, resolve } from 'node:path';
+import { existsSync, readdirSync } from 'node:fs';
+import { join, resolve } from 'node:path';
 import { readIfPresent } from '../../agent-config/files/config-file.ts';
 import { runGit } from './run-git.ts';
 import { ProgramFailure } from './run-program.ts';
@@ -15,9 +15,6 @@ export async function addWorktree(
   args: string[],
   limits: Parameters<typeof runGit>[2],
 ): Promise<void> {
-  // "npm publish" would otherwise include every worktree. It does not read the repository's own list of ignored files. A
-  // ".gitignore" here would also hide all files from tools that run inside a worktree.
-  writeFileSync(join(dirname(folder), '.npmignore'), '*\n');
   try {
     await runGit(repo, ['worktree', 'add', '--quiet', ...args], limits);
   } catch (error) {
