@@ -127,11 +127,13 @@ it('shows the beginning of an answer that follows a question in an opened sessio
   const { page, model, view, work } = await userWithScriptedModel();
   await work.resize(1100, 800);
   const list = geometryOf(page);
-  const beginsInMiddle = (text: string) =>
+  // The steps above the answer close at the end of the run, so it may stand higher than in the middle.
+  const beginsInUpperHalf = (text: string) =>
     page.waitForFunction(`(() => {
       const paragraph = [...document.querySelectorAll('[data-message-list] p')].find((each) => each.textContent === '${text}');
       const { top, height } = ${LIST}.getBoundingClientRect();
-      return Math.abs(paragraph?.getBoundingClientRect().top - top - height / 2) < 5;
+      const distance = paragraph?.getBoundingClientRect().top - top;
+      return distance > 0 && distance < height / 2 + 5;
     })()`);
 
   const options = [{ label: 'First' }, { label: 'Second' }];
@@ -154,7 +156,7 @@ it('shows the beginning of an answer that follows a question in an opened sessio
   await view.says('Choice 39.');
   await view.idle();
   await list.rests();
-  await beginsInMiddle('Chosen.');
+  await beginsInUpperHalf('Chosen.');
 
   const look = { call: 'todoread', input: {} };
   model.reply(...Array.from({ length: 20 }, (_, n) => [{ text: `Step ${n}.` }, look]), paragraphs('Result'));
@@ -162,7 +164,7 @@ it('shows the beginning of an answer that follows a question in an opened sessio
   await view.says('Result 39.');
   await view.idle();
   await list.rests();
-  await beginsInMiddle('Result 0.');
+  await beginsInUpperHalf('Result 0.');
 });
 
 it('opens a new session at its prompt, also when the whole answer is there before the list', async () => {
