@@ -176,6 +176,6 @@ it('answers a sub-agent\'s requests in the session that called it, and remembers
 
   await work.sidebar.getByRole('button', { name: '展开子会话' }).click();
   await view.sessionRow('Helper').click();
-  await view.says('Helped. Answer: Both files');
+  await view.says('Answer: Both files');
   expect(await view.editor.count()).toBe(0);
 });

@@ -35,7 +35,7 @@ export function useFollowOutput(triggers: readonly unknown[], opensAtRest: boole
     };
     const onScroll = () => {
       // The scroll event of our own scrolling comes a frame later, when the content may have grown again.
-      if (container.scrollTop === heldPosition || place.isRestored || place.isResized) return;
+      if (container.scrollTop === heldPosition || place.isRestored || place.isResized || place.isCutShort) return;
       heldPosition = undefined;
       place.remember();
       state.follows = measure();

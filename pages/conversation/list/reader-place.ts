@@ -30,6 +30,7 @@ export class ReaderPlace {
   private width = 0;
   private height = 0;
   private position = 0;
+  private contentHeight = 0;
   private restored = Number.NaN;
   /** As it was after the last scrolling. A list that gets its old height back also shows the same text again. */
   private chosen = { top: 0, height: 0 };
@@ -47,6 +48,14 @@ export class ReaderPlace {
    */
   get isResized(): boolean {
     return this.list.clientWidth !== this.width || this.list.clientHeight !== this.height;
+  }
+
+  /** Whether content has gone, and the browser has moved the list because its old position no longer exists. */
+  get isCutShort(): boolean {
+    const { scrollTop, scrollHeight, clientHeight } = this.list;
+    return (
+      scrollTop < this.position && scrollHeight < this.contentHeight && scrollTop + clientHeight > scrollHeight - 1
+    );
   }
 
   /** Call this for every scroll event that comes neither from `restore` nor before it. */
@@ -67,14 +76,15 @@ export class ReaderPlace {
     const hasNewWidth = clientWidth !== this.width;
     const { isResized } = this;
     const top = topOf(this.point, list);
-    if (top === undefined && !isResized && list.scrollTop === this.position) {
+    const isScrolled = list.scrollTop !== this.position && !this.isCutShort;
+    if (top === undefined && !isResized && !isScrolled) {
       // The steps of a run close when it ends, and its answer stays where it is.
       list.scrollTop += (topOf(this.secondPoint, list) ?? this.secondTop) - this.secondTop;
       this.remember();
       this.restored = list.scrollTop;
       return;
     }
-    if (top === undefined || isScrollingIntoView(list) || !(isResized || list.scrollTop === this.position)) {
+    if (top === undefined || isScrollingIntoView(list) || (isScrolled && !isResized)) {
       this.remember();
       return;
     }
@@ -96,6 +106,7 @@ export class ReaderPlace {
     this.width = list.clientWidth;
     this.height = list.clientHeight;
     this.position = list.scrollTop;
+    this.contentHeight = list.scrollHeight;
     this.distanceToEnd = list.scrollHeight - list.scrollTop - list.clientHeight;
     this.top = topOf(this.point, list) ?? 0;
     this.secondTop = topOf(this.secondPoint, list) ?? 0;
