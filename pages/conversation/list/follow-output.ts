@@ -84,13 +84,11 @@ export function useFollowOutput(triggers: readonly unknown[], opensAtRest: boole
       state.followsText = true;
       const container = containerRef.current;
       if (!container || !state.follows || isInView(endRef.current, container)) return;
+      const distance = Math.min(distanceToEnd(container), distanceToMiddle(container));
       if (isReadFromBeginning(container)) state.follows = false;
       // Not smoothly: until such a scroll ends, it would also follow an answer that grows meanwhile, past its beginning.
-      else
-        container.scrollTop += Math.min(
-          distanceToEnd(container),
-          distanceToMiddle(container) || Number.POSITIVE_INFINITY,
-        );
+      else if (distance > 0) container.scrollTop += distance;
+      else scrollToBottom();
     }
     state.mounted = true;
     // biome-ignore lint/correctness/useExhaustiveDependencies: the caller says what may scroll
