@@ -159,9 +159,14 @@ it('shows the beginning of an answer that follows a question in an opened sessio
   await beginsInUpperHalf('Chosen.');
 
   const look = { call: 'todoread', input: {} };
-  model.reply(...Array.from({ length: 20 }, (_, n) => [{ text: `Step ${n}.` }, look]), paragraphs('Result'));
+  const end = gate();
+  const steps = Array.from({ length: 20 }, (_, n) => [{ text: `Step ${n}.` }, look]);
+  model.reply(...steps, [{ text: paragraphs('Result') }, end]);
   await view.send('Look');
   await view.says('Result 39.');
+  await list.rests();
+  await beginsInUpperHalf('Result 0.');
+  end.open();
   await view.idle();
   await list.rests();
   await beginsInUpperHalf('Result 0.');

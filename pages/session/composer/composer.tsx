@@ -47,7 +47,10 @@ const VOICE_TEXTS = {
 
 const TOOLBAR_GROUP = 'flex shrink-0 items-center gap-0.5 [zoom:var(--toolbar-scale,1)]';
 
-export type ComposerHandle = Pick<MentionEditorHandle, 'focus'>;
+export interface ComposerHandle extends Pick<MentionEditorHandle, 'focus'> {
+  /** Adds lines to the draft. */
+  addLines(text: string): void;
+}
 
 export interface ComposerProps extends EditorSources, AgentChoice {
   ref?: Ref<ComposerHandle>;
@@ -103,7 +106,14 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     draft.current = handle ?? draft.current;
   }, []);
   const recording = useRef(false);
-  useImperativeHandle(props.ref, () => ({ focus: () => editor.current?.focus() }), []);
+  useImperativeHandle(
+    props.ref,
+    () => ({
+      focus: () => editor.current?.focus(),
+      addLines: (text) => editor.current?.insertText(editor.current.getText().trim() ? `\n${text}` : text),
+    }),
+    [],
+  );
   const fileInput = useRef<HTMLInputElement>(null);
   const imageInput = useRef<HTMLInputElement>(null);
   const sending = useRef(false);
