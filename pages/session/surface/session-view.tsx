@@ -63,9 +63,10 @@ export function SessionView(props: SessionViewProps) {
   const { sessionId } = selection;
   const waitsForNothing = status.type === 'idle' && !question && !closed;
   useEffect(() => {
-    if (!waitsForNothing || !sessionId || !composer.current) return;
-    const text = takeUnansweredTexts(sessionId);
-    if (text) composer.current.addLines(text);
+    if (!waitsForNothing || !sessionId) return;
+    // The editor of a view that has just been mounted is ready after its second render.
+    const timer = setTimeout(() => composer.current?.addLines(() => takeUnansweredTexts(sessionId)));
+    return () => clearTimeout(timer);
   }, [waitsForNothing, sessionId]);
   const [sentPrompts, countSentPrompt] = useReducer((count: number) => count + 1, 0);
 
