@@ -77,7 +77,7 @@ export class ReaderPlace {
     const { isResized } = this;
     const top = topOf(this.point, list);
     const isScrolled = list.scrollTop !== this.position && !this.isCutShort;
-    if (top === undefined && !isResized && !isScrolled) {
+    if (top === undefined && !isResized && !isScrolled && !isScrollingIntoView(list)) {
       // The steps of a run close when it ends, and its answer stays where it is.
       list.scrollTop += (topOf(this.secondPoint, list) ?? this.secondTop) - this.secondTop;
       this.remember();
