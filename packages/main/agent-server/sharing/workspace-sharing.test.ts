@@ -13,8 +13,9 @@ const WORKSPACES = [
 
 /** Real proxies in front of a server that lists two workspaces. Remote access opens when the test says so. */
 function sharing() {
-  const session = { isOpen: true };
+  const session: { phone: string | null } = { phone: '13800138000' };
   const { settings, window, log, messages } = testHost();
+  const sharedIds = () => settings.loadSharingWorkspaceIds('13800138000');
   const listed = [...WORKSPACES];
   vi.stubGlobal('fetch', async () => Response.json({ items: listed }));
   const open = new Set<string>();
@@ -47,7 +48,7 @@ function sharing() {
     workspaces: () => ({ getWorkspace: () => undefined }),
     settings,
     pages: new PageAddressing({ all: () => [window] }, () => window, log),
-    isSignedIn: () => session.isOpen,
+    currentPhone: () => session.phone,
     log,
   });
   onTestFinished(async () => {
@@ -58,7 +59,7 @@ function sharing() {
     service.server = null;
     return workspaces.onStop();
   };
-  return { workspaces, session, remoteAccess, open, settings, listed, stop, waiting, messages, service };
+  return { workspaces, session, remoteAccess, open, sharedIds, listed, stop, waiting, messages, service };
 }
 
 function isOpen(port: number): Promise<boolean> {
@@ -69,7 +70,7 @@ function isOpen(port: number): Promise<boolean> {
 }
 
 test('a switch-off during a switch-on wins', async () => {
-  const { workspaces, remoteAccess, open, settings, waiting } = sharing();
+  const { workspaces, remoteAccess, open, sharedIds, waiting } = sharing();
   const { port } = await workspaces.enableMobileProxy('ws_a');
   expect((await workspaces.enableMobileProxy('ws_a')).port).toBe(port);
   remoteAccess.held = true;
@@ -79,11 +80,11 @@ test('a switch-off during a switch-on wins', async () => {
   expect(await isOpen(port)).toBe(false);
   waiting[0]?.();
   await Promise.all([switchedOn, ...switchedOff]);
-  expect([open.size, settings.loadSharingWorkspaceIds(), workspaces.getMobileProxyInfo('ws_a')]).toEqual([0, [], null]);
+  expect([open.size, sharedIds(), workspaces.getMobileProxyInfo('ws_a')]).toEqual([0, [], null]);
 });
 
 test('sharing ends with the server, and the next one brings back what was shared', async () => {
-  const { workspaces, open, settings, stop, service, messages } = sharing();
+  const { workspaces, open, sharedIds, stop, service, messages } = sharing();
   await workspaces.restoreSharingWorkspaces();
   expect(messages()).toEqual([]);
   const { port, mobileToken } = await workspaces.enableMobileProxy('ws_a');
@@ -91,7 +92,7 @@ test('sharing ends with the server, and the next one brings back what was shared
   const late = workspaces.enableMobileProxy('ws_b');
   await stop();
   await expect(late).rejects.toThrow('Halden service is not running');
-  expect([await isOpen(port), open.size, settings.loadSharingWorkspaceIds()]).toEqual([false, 0, ['ws_a']]);
+  expect([await isOpen(port), open.size, sharedIds()]).toEqual([false, 0, ['ws_a']]);
 
   service.server = SERVER;
   await workspaces.restoreSharingWorkspaces();
@@ -99,18 +100,23 @@ test('sharing ends with the server, and the next one brings back what was shared
   expect(workspaces.getMobileProxyInfo('ws_a')?.mobileToken).not.toBe(mobileToken);
 });
 
-test('phones lose their access with the session, and get it back after the next login', async () => {
-  const { workspaces, session, open, settings } = sharing();
+test('phones lose their access with the session, and get it back after the next login of the same user', async () => {
+  const { workspaces, session, open, sharedIds } = sharing();
   const { port } = await workspaces.enableMobileProxy('ws_a');
   await workspaces.enableRemoteAccess('ws_a');
   const late = workspaces.enableMobileProxy('ws_b');
-  session.isOpen = false;
+  session.phone = null;
   await workspaces.closeAccess();
   await expect(late).rejects.toThrow('用户未登录');
   await workspaces.healthCheckSharingWorkspaces('test');
-  expect([await isOpen(port), open.size, settings.loadSharingWorkspaceIds()]).toEqual([false, 0, ['ws_a']]);
+  expect([await isOpen(port), open.size, sharedIds()]).toEqual([false, 0, ['ws_a']]);
 
-  session.isOpen = true;
+  session.phone = '13900139000';
+  await workspaces.restoreSharingWorkspaces();
+  await workspaces.healthCheckSharingWorkspaces('test');
+  expect([open.size, workspaces.getMobileProxyInfo('ws_a')]).toEqual([0, null]);
+
+  session.phone = '13800138000';
   await workspaces.restoreSharingWorkspaces();
   expect([[...open], workspaces.getMobileProxyInfo('ws_a')?.running]).toEqual([['ws_a'], true]);
 });
@@ -130,7 +136,7 @@ test.for(['revokeRemoteSessions', 'regenerateMobileToken'] as const)(
 );
 
 test('the check shares again what has stopped, and ends the sharing of a workspace that is gone', async () => {
-  const { workspaces, remoteAccess, open, settings, listed } = sharing();
+  const { workspaces, remoteAccess, open, sharedIds, listed } = sharing();
   for (const id of ['ws_a', 'ws_b']) {
     await workspaces.enableMobileProxy(id);
     await workspaces.enableRemoteAccess(id);
@@ -142,6 +148,6 @@ test('the check shares again what has stopped, and ends the sharing of a workspa
 
   listed.push({ id: 'ws_a', name: 'A', path: '/a' });
   await workspaces.healthCheckSharingWorkspaces('test');
-  expect([[...open], settings.loadSharingWorkspaceIds()]).toEqual([['ws_a'], ['ws_a']]);
+  expect([[...open], sharedIds()]).toEqual([['ws_a'], ['ws_a']]);
   expect(workspaces.getMobileProxyInfo('ws_b')).toBeNull();
 });

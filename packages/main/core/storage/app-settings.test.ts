@@ -40,7 +40,7 @@ test('values that cannot be used read as their defaults; only the close behaviou
     settings.loadInterfaceZoomFactor(),
     settings.loadDesktopName(),
     settings.loadImageRouting(),
-    settings.loadSharingWorkspaceIds(),
+    settings.loadSharingWorkspaceIds('1'),
     settings.loadSelectedModel(),
     settings.loadCloseBehavior(),
   ]).toEqual(['system', 1, hostname(), true, [], null, 'auto']);
@@ -57,11 +57,11 @@ test.each([
   expect([stored(), settings.loadAllSettings()]).toEqual([{ debugMode: true, language: 'en' }, { debugMode: true }]);
 });
 
-test('a shared workspace is listed once', () => {
-  const { settings } = settingsWith({ sharingWorkspaceIds: ['a', 'b', 'a'] });
-  settings.addSharingWorkspaceId('b');
+test('a shared workspace is listed once, for the account that has shared it', () => {
+  const { settings } = settingsWith({ sharingWorkspaceIds: ['a', 'b', 'a', 'c'] });
+  settings.addSharingWorkspaceId('b', '1');
   settings.removeSharingWorkspaceId('a');
-  expect(settings.loadSharingWorkspaceIds()).toEqual(['b']);
+  expect(['1', '2'].map((phone) => settings.loadSharingWorkspaceIds(phone))).toEqual([['b', 'c'], ['c']]);
 });
 
 test('settings that the user has cleared do not come back with the next write', () => {

@@ -67,21 +67,26 @@ export class AppSettings {
     this.save('workingDirectory', folder, 'Working directory:', folder);
   }
 
-  loadSharingWorkspaceIds(): string[] {
-    return textsOf(this.store.get('sharingWorkspaceIds'));
+  /** The workspaces that the account with this phone number has shared. Earlier versions did not store the account. */
+  loadSharingWorkspaceIds(phone: string | null): string[] {
+    const owners = this.record('sharingOwners');
+    return this.allSharingWorkspaceIds().filter((id) => (owners?.[id] ?? phone) === phone);
   }
 
-  addSharingWorkspaceId(id: string): void {
-    const ids = this.loadSharingWorkspaceIds();
-    if (!ids.includes(id)) this.store.set('sharingWorkspaceIds', [...ids, id]);
+  addSharingWorkspaceId(id: string, phone: string | null): void {
+    const ids = this.allSharingWorkspaceIds();
+    this.store.update({
+      sharingWorkspaceIds: ids.includes(id) ? ids : [...ids, id],
+      sharingOwners: { ...this.record('sharingOwners'), [id]: phone },
+    });
   }
 
   removeSharingWorkspaceId(id: string): void {
-    const ids = this.loadSharingWorkspaceIds();
-    this.store.set(
-      'sharingWorkspaceIds',
-      ids.filter((other) => other !== id),
-    );
+    const { [id]: _, ...sharingOwners } = this.record('sharingOwners') ?? {};
+    this.store.update({
+      sharingWorkspaceIds: this.allSharingWorkspaceIds().filter((other) => other !== id),
+      sharingOwners,
+    });
   }
 
   loadImageRouting(): boolean {
@@ -156,6 +161,10 @@ export class AppSettings {
   loadAllSettings(): Record<string, unknown> {
     const stored = this.store.all();
     return Object.fromEntries(reportedKeys.filter((key) => key in stored).map((key) => [key, stored[key]]));
+  }
+
+  private allSharingWorkspaceIds(): string[] {
+    return textsOf(this.store.get('sharingWorkspaceIds'));
   }
 
   private record(key: string): Record<string, unknown> | null {
