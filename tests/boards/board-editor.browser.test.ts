@@ -290,7 +290,9 @@ it('says why a damaged board cannot be opened, and lets a hostile one run and fe
   // The placeholder of a picture that was never finished is not shown, but the user hears of it.
   const unfinished = createEmptyBoard({ title: 'Unfinished' });
   const placeholder = element('image', 100, { fileId: null, status: 'pending' });
-  unfinished.canvas.document.elements = [element('rectangle', 0, { backgroundColor: GREEN }), placeholder];
+  // A dark outline would have grey edges, some of them in the colour of the placeholder.
+  const green = element('rectangle', 0, { backgroundColor: GREEN, strokeColor: GREEN });
+  unfinished.canvas.document.elements = [green, placeholder];
   writeFileSync(inWorkspace('unfinished.vboard'), JSON.stringify(unfinished));
   await board.open(inWorkspace('unfinished.vboard'));
   await board.editor.getByText('有图片尚未添加完成').waitFor();

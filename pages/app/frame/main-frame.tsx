@@ -79,7 +79,7 @@ export function MainFrame({ children }: { children: ReactNode }) {
           ref={toggle}
           title={t(sideOpen ? 'common.collapse' : 'halden.expandSidebar')}
           aria-expanded={sideOpen}
-          onClick={() => toggleSidebar()}
+          onClick={toggleSidebar}
         >
           <PanelLeft />
         </IconButton>

@@ -17,8 +17,7 @@ beforeAll(() => {
 });
 afterEach(cleanup);
 
-async function fillIn(phone: string, code: string, handlers: Parameters<typeof installTestHost>[0] = {}) {
-  const host = installTestHost({ getUserInfo: () => success({ userInfo: null, isVisitor: true }), ...handlers });
+function renderGate() {
   render(
     <MemoryRouter>
       <AppProviders>
@@ -26,6 +25,11 @@ async function fillIn(phone: string, code: string, handlers: Parameters<typeof i
       </AppProviders>
     </MemoryRouter>,
   );
+}
+
+async function fillIn(phone: string, code: string, handlers: Parameters<typeof installTestHost>[0] = {}) {
+  const host = installTestHost({ getUserInfo: () => success({ userInfo: null, isVisitor: true }), ...handlers });
+  renderGate();
   await userEvent.type(await screen.findByLabelText('请输入手机号'), phone);
   await userEvent.type(screen.getByLabelText('请输入验证码'), code);
   await userEvent.click(screen.getByRole('checkbox'));
@@ -97,13 +101,7 @@ test.each([
 
 test('the form says that the session has expired, also in a window that opens later', async () => {
   installTestHost({ getUserInfo: () => success({ userInfo: null, isVisitor: true, sessionExpired: true }) });
-  render(
-    <MemoryRouter>
-      <AppProviders>
-        <AuthGate>The program</AuthGate>
-      </AppProviders>
-    </MemoryRouter>,
-  );
+  renderGate();
   expect((await screen.findByRole('status')).textContent).toBe('登录已过期，请重新登录');
   await act(() => untypedHub.emit('auth:loggedOut', {}));
   expect(screen.queryByRole('status')).toBeNull();

@@ -107,7 +107,7 @@ export function ComposerAddMenu(props: ComposerAddMenuProps) {
         aria-label={t('composer.addMenu')}
         aria-expanded={open}
         disabled={props.disabled}
-        onClick={() => toggle()}
+        onClick={toggle}
         className={cn(CONTROL, 'px-0')}
       >
         <PlusIcon />

@@ -61,7 +61,7 @@ export const SessionHeader = memo(function SessionHeader(props: SessionHeaderPro
             aria-controls={props.sessionPanelId}
             aria-expanded={props.sessionPanelOpen ?? false}
             className="aria-expanded:bg-selected"
-            onClick={() => onToggleSessionPanel()}
+            onClick={onToggleSessionPanel}
           >
             <Info />
           </IconButton>
@@ -79,7 +79,7 @@ export const SessionHeader = memo(function SessionHeader(props: SessionHeaderPro
             title={t(props.filesPanelOpen ? 'sessionHeader.closeFilePanel' : 'sessionHeader.openFilePanel')}
             aria-expanded={props.filesPanelOpen ?? false}
             className="aria-expanded:bg-selected"
-            onClick={() => onToggleFiles()}
+            onClick={onToggleFiles}
           >
             <PanelRight />
           </IconButton>

@@ -132,7 +132,7 @@ export function WorkspaceRow({ group, active, expanded, actions, onToggle }: Wor
             'relative -ml-0.5 mr-auto text-ink-3 -outline-offset-2',
             expanded && 'opacity-0 focus-visible:opacity-100 group-hover/row:opacity-100',
           )}
-          onClick={() => onToggle()}
+          onClick={onToggle}
         >
           <Chevron size={12} />
         </IconButton>

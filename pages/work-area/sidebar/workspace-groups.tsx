@@ -98,7 +98,7 @@ function Group({ label, count, storageKey, newMemberId, onNewMemberShown, action
           type="button"
           aria-expanded={expanded}
           className="flex h-full min-w-0 flex-1 items-center gap-1 rounded-6 pl-2.5 text-cap text-ink-3 -outline-offset-2 transition-colors hover:text-ink-1"
-          onClick={() => toggle()}
+          onClick={toggle}
         >
           {label} ({count}){expanded ? <ChevronDown size={12} /> : <ChevronRight size={12} />}
         </button>

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { makeFolder } from './make-folder.ts';
+import { makeFolder } from '@velmor/shared/make-folder';
 
 /**
  * Replaces a file in one step: a reader gets either the old or the new content. Without a `mode`, only the owner may read

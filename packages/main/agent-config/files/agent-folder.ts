@@ -1,6 +1,6 @@
 import { existsSync, lstatSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { makeFolder } from '../../core/storage/make-folder.ts';
+import { makeFolder } from '@velmor/shared/make-folder';
 
 export const AGENT_FOLDER = '.zarn';
 

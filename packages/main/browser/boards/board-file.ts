@@ -3,8 +3,8 @@ import { open, readFile, rename, rm } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
 import type { BoardDocument } from '@velmor/shared/board-document';
 import { fieldsOf } from '@velmor/shared/is-record';
+import { makeFolder } from '@velmor/shared/make-folder';
 import { requireRegularFile } from '../../core/local-files/regular-file.ts';
-import { makeFolder } from '../../core/storage/make-folder.ts';
 import { validateBoard } from './board-document.ts';
 import { BoardServiceError, boardNotFound, VboardFormatError } from './board-errors.ts';
 

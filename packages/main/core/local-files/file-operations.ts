@@ -17,13 +17,13 @@ import { basename, dirname, extname, join } from 'node:path';
 import type { Dialogs, OpenResult } from '@velmor/desktop-shell';
 import type { LocalFileInfo } from '@velmor/shared/actions/file-ops';
 import { fieldsOf } from '@velmor/shared/is-record';
+import { makeFolder } from '@velmor/shared/make-folder';
 import type { Logger } from '../base/host-logger.ts';
 import { textsOf } from '../base/json-texts.ts';
 import { mayAccess } from '../base/may-access.ts';
 import type { ActionDispatcher } from '../channel/action-dispatcher.ts';
 import { resultOf, success } from '../channel/action-results.ts';
 import { replaceFile } from '../storage/atomic-write.ts';
-import { makeFolder } from '../storage/make-folder.ts';
 import { isRegularFile, readRegularFile, UnsuitableFile } from './regular-file.ts';
 
 const DEFAULT_PREVIEW_LENGTH = 500;

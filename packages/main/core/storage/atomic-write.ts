@@ -1,6 +1,6 @@
 import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { makeFolder } from './make-folder.ts';
+import { makeFolder } from '@velmor/shared/make-folder';
 
 /**
  * Puts new content in a file's place, whole or not at all: whoever reads the file, also after a crash or a power cut,

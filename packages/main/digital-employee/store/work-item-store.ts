@@ -219,8 +219,8 @@ export class WorkItemStore {
 
   /**
    * Reads the items of all workspaces with their indexes and keeps none. Throws when a page of them is damaged, which
-   * opening the file does not notice. In small steps, so that the caller can pause in between: thousands of items fill more than a
-   * hundred megabytes, which take seconds until the system has cached them.
+   * opening the file does not notice. In small steps, so that the caller can pause in between: thousands of items fill
+   * more than a hundred megabytes, which take seconds until the system has cached them.
    */
   *readAll(): Generator<void> {
     const indexes = this.database.prepare(`SELECT list.name, info.name AS first_column
