@@ -1,8 +1,5 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { setImmediate } from 'node:timers/promises';
-import { setFlagsFromString } from 'node:v8';
-import { runInNewContext } from 'node:vm';
 import { expect, it, onTestFinished } from 'vitest';
 import { HaldenNotReadyError, SessionApiClient } from '../../packages/main/agent-server/sessions/session-api-client.ts';
 import { startServer } from '../../platform/agent-server/testing/running-server.ts';
@@ -11,6 +8,7 @@ import {
   type Script,
   startScriptedProvider,
 } from '../../platform/agent-server/testing/scripted-provider.ts';
+import { collectGarbage } from '../../shared/testing/collect-garbage.ts';
 
 const settings = { loadSelectedModel: () => ({ provider: 'scripted', model: 'scripted/model', displayName: '' }) };
 
@@ -26,16 +24,6 @@ async function connect(...replies: Script[]) {
   mkdirSync(folder);
   const client = new SessionApiClient({ getServiceInfo: () => access }, settings);
   return { client, server, id: server.workspaceID, folder };
-}
-
-/** A collected object is reported later, in a turn of its own. */
-async function collectGarbage(): Promise<void> {
-  setFlagsFromString('--expose-gc');
-  const collect = runInNewContext('gc') as () => void;
-  for (let run = 0; run < 5; run += 1) {
-    collect();
-    await setImmediate();
-  }
 }
 
 it('runs a prompt in a folder with a Chinese name, and waits for the end of that run only', async () => {
@@ -79,6 +67,16 @@ it('keeps its event stream while the run is being started, also when the memory 
     await client.sendPrompt(id, session.id, 'Go');
   };
   expect(await client.waitForSessionIdle(id, session.id, undefined, start)).toEqual({ idle: true, completed: true });
+});
+
+it('gives up at its limit, also when the memory has been cleaned up meanwhile', async () => {
+  const { client, id } = await connect(['silence']);
+  const session = await client.createSession(id, 'Slow');
+  const start = async () => {
+    await client.sendPrompt(id, session.id, 'Go');
+    await collectGarbage();
+  };
+  expect(await client.waitForSessionIdle(id, session.id, 2000, start)).toEqual({ idle: false, timedOut: true });
 });
 
 it('learns the end of a run from the next server when its own was killed', async () => {

@@ -2,6 +2,7 @@ import type { CronJob } from '@velmor/shared/actions/cron';
 import { CalendarClock, ChevronRight, CircleCheck, CirclePause, Clock, TriangleAlert } from 'lucide-react';
 import { type ReactNode, useMemo, useReducer, useState } from 'react';
 import type { AutomationPreset } from '../../extensions/model/cron/job-form.ts';
+import { cronOfJob } from '../../extensions/model/cron/visual-schedule.ts';
 import { cronClient } from '../../extensions/model/cron-client.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { dispatchWindowEvent } from '../../shell/base/window-events.ts';
@@ -47,10 +48,9 @@ export function AutomationProposalCard({ proposal }: { proposal: AutomationPropo
   const schedule = describeProposalSchedule(proposal.schedule, i18n.language, t);
   const job = [...jobs, createdJob].find((each) => each?.automationProposalId === proposalId);
   if (job) {
-    const isAdjusted = job.cron !== cronOfSchedule(proposal.schedule);
-    return (
-      <JobLink name={name} schedule={isAdjusted ? <CronText cron={job.cron} /> : schedule} enabled={job.enabled} />
-    );
+    const cron = cronOfJob(job);
+    const isAdjusted = cron !== cronOfSchedule(proposal.schedule);
+    return <JobLink name={name} schedule={isAdjusted ? <CronText cron={cron} /> : schedule} enabled={job.enabled} />;
   }
   if (wasDismissed || dismissedId === proposalId) return null;
 

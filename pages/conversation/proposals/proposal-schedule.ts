@@ -1,5 +1,6 @@
 import type { CronJobInput } from '@velmor/shared/actions/cron';
-import { clockText, cronOfInstant, ONCE_MARGIN_MS } from '../../extensions/model/cron/visual-schedule.ts';
+import { ONCE_MARGIN_MS } from '@velmor/shared/one-time-job';
+import { clockText, cronOfInstant } from '../../extensions/model/cron/visual-schedule.ts';
 import type { Translate } from '../../shell/base/translation.ts';
 import type { AutomationProposal, ProposalSchedule } from './automation-proposal.ts';
 

@@ -7,6 +7,7 @@ import { useConfirm } from '../../shell/kit/confirm.tsx';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
 import { Spinner } from '../../shell/kit/spinner.tsx';
 import { cronToText, formatLastRunTime, outputOfJob } from '../model/cron/run-texts.ts';
+import { cronOfJob } from '../model/cron/visual-schedule.ts';
 import { deleteJob, runJobNow, toggleJob } from './job-commands.ts';
 import { RunStatusBadge } from './run-status-badge.tsx';
 import type { ListedJob } from './use-automation-jobs.ts';
@@ -35,7 +36,7 @@ export const AutomationJobCard = memo(function AutomationJobCard(props: Automati
         </div>
         <p className="line-clamp-2 text-row wrap-anywhere">{job.prompt}</p>
         <p className="flex flex-wrap gap-x-4 text-cap text-ink-3 wrap-anywhere">
-          <span>{cronToText(job.cron)}</span>
+          <span>{cronToText(cronOfJob(job))}</span>
           <span>{`${t('halden.automations.workspaceLabel')}: ${job.workspaceName}`}</span>
           <span>{`${t('halden.automations.outputLabel')}: ${outputOfJob(job)}`}</span>
           {job.lastRunAt !== undefined && (

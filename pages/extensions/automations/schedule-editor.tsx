@@ -140,19 +140,18 @@ function IntervalFields({ value, onChange }: Pick<ScheduleProps<'interval'>, 'va
 
 function OnceField({ value, onChange, ...typing }: ScheduleProps<'once'>) {
   const { t } = useTranslation();
-  // A cron expression has no year: it can only name a date within the next twelve months.
-  const isOutOfReach = (day: Dayjs) => day.isBefore(dayjs(), 'day') || !day.isBefore(dayjs().add(1, 'year'), 'day');
+  const isOver = (day: Dayjs) => day.isBefore(dayjs(), 'day');
   return (
     <TypedTime formats={DATE_TIME_FORMATS} {...typing}>
       {(field) => (
         <DatePicker
           {...field}
-          aria-invalid={field['aria-invalid'] || isOutOfReach(dayjs(value.datetime))}
+          aria-invalid={field['aria-invalid'] || isOver(dayjs(value.datetime))}
           aria-label={t('halden.automations.proposal.timeLabel')}
           showTime={{ format: 'HH:mm' }}
           allowClear={false}
           needConfirm={false}
-          disabledDate={isOutOfReach}
+          disabledDate={isOver}
           value={dayjs(value.datetime)}
           onCalendarChange={onPick((picked) => {
             onChange({ mode: 'once', datetime: picked.startOf('minute').toISOString() });

@@ -35,5 +35,9 @@ export function isConfined(app: OfficeApp, scope: OfficeScope): boolean {
 }
 
 export function withTimeout(signal: AbortSignal, ms: number): AbortSignal {
-  return AbortSignal.any([signal, AbortSignal.timeout(ms)]);
+  const limit = new AbortController();
+  // Uses a timer, because a time-out signal that only `AbortSignal.any` refers to may be garbage-collected before it
+  // fires.
+  setTimeout(() => limit.abort(new DOMException('The operation timed out', 'TimeoutError')), ms).unref();
+  return AbortSignal.any([signal, limit.signal]);
 }

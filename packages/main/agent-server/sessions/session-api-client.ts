@@ -148,7 +148,8 @@ export class SessionApiClient {
     const { ok, status, body } = await fetchFromServer(this.server(), route`/w/${workspaceId}/zarn/event`, request);
     if (!ok || !body) throw new Error(`订阅事件失败 (HTTP ${status})`);
     // Begin to read before anything else: `fetch` cancels a body without a reader when the response is collected.
-    const events = body.pipeThrough(new TextDecoderStream())[Symbol.asyncIterator]();
+    // The request's signal no longer ends the body once `fetch` has lost its own objects to the garbage collector.
+    const events = body.pipeThrough(new TextDecoderStream(), { signal })[Symbol.asyncIterator]();
     await startRun?.();
     const blocks = new EventBlocks();
     for (;;) {

@@ -6,6 +6,7 @@ import { PageAddressing } from '../../core/channel/page-addressing.ts';
 import { WorkspaceSharing } from './workspace-sharing.ts';
 
 const SERVER = { baseUrl: 'http://127.0.0.1:2', token: 'client', hostToken: 'host' } as ServiceInfo;
+const PHONE = '13800138000';
 const WORKSPACES = [
   { id: 'ws_a', name: 'A', path: '/a' },
   { id: 'ws_b', name: 'B', path: '/b' },
@@ -13,9 +14,8 @@ const WORKSPACES = [
 
 /** Real proxies in front of a server that lists two workspaces. Remote access opens when the test says so. */
 function sharing() {
-  const session: { phone: string | null } = { phone: '13800138000' };
+  const session: { phone: string | null } = { phone: PHONE };
   const { settings, window, log, messages } = testHost();
-  const sharedIds = () => settings.loadSharingWorkspaceIds('13800138000');
   const listed = [...WORKSPACES];
   vi.stubGlobal('fetch', async () => Response.json({ items: listed }));
   const open = new Set<string>();
@@ -59,7 +59,7 @@ function sharing() {
     service.server = null;
     return workspaces.onStop();
   };
-  return { workspaces, session, remoteAccess, open, sharedIds, listed, stop, waiting, messages, service };
+  return { workspaces, session, remoteAccess, open, settings, listed, stop, waiting, messages, service };
 }
 
 function isOpen(port: number): Promise<boolean> {
@@ -70,7 +70,7 @@ function isOpen(port: number): Promise<boolean> {
 }
 
 test('a switch-off during a switch-on wins', async () => {
-  const { workspaces, remoteAccess, open, sharedIds, waiting } = sharing();
+  const { workspaces, remoteAccess, open, settings, waiting } = sharing();
   const { port } = await workspaces.enableMobileProxy('ws_a');
   expect((await workspaces.enableMobileProxy('ws_a')).port).toBe(port);
   remoteAccess.held = true;
@@ -80,11 +80,15 @@ test('a switch-off during a switch-on wins', async () => {
   expect(await isOpen(port)).toBe(false);
   waiting[0]?.();
   await Promise.all([switchedOn, ...switchedOff]);
-  expect([open.size, sharedIds(), workspaces.getMobileProxyInfo('ws_a')]).toEqual([0, [], null]);
+  expect([open.size, settings.loadSharingWorkspaceIds(PHONE), workspaces.getMobileProxyInfo('ws_a')]).toEqual([
+    0,
+    [],
+    null,
+  ]);
 });
 
 test('sharing ends with the server, and the next one brings back what was shared', async () => {
-  const { workspaces, open, sharedIds, stop, service, messages } = sharing();
+  const { workspaces, open, settings, stop, service, messages } = sharing();
   await workspaces.restoreSharingWorkspaces();
   expect(messages()).toEqual([]);
   const { port, mobileToken } = await workspaces.enableMobileProxy('ws_a');
@@ -92,7 +96,7 @@ test('sharing ends with the server, and the next one brings back what was shared
   const late = workspaces.enableMobileProxy('ws_b');
   await stop();
   await expect(late).rejects.toThrow('Halden service is not running');
-  expect([await isOpen(port), open.size, sharedIds()]).toEqual([false, 0, ['ws_a']]);
+  expect([await isOpen(port), open.size, settings.loadSharingWorkspaceIds(PHONE)]).toEqual([false, 0, ['ws_a']]);
 
   service.server = SERVER;
   await workspaces.restoreSharingWorkspaces();
@@ -100,8 +104,8 @@ test('sharing ends with the server, and the next one brings back what was shared
   expect(workspaces.getMobileProxyInfo('ws_a')?.mobileToken).not.toBe(mobileToken);
 });
 
-test('phones lose their access with the session, and get it back after the next login of the same user', async () => {
-  const { workspaces, session, open, sharedIds } = sharing();
+test('phones lose their access with the session, and get it back after the next login', async () => {
+  const { workspaces, session, open, settings } = sharing();
   const { port } = await workspaces.enableMobileProxy('ws_a');
   await workspaces.enableRemoteAccess('ws_a');
   const late = workspaces.enableMobileProxy('ws_b');
@@ -109,16 +113,27 @@ test('phones lose their access with the session, and get it back after the next 
   await workspaces.closeAccess();
   await expect(late).rejects.toThrow('用户未登录');
   await workspaces.healthCheckSharingWorkspaces('test');
-  expect([await isOpen(port), open.size, sharedIds()]).toEqual([false, 0, ['ws_a']]);
+  expect([await isOpen(port), open.size, settings.loadSharingWorkspaceIds(PHONE)]).toEqual([false, 0, ['ws_a']]);
 
-  session.phone = '13900139000';
+  session.phone = PHONE;
+  await workspaces.restoreSharingWorkspaces();
+  expect([[...open], workspaces.getMobileProxyInfo('ws_a')?.running]).toEqual([['ws_a'], true]);
+});
+
+test('what one user has shared stays closed for the phones of the next one', async () => {
+  const { workspaces, session, open } = sharing();
+  await workspaces.enableMobileProxy('ws_a');
+  await workspaces.enableRemoteAccess('ws_a');
+  await workspaces.closeAccess();
+
+  session.phone = '13912345678';
   await workspaces.restoreSharingWorkspaces();
   await workspaces.healthCheckSharingWorkspaces('test');
   expect([open.size, workspaces.getMobileProxyInfo('ws_a')]).toEqual([0, null]);
 
-  session.phone = '13800138000';
+  session.phone = PHONE;
   await workspaces.restoreSharingWorkspaces();
-  expect([[...open], workspaces.getMobileProxyInfo('ws_a')?.running]).toEqual([['ws_a'], true]);
+  expect([...open]).toEqual(['ws_a']);
 });
 
 test.for(['revokeRemoteSessions', 'regenerateMobileToken'] as const)(
@@ -136,7 +151,7 @@ test.for(['revokeRemoteSessions', 'regenerateMobileToken'] as const)(
 );
 
 test('the check shares again what has stopped, and ends the sharing of a workspace that is gone', async () => {
-  const { workspaces, remoteAccess, open, sharedIds, listed } = sharing();
+  const { workspaces, remoteAccess, open, settings, listed } = sharing();
   for (const id of ['ws_a', 'ws_b']) {
     await workspaces.enableMobileProxy(id);
     await workspaces.enableRemoteAccess(id);
@@ -148,6 +163,6 @@ test('the check shares again what has stopped, and ends the sharing of a workspa
 
   listed.push({ id: 'ws_a', name: 'A', path: '/a' });
   await workspaces.healthCheckSharingWorkspaces('test');
-  expect([[...open], sharedIds()]).toEqual([['ws_a'], ['ws_a']]);
+  expect([[...open], settings.loadSharingWorkspaceIds(PHONE)]).toEqual([['ws_a'], ['ws_a']]);
   expect(workspaces.getMobileProxyInfo('ws_b')).toBeNull();
 });

@@ -67,26 +67,24 @@ export class AppSettings {
     this.save('workingDirectory', folder, 'Working directory:', folder);
   }
 
-  /** The workspaces that the account with this phone number has shared. Earlier versions did not store the account. */
-  loadSharingWorkspaceIds(phone: string | null): string[] {
-    const owners = this.record('sharingOwners');
-    return this.allSharingWorkspaceIds().filter((id) => (owners?.[id] ?? phone) === phone);
+  /** The workspaces that the account with this phone number has shared. */
+  loadSharingWorkspaceIds(account: string | null): string[] {
+    const owner = this.text('sharingAccount');
+    // Earlier versions have stored no owner.
+    return owner && owner !== account ? [] : this.storedSharingIds();
   }
 
-  addSharingWorkspaceId(id: string, phone: string | null): void {
-    const ids = this.allSharingWorkspaceIds();
-    this.store.update({
-      sharingWorkspaceIds: ids.includes(id) ? ids : [...ids, id],
-      sharingOwners: { ...this.record('sharingOwners'), [id]: phone },
-    });
+  /** Replaces the list of another account. */
+  addSharingWorkspaceId(id: string, account: string): void {
+    const ids = this.loadSharingWorkspaceIds(account);
+    this.store.update({ sharingAccount: account, sharingWorkspaceIds: ids.includes(id) ? ids : [...ids, id] });
   }
 
   removeSharingWorkspaceId(id: string): void {
-    const { [id]: _, ...sharingOwners } = this.record('sharingOwners') ?? {};
-    this.store.update({
-      sharingWorkspaceIds: this.allSharingWorkspaceIds().filter((other) => other !== id),
-      sharingOwners,
-    });
+    this.store.set(
+      'sharingWorkspaceIds',
+      this.storedSharingIds().filter((other) => other !== id),
+    );
   }
 
   loadImageRouting(): boolean {
@@ -163,7 +161,7 @@ export class AppSettings {
     return Object.fromEntries(reportedKeys.filter((key) => key in stored).map((key) => [key, stored[key]]));
   }
 
-  private allSharingWorkspaceIds(): string[] {
+  private storedSharingIds(): string[] {
     return textsOf(this.store.get('sharingWorkspaceIds'));
   }
 

@@ -8,6 +8,7 @@ import type { CronJobStore } from './cron-job-store.ts';
 import type { CronRunHistory, RunOutcome } from './cron-run-history.ts';
 
 const ABANDONED: RunOutcome = { status: 'failed', error: '程序在任务完成前已退出' };
+const TIMED_OUT = { status: 'failed', error: '任务超时未完成' } as const;
 const INTERRUPTED: RunOutcome = { status: 'failed', error: '任务在完成前被中断' };
 
 export interface RunnerNeeds {
@@ -109,20 +110,37 @@ export class CronRunner {
   }
 
   private async runAndAwait(job: CronJob, active: ActiveRun): Promise<void> {
-    const outcome = await this.outcomeOf(job, active.run.sessionId).catch(
-      (error): RunOutcome => ({ status: 'failed', error: messageOf(error) || '任务超时未完成' }),
-    );
-    this.settleRun(job, active, outcome);
-  }
-
-  private async outcomeOf({ workspaceId, prompt }: CronJob, sessionId: string): Promise<RunOutcome> {
-    const { sessions, log } = this.needs;
+    const { workspaceId, prompt } = job;
+    const { sessionId } = active.run;
     const sendPrompt = () =>
-      sessions.sendPrompt(workspaceId, sessionId, prompt).catch((error) => {
+      this.needs.sessions.sendPrompt(workspaceId, sessionId, prompt).catch((error) => {
         throw new Error(messageOf(error) || '发送 prompt 失败');
       });
+    const outcome = await this.outcomeOf(active.run, sendPrompt).catch(
+      (error): RunOutcome => ({ ...TIMED_OUT, error: messageOf(error) || TIMED_OUT.error }),
+    );
+    this.settleRun(job, active, outcome ?? TIMED_OUT);
+    if (!outcome) await this.correctLateRun(job, active);
+  }
+
+  /** The session goes on after the time limit. Often it only waits for the user's answer, and then does its work. */
+  private async correctLateRun(job: CronJob, { run, directory, jobDirectory }: ActiveRun): Promise<void> {
+    let outcome: RunOutcome | undefined;
+    while (!outcome) outcome = await this.outcomeOf(run);
+    const finished = this.record(directory, { ...run, ...outcome, finishedAt: Date.now() });
+    const isLastRun = this.needs.jobs.findCronJob(jobDirectory, job.id)?.lastRunSessionId === run.sessionId;
+    if (isLastRun) this.patchLastRun(jobDirectory, job, { lastRunStatus: outcome.status });
+    this.needs.pages.broadcastToWindows('cron:runFinished', { run: finished });
+  }
+
+  /** Nothing when the run has not ended within the time limit. */
+  private async outcomeOf(
+    { workspaceId, sessionId }: CronRun,
+    sendPrompt?: () => Promise<void>,
+  ): Promise<RunOutcome | undefined> {
+    const { sessions, log } = this.needs;
     const end = await sessions.waitForSessionIdle(workspaceId, sessionId, undefined, sendPrompt);
-    if (!end.idle) return { status: 'failed', error: '任务超时未完成' };
+    if (!end.idle) return undefined;
     const session = await sessions
       .getSession(workspaceId, sessionId)
       .catch((error) => log.warn(`[CronScheduler] getSession failed for ${sessionId}:`, error));

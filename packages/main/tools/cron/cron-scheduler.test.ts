@@ -32,6 +32,16 @@ function setUp(folders = { a: testFolder(), b: testFolder() }, overrides: Partia
   return { ...made, ...folders, folders, log, fires };
 }
 
+/** For a session whose run exceeds the time limit, and ends this long after it. */
+function endsLate(ms: number): () => Promise<boolean> {
+  let waits = 0;
+  return () => {
+    waits += 1;
+    if (waits === 1) return Promise.resolve(false);
+    return new Promise((resolve) => ms < Number.POSITIVE_INFINITY && setTimeout(resolve, ms, true));
+  };
+}
+
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 const storedJob = (id: string, fields: object = {}) => ({
   ...DAILY,
@@ -66,7 +76,7 @@ describe('a run', () => {
 
   test.for([
     { agent: { error: '余额不足' }, error: '余额不足' },
-    { agent: { finish: async () => false }, error: '任务超时未完成' },
+    { agent: { finish: endsLate(Number.POSITIVE_INFINITY) }, error: '任务超时未完成' },
     { agent: { finish: () => Promise.reject(new Error('terminated')) }, error: 'terminated' },
     { agent: { stopping: true }, error: '任务在完成前被中断' },
     { agent: { outcome: 'interrupted', error: 'The run was interrupted' }, error: '任务在完成前被中断' },
@@ -83,6 +93,18 @@ describe('a run', () => {
     expect(seen.notices).toEqual([`日报: ${error}`]);
   });
 
+  test('that ends after its time limit, perhaps because the user has answered late, is recorded as it ended', async () => {
+    const { scheduler, agent, seen } = setUp();
+    agent.finish = endsLate(HOUR);
+    const { id } = await scheduler.createJob('a', DAILY);
+    await pass(2 * MINUTE);
+    expect(await scheduler.listRuns('a', id)).toMatchObject([{ status: 'failed', error: '任务超时未完成' }]);
+    await pass(HOUR);
+    expect(await scheduler.listRuns('a', id)).toEqual([expect.not.objectContaining({ error: expect.anything() })]);
+    expect(await scheduler.listJobs('a')).toMatchObject([{ lastRunStatus: 'succeeded' }]);
+    expect(seen.events.at(-1)).toMatchObject({ action: 'cron:runFinished', params: { run: { status: 'succeeded' } } });
+  });
+
   test('is skipped outside the dates of its job, which the first fire after them switches off', async () => {
     const { scheduler, fires } = setUp();
     const dates = { validFrom: Date.now() + 12 * HOUR, validUntil: Date.now() + 36 * HOUR };
@@ -91,6 +113,17 @@ describe('a run', () => {
     await pass(72 * HOUR);
     expect(fires()).toEqual(['01-12T08:00']);
     expect(await scheduler.listJobs('a')).toMatchObject([{ enabled: false }]);
+  });
+
+  test('is left out without a failure while a sign-out keeps the agent server stopped', async () => {
+    let signedOut = true;
+    const { scheduler, seen, fires } = setUp(undefined, { isSignedOut: () => signedOut });
+    const { id } = await scheduler.createJob('a', DAILY);
+    await pass(24 * HOUR);
+    expect([await scheduler.listRuns('a', id), seen.notices, fires()]).toEqual([[], [], []]);
+    signedOut = false;
+    await pass(24 * HOUR);
+    expect(fires()).toEqual(['01-12T08:00']);
   });
 
   test('has its own file, even if two start in the same millisecond, and the newest 50 are kept', async () => {
@@ -175,6 +208,23 @@ test.for([
   await pass(41 * HOUR);
   expect(fires()).toEqual(fired);
 });
+
+test.for([
+  ['America/New_York', {}],
+  ['Asia/Shanghai', {}],
+  ['Asia/Shanghai', { validFrom: Date.parse('2027-01-12T08:59Z') }],
+] as const)(
+  'after a journey to %s, a one-time job still runs once, at the moment that was chosen',
+  async ([to, dates]) => {
+    const { scheduler, fires } = setUp();
+    const validUntil = Date.parse('2027-01-12T09:01Z');
+    await scheduler.createJob('a', { ...DAILY, cron: '0 10 12 1 *', validUntil, ...dates });
+    await pass(HOUR);
+    vi.stubEnv('TZ', to);
+    await pass(48 * HOUR);
+    expect(fires()).toEqual(['01-12T09:00']);
+  },
+);
 
 describe('the start', () => {
   test.for([

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { faultOfJobForm, fillJobForm, patchOfJobForm } from './job-form.ts';
 import { cronToText, formatRunDuration, outputOfJob } from './run-texts.ts';
-import { parseCronSchedule, scheduleToCron } from './visual-schedule.ts';
+import { cronOfJob, parseCronSchedule, scheduleToCron } from './visual-schedule.ts';
 
 const once = (local: string) => ({ mode: 'once', datetime: new Date(local).toISOString() }) as const;
 
@@ -39,9 +39,24 @@ test('a one-time job that is moved to a later day expires after that day, and a 
   });
   expect(faultOfJobForm(form)).toBeUndefined();
   expect(faultOfJobForm({ ...form, schedule: once('2027-01-31T11:59') })).toMatch(/unsupported.schedule/);
-  expect(faultOfJobForm({ ...form, schedule: once('2028-02-01T12:00') })).toMatch(/onceTooFar/);
   // The field for a single run needs the date, too.
   expect(faultOfJobForm({ ...form, unreadableTime: true })).toMatch(/unreadableDateTime/);
+});
+
+test('a one-time job that is more than a year ahead keeps its year when it is edited', () => {
+  const dates = { validFrom: Date.parse('2029-02-05T14:29'), validUntil: Date.parse('2029-02-05T14:31') };
+  const form = fillJobForm({ name: 'a', prompt: 'b', cron: '30 14 5 2 *', ...dates }, 'a');
+  expect(form.schedule).toEqual(once('2029-02-05T14:30'));
+  expect(faultOfJobForm(form)).toBeUndefined();
+  expect(patchOfJobForm(form)).toMatchObject({ cron: '30 14 5 2 *', ...dates });
+});
+
+test('a one-time job that was saved in another time zone is shown with the local time of its moment', () => {
+  const job = { cron: '30 14 5 2 *', validUntil: Date.parse('2027-02-05T20:31') };
+  expect(fillJobForm(job, 'a').schedule).toEqual(once('2027-02-05T20:30'));
+  expect(cronOfJob(job)).toBe('30 20 5 2 *');
+  // The last day of a yearly job says nothing about its time.
+  expect(cronOfJob({ ...job, validUntil: Date.parse('2027-02-06T00:00') - 1 })).toBe('30 14 5 2 *');
 });
 
 test('a range covers its first and last day in full', () => {

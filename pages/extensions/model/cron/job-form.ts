@@ -1,4 +1,5 @@
 import type { CronJob, CronJobInput, CronJobPatch } from '@velmor/shared/actions/cron';
+import { momentOfOneTimeJob } from '@velmor/shared/one-time-job';
 import dayjs, { type Dayjs } from 'dayjs';
 import {
   defaultSchedule,
@@ -33,7 +34,9 @@ export const NO_RANGE: JobForm['range'] = [null, null];
 
 export function fillJobForm(from: Partial<CronJob>, workspaceId: string): JobForm {
   const { name = '', description = '', prompt = '', outputPath = '', enabled = true, cron = '' } = from;
-  const schedule = parseCronSchedule(cron);
+  const moment = momentOfOneTimeJob(from);
+  const isAhead = moment && moment.getTime() > Date.now();
+  const schedule = isAhead ? ({ mode: 'once', datetime: moment.toISOString() } as const) : parseCronSchedule(cron);
   const dayOf = (time?: number) => (time ? dayjs(time) : null);
   return {
     name,
@@ -66,16 +69,13 @@ export function faultOfJobForm(form: JobForm) {
     return 'halden.automations.intervalTooLong';
   }
   if (schedule.mode !== 'once') return undefined;
-  const at = dayjs(schedule.datetime);
-  // A cron expression has no year. The date picker refuses a later day, but not one that is typed.
-  if (!at.isBefore(dayjs().add(1, 'year'), 'day')) return 'halden.automations.onceTooFar';
-  return at.isAfter(dayjs()) ? undefined : 'halden.automations.proposal.unsupported.schedule';
+  return dayjs(schedule.datetime).isAfter(dayjs()) ? undefined : 'halden.automations.proposal.unsupported.schedule';
 }
 
 export function inputOfJobForm(form: JobForm): CronJobInput {
   const { prompt, enabled, source, automationProposalId } = form;
   const [first, last] = form.range[0] && form.range[1]?.isBefore(form.range[0]) ? form.range.toReversed() : form.range;
-  const { cron, validUntil } = form.rawCron ? { cron: form.rawCron } : scheduleToCron(form.schedule);
+  const { cron, validFrom, validUntil } = form.rawCron ? { cron: form.rawCron } : scheduleToCron(form.schedule);
   return {
     name: form.name.trim(),
     description: form.description.trim() || undefined,
@@ -84,7 +84,7 @@ export function inputOfJobForm(form: JobForm): CronJobInput {
     enabled,
     outputPath: form.outputPath.trim() || undefined,
     source,
-    validFrom: first?.startOf('day').valueOf(),
+    validFrom: validFrom ?? first?.startOf('day').valueOf(),
     validUntil: last?.endOf('day').valueOf() ?? validUntil,
     automationProposalId,
   };

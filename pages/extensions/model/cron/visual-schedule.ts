@@ -1,3 +1,6 @@
+import type { CronJobInput } from '@velmor/shared/actions/cron';
+import { momentOfOneTimeJob, ONCE_MARGIN_MS } from '@velmor/shared/one-time-job';
+
 /** A schedule as the editor shows it. Times are "HH:mm"; weekdays count from 1 for Monday, and none means every day. */
 export type VisualSchedule =
   | { mode: 'daily'; time: string; weekdays: number[] }
@@ -13,9 +16,6 @@ export const defaultSchedule: VisualSchedule = { mode: 'daily', time: '08:30', w
 export const MAX_INTERVAL: Record<IntervalUnit, number> = { minute: 59, hour: 24 };
 
 export const LAST_DAY_OF_MONTH = 31;
-
-/** A cron expression repeats every year. A one-time job expires this long after its time, and so runs once. */
-export const ONCE_MARGIN_MS = 60_000;
 
 const CRON_DAYS = [0, 1, 2, 3, 4, 5, 6, 7];
 /** 29 February may be eight years away. */
@@ -49,7 +49,7 @@ export function parseCronSchedule(expression: string, now = new Date()): VisualS
   return next ? { mode: 'once', datetime: next.toISOString() } : null;
 }
 
-export function scheduleToCron(schedule: VisualSchedule): { cron: string; validUntil?: number } {
+export function scheduleToCron(schedule: VisualSchedule): { cron: string; validFrom?: number; validUntil?: number } {
   switch (schedule.mode) {
     case 'daily': {
       const days = schedule.weekdays.map(weekdayToCronDay).sort();
@@ -64,9 +64,22 @@ export function scheduleToCron(schedule: VisualSchedule): { cron: string; validU
     case 'once': {
       const at = new Date(schedule.datetime);
       if (Number.isNaN(at.getTime())) return { cron: '0 0 1 1 *' };
-      return { cron: cronOfInstant(at), validUntil: at.getTime() + ONCE_MARGIN_MS };
+      const inAYear = new Date();
+      inAYear.setFullYear(inAYear.getFullYear() + 1);
+      return {
+        cron: cronOfInstant(at),
+        // The expression has no year: it would fire in an earlier one, too.
+        ...(at >= inAYear && { validFrom: at.getTime() - ONCE_MARGIN_MS }),
+        validUntil: at.getTime() + ONCE_MARGIN_MS,
+      };
     }
   }
+}
+
+/** The job's expression in the present time zone. */
+export function cronOfJob(job: Pick<CronJobInput, 'cron' | 'validUntil'>): string {
+  const moment = momentOfOneTimeJob(job);
+  return moment ? cronOfInstant(moment) : job.cron;
 }
 
 export function cronOfInstant(at: Date): string {

@@ -12,6 +12,8 @@ export const automations: Translated<typeof zh> = {
   deleteFailed: 'Delete failed',
   toggleFailed: 'Toggle failed',
   queuedForRun: 'Added to execution queue',
+  onlyWhileOpen:
+    'Scheduled tasks only run while Velmor is running, and missed runs are not made up. To run them with the window closed, open the system settings and set “{{setting}}” to “{{choice}}”.',
   notStarted: 'Not started: the task is switched off or outside its valid dates',
   chooseTemplate: 'Select a template to add',
   chooseCustom: 'Select custom to add',
@@ -55,7 +57,6 @@ export const automations: Translated<typeof zh> = {
   unreadableDateTime: 'The date and time could not be read. Write them like 2026-12-29 09:15.',
   unreadableDate: 'A date of the valid date range could not be read. Write it like 2026-12-29.',
   intervalTooLong: 'An interval can be at most 59 minutes or 24 hours',
-  onceTooFar: 'A one-time job must run within a year',
   cronInvalid: 'Invalid cron: {{error}}',
   daily: 'Daily',
   monthly: 'Monthly',

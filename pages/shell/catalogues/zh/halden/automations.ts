@@ -9,6 +9,8 @@ export const automations = {
   deleteFailed: '删除失败',
   toggleFailed: '切换失败',
   queuedForRun: '已加入执行队列',
+  onlyWhileOpen:
+    '定时任务只在 Velmor 运行时执行，错过的不会补上。要在关闭窗口后继续执行，请在系统设置中把「{{setting}}」设为「{{choice}}」。',
   notStarted: '任务未运行：它已关闭，或不在生效日期内',
   chooseTemplate: '选择模版添加',
   chooseCustom: '选择自定义添加',
@@ -52,7 +54,6 @@ export const automations = {
   unreadableDateTime: '无法识别执行时间，请按 2026-12-29 09:15 这样的格式填写',
   unreadableDate: '无法识别生效日期，请按 2026-12-29 这样的格式填写',
   intervalTooLong: '间隔最长为 59 分钟或 24 小时',
-  onceTooFar: '单次任务只能安排在一年之内',
   cronInvalid: 'cron 无效：{{error}}',
   daily: '每天',
   monthly: '每月',
