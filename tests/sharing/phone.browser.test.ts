@@ -18,6 +18,7 @@ test('a phone scans the code, uses the agent at home and remotely, and is discon
   const farAddress = `${cloud.origin}/relay/phone/${workspace.id}`;
   await sharing.switch(true);
   await sharing.openConsole();
+  await sharing.dialog.getByText('手机只能在 Velmor 运行时连接').waitFor();
   const paired = await sharing.scan();
   expect(paired).toMatchObject({ workspaceId: workspace.id, name: workspace.name });
 

@@ -42,7 +42,7 @@ it('shows unusual names and a link loop, and follows the files that the agent wr
   await page.getByRole('menuitem', { name: '复制绝对路径' }).click();
   await expect.poll(() => page.evaluate('navigator.clipboard.readText()')).toBe(join(odd, 'a#b.txt'));
   await panel.file('-rf.txt').click({ button: 'right' });
-  await page.getByRole('menuitem', { name: '在 Finder 中显示' }).click();
+  await page.getByRole('menuitem', { name: '在文件管理器中显示' }).click();
   expect(await system.opened()).toBe(odd);
 
   await run('mkdir -p out/deep && echo fresh > out/deep/new.txt && touch a.log && rm odd/100%.txt');

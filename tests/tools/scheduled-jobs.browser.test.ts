@@ -45,6 +45,7 @@ test('a job is created, runs on time, is edited and deleted, and its runs open a
   await dialog.getByText('按间隔').click();
   await dialog.getByRole('spinbutton').fill('1');
   await press('添加');
+  await list.getByText('只在 Velmor 运行时执行').waitFor();
   await card('晨报').getByText('成功').waitFor(NEXT_MINUTE);
   expect(model.calls[0]?.prompts).toEqual([expect.stringContaining('整理待办')]);
 

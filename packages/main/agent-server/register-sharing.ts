@@ -60,7 +60,7 @@ export function registerSharing(
     workspaces,
     settings,
     pages,
-    isSignedIn: () => getCurrentUserToken() !== null,
+    currentPhone: () => userManager.getCurrentUser().data?.userInfo?.phone ?? null,
     log,
   });
 

@@ -116,6 +116,12 @@ function JobList({ jobs, loading, error, ...handlers }: JobListProps) {
             <AutomationJobCard key={`${job.workspaceId} ${job.slug}`} job={job} {...handlers} />
           ))}
       </ul>
+      <p className="mt-3 text-cap text-ink-3">
+        {t('halden.automations.onlyWhileOpen', {
+          setting: t('settings.closeBehavior.label'),
+          choice: t('settings.closeBehavior.tray'),
+        })}
+      </p>
     </div>
   );
 }

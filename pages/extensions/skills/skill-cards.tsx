@@ -1,4 +1,5 @@
 import { Download, FolderOpen, Sparkles, Star, Trash2 } from 'lucide-react';
+import { revealText } from '../../shell/base/platform.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { Badge } from '../../shell/kit/badge.tsx';
 import { Button } from '../../shell/kit/button.tsx';
@@ -34,7 +35,7 @@ export function InstalledSkillCard({ item, removing, onRemove, onDetail }: Insta
         <>
           <Facts facts={[scope.toUpperCase(), trigger && `trigger: ${trigger}`]} />
           {path && (
-            <IconButton size={28} title={t('halden.skills.openInFinder')} onClick={() => revealSkill(path)}>
+            <IconButton size={28} title={t(revealText('halden.skills.openInFinder'))} onClick={() => revealSkill(path)}>
               <FolderOpen size={14} />
             </IconButton>
           )}

@@ -10,3 +10,8 @@ export const isMacPlatform = platform.includes('mac');
 export function withShortcutKey(text: string): string {
   return isMacPlatform ? text : text.replace(/⌘\+?/, 'Ctrl+');
 }
+
+/** The text of a control that shows a file in the system's file manager. Only macOS has a Finder. */
+export function revealText<Key extends string>(finderText: Key): Key | 'halden.revealInFileManager' {
+  return isMacPlatform ? finderText : 'halden.revealInFileManager';
+}

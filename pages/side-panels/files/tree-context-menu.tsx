@@ -2,6 +2,7 @@ import { Copy, Eye, Folder } from 'lucide-react';
 import { useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { resolveAgainstBase } from '../../shell/base/local-paths.ts';
+import { revealText } from '../../shell/base/platform.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { handleMenuKey, MenuItem } from '../../shell/kit/menus/action-menu.tsx';
 import { useClickOutside } from '../../shell/kit/menus/click-outside.ts';
@@ -44,7 +45,11 @@ export function TreeContextMenu({ node, x, y, workspaceRoot, onSelect, onReveal,
     ...(workspaceRoot
       ? [
           { icon: Copy, label: t('halden.filesPanel.copyAbsolutePath'), onSelect: () => copy(absolutePath) },
-          { icon: Folder, label: t('halden.filesPanel.revealInFinder'), onSelect: () => onReveal(absolutePath) },
+          {
+            icon: Folder,
+            label: t(revealText('halden.filesPanel.revealInFinder')),
+            onSelect: () => onReveal(absolutePath),
+          },
         ]
       : []),
   ];

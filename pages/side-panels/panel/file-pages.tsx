@@ -1,5 +1,6 @@
 import { Folder, Globe } from 'lucide-react';
 import { isHtmlPath, localPathOfAddress, resolveAgainstBase } from '../../shell/base/local-paths.ts';
+import { revealText } from '../../shell/base/platform.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { callHost } from '../../shell/host/page-bridge.ts';
 import { IconButton } from '../../shell/kit/icon-button.tsx';
@@ -75,7 +76,7 @@ export function ArtifactPage({ state, pageId, path }: { state: SidePanelState; p
       <PreviewHeader title={path} path={path} openWithPath={localPath} onBack={() => state.closePage(pageId)}>
         <IconButton
           size={28}
-          title={t('halden.filesPanel.revealInFinderText')}
+          title={t(revealText('halden.filesPanel.revealInFinderText'))}
           onClick={() => reveal(resolveAgainstBase(path, root))}
         >
           <Folder size={14} />

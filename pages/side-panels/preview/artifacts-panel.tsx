@@ -17,6 +17,7 @@ import { useSessionArtifacts } from '../../conversation/artifacts/use-session-ar
 import type { ArtifactKind, SessionArtifact } from '../../session/model/artifacts/session-artifact.ts';
 import { cn } from '../../shell/base/class-names.ts';
 import { pathBaseName, resolveAgainstBase } from '../../shell/base/local-paths.ts';
+import { revealText } from '../../shell/base/platform.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { accountClient } from '../../shell/host/account-client.ts';
 import { Button } from '../../shell/kit/button.tsx';
@@ -172,7 +173,7 @@ function ArtifactRow({ artifact: { path, kind, content }, added, onOpen, onRevea
           )}
         </RowButton>
         <RowControls>
-          <IconButton size={24} title={t('artifact.showInFinder')} onClick={onReveal}>
+          <IconButton size={24} title={t(revealText('artifact.showInFinder'))} onClick={onReveal}>
             <FolderOpen size={14} />
           </IconButton>
         </RowControls>

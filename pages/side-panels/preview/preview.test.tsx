@@ -59,7 +59,7 @@ test('a website opens in the browser, anything else in a preview, and revealing 
   const { onReveal, onPreview } = showList('site');
   click('index.html');
   click('a.md');
-  for (const button of screen.getAllByRole('button', { name: '在访达中显示' })) fireEvent.click(button);
+  for (const button of screen.getAllByRole('button', { name: '在文件管理器中显示' })) fireEvent.click(button);
   expect(browsed.mock.calls).toEqual([[{ path: '/work/out/index.html' }]]);
   expect(onPreview.mock.calls).toEqual([['a.md']]);
   expect(onReveal.mock.calls).toEqual([['out/index.html'], ['a.md']]);

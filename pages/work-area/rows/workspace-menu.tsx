@@ -1,5 +1,5 @@
 import { Cable, Clock, FolderMinus, FolderOpen, Pencil, PlugZap, RotateCw, Settings, Smartphone } from 'lucide-react';
-import { isMacPlatform } from '../../shell/base/platform.ts';
+import { revealText } from '../../shell/base/platform.ts';
 import { useTranslation } from '../../shell/base/translation.ts';
 import { ActionMenu } from '../../shell/kit/menus/action-menu.tsx';
 import type { Workspace, WorkspaceConnectionState } from '../model/workspace.ts';
@@ -37,7 +37,7 @@ export function WorkspaceMenu({ workspace, connection, actions }: WorkspaceMenuP
         },
         !remote && {
           icon: FolderOpen,
-          label: t(isMacPlatform ? 'halden.revealInFinder' : 'halden.revealInFileManager'),
+          label: t(revealText('halden.revealInFinder')),
           onSelect: () => actions.onRevealWorkspace(id),
         },
         !remote && {

@@ -69,6 +69,12 @@ export function RemoteConsoleDialog({ workspaceId, onClose }: { workspaceId: str
             </span>
           </div>
           <Devices devices={proxyInfo?.connectedDevices ?? []} />
+          <p className="pb-1 text-cap text-ink-3">
+            {t('halden.phoneConsole.onlyWhileOpen', {
+              setting: t('settings.closeBehavior.label'),
+              choice: t('settings.closeBehavior.tray'),
+            })}
+          </p>
         </div>
 
         <div className="mt-3 border-line border-t pt-3">

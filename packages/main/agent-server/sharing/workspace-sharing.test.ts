@@ -6,6 +6,7 @@ import { PageAddressing } from '../../core/channel/page-addressing.ts';
 import { WorkspaceSharing } from './workspace-sharing.ts';
 
 const SERVER = { baseUrl: 'http://127.0.0.1:2', token: 'client', hostToken: 'host' } as ServiceInfo;
+const PHONE = '13800138000';
 const WORKSPACES = [
   { id: 'ws_a', name: 'A', path: '/a' },
   { id: 'ws_b', name: 'B', path: '/b' },
@@ -13,7 +14,7 @@ const WORKSPACES = [
 
 /** Real proxies in front of a server that lists two workspaces. Remote access opens when the test says so. */
 function sharing() {
-  const session = { isOpen: true };
+  const session: { phone: string | null } = { phone: PHONE };
   const { settings, window, log, messages } = testHost();
   const listed = [...WORKSPACES];
   vi.stubGlobal('fetch', async () => Response.json({ items: listed }));
@@ -47,7 +48,7 @@ function sharing() {
     workspaces: () => ({ getWorkspace: () => undefined }),
     settings,
     pages: new PageAddressing({ all: () => [window] }, () => window, log),
-    isSignedIn: () => session.isOpen,
+    currentPhone: () => session.phone,
     log,
   });
   onTestFinished(async () => {
@@ -79,7 +80,11 @@ test('a switch-off during a switch-on wins', async () => {
   expect(await isOpen(port)).toBe(false);
   waiting[0]?.();
   await Promise.all([switchedOn, ...switchedOff]);
-  expect([open.size, settings.loadSharingWorkspaceIds(), workspaces.getMobileProxyInfo('ws_a')]).toEqual([0, [], null]);
+  expect([open.size, settings.loadSharingWorkspaceIds(PHONE), workspaces.getMobileProxyInfo('ws_a')]).toEqual([
+    0,
+    [],
+    null,
+  ]);
 });
 
 test('sharing ends with the server, and the next one brings back what was shared', async () => {
@@ -91,7 +96,7 @@ test('sharing ends with the server, and the next one brings back what was shared
   const late = workspaces.enableMobileProxy('ws_b');
   await stop();
   await expect(late).rejects.toThrow('Halden service is not running');
-  expect([await isOpen(port), open.size, settings.loadSharingWorkspaceIds()]).toEqual([false, 0, ['ws_a']]);
+  expect([await isOpen(port), open.size, settings.loadSharingWorkspaceIds(PHONE)]).toEqual([false, 0, ['ws_a']]);
 
   service.server = SERVER;
   await workspaces.restoreSharingWorkspaces();
@@ -104,15 +109,31 @@ test('phones lose their access with the session, and get it back after the next 
   const { port } = await workspaces.enableMobileProxy('ws_a');
   await workspaces.enableRemoteAccess('ws_a');
   const late = workspaces.enableMobileProxy('ws_b');
-  session.isOpen = false;
+  session.phone = null;
   await workspaces.closeAccess();
   await expect(late).rejects.toThrow('用户未登录');
   await workspaces.healthCheckSharingWorkspaces('test');
-  expect([await isOpen(port), open.size, settings.loadSharingWorkspaceIds()]).toEqual([false, 0, ['ws_a']]);
+  expect([await isOpen(port), open.size, settings.loadSharingWorkspaceIds(PHONE)]).toEqual([false, 0, ['ws_a']]);
 
-  session.isOpen = true;
+  session.phone = PHONE;
   await workspaces.restoreSharingWorkspaces();
   expect([[...open], workspaces.getMobileProxyInfo('ws_a')?.running]).toEqual([['ws_a'], true]);
+});
+
+test('what one user has shared stays closed for the phones of the next one', async () => {
+  const { workspaces, session, open } = sharing();
+  await workspaces.enableMobileProxy('ws_a');
+  await workspaces.enableRemoteAccess('ws_a');
+  await workspaces.closeAccess();
+
+  session.phone = '13912345678';
+  await workspaces.restoreSharingWorkspaces();
+  await workspaces.healthCheckSharingWorkspaces('test');
+  expect([open.size, workspaces.getMobileProxyInfo('ws_a')]).toEqual([0, null]);
+
+  session.phone = PHONE;
+  await workspaces.restoreSharingWorkspaces();
+  expect([...open]).toEqual(['ws_a']);
 });
 
 test.for(['revokeRemoteSessions', 'regenerateMobileToken'] as const)(
@@ -142,6 +163,6 @@ test('the check shares again what has stopped, and ends the sharing of a workspa
 
   listed.push({ id: 'ws_a', name: 'A', path: '/a' });
   await workspaces.healthCheckSharingWorkspaces('test');
-  expect([[...open], settings.loadSharingWorkspaceIds()]).toEqual([['ws_a'], ['ws_a']]);
+  expect([[...open], settings.loadSharingWorkspaceIds(PHONE)]).toEqual([['ws_a'], ['ws_a']]);
   expect(workspaces.getMobileProxyInfo('ws_b')).toBeNull();
 });

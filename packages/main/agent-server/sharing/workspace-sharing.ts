@@ -23,7 +23,8 @@ export interface WorkspaceSharingNeeds {
   workspaces: () => Pick<WorkspaceState, 'getWorkspace'>;
   settings: Pick<AppSettings, 'loadSharingWorkspaceIds' | 'addSharingWorkspaceId' | 'removeSharingWorkspaceId'>;
   pages: Pick<PageAddressing, 'broadcastToWindows'>;
-  isSignedIn(): boolean;
+  /** The phone number of the user who is signed in now. */
+  currentPhone(): string | null;
   log: Logger;
 }
 
@@ -138,10 +139,10 @@ export class WorkspaceSharing implements LifecycleListener {
 
   /** Shares the workspaces again after a start of the agent server. */
   async restoreSharingWorkspaces(): Promise<void> {
-    const { service, settings, pages, isSignedIn, log } = this.needs;
-    const ids = settings.loadSharingWorkspaceIds();
+    const { service, pages, currentPhone, log } = this.needs;
+    const ids = this.sharedIds();
     // The next login restarts the server, and that restores the sharing.
-    if (ids.length === 0 || !isSignedIn()) return;
+    if (ids.length === 0 || !currentPhone()) return;
     log.info(`[HaldenService] Restoring sharing for ${ids.length} workspaces: ${ids.join(', ')}`);
     await service.refreshWorkspaceConnections();
     await Promise.all(ids.map((id) => this.restore(id)));
@@ -150,15 +151,15 @@ export class WorkspaceSharing implements LifecycleListener {
 
   /** Restores the sharing that has stopped, and ends that of workspaces that no longer exist. */
   async healthCheckSharingWorkspaces(reason: string): Promise<void> {
-    const { service, globalSse, settings, isSignedIn, log } = this.needs;
+    const { service, globalSse, currentPhone, log } = this.needs;
     try {
       globalSse.ensureConnected();
     } catch (error) {
       log.warn('[HaldenService] GlobalSSE ensureConnected failed:', error);
     }
-    const ids = new Set([...settings.loadSharingWorkspaceIds(), ...this.proxies.keys()]);
+    const ids = new Set([...this.sharedIds(), ...this.proxies.keys()]);
     const server = service.getServiceInfo();
-    if (ids.size === 0 || !server || !isSignedIn()) return;
+    if (ids.size === 0 || !server || !currentPhone()) return;
     // Without a list from the server, no workspace counts as removed.
     const listed = await listWorkspaces(server).catch(() => []);
     for (const id of ids) {
@@ -198,11 +199,17 @@ export class WorkspaceSharing implements LifecycleListener {
     }
   }
 
+  /** The phones of one account must not reach what another one has shared. */
+  private sharedIds(): string[] {
+    const { settings, currentPhone } = this.needs;
+    return settings.loadSharingWorkspaceIds(currentPhone());
+  }
+
   private shareAgain(workspaceId: string): Promise<void> {
-    const { settings, log } = this.needs;
+    const { log } = this.needs;
     return this.inTurn(workspaceId, async () => {
       // The user may have switched it off meanwhile, or on again, and a restart would disconnect the phones.
-      const isWanted = settings.loadSharingWorkspaceIds().includes(workspaceId);
+      const isWanted = this.sharedIds().includes(workspaceId);
       if (!isWanted || this.getRemoteAccessStatus(workspaceId).enabled) return;
       await this.startProxy(workspaceId);
       log.info(`[HaldenService] MobileProxy restored for ${workspaceId}`);
@@ -212,7 +219,7 @@ export class WorkspaceSharing implements LifecycleListener {
   }
 
   private async startProxy(workspaceId: string): Promise<MobileProxyInfo> {
-    const { service, proxy: proxyNeeds, isSignedIn } = this.needs;
+    const { service, proxy: proxyNeeds, currentPhone } = this.needs;
     const running = this.getMobileProxyInfo(workspaceId);
     if (running) return running;
     const server = this.requireServer();
@@ -227,7 +234,7 @@ export class WorkspaceSharing implements LifecycleListener {
     await proxy.start({ connection, workspaceName: workspace.name });
     const info = proxy.getInfo();
     const hasStopped = service.getServiceInfo()?.token !== clientToken;
-    if (!info || hasStopped || !isSignedIn()) {
+    if (!info || hasStopped || !currentPhone()) {
       // The server has stopped meanwhile, or the session has ended, and the sharing with it.
       proxy.stop();
       throw new Error(hasStopped ? 'Halden service is not running' : '用户未登录，无法共享工作区');
@@ -237,7 +244,8 @@ export class WorkspaceSharing implements LifecycleListener {
   }
 
   private async openRemoteAccess(workspaceId: string): Promise<RemoteAccessStatus> {
-    const { remoteAccess, settings, workspaces, service } = this.needs;
+    const { remoteAccess, settings, workspaces, service, currentPhone } = this.needs;
+    const account = currentPhone();
     const proxy = this.proxies.get(workspaceId);
     const info = proxy?.getInfo();
     if (!info) throw new Error('请先启用移动端遥控');
@@ -250,7 +258,7 @@ export class WorkspaceSharing implements LifecycleListener {
     });
     // The agent server has stopped meanwhile.
     if (this.proxies.get(workspaceId) !== proxy) void remoteAccess.disable(workspaceId);
-    else if (status.enabled) settings.addSharingWorkspaceId(workspaceId);
+    else if (status.enabled && account) settings.addSharingWorkspaceId(workspaceId, account);
     return status;
   }
 

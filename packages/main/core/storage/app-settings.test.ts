@@ -40,7 +40,7 @@ test('values that cannot be used read as their defaults; only the close behaviou
     settings.loadInterfaceZoomFactor(),
     settings.loadDesktopName(),
     settings.loadImageRouting(),
-    settings.loadSharingWorkspaceIds(),
+    settings.loadSharingWorkspaceIds(null),
     settings.loadSelectedModel(),
     settings.loadCloseBehavior(),
   ]).toEqual(['system', 1, hostname(), true, [], null, 'auto']);
@@ -57,11 +57,13 @@ test.each([
   expect([stored(), settings.loadAllSettings()]).toEqual([{ debugMode: true, language: 'en' }, { debugMode: true }]);
 });
 
-test('a shared workspace is listed once', () => {
+test('a shared workspace is listed once, and only for the account that shares it', () => {
   const { settings } = settingsWith({ sharingWorkspaceIds: ['a', 'b', 'a'] });
-  settings.addSharingWorkspaceId('b');
+  settings.addSharingWorkspaceId('b', '1');
   settings.removeSharingWorkspaceId('a');
-  expect(settings.loadSharingWorkspaceIds()).toEqual(['b']);
+  expect([settings.loadSharingWorkspaceIds('1'), settings.loadSharingWorkspaceIds('2')]).toEqual([['b'], []]);
+  settings.addSharingWorkspaceId('c', '2');
+  expect([settings.loadSharingWorkspaceIds('1'), settings.loadSharingWorkspaceIds('2')]).toEqual([[], ['c']]);
 });
 
 test('settings that the user has cleared do not come back with the next write', () => {

@@ -67,20 +67,23 @@ export class AppSettings {
     this.save('workingDirectory', folder, 'Working directory:', folder);
   }
 
-  loadSharingWorkspaceIds(): string[] {
-    return textsOf(this.store.get('sharingWorkspaceIds'));
+  /** The workspaces that the account with this phone number has shared. */
+  loadSharingWorkspaceIds(account: string | null): string[] {
+    const owner = this.text('sharingAccount');
+    // Earlier versions have stored no owner.
+    return owner && owner !== account ? [] : this.storedSharingIds();
   }
 
-  addSharingWorkspaceId(id: string): void {
-    const ids = this.loadSharingWorkspaceIds();
-    if (!ids.includes(id)) this.store.set('sharingWorkspaceIds', [...ids, id]);
+  /** Replaces the list of another account. */
+  addSharingWorkspaceId(id: string, account: string): void {
+    const ids = this.loadSharingWorkspaceIds(account);
+    this.store.update({ sharingAccount: account, sharingWorkspaceIds: ids.includes(id) ? ids : [...ids, id] });
   }
 
   removeSharingWorkspaceId(id: string): void {
-    const ids = this.loadSharingWorkspaceIds();
     this.store.set(
       'sharingWorkspaceIds',
-      ids.filter((other) => other !== id),
+      this.storedSharingIds().filter((other) => other !== id),
     );
   }
 
@@ -156,6 +159,10 @@ export class AppSettings {
   loadAllSettings(): Record<string, unknown> {
     const stored = this.store.all();
     return Object.fromEntries(reportedKeys.filter((key) => key in stored).map((key) => [key, stored[key]]));
+  }
+
+  private storedSharingIds(): string[] {
+    return textsOf(this.store.get('sharingWorkspaceIds'));
   }
 
   private record(key: string): Record<string, unknown> | null {

@@ -12,6 +12,8 @@ export const automations: Translated<typeof zh> = {
   deleteFailed: 'Delete failed',
   toggleFailed: 'Toggle failed',
   queuedForRun: 'Added to execution queue',
+  onlyWhileOpen:
+    'Scheduled tasks only run while Velmor is running, and missed runs are not made up. To run them with the window closed, open the system settings and set “{{setting}}” to “{{choice}}”.',
   notStarted: 'Not started: the task is switched off or outside its valid dates',
   chooseTemplate: 'Select a template to add',
   chooseCustom: 'Select custom to add',

@@ -11,6 +11,8 @@ export const phoneConsole: Translated<typeof zh> = {
   error: 'Error',
   devicesOnline: '{{count}} device(s) online',
   waitingForDevice: 'Waiting for device',
+  onlyWhileOpen:
+    'Phones can only connect while Velmor is running. To keep it running with the window closed, open the system settings and set “{{setting}}” to “{{choice}}”.',
   deviceNameUpdated: 'Device name updated (effective after re-sharing)',
   allDisconnected: 'All devices disconnected, token regenerated',
   tokenRegenerated: 'Token regenerated',

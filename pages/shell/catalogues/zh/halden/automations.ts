@@ -9,6 +9,8 @@ export const automations = {
   deleteFailed: '删除失败',
   toggleFailed: '切换失败',
   queuedForRun: '已加入执行队列',
+  onlyWhileOpen:
+    '定时任务只在 Velmor 运行时执行，错过的不会补上。要在关闭窗口后继续执行，请在系统设置中把「{{setting}}」设为「{{choice}}」。',
   notStarted: '任务未运行：它已关闭，或不在生效日期内',
   chooseTemplate: '选择模版添加',
   chooseCustom: '选择自定义添加',

@@ -8,6 +8,8 @@ export const phoneConsole = {
   error: '出错',
   devicesOnline: '{{count}} 台设备在线',
   waitingForDevice: '等待设备连接',
+  onlyWhileOpen:
+    '手机只能在 Velmor 运行时连接。要在关闭窗口后继续运行，请在系统设置中把「{{setting}}」设为「{{choice}}」。',
   deviceNameUpdated: '设备名称已更新（重新共享后生效）',
   allDisconnected: '已断开全部设备，令牌已重新生成',
   tokenRegenerated: '令牌已重新生成',
