@@ -12,7 +12,7 @@ export const browser: Translated<typeof zh> = {
   loading: 'Loading...',
   newTab: 'New tab',
   tooManyTabs:
-    'A project can have 8 web pages open at a time. Close one that you no longer need, or wait until the agent has finished with its pages.',
+    'A project can have 8 web pages open at a time, including those in its other sessions. Close one that you no longer need, or wait until the agent has finished with its pages.',
   navigationFailed: 'The page failed to load. Check the URL and try again.',
   error: {
     title: "This site can't be reached",
