@@ -8,7 +8,8 @@ export const browser = {
   downloadRefused: '这里不能下载文件，请点击页面上方的“在外部浏览器打开”。',
   loading: '加载中...',
   newTab: '新建标签页',
-  tooManyTabs: '每个项目最多同时打开 8 个网页，其他会话中的也计算在内。请先关闭一个不用的网页，或等 Agent 用完它打开的网页。',
+  tooManyTabs:
+    '每个项目最多同时打开 8 个网页，其他会话中的也计算在内。请先关闭一个不用的网页，或等 Agent 用完它打开的网页。',
   navigationFailed: '网页加载失败，请检查网址后重试',
   error: {
     title: '无法访问此网站',
