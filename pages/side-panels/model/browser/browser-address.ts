@@ -11,6 +11,7 @@ const LOAD_FAILURES = [
   ['timeout', /ERR_CONNECTION_TIMED_OUT|ERR_TIMED_OUT/i],
   ['offline', /ERR_INTERNET_DISCONNECTED|ERR_NETWORK_CHANGED/i],
   ['certificate', /ERR_CERT_/i],
+  ['missing', /ERR_FILE_NOT_FOUND/i],
   ['stopped', /^Browser renderer stopped/],
 ] as const;
 

@@ -17,6 +17,7 @@ export const browser: Translated<typeof zh> = {
   error: {
     title: "This site can't be reached",
     stoppedTitle: 'The page has stopped working',
+    missingTitle: 'File not found',
     description: 'The page could not be loaded. Check the address or try again later.',
     descriptionWithAddress: "We couldn't connect to {{address}}. Check the address or try again later.",
     reason: {
@@ -26,6 +27,7 @@ export const browser: Translated<typeof zh> = {
       offline: 'The network connection was interrupted.',
       certificate: "There is a problem with this site's security certificate.",
       generic: 'A network error occurred while loading the page.',
+      missing: 'It may have been moved, renamed or deleted.',
       stopped: 'The computer may have run out of memory. Reload the page to continue.',
     },
     retry: 'Reload',
