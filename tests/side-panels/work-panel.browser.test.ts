@@ -132,7 +132,7 @@ it("works with the toolbar's buttons, and explains why a page cannot be reached"
   await panel.tabView.waitFor();
 
   await go('/no/such.html');
-  await failure.waitFor();
+  await failure.getByText('找不到此文件').waitFor();
   expect(await panel.address.inputValue()).toBe('/no/such.html');
   await failure.getByRole('button', { name: '重新加载' }).click();
   await failure.waitFor({ state: 'detached' });
