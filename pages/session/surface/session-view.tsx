@@ -61,7 +61,9 @@ export function SessionView(props: SessionViewProps) {
   const composer = useRef<ComposerHandle>(null);
   const closed = sending.barrier === 'ended' || sending.barrier === 'past-execution';
   const { sessionId } = selection;
-  const waitsForNothing = status.type === 'idle' && !question && !closed;
+  // While the session is being loaded, it counts as idle.
+  const isLoaded = !runtime.loading && !runtime.error;
+  const waitsForNothing = isLoaded && status.type === 'idle' && !question && !closed;
   useEffect(() => {
     if (!waitsForNothing || !sessionId) return;
     // The editor of a view that has just been mounted is ready after its second render.
