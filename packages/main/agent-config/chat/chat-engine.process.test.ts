@@ -85,6 +85,20 @@ test('answers the last question with the conversation before it, and stores the 
   ]);
 });
 
+test('stores an answer later when the cloud fails at its end, and sends it with the next question', async () => {
+  const { engine, add, stored } = await signedInChat();
+  const { conversationId } = await add('One');
+  await cloud.control('POST', 'fault', { path: '/api/v1/conversation/question', method: 'PUT', status: 502, times: 2 });
+  model.reply('First', 'Second');
+  expect((await updatesOf(engine.processAgentAsk())).at(-1)).toEqual({ content: 'First', finish: true });
+  await add('Two', conversationId);
+  await updatesOf(engine.processAgentAsk());
+  expect(model.calls.at(-1)?.body).toMatchObject({
+    messages: [{ content: 'One' }, { content: 'First' }, { content: 'Two' }],
+  });
+  expect((await stored(conversationId)).map(({ answer }) => answer)).toEqual(['First', 'Second']);
+});
+
 test('begins an answer anew after its stream broke, and stores it whole and once', async () => {
   const { engine, add, stored, log } = await signedInChat();
   const { conversationId } = await add('Q');
