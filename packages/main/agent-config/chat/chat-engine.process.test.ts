@@ -110,6 +110,18 @@ test('begins an answer anew after its stream broke, and stores it whole and once
   expect(log.text).toContain('[fetchAsk] Retry attempt 1/2');
 });
 
+test('keeps the part of an answer that arrived before the connection was lost for good', async () => {
+  const { engine, add } = await signedInChat();
+  await add('Q');
+  model.reply([{ text: 'Half of ' }, 'cut']);
+  const updates: unknown[] = [];
+  for await (const { res } of engine.processAgentAsk()) {
+    if (updates.length === 0) await cloud.control('POST', 'fault', { path: '/api/v1/ask', cut: true, times: 2 });
+    updates.push(res[0]?.content);
+  }
+  expect(updates.at(-1)).toBe('Half of \n\n网络连接异常，请检查网络后重试~');
+});
+
 test('an answer that begins anew shows no steps and sources of an earlier attempt', async () => {
   const { engine, add } = await signedInChat();
   await add('Q');

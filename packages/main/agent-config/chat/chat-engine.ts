@@ -122,11 +122,17 @@ export class ChatEngine {
     // A page that was reloaded asks its open question again.
     for (const [earlier, asked] of this.running) if (asked.itemId === question.itemId) earlier.abort();
     this.running.set(ask, question);
+    let received = '';
     try {
-      yield* this.answer(question, questions, ask.signal);
+      for await (const update of this.answer(question, questions, ask.signal)) {
+        received = update.res[0]?.content || received;
+        yield update;
+      }
     } catch (error) {
       this.needs.log.error(`[对话] AI 请求失败: ${messageOf(error)}`);
-      yield lastUpdate(failedAnswer(failureText(messageOf(error))));
+      // The user may be reading what has arrived before the connection broke.
+      const failure = failureText(messageOf(error));
+      yield lastUpdate(failedAnswer(received ? `${received}\n\n${failure}` : failure));
     } finally {
       this.running.delete(ask);
     }
