@@ -58,9 +58,8 @@ it('opens again when it is started during its shutdown', async () => {
   await program.send('window:close').catch(() => {});
   await until('the shutdown', () => home.log().includes('[ProcessLifecycle] cleanup started'));
 
-  const next = new HostProcess({ home, cloud });
+  const again = await RunningProgram.start({ home, cloud });
   expect(await program.host.ended).toBe(0);
-  const again = await RunningProgram.attach(next, { home, cloud });
   expect((await again.request('getUserInfo')).data?.isVisitor).toBe(false);
 });
 
