@@ -41,7 +41,7 @@ async function run({ deepLinks, mainWindow, ready, quitHandlers }: Host): Promis
   });
   shell.on('second-instance', (start) => {
     // Its window would close at once, so the new process has to open one.
-    if (quitHandlers.isQuitting()) start.preventDefault();
+    if (quitHandlers.isEndingForGood()) start.preventDefault();
     // While the program still starts, its window is on the way already.
     else if (!deepLinks.handleArgv(start.argv) && windowsAllowed) mainWindow.bringForward();
   });
