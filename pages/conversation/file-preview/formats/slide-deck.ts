@@ -18,9 +18,8 @@ export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideD
     if (!parts[name]) throw new Error(`The deck lacks "${name}"`);
     return decodeText(parts[name]);
   };
-  const elementsOf = (name: string, selector: string) => [
-    ...new DOMParser().parseFromString(textOf(name), 'application/xml').querySelectorAll(selector),
-  ];
+  const documentOf = (name: string) => new DOMParser().parseFromString(textOf(name), 'application/xml');
+  const elementsOf = (name: string, selector: string) => [...documentOf(name).querySelectorAll(selector)];
   const rewrite = (name: string, change: (xml: string) => string) => {
     parts[name] = new TextEncoder().encode(change(textOf(name)));
   };
@@ -33,6 +32,8 @@ export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideD
   rewrite(PRESENTATION, (xml) =>
     xml.includes('<p:defaultTextStyle') ? xml : xml.replace('</p:presentation>', '<p:defaultTextStyle/>$&'),
   );
+  for (const name of Object.keys(parts))
+    if (/^ppt\/charts\/chart[^/]*\.xml$/.test(name)) rewrite(name, withPlainCategories);
 
   const targets = new Map(
     elementsOf(RELATIONSHIPS, 'Relationship').map((each) => [each.getAttribute('Id'), each.getAttribute('Target')]),
@@ -40,5 +41,46 @@ export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideD
   const slidePaths = elementsOf(PRESENTATION, 'presentation > sldIdLst > sldId').map(
     (slide) => `ppt/${targets.get(slide.getAttribute('r:id'))?.replace(/^\/ppt\//, '')}`,
   );
+
+  /** The layout of a slide, or the master of a layout. */
+  function parentOf(name: string, kind: 'slideLayout' | 'slideMaster'): string | undefined {
+    const relationships = name.replace(/[^/]+$/, '_rels/$&.rels');
+    const target = parts[relationships] && elementsOf(relationships, `[Type$="/${kind}"]`)[0]?.getAttribute('Target');
+    const path = target && new URL(target, `file:///${name}`).pathname.slice(1);
+    return path && parts[path] ? path : undefined;
+  }
+  // A picture that fills a placeholder has the placeholder's place, and the library leaves it out without its own.
+  for (const path of slidePaths.filter((each) => parts[each])) {
+    const slide = documentOf(path);
+    const unplaced = [...slide.querySelectorAll('pic:has(ph) > spPr')].filter((shape) => !shape.querySelector('xfrm'));
+    if (unplaced.length === 0) continue;
+    const layout = parentOf(path, 'slideLayout');
+    const master = layout && parentOf(layout, 'slideMaster');
+    const placeholders = [layout, master].flatMap((name) => (name ? elementsOf(name, 'sp:has(ph):has(xfrm)') : []));
+    for (const shape of unplaced) {
+      const place = placeOf(shape.parentElement?.querySelector('ph'), placeholders);
+      if (place) shape.prepend(slide.importNode(place, true));
+    }
+    rewrite(path, () => new XMLSerializer().serializeToString(slide));
+  }
   return { bytes: packageOf(parts), slidePaths };
+}
+
+/** The library numbers the categories of a chart when they could have several levels. The first level is the axis. */
+function withPlainCategories(chart: string): string {
+  return chart.replace(/<c:multiLvlStrRef>.*?<\/c:multiLvlStrRef>/gs, (categories) =>
+    categories
+      .replace(/<\/c:lvl>.*(?=<\/c:multiLvlStrCache>)/s, '')
+      .replace('<c:lvl>', '')
+      .replace(/(?<=<\/?c:)multiLvlStr/g, 'str'),
+  );
+}
+
+function placeOf(placeholder: Element | null | undefined, placeholders: Element[]): Element | null | undefined {
+  const same = (attribute: 'idx' | 'type') => (each: Element) => {
+    const value = placeholder?.getAttribute(attribute);
+    return value && each.querySelector('ph')?.getAttribute(attribute) === value;
+  };
+  const found = placeholders.find(same('idx')) ?? placeholders.find(same('type'));
+  return found?.querySelector('xfrm');
 }
