@@ -49,6 +49,12 @@ it('shows every family of files, and loads a reader only with its first file', a
   expect(await row('三季度区域毛利').getAttribute('colspan')).toBe('3');
   await page.getByRole('button', { name: '备注' }).click();
   await page.getByText('2025年9月30日').waitFor();
+  const unquoted = { 'xl/styles.xml': (xml: string) => xml.replace('"#,##0"', '"¥#,##0元"').replaceAll('\\', '') };
+  await show('unquoted.xlsx', edited(fixture('margin.xlsx'), unquoted));
+  await row('华东').first().waitFor();
+  expect(await row('华东').allTextContents()).toEqual(['华东', '¥4,286元', '31.8%']);
+  await page.getByRole('button', { name: '备注' }).click();
+  await page.getByText('2025年9月30日').waitFor();
 
   await show('gbk.csv', inGbk('ID,{region}\r\n007,"{south}, {east}"\r\n'));
   await row('华南').first().waitFor();
@@ -72,6 +78,15 @@ it('shows every family of files, and loads a reader only with its first file', a
   expect(await frame.getByText('公司标志').count()).toBe(2);
   expect(await frame.getByText('Click to edit').count()).toBe(0);
   await frame.locator('.chart-node').getByText('西南').waitFor();
+  const inLevels = (xml: string) =>
+    xml.replace(/(<c:cat>.*?)strRef(.*?)strCache(.*?)(<c:pt .*?)<\/c:strCache><\/c:strRef>/gs, (_, ...pieces) => {
+      const [start, formula, count, labels] = pieces;
+      const levels = `<c:lvl>${labels}</c:lvl><c:lvl><c:pt idx="0"><c:v>全国</c:v></c:pt></c:lvl>`;
+      return `${start}multiLvlStrRef${formula}multiLvlStrCache${count}${levels}</c:multiLvlStrCache></c:multiLvlStrRef>`;
+    });
+  await show('levels.pptx', edited(fixture('review.pptx'), { 'ppt/charts/chart1.xml': inLevels }));
+  await frame.locator('.chart-node').getByText('西南').waitFor();
+  expect(await frame.locator('.chart-node').getByText('全国').count()).toBe(0);
 
   await show('report.eml', mailOf('<p>请查收</p><img src="cid:chart">'));
   await page.getByText('华东 <east@example.com>').waitFor();

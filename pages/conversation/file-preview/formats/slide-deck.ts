@@ -18,9 +18,8 @@ export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideD
     if (!parts[name]) throw new Error(`The deck lacks "${name}"`);
     return decodeText(parts[name]);
   };
-  const elementsOf = (name: string, selector: string) => [
-    ...new DOMParser().parseFromString(textOf(name), 'application/xml').querySelectorAll(selector),
-  ];
+  const documentOf = (name: string) => new DOMParser().parseFromString(textOf(name), 'application/xml');
+  const elementsOf = (name: string, selector: string) => [...documentOf(name).querySelectorAll(selector)];
   const rewrite = (name: string, change: (xml: string) => string) => {
     parts[name] = new TextEncoder().encode(change(textOf(name)));
   };
@@ -33,6 +32,11 @@ export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideD
   rewrite(PRESENTATION, (xml) =>
     xml.includes('<p:defaultTextStyle') ? xml : xml.replace('</p:presentation>', '<p:defaultTextStyle/>$&'),
   );
+  for (const name of Object.keys(parts)) {
+    if (/^ppt\/charts\/[^/]+\.xml$/.test(name) && textOf(name).includes('multiLvlStrRef')) {
+      rewrite(name, () => withPlainCategories(documentOf(name)));
+    }
+  }
 
   const targets = new Map(
     elementsOf(RELATIONSHIPS, 'Relationship').map((each) => [each.getAttribute('Id'), each.getAttribute('Target')]),
@@ -41,4 +45,18 @@ export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideD
     (slide) => `ppt/${targets.get(slide.getAttribute('r:id'))?.replace(/^\/ppt\//, '')}`,
   );
   return { bytes: packageOf(parts), slidePaths };
+}
+
+/** The library numbers the categories that are stored in levels. Some generators store every list of categories so. */
+function withPlainCategories(chart: XMLDocument): string {
+  const create = (name: string) => chart.createElementNS(chart.documentElement.namespaceURI, `c:${name}`);
+  for (const reference of chart.querySelectorAll('multiLvlStrRef')) {
+    const plain = create('strRef');
+    const labels = create('strCache');
+    plain.append(labels);
+    // The first level holds the label of each value, the others those of groups.
+    labels.append(...(reference.querySelector('lvl')?.children ?? []));
+    reference.replaceWith(plain);
+  }
+  return new XMLSerializer().serializeToString(chart);
 }

@@ -1,4 +1,4 @@
-import { type CellObject, type Range, read, utils, type WorkBook, type WorkSheet } from '@e965/xlsx';
+import { type CellObject, type Range, read, SSF, utils, type WorkBook, type WorkSheet } from '@e965/xlsx';
 import { uncompressedPackage } from './office-package.ts';
 import { PreviewFailure } from './preview-failure.ts';
 import { decodeText } from './text-encoding.ts';
@@ -6,8 +6,10 @@ import { decodeText } from './text-encoding.ts';
 const MAX_ROWS = 5000;
 const MAX_COLUMNS = 100;
 const NUMBER = /^[-+]?[\d,.]+%?$/;
+/** What is quoted, escaped or in brackets, the half of the day, or a single character beyond ASCII. */
+const FORMAT_PIECE = /"[^"]*"|[\\_*].|\[[^\]]*\]|上午\/下午|(\P{ASCII})/gu;
 /** One more row than is shown, to detect that the sheet continues. */
-const OPTIONS = { dense: true, sheetRows: MAX_ROWS + 1, cellHTML: false, sheetStubs: true };
+const OPTIONS = { dense: true, sheetRows: MAX_ROWS + 1, cellHTML: false, cellNF: true, sheetStubs: true };
 
 interface SheetCell {
   /** The value as the cell's format shows it. */
@@ -27,7 +29,9 @@ export interface Sheet {
 
 /** The visible sheets of a workbook, or the one table of a CSV or TSV file. */
 export async function readSheets(bytes: Uint8Array<ArrayBuffer>, extension: string): Promise<Sheet[]> {
-  const { SheetNames, Sheets, Workbook } = await workbookOf(bytes, extension);
+  const workbook = await workbookOf(bytes, extension);
+  const { SheetNames, Sheets, Workbook } = workbook;
+  formatRemainingNumbers(workbook);
   return SheetNames.filter((_, index) => !Workbook?.Sheets?.[index]?.Hidden).map((name) => sheetOf(name, Sheets[name]));
 }
 
@@ -59,6 +63,24 @@ function withSeparatorLine(text: string, extension: string): string {
     .split(/[\r\n]/);
   const [separator] = [',', '\t', ';'].sort((a, b) => firstLine.split(b).length - firstLine.split(a).length);
   return `sep=${separator}\n${text}`;
+}
+
+/**
+ * The library formats no number whose format contains an unknown character without quotes, such as "¥#,##0.00" or
+ * "yyyy年m月d日". Excel shows these characters as they are, and programs that write workbooks seldom quote them.
+ */
+function formatRemainingNumbers({ Sheets, Workbook }: WorkBook): void {
+  const dates = { date1904: Workbook?.WBProps?.date1904 };
+  const cells = Object.values(Sheets).flatMap((sheet) => sheet['!data'] ?? []);
+  for (const cell of cells.flatMap((row: CellObject[] = []) => row)) {
+    if (cell?.t !== 'n' || cell.w !== undefined || !cell.z) continue;
+    const format = String(cell.z).replace(FORMAT_PIECE, (piece, unknown) => (unknown ? `"${piece}"` : piece));
+    try {
+      cell.w = SSF.format(format, cell.v, dates);
+    } catch {
+      // The plain value is shown.
+    }
+  }
 }
 
 function sheetOf(name: string, sheet: WorkSheet = {}): Sheet {
