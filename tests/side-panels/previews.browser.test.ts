@@ -87,6 +87,15 @@ it('shows every family of files, and loads a reader only with its first file', a
   await show('levels.pptx', edited(fixture('review.pptx'), { 'ppt/charts/chart1.xml': inLevels }));
   await frame.locator('.chart-node').getByText('西南').waitFor();
   expect(await frame.locator('.chart-node').getByText('全国').count()).toBe(0);
+  const asDates = (xml: string) =>
+    xml.replace(/<c:cat>.*?<\/c:cat>/gs, (categories) =>
+      categories
+        .replace(/str(Ref|Cache)/g, 'num$1')
+        .replace('<c:ptCount', '<c:formatCode>mmm\\-yy</c:formatCode>$&')
+        .replace(/<c:v>[^<]*/g, '<c:v>46357'),
+    );
+  await show('dates.pptx', edited(fixture('review.pptx'), { 'ppt/charts/chart1.xml': asDates }));
+  await frame.locator('.chart-node').getByText('2026-12').first().waitFor();
 
   await show('report.eml', mailOf('<p>请查收</p><img src="cid:chart">'));
   await page.getByText('华东 <east@example.com>').waitFor();

@@ -4,6 +4,8 @@ import { decodeText } from './text-encoding.ts';
 const CONTENT_TYPES = '[Content_Types].xml';
 const PRESENTATION = 'ppt/presentation.xml';
 const RELATIONSHIPS = 'ppt/_rels/presentation.xml.rels';
+const DAYS_FROM_1900_TO_1970 = 25_569;
+const DAY_MS = 86_400_000;
 
 export interface SlideDeck {
   bytes: Uint8Array;
@@ -33,9 +35,7 @@ export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideD
     xml.includes('<p:defaultTextStyle') ? xml : xml.replace('</p:presentation>', '<p:defaultTextStyle/>$&'),
   );
   for (const name of Object.keys(parts)) {
-    if (/^ppt\/charts\/[^/]+\.xml$/.test(name) && textOf(name).includes('multiLvlStrRef')) {
-      rewrite(name, () => withPlainCategories(documentOf(name)));
-    }
+    if (/^ppt\/charts\/chart[^/]*\.xml$/.test(name)) rewrite(name, () => withPlainCategories(documentOf(name)));
   }
 
   const targets = new Map(
@@ -47,16 +47,28 @@ export async function prepareDeck(file: Uint8Array<ArrayBuffer>): Promise<SlideD
   return { bytes: packageOf(parts), slidePaths };
 }
 
-/** The library numbers the categories that are stored in levels. Some generators store every list of categories so. */
+/**
+ * The library reads only one plain list of categories, and as it is stored. Some generators store every list in levels,
+ * and dates are stored as the number of days since 1900.
+ */
 function withPlainCategories(chart: XMLDocument): string {
   const create = (name: string) => chart.createElementNS(chart.documentElement.namespaceURI, `c:${name}`);
-  for (const reference of chart.querySelectorAll('multiLvlStrRef')) {
+  for (const reference of chart.querySelectorAll('cat > multiLvlStrRef')) {
     const plain = create('strRef');
     const labels = create('strCache');
     plain.append(labels);
     // The first level holds the label of each value, the others those of groups.
     labels.append(...(reference.querySelector('lvl')?.children ?? []));
     reference.replaceWith(plain);
+  }
+  for (const numbers of chart.querySelectorAll('cat > numRef > numCache')) {
+    const format = numbers.querySelector('formatCode')?.textContent.replace(/"[^"]*"|\\.|\[[^\]]*\]/g, '') ?? '';
+    if (!/[yd]|mmm/i.test(format)) continue;
+    const length = /d/i.test(format) ? 'YYYY-MM-DD'.length : 'YYYY-MM'.length;
+    for (const value of numbers.querySelectorAll('pt > v')) {
+      const date = new Date((Number(value.textContent) - DAYS_FROM_1900_TO_1970) * DAY_MS);
+      if (!Number.isNaN(date.getTime())) value.textContent = date.toISOString().slice(0, length);
+    }
   }
   return new XMLSerializer().serializeToString(chart);
 }
