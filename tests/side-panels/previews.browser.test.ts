@@ -55,6 +55,12 @@ it('shows every family of files, and loads a reader only with its first file', a
   expect(await row('华东').allTextContents()).toEqual(['华东', '¥4,286元', '31.8%']);
   await page.getByRole('button', { name: '备注' }).click();
   await page.getByText('2025年9月30日').waitFor();
+  // Excel in Chinese stores its usual dates under this number, without a format.
+  const standardDate = (xml: string) =>
+    xml.replace(/<numFmt numFmtId="167"[^>]*>/, '').replaceAll('numFmtId="167"', 'numFmtId="31"');
+  await show('dates.xlsx', edited(fixture('margin.xlsx'), { 'xl/styles.xml': standardDate }));
+  await page.getByRole('button', { name: '备注' }).click();
+  await page.getByText('2025/9/30').waitFor();
 
   await show('gbk.csv', inGbk('ID,{region}\r\n007,"{south}, {east}"\r\n'));
   await row('华南').first().waitFor();

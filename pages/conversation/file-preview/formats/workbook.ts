@@ -6,6 +6,7 @@ import { decodeText } from './text-encoding.ts';
 const MAX_ROWS = 5000;
 const MAX_COLUMNS = 100;
 const NUMBER = /^[-+]?[\d,.]+%?$/;
+const SHORT_DATE = /^\d{1,2}\/\d{1,2}\/\d\d(?!\d)/;
 /** What is quoted, escaped or in brackets, the half of the day, or a single character beyond ASCII. */
 const FORMAT_PIECE = /"[^"]*"|[\\_*].|\[[^\]]*\]|上午\/下午|(\P{ASCII})/gu;
 /** One more row than is shown, to detect that the sheet continues. */
@@ -31,7 +32,7 @@ export interface Sheet {
 export async function readSheets(bytes: Uint8Array<ArrayBuffer>, extension: string): Promise<Sheet[]> {
   const workbook = await workbookOf(bytes, extension);
   const { SheetNames, Sheets, Workbook } = workbook;
-  formatRemainingNumbers(workbook);
+  correctNumbers(workbook);
   return SheetNames.filter((_, index) => !Workbook?.Sheets?.[index]?.Hidden).map((name) => sheetOf(name, Sheets[name]));
 }
 
@@ -68,17 +69,23 @@ function withSeparatorLine(text: string, extension: string): string {
 /**
  * The library formats no number whose format contains an unknown character without quotes, such as "¥#,##0.00" or
  * "yyyy年m月d日". Excel shows these characters as they are, and programs that write workbooks seldom quote them.
+ *
+ * It also shows the standard date as "3/4/26". Excel shows it by the rules of the country, so the year goes first here.
  */
-function formatRemainingNumbers({ Sheets, Workbook }: WorkBook): void {
-  const dates = { date1904: Workbook?.WBProps?.date1904 };
+function correctNumbers({ Sheets, Workbook }: WorkBook): void {
+  const options = { date1904: Workbook?.WBProps?.date1904 };
   const cells = Object.values(Sheets).flatMap((sheet) => sheet['!data'] ?? []);
   for (const cell of cells.flatMap((row: CellObject[] = []) => row)) {
-    if (cell?.t !== 'n' || cell.w !== undefined || !cell.z) continue;
-    const format = String(cell.z).replace(FORMAT_PIECE, (piece, unknown) => (unknown ? `"${piece}"` : piece));
-    try {
-      cell.w = SSF.format(format, cell.v, dates);
-    } catch {
-      // The plain value is shown.
+    if (cell?.t !== 'n') continue;
+    if (cell.w !== undefined) {
+      cell.w = cell.w.replace(SHORT_DATE, () => SSF.format('yyyy/m/d', cell.v, options));
+    } else if (cell.z) {
+      const format = String(cell.z).replace(FORMAT_PIECE, (piece, unknown) => (unknown ? `"${piece}"` : piece));
+      try {
+        cell.w = SSF.format(format, cell.v, options);
+      } catch {
+        // The plain value is shown.
+      }
     }
   }
 }
